@@ -54,7 +54,7 @@ TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndStandby) {
   int timesResumed = 0;
   const auto listener = loop.resumed.add([&] { ++timesResumed; });
   frame(2);
-  EXPECT_EQ(timesResumed, 0) << "two seconds are no pause";
+  EXPECT_EQ(timesResumed, 0) << "only more than five seconds count as a pause";
   device.startedAt += 8 * hour;  // simulates eight hours of standby
   EXPECT_LE(frame(), 1);
   frame();
@@ -208,12 +208,10 @@ TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
   EXPECT_EQ(allocations, allocationsBefore);
 }
 
-constexpr double unitsPerSecond = 10;  // the speed of all eased numbers in these tests
-
 TEST(EaseNumber, easedNumberSlowsDownBeforeItsTarget) {
   GameClock clock;
   clock.setGametime(0);
-  EaseNumber number(clock, 0, unitsPerSecond);
+  EaseNumber number(clock, 0, /*unitsPerSecond=*/10);
   number.setTarget(10);
   clock.advance(0.5);
   EXPECT_DOUBLE_EQ(number.value(), 10 * (1 - 0.5 * 0.5 * 0.5)) << "a cubic curve, after half of the time";
@@ -226,7 +224,7 @@ TEST(EaseNumber, easedNumberSlowsDownBeforeItsTarget) {
 TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   GameClock clock;
   clock.setGametime(1);
-  EaseNumber number(clock, 0, unitsPerSecond, easing::linear);
+  EaseNumber number(clock, 0, /*unitsPerSecond=*/10, easing::linear);
   number.setTarget(10);
   clock.advance(0.5);
   number.setTarget(20);
@@ -241,13 +239,13 @@ TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
 TEST(EaseNumber, easedNumberReturnsToItsTargetAfterAJump) {
   GameClock clock;
   clock.setGametime(10.5);
-  EaseNumber number(clock, 0, unitsPerSecond, easing::linear);
+  EaseNumber number(clock, 0, /*unitsPerSecond=*/10, easing::linear);
   number.setInstant(5);
   number.setValue(25);
   EXPECT_EQ(number.toString(), "[EaseNumber 10.5, 25, 5, 2, 10]")
       << "start time, start, target, duration, speed";
   clock.advance(1);
-  EXPECT_EQ(number.value(), 25 - unitsPerSecond);
+  EXPECT_EQ(number.value(), 25 - 10) << "after a second at its speed of 10";
   clock.advance(1);
   EXPECT_EQ(number.value(), 5);
 }

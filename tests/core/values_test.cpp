@@ -74,7 +74,7 @@ TEST(Numbers, numbersAreRoundedToMultiplesAndPowersOfTwo) {
 
 TEST(Numbers, curvesRiseToTheirTopAndFallAfterIt) {
   const double x = 0.25;
-  EXPECT_NEAR(scurve_inverse(x * x * (3 - 2 * x)), x, 1e-12);
+  EXPECT_NEAR(scurve_inverse(x * x * (3 - 2 * x)), x, 1e-12) << "the S-shaped curve is x * x * (3 - 2 * x)";
   EXPECT_EQ(bell_curve(0.4, /*top=*/0.4), 1);
   EXPECT_EQ(bell_curve(0.2, /*top=*/0.4), 0.5) << "halfway up to the top";
   EXPECT_EQ(falloff_curve(0.9, /*top1=*/0.1, /*top2=*/0.8), 0.5) << "halfway down from 0.8 to 1";
@@ -198,8 +198,7 @@ TEST(Ids, objectIdsAreNeverReused) {
 TEST(Ids, guidsContainACountAndTheTime) {
   runtime::Random random(1);
   runtime::ManualClock clock;
-  clock.startedAt =
-      1.7e12 + 0x40FF;  // the count starts at the clock's last six digits: 0x40FF, which is 16639
+  clock.startedAt = 1'700'000'000'000 + 0x40FF;  // 0x40FF is 16639; the count starts at the last six digits
   Guids guids(random, clock);
   const std::string guid = guids.generateGUID();
   EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"))
@@ -236,12 +235,12 @@ TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
 // Maps are stored and sent in this form, so its bits mustn't change.
 TEST(Cell, mapCellIsPackedIntoBitsAndUnpackedAgain) {
   constexpr std::uint32_t lava = 2, tile = 5, cardShard = 3, bossIndex = 7;
-  const Cell boss{lava,
-                  tile,
-                  Cell::STATE_DISCOVERED,
-                  Cell::CONTENT_ENCOUNTER,
-                  Cell::ENCOUNTER_BOSS,
-                  cardShard | bossIndex << 2};
+  const Cell boss{.setting_id = lava,
+                  .tile_id = tile,
+                  .state = Cell::STATE_DISCOVERED,
+                  .content = Cell::CONTENT_ENCOUNTER,
+                  .encounter = Cell::ENCOUNTER_BOSS,
+                  .encounter_value = cardShard | bossIndex << 2};
   const std::uint32_t word = boss.storageValue();
   constexpr std::uint32_t discovered = 4, encounter = 1, ofABoss = 1;
   EXPECT_EQ(word, lava | tile << 2 | discovered << 6 | encounter << 9 | ofABoss << 11 |
