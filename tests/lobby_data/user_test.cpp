@@ -445,6 +445,7 @@ TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
 TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
   constexpr std::size_t units = 0, specials = 2, weapons = 3;
   DeckPreset deck(items);
+  deck.reinit("c_blue_sprite:15");  // is replaced by the next cards
   deck.reinit("c_red_pirate:2;w_red_hatchet:4;sp_red_smash:1;d_green_stench:1");
   const auto [cards, upgrades] =
       deck.extractGameplayForm({{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}});

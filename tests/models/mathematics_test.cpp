@@ -213,6 +213,7 @@ TEST(BezierSpline3D, splineThroughTwelvePointsIsAlmostACircle) {
     knots.push_back({std::cos(angle), std::sin(angle), 0});
   }
   BezierSpline3D circle;
+  circle.setWithKnots(std::array<Vector3, 2>{{{0, 0, 0}, {3, 0, 0}}});  // is replaced by the circle
   circle.setWithKnots(knots);
   for (int i = 0; i <= 12; ++i)
     EXPECT_THAT(circle.evalPosition(i / 12.), NearTo(knots[i], 0.02)) << "knot " << i;
