@@ -265,14 +265,14 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
   }
 }
 
-// The fire boss places fires on support cells, to harm heroes on the cells beside them.
+// One fire boss, the ifrit, places fires on support cells, to weaken heroes on the cells beside them.
 TEST(Rooms, fireBossHasRoomForItsFires) {
   const Room room("dung_boss_fire");
   EXPECT_GE(room.supports.size(), 4u);
   for (const Point& support : room.supports) EXPECT_GE(cellsBeside(support, room.cells).size(), 2u);
 }
 
-// The skills of these bosses depend on whether somebody is beside a hazard, such as a well or a vent.
+// Each room has a boss whose skill depends on whether it is beside a hazard, such as a well or a vent.
 TEST(Rooms, hazardsOfBossRoomsTouchAThirdToHalfOfTheCells) {
   for (const char* name : {"dung_boss_water", "dung_boss_air"}) {
     SCOPED_TRACE(name);
