@@ -235,7 +235,8 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   serverReceives(aPoll);
 }
 
-// Two reasons have delays of their own. For all others, the owner of the connection decides whether to retry.
+// These two reasons have delays of their own. For the others here, the owner of the connection decides
+// whether to retry.
 TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   const auto loginRejected = [](const char* reason) {
     return Record({{"channel", "/meta/handshake"},
@@ -381,8 +382,7 @@ struct News : net::AnswerNews {
 };
 
 // Answers may also contain the server's time (__g_time, in milliseconds), achievements (__a), the clan's
-// treasury
-// (__ct), honor (__ph) and whether there is mail (__m).
+// treasury (__ct), honor (__ph) and whether there is mail (__m).
 TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(reports);

@@ -176,6 +176,8 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
 }
 
 TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLiftedOrTheMouseLeavesTheWindow) {
+  stage.move({5, 5});  // the mouse stays where the button will be
+  deliverInput();
   area(stage, "button", 0, 10);
   constexpr int finger = 1;
   stage.press({6, 5}, finger);
