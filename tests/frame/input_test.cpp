@@ -84,7 +84,7 @@ TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
 }
 
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
-  game->inConnectEmulationMode = true;  // keys are only used in the developers' harness
+  game->inConnectEmulationMode = true;  // keys are only used by developers
   input().disable();
   input().enable();
   input().define("digits", {'1', '2'});
