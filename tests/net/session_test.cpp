@@ -235,8 +235,8 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   serverReceives(aPoll);
 }
 
-// These two reasons have delays of their own. For the others here, the owner of the connection decides
-// whether to retry.
+// Denied handshakes and session conflicts have delays of their own. For the other reasons here, the owner of
+// the connection decides whether to retry.
 TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   const auto loginRejected = [](const char* reason) {
     return Record({{"channel", "/meta/handshake"},
