@@ -97,10 +97,12 @@ TEST(DuelBot, botWaitsOneToTwoSecondsBeforeItsMove) {
 TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
   const Duels duels = playDuels(50, /*seed=*/1, botDuel);
   EXPECT_EQ(duels.failures, 0) << duels.report;
-  EXPECT_FALSE(duels.result("ends").contains("a side can't go on"));
+  EXPECT_FALSE(duels.result("ends").contains("a side can't go on"))
+      << "this is also the result if a side's turns run out";
 }
 
-// The player greets the bot, and moves at once.
+// The player greets the bot, and moves at once. `turnsTotal` counts turns that have begun, `turn` those that
+// have ended.
 TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad", "c_blue_sprite"}, botDuel);
   const Mode& mode = *table.game().mode;
@@ -125,6 +127,7 @@ TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
   waitUntilBotThinks(table);
   CardCell &knightsCell = *table.game().scene.cells[6], &playersCell = *table.game().scene.cells[7];
   table.game().scene.Remove(knightsCell.childCard);
+  // Moves the player's unit into the knight's cell, which is empty now.
   std::swap(knightsCell.childCard, playersCell.childCard);
   knightsCell.childCard->parentCell = &knightsCell;
   table.waitForPlayersTurn();

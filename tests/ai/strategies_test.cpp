@@ -183,7 +183,8 @@ TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
 TEST(Strategies, weakestUnitThatFitsACellIsSacrificed) {
   const Table table(emptyBoard, {"c_red_knight", "c_blue_sprite"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
-  EXPECT_EQ(DiscardWeakest(table.situation()).enemyCard->name, "c_red_knight");
+  const Placement computersMove = DiscardWeakest(table.situation());
+  EXPECT_EQ(computersMove.enemyCard->name, "c_red_knight") << "the computer is the player's enemy";
 }
 
 // Golden cards
@@ -288,6 +289,7 @@ const Target targets[] = {
     {"sp_yellow_sacrifice", "none if the computer has 3 points of health", twoApart, {}},
 };
 
+// Each case has a golden card, a board, the cells of the best targets there, and the reason as text.
 TEST(Strategies, goldenCardsGetTheBestTargets) {
   for (const Target& target : targets) {
     SCOPED_TRACE(std::string(target.card) + ": " + target.best);

@@ -20,6 +20,12 @@ static AtlasFrame frameWithRectangle(const std::string& name, const Rectangle& f
   return frame;
 }
 
+// Returns the red of a pixel, 0 to 255.
+static unsigned char redAt(cairo_surface_t* picture, int x, int y) {
+  const auto* row = cairo_image_surface_get_data(picture) + y * cairo_image_surface_get_stride(picture);
+  return row[x * 4 + 2];  // pixels are blue, green, red, alpha
+}
+
 // Each frame is transparent except for a rectangle, which has a red of its own. Only the rectangles are
 // packed.
 TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
@@ -41,19 +47,17 @@ TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
       SCOPED_TRACE("frame " + std::to_string(i) + " in an atlas of " + std::to_string(maxSize));
       EXPECT_EQ(layout.element("f" + std::to_string(i) + ".png"), i);
 
-      // Rectangles are rounded to whole pixels of the atlas.
+      // Each edge is rounded to a whole pixel of the atlas, so a size can be wrong by two pixels.
+      const double edgeTolerance = 1.5 * packedPixel, sizeTolerance = 2.1 * packedPixel;
       const Rectangle drawn = layout.place(i, {0, 0, frameWidth, frameHeight});
-      EXPECT_NEAR(drawn.x, rectangles[i].x, 1.5 * packedPixel);
-      EXPECT_NEAR(drawn.y, rectangles[i].y, 1.5 * packedPixel);
-      EXPECT_NEAR(drawn.width, rectangles[i].width, 2.1 * packedPixel);
-      EXPECT_NEAR(drawn.height, rectangles[i].height, 2.1 * packedPixel);
+      EXPECT_NEAR(drawn.x, rectangles[i].x, edgeTolerance);
+      EXPECT_NEAR(drawn.y, rectangles[i].y, edgeTolerance);
+      EXPECT_NEAR(drawn.width, rectangles[i].width, sizeTolerance);
+      EXPECT_NEAR(drawn.height, rectangles[i].height, sizeTolerance);
 
       const runtime::Point middle = layout.texture(i).center();  // from 0 to 1
-      const auto* row =
-          cairo_image_surface_get_data(atlas.picture.get()) +
-          static_cast<int>(middle.y * height) * cairo_image_surface_get_stride(atlas.picture.get());
       const unsigned char red =
-          row[static_cast<int>(middle.x * width) * 4 + 2];  // pixels are blue, green, red, alpha
+          redAt(atlas.picture.get(), static_cast<int>(middle.x * width), static_cast<int>(middle.y * height));
       EXPECT_EQ(red, 255 / 3 * (i + 1)) << "the layout refers to another frame's part of the atlas";
     }
   }

@@ -233,6 +233,7 @@ TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
   }
 }
 
+// One fault is reported for each line. A part's length is checked in the line that plays the part.
 TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
   const fs::path score = write("score",
                                "instrument lute 1:1:1\n"
@@ -243,23 +244,23 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
                                "lute D4/2 A4+D5\n"  // four beats
                                "instrument drum 1:1:1\n"
                                "drum D2/1 D2 -\n"  // three beats, which can't be repeated to fill four
-                               "play b c\n");
+                               "play b c\n");      // part c is unknown, but b already has a fault
   EXPECT_THAT(errorOf([&] { readScore(score); }),
               AllOf(HasSubstr("line 3: 'H4' is not a valid note"),
                     HasSubstr("line 4: 'harp' is an unknown instrument"),
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
-// A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. The lute plays for
-// 12 beats: the tune (4), a note and a rest (4), and the tune again. The drum plays for 4 beats.
+// A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. Notes without a
+// length take one beat. "1:1:1" describes an instrument's sound.
 TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
   const Score score = readScore(write("score",
                                       "instrument lute 1:1:1\n"
                                       "instrument drum 1:1:1\n"
-                                      "phrase tune A4 D5/2 -/1\n"
+                                      "phrase tune A4 D5/2 -/1\n"  // 1 + 2 + 1 beats
                                       "part a\n"
-                                      "lute tune D4/2 - tune\n"
-                                      "drum D2/2 -\n"
+                                      "lute tune D4/2 - tune\n"  // 4 + 2 + 2 + 4 beats
+                                      "drum D2/2 -\n"            // 2 + 2 beats, played three times
                                       "play a a\n"));
   std::vector<double> beatsOfNotes[2];  // when each note begins, by instrument
   for (const Score::Note& note : score.notes) beatsOfNotes[note.instrument].push_back(note.at);
@@ -272,9 +273,9 @@ TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
 TEST_F(Bake, musicRepeatsWithoutASeam) {
   const fs::path file = write("score",
                               "tempo 120\n"
-                              "instrument lute 1:1:1 2:0.5:1 ring 400\n"
+                              "instrument lute 1:1:1 2:0.5:1 ring 400\n"  // overtones; rings for 400 ms
                               "part a\n"
-                              "lute D4 A4/.5 F4 D4+A4/1\n"
+                              "lute D4 A4/.5 F4 D4+A4/1\n"  // 1 + 0.5 + 0.5 beats, and a chord of 1 beat
                               "play a a\n");
   Score score = readScore(file);
   EXPECT_EQ(score.beats, 2 * 3);

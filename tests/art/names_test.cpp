@@ -141,6 +141,8 @@ TEST(Names, wrongNamesInCodeAreDetected) {
       << "the names for the other elements exist";
 }
 
+// A string in the code is a fault if it is passed to a call that looks up pictures or sounds, but names none.
+// With `isPrefix`, the code appends the rest of the name.
 TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
@@ -152,7 +154,7 @@ TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
 TEST(Names, cardsHavePortraitsAndSkillsHaveIcons) {
   const Names names;
   const auto database = bridge::loadCardDatabase(project / "assets/data/cards.json");
-  std::vector<std::string> neededPictures{"c_red_mekka_hulk"};
+  std::vector<std::string> neededPictures{"c_red_mekka_hulk"};  // a beaten mecha's wreck, which isn't a card
   for (const bridge::UnitEntry& unit : database->units) {
     if (unit.id != "empty") neededPictures.push_back(unit.id);
     if (!unit.skillName[0].empty()) neededPictures.push_back(unit.id + "_skill");

@@ -5,6 +5,7 @@ namespace {
 
 using testing::ElementsAre;
 
+// A cell's influences are the neighbours' corners that face it: from above, right, below and left.
 TEST_F(BoardTest, cellsListTheirNeighboursAndFacingCorners) {
   CardCell *above = unitCell(1), *toTheLeft = unitCell(3), *toTheRight = unitCell(5), *below = unitCell(7);
   place<CardObjectUnit>("c_blue_imp", above, enemy);

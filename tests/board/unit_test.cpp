@@ -27,6 +27,7 @@ struct UnitTest : BoardTest {
 // A unit has either a weapon or a marker. This one is marked as berserk, which changes its corners.
 TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   const Corners changesByMarker{1, 0, -2, 3};
+  // The callback is called after the marker's animation, and has to show the marker and change the corners.
   imp->SetMarker({"berserk"}, game->callback([&] {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues(changesByMarker);
@@ -97,11 +98,12 @@ TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
 }
 
 TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
+  const bool& isBeaten = imp->isAttacked;
   imp->hitPoints = 2;
   imp->TakeHit(nullptr);
-  EXPECT_FALSE(imp->isAttacked) << "the unit should have a life left";
+  EXPECT_FALSE(isBeaten) << "the unit should have a life left";
   imp->TakeHit(nullptr);
-  EXPECT_TRUE(imp->isAttacked);
+  EXPECT_TRUE(isBeaten);
   EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
   imp->TakeHit(nullptr);
   EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u) << "hits on a beaten unit should be ignored";

@@ -15,7 +15,8 @@ runtime::PicturePtr picture(int width, int height, runtime::Picture::Pixel color
   return std::make_shared<runtime::Picture>(width, height, color);
 }
 
-// An atlas has room for 2048 x 2048 pixels.
+// An atlas has room for 2048 x 2048 pixels, with gaps between the pictures. Because of the gap, the last two
+// pictures don't fit at half their size.
 TEST(CardAtlasBuilder, atlasPicturesAreHalvedUntilAllFit) {
   struct Case {
     std::vector<AtlasPicture> pictures;

@@ -34,7 +34,7 @@ std::string errorOfReading(const std::string& text) {
 
 // The card file has three units (a monk, a knight and an empty card), a spell, no weapon and a special card.
 // Names and texts are in Russian and English.
-TEST(CardDatabase, CardsAreListedInTheOrderOfTheCardFile) {
+TEST(CardDatabase, CardsAreReadWithAllFieldsInTheOrderOfTheFile) {
   const auto cards = bridge::parseCardDatabase(someCards, "cards.json");
   ASSERT_EQ(cards->units.size(), 3);
   const auto &monk = cards->units[0], &knight = cards->units[1], &emptyCard = cards->units[2];
@@ -58,8 +58,9 @@ TEST(CardDatabase, CardsAreListedInTheOrderOfTheCardFile) {
   ASSERT_EQ(cards->specials.size(), 1);
   const auto& steam = cards->specials[0];
   EXPECT_THAT(steam.description, ElementsAre("Сушит.", "Dries."));
-  EXPECT_EQ(steam.targetKind, 1);
-  EXPECT_EQ(steam.allowedSide, -1);
+  constexpr int spell = 1, eitherSide = -1;
+  EXPECT_EQ(steam.targetKind, spell);
+  EXPECT_EQ(steam.allowedSide, eitherSide);
 }
 
 // Each case replaces a part of a correct card file by a faulty one.

@@ -32,13 +32,15 @@ class FrameLoopTest : public testing::Test {
   FrameLoop loop{device, errors};
 };
 
+// `frame` returns by how much the game clock has advanced, and `lastFrameTime` the smoothed frame time.
 TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndStandby) {
   EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
   for (int i = 0; i < 60; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-9);
 
   EXPECT_EQ(frame(5), 1) << "a stall counts as one second";
-  // The frame time is an average in which newer frames weigh more, so the stall fades from frame to frame.
+  // The frame time is an average in which newer frames weigh more, so the stall fades from frame to frame. At
+  // first, it weighs 1 / e as much as the new frame: (1 / 30 + 1 / e) / (1 + 1 / e) is 0.293.
   for (const double smoothed : {0.293, 0.177, 0.132}) {
     frame();
     EXPECT_NEAR(loop.lastFrameTime(), smoothed, 0.001);
@@ -120,7 +122,7 @@ TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
   Task& task = loop.task;
   std::string calls;
   const std::string thread = task.runEachFrame([&] { calls += "t"; });
-  EXPECT_EQ(thread, "2_thread");
+  EXPECT_EQ(thread, "2_thread") << "jobs without a name are numbered, beginning with 2";
   const std::string process =
       task.process([&](double progress) { calls += progress == 1 ? "P" : "p"; }, /*duration=*/0.05);
   EXPECT_EQ(process, "3_process");
@@ -159,7 +161,8 @@ TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
   EXPECT_FALSE(loop.task.exists("failing"));
 }
 
-// The first job shows a popup. When it is complete, it starts a second job under its own name.
+// The first job has no duration, so it is complete when it is added. It then starts a second job under its
+// own name. Each job is called when it is added, and then in each frame.
 TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   Task& task = loop.task;
   std::string calls;
@@ -184,6 +187,7 @@ TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   EXPECT_FALSE(task.stop("popup"));
 }
 
+// A job for each frame is called when it is added, and again in each frame after its delay.
 TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
   int calls = 0;
   loop.task.runNamedEachFrame(
@@ -221,6 +225,7 @@ TEST(EaseNumber, easedNumberSlowsDownBeforeItsTarget) {
   EXPECT_TRUE(number.targetReached());
 }
 
+// If half of a motion's time has passed when the target changes, the new motion also begins halfway.
 TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   GameClock clock;
   clock.setGametime(1);
@@ -228,7 +233,7 @@ TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   number.setTarget(10);
   clock.advance(0.5);
   number.setTarget(20);
-  EXPECT_DOUBLE_EQ(number.value(), 5 + (20 - 5) / 2.) << "half of the new motion should count as passed, too";
+  EXPECT_DOUBLE_EQ(number.value(), 5 + (20 - 5) / 2.) << "halfway from 5, where it was, to 20";
   clock.advance(9);
   number.setTarget(30);
   EXPECT_EQ(number.value(), 30) << "the time of the previous motion had passed";
@@ -236,6 +241,7 @@ TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   EXPECT_TRUE(number.targetReached()) << "such a short way takes no time";
 }
 
+// `setInstant` also sets the target. `setValue` doesn't: the number jumps, then moves back to its target.
 TEST(EaseNumber, easedNumberReturnsToItsTargetAfterAJump) {
   GameClock clock;
   clock.setGametime(10.5);
@@ -273,11 +279,13 @@ TEST(Easing, easingCurvesOvershootOscillateAndBounce) {
   using namespace easing;
   const double pi = std::acos(-1);
   constexpr double overshoot = 1.70158, larger = overshoot * 1.525;
+  constexpr double period = 0.3, periodOfInout = 0.45;  // of the elastic curves' oscillation
   EXPECT_NEAR(back_in(0.25), 0.25 * 0.25 * ((overshoot + 1) * 0.25 - overshoot), 1e-6);
   EXPECT_NEAR(back_inout(0.25), 0.5 * 0.5 * ((larger + 1) * 0.5 - larger) / 2, 1e-6);
-  EXPECT_NEAR(elastic_out(0.25), 1 - std::exp2(-10 * 0.25) * std::cos(2 * pi * 0.25 / 0.3), 1e-6);
-  EXPECT_NEAR(elastic_inout(0.25), std::exp2(-10 * 0.5) * std::cos(2 * pi * 0.5 / 0.45) / 2, 1e-6);
-  EXPECT_NEAR(bounce_out(0.5), 0.765625, 1e-9) << "during the first bounce, whose lowest point is 0.75";
+  EXPECT_NEAR(elastic_out(0.25), 1 - std::exp2(-10 * 0.25) * std::cos(2 * pi * 0.25 / period), 1e-6);
+  EXPECT_NEAR(elastic_inout(0.25), std::exp2(-10 * 0.5) * std::cos(2 * pi * 0.5 / periodOfInout) / 2, 1e-6);
+  EXPECT_NEAR(bounce_out(0.5), 0.75 + std::pow(2.75 * 0.5 - 1.5, 2), 1e-9)
+      << "the first bounce is a parabola, whose lowest point is 0.75 at 1.5 / 2.75";
 }
 
 TEST(Easing, easingCurvesAreScaledToARange) {

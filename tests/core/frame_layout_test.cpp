@@ -18,8 +18,9 @@ constexpr std::string_view cutShort =
 
 constexpr runtime::Point pictureSize{1024, 512};
 
-// The second frame covers a quarter of the picture's width and height, beginning at (0.25, 0.5). It is drawn
-// half of the first frame's width further right, which is in the middle of the box.
+// The table describes three frames in 1.5 seconds: "one.png", "two.png" and "one.png" again. Their picture
+// has 1024 x 512 pixels. The second frame covers a quarter of its width and height, beginning at (0.25, 0.5).
+// It is drawn half of the first frame's width further right, which is in the middle of the box.
 TEST(FrameLayout, animationFramesAreDrawnAtTheirOffsetsInABox) {
   const FrameLayout layout(table, pictureSize, /*named=*/true);
   EXPECT_EQ(layout.numFrames(), 3);

@@ -6,7 +6,8 @@ namespace core {
 namespace {
 
 // An animation of four frames in one second. PINGPONG plays it forward, backward and so on, and omits the
-// last frame of each pass, because the next pass begins with it.
+// last frame of each pass, because the next pass begins with it. Only at exactly 1 s, it already shows the
+// last frame of the way back, 1.
 TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
   struct Case {
@@ -84,6 +85,7 @@ TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
       {Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
       // Even if it is played once, the last frame leads to the first one.
       {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
+      // After 0.3 s of the way back, it is 1.2 frames from frame 3: between 2 and 1.
       {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
   GameClock clock;
   FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);

@@ -32,6 +32,7 @@ TEST(Language, textIsTranslatedAndItsPlaceholdersAreFilled) {
   EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
+// Negative numbers take the form for 2, unless they end with 0.
 TEST(Language, nounAfterANumberHasTheRightPluralForm) {
   const Language ru(Language::russian);
   const Plural cards{"карта", "карты", "карт"};
@@ -68,7 +69,7 @@ TEST(Numbers, numbersAreRoundedToMultiplesAndPowersOfTwo) {
   EXPECT_EQ(next_pow2(0), 1u);
   EXPECT_EQ(next_pow2(64), 64u);
   EXPECT_EQ(next_pow2(65), 128u);
-  EXPECT_TRUE(is_power_of_2(0));
+  EXPECT_TRUE(is_power_of_2(0)) << "0 is accepted, too";
   EXPECT_FALSE(is_power_of_2(6));
 }
 
@@ -116,6 +117,7 @@ TEST(Colors, colorAdjustmentsApplyInTheOrderOfTheirCalls) {
   EXPECT_DOUBLE_EQ(redAfter(ColorMatrix().invert().adjustBrightness(10), 100, 0, 0), (255 - 100) + 10);
 }
 
+// Vertices need the bytes red, green, blue and alpha in memory. Read as a number, their order is reversed.
 TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu) << "alpha, blue, green, red";
   EXPECT_EQ(HexColor::ToARGB8888(0x123456, /*alpha=*/0.3), 0x4C563412u) << "0x4C is 0.3 * 255";
@@ -142,12 +144,12 @@ TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
   runtime::PRNG rng(1);
   EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
       << "the random number is 97, which is in the third option's range of 60 to 99";
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{increment, 500 + increment, 0, 7}))
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{increment, 500 + increment, /*chosen*/ 0, 7}))
       << "the last value belongs to no option";
 
-  extra = {100 - 60, 0, 100 - 40};  // the first and the third option are certain
-  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the odd random number chooses the second of them";
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{40 + increment, increment, 0}));
+  extra = {100 - 60, 0, 100 - 40};  // the first and the third option reach 100, so one of them is drawn
+  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the random number chooses the third option";
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{100 - 60 + increment, increment, /*chosen*/ 0}));
 
   extra = {0, 0};
   EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError)
@@ -156,14 +158,16 @@ TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
       << "no option is possible";
 }
 
-// A selector can also keep extra weights for all of its rolls, the overload.
+// The overload is a table of extra weights for all rolls of a selector. Each roll adds 50 to both weights,
+// and resets that of the chosen option to 0. An option whose weight reaches 100 is certain.
 TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
   PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
   int timesRare = 0;
   for (int i = 0; i < 100; ++i) timesRare += selector.roll() == 0;
-  EXPECT_GT(timesRare, 25) << "the overload often makes the rare option certain";
-  EXPECT_EQ(std::ranges::count(overload, 0u), 1) << "the selector changes the caller's own table";
+  EXPECT_GT(timesRare, 25) << "without the overload, it would be about 1";
+  EXPECT_EQ(std::ranges::count(overload, 0u), 1)
+      << "the last roll should have reset one weight in the caller's table";
   EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError)
       << "two overloads for three options";
 }
@@ -193,16 +197,16 @@ TEST(Ids, objectIdsAreNeverReused) {
       << "ids aren't reused after an object was destroyed";
 }
 
-// A GUID begins with the lowest bytes of two successive counts. Its second part is the millisecond of the
-// current second. The rest is random.
+// A GUID begins with the lowest bytes of two successive counts, here ff and 00 of 0x40FF and 0x4100. Its
+// second part is the millisecond of the current second. The rest is random.
 TEST(Ids, guidsContainACountAndTheTime) {
   runtime::Random random(1);
   runtime::ManualClock clock;
-  clock.startedAt = 1'700'000'000'000 + 0x40FF;  // 0x40FF is 16639; the count starts at the last six digits
+  clock.startedAt = 1'700'000'000'000 + 0x40FF;  // the count starts at the last six digits, 0x40FF or 16639
   Guids guids(random, clock);
   const std::string guid = guids.generateGUID();
   EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"))
-      << "the counts are 0x40FF and 0x4100, and 639 ms are 0x27F";
+      << "639 ms are 0x27F";
   EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts";
 }
 
@@ -227,7 +231,8 @@ TEST(Hex, hexNeighboursAreOneStepAway) {
 
 TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
   EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
-  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves are rounded up";
+  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex())
+      << "rounded up to {0, 1, 0}, whose second coordinate is then corrected to make the sum 0";
   EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}))
       << "0.5 has the largest rounding error, so its coordinate is computed from the others";
 }

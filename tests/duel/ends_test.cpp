@@ -24,6 +24,8 @@ void PrintTo(const End& end, std::ostream* stream) { *stream << end.name; }
 
 class Ends : public testing::TestWithParam<End> {};
 
+// Either the board is full with six units on each side, or the player has skipped three turns. In the latter
+// case, the side with more health wins.
 TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
   const bool fillsBoard = GetParam().cause == Cause::fullBoard;
   constexpr int cells = 12;

@@ -55,12 +55,13 @@ struct ForgedMoves : testing::Test {
     if (below(2) == 0) return {move[0], move[1], "pass", below(4) == 0 ? "" : card(), number(), drawn};
     return {move[0], move[1], "turn", card(), number(), cell, drawn};
   }
+  static int moverOf(const Fields& move) { return move[1] == "0" ? 0 : 1; }
   // Whether the server records these moves, since each side can have the cards that it plays.
   bool isRecorded(const std::vector<Fields>& log) const {
     server::DuelCards dealt(rules.items, played.battle);
     try {
       for (const Fields& move : log) {
-        const int side = move[1] == "0" ? 0 : 1;
+        const int side = moverOf(move);
         if (move[2] == "turn") dealt.play(side, move[3], move.at(6));
         if (move[2] == "pass") dealt.pass(side, move[3], move.at(5));
       }
@@ -80,10 +81,10 @@ TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
       const std::size_t forgedMove = below(moves.size());
       std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(forgedMove));
       log.push_back(forged(moves[forgedMove]));
-      if (!isRecorded(log)) continue;
+      if (!isRecorded(log)) continue;  // the server rejects cards that the cheater can't have
       std::string text;
       for (const Fields& move : log) text += runtime::join(move, ",") + ";";
-      const int cheater = log.back()[1] == "0" ? 0 : 1;
+      const int cheater = moverOf(log.back());
       const int nextMover = below(2) == 0 ? cheater : 1 - cheater;
 
       const server::Ruling ruling = server::settle(rules, played.battle, text, nextMover);

@@ -66,19 +66,20 @@ class Resolution : public testing::Test {
   }
 };
 
-// The player places a unit beside two weaker enemies, on cells 0 and 2, and so attacks both.
+// The player places a unit beside two weaker enemies, on cells 0 and 2, and so attacks both. When the one on
+// cell 2 has fallen, the board is resolved again, and the survivor is hit a second time.
 TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
   attackBothEnemies();
   expectTurnIsHandedOverOnce();
   EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 1}))
       << "only the other enemy should fall";
-  EXPECT_EQ(unitOn(0).hitPoints, 3 - 2)
-      << "the unit should be hit twice, since the board is resolved again after a unit has fallen";
+  EXPECT_EQ(unitOn(0).hitPoints, 3 - 2) << "the survivor should be hit once in each resolution";
 }
 
+// Each fallen unit costs its side 1 health.
 TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
-  // Called when the unit is hit, like a mine's explosion
+  // This handler is called when the unit is hit, such as for a mine's explosion.
   unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
@@ -101,6 +102,7 @@ TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
 }
 
 // The opponent's move and the result arrive while the player's attack on two enemies is still being resolved.
+// The opponent's new unit falls, too, since the attacker beside it is stronger. Each fall costs 1 health.
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   attackBothEnemies();
   arena_.wait(0.5);
@@ -190,7 +192,7 @@ TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
-  addSkill([](TestSkill&, PausedResolution) {});
+  addSkill([](TestSkill&, PausedResolution) { /* should continue the resolution, but doesn't */ });
   placeUnit();
   arena_.wait(5);
   EXPECT_TRUE(game_.mode->isAtRest());
@@ -213,15 +215,16 @@ TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
 TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
   CardObjectUnit& unit = unitOn(0);
   const bridge::CardDatabase& cards = *game_.session.cardDatabase;
+  constexpr int russian = 0, english = 1;
   for (const bridge::UnitEntry& card : cards.units) {
-    if (card.skillName[0].empty()) continue;
+    if (card.skillName[russian].empty()) continue;  // the unit has no skill
     unit.name = card.id;
     unit.skill.reset();
     SkillsData::Get(unit);
-    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << card.skillName[1];
+    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << card.skillName[english];
   }
   for (const bridge::SpecialEntry& card : cards.specials)
-    EXPECT_TRUE(specialOf(game_.cards.find(card.id)->word())) << card.id;
+    EXPECT_TRUE(specialOf(game_.cards.find(card.id)->word())) << card.id << " has no rule";
 }
 
 }  // namespace

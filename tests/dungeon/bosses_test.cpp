@@ -48,6 +48,21 @@ struct BossesTest : DungeonTest {
       ++mode().turn;
     }
   }
+  // Kills the boss and all other enemies, heals the hero, and returns him to his first cell.
+  void prepareRoomForNextBoss(CardObjectUnitDungeon& boss) {
+    boss.deathCallback = nullptr;
+    boss.cantBeKilled = false;
+    boss.DecreaseHP(boss.health);
+    while (!room().enemyUnitsList.empty()) {
+      auto& left = *room().enemyUnitsList.back();
+      left.DecreaseHP(left.health);
+    }
+    hero().health = hero().maxHealth;
+    if (hero().parentCell != &cell(2, 1)) {
+      hero().TakeCell(cell(2, 1));
+      hero().setPosition(cell(2, 1).position());
+    }
+  }
 };
 
 // `letAttack` checks each attack. Bosses draw at random whether they use their skill, so they attack often.
@@ -59,20 +74,7 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
       letAttack(boss, 12);
       boss.health = 400;  // some bosses use their skill below half of their health
       letAttack(boss, 4);
-
-      // Clears the room for the next boss.
-      boss.deathCallback = nullptr;
-      boss.cantBeKilled = false;
-      boss.DecreaseHP(boss.health);
-      while (!room().enemyUnitsList.empty()) {
-        auto& left = *room().enemyUnitsList.back();
-        left.DecreaseHP(left.health);
-      }
-      hero().health = hero().maxHealth;
-      if (hero().parentCell != &cell(2, 1)) {
-        hero().TakeCell(cell(2, 1));
-        hero().setPosition(cell(2, 1).position());
-      }
+      prepareRoomForNextBoss(boss);
     }
   }
 }

@@ -34,7 +34,7 @@ TEST_F(FiguresTest, lobbyConfigurationReplacesTheDefaults) {
   std::vector<int> health;
   for (const DungeonStat& hero : run.playerStats) health.push_back(hero.health());
   EXPECT_THAT(health, ElementsAre(2 * 101, int(1.75 * 101), int(1.25 * 101), int(1.5 * 101)))
-      << "each class should have its own share of the configured health";
+      << "knight, mage, ranger and assassin should have their own multiples of the configured health";
   constexpr int fireHero = 0, waterHero = 1;
   EXPECT_THAT(run.classesAvailable, ElementsAre(waterHero, fireHero));
   EXPECT_TRUE(run.bossName == "c_red_ifrit" && run.bossReward == Dungeon::recipe && run.bossRoom == 3);

@@ -58,7 +58,9 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-// The hero should step on fire first, but begins with water. The trigger between them opens the chest.
+// The key says that the hero should step on fire first, but he begins with water. The trigger between them
+// opens the chest, which is in the group "hoard". A wrong element activates the spikes, which are in the
+// group "teeth".
 TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps) {
   drawRoom({"@...."});
   addObject("treasury", 4, 0, {{group, "hoard"}});
@@ -94,7 +96,7 @@ TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   drawRoom({"@.."});
-  constexpr const char* waterThenAir = "key_1534";  // there are no elements 5 and 4
+  constexpr const char* waterThenAir = "key_1534";  // 1 and 3; there are no elements 5 and 4
   addObject("key", 1, 0, {{group, "note"}}, {{"key", waterThenAir}});
   addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
   enterDungeon();
@@ -112,7 +114,7 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
 
   stepOnTrigger();  // switches off the note and the trigger itself
   stepOnNote();
-  stepOnTrigger();
+  stepOnTrigger();  // does nothing, since the trigger is off
   stepOnNote();
   EXPECT_FALSE(box()) << "the trigger shouldn't have switched the note on again";
   EXPECT_THAT(errors, IsEmpty());
