@@ -26,7 +26,7 @@ struct RunTest : DungeonTest {
 
 TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   drawRoom({"@.k"});
-  addStart(2, 0, "right");
+  addStart(2, 0, "right");  // a second entry; the run begins at the left one, marked "@"
   addExit(-1, 0);
   addExit(3, 0);
   enterDungeon();
@@ -51,7 +51,9 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-// One random draw chooses which of the four skills gets a charge, another one the item.
+// One random draw chooses which of the four skills gets a charge: the last one below 0.1, the third below
+// 0.2, the second below 0.3, otherwise the first. Another draw chooses the item: a potion below 0.26, a
+// weapon below 0.5, otherwise nothing.
 TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
   enum Item { nothing, potion, weapon };
   struct Case {

@@ -35,7 +35,7 @@ struct HeroSkillsTest : DungeonTest {
     mode().skills.PlayerActivateSkill(skill);
   }
   // The health that each enemy has lost so far, row by row, including dead enemies
-  std::vector<int> damageToEnemies() const {
+  std::vector<int> damageToEnemiesSoFar() const {
     std::vector<int> lost;
     for (const CardObjectUnitDungeon* unit : units) lost.push_back(unit->maxHealth - unit->health);
     return lost;
@@ -51,9 +51,9 @@ TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
                  "krk"});
   arm(cleave);
   tap(enemy(1));
-  EXPECT_THAT(damageToEnemies(), ElementsAre(0, hit, 0,  //
-                                             hit, hit,   //
-                                             0, hit, 0))
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(0, hit, 0,  //
+                                                  hit, hit,   //
+                                                  0, hit, 0))
       << "enemies in the corners shouldn't be hit";
 }
 
@@ -63,7 +63,7 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
   arm(charge);
   walkTo(1, 0);
   EXPECT_THAT(placeOf(hero()), Pair(3, 0)) << "he should run on past the tapped cell";
-  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit))
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit))
       << "the charge should hit one enemy beside the way and one at its end";
   EXPECT_EQ(mode().skills.skillsCharges[charge], 0);
 }
@@ -71,12 +71,12 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   begin(knight, {"@..."});
   hero().health = 5;
-  constexpr int phases = 3;  // without the harmless first phase, so that the poison hurts at once
+  constexpr int phases = 3;  // usually there are four, and the first one does no damage
   StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), phases);
   poison.damage = 50;
   AddPotion(room(), cell(3, 0).position());
   arm(charge);
-  walkTo(1, 0);
+  walkTo(1, 0);  // he runs on until something blocks his way, here to the last cell
   EXPECT_TRUE(hero().isAlive()) << "the potion at the end of his way should have saved him";
 }
 
@@ -107,18 +107,19 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
   constexpr int slot = 0;  // whose charge is used up
   mode().skills.skillsCharges[slot] = 1;
   mode().skills.PlayerActivateSkill(slot, &Cure);
-  walkTo(1, 0);
+  walkTo(1, 0);  // ends the turn; the skill heals when the next one begins
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
 }
 
 // Skills can set functions that are called at the hero's next step and at his death.
 TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
   begin(knight, {"@.."});
+  const auto isResultShown = [&] { return game->gui.HasWindow<WindowPlask>(); };
   int steps = 0, deaths = 0;
   mode().skills.stepHook = [&] { ++steps; };
   mode().skills.playerDeathHook = [&] {
     ++deaths;
-    const bool showsResult = deaths > 1;
+    const bool showsResult = deaths > 1;  // false, since the hook should be called only once
     return showsResult;
   };
   walkTo(1, 0);
@@ -127,10 +128,10 @@ TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
 
   for (int i = 0; i < 2; ++i) mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
-  EXPECT_EQ(deaths, 1);
-  EXPECT_FALSE(game->gui.HasWindow<WindowPlask>()) << "the hook should keep the result from being shown";
+  EXPECT_EQ(deaths, 1) << "a dead hero can't die again";
+  EXPECT_FALSE(isResultShown()) << "the hook should keep the result from being shown";
   game->gui.GetWindow<WindowTools>()->Surrender();
-  EXPECT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should still be able to leave";
+  EXPECT_TRUE(isResultShown()) << "the player should still be able to leave";
 }
 
 TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
@@ -138,12 +139,12 @@ TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
                "  r."});
   arm(frostRain, 2);
   tap(*units[0]);
-  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit, hit))
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
       << "the target and its neighbours should each be hit twice at half strength";
 
   arm(iceBlast);
   tap(*room().phases.hittableEnemies().front());
-  EXPECT_THAT(damageToEnemies(), ElementsAre(2 * hit, 2 * hit, 2 * hit))
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit, 2 * hit, 2 * hit))
       << "the second skill should hit all enemies, too";
 }
 
@@ -171,7 +172,8 @@ TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
   const auto hasArrived = [&] { return mode().skills.skillsCharges[teleport] < 2; };
   while (!hasArrived()) runFrame();
   EXPECT_THAT(placeOf(hero()), Pair(2, 0));
-  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit)) << "both neighbours of the new cell should be hit";
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit))
+      << "both neighbours of the new cell should be hit";
 
   waitForPlayersTurn();
   EXPECT_EQ(mode().skills.skillsCharges[teleport], 1) << "a teleport should cost one charge";
@@ -183,15 +185,16 @@ TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
                  "  m "});
   arm(ricochet);
   tap(*units[0]);
-  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit, hit))
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
       << "the arrow should fly on from the target to its neighbours";
 
   arm(pierce);
   tap(*units[0]);
   constexpr int piercingHit = 2 * hit;
-  EXPECT_THAT(damageToEnemies(), Each(testing::Ge(hit)));
-  EXPECT_GE(damageToEnemies()[0], hit + piercingHit);
-  EXPECT_GE(damageToEnemies()[1], hit + piercingHit)
+  // In addition to the first arrow's damage. A piercing arrow may hit the same enemy twice.
+  EXPECT_THAT(damageToEnemiesSoFar(), Each(testing::Ge(hit)));
+  EXPECT_GE(damageToEnemiesSoFar()[0], hit + piercingHit);
+  EXPECT_GE(damageToEnemiesSoFar()[1], hit + piercingHit)
       << "the arrow should also hit the enemy behind the target";
   EXPECT_TRUE(room().statuses.find(Status::poisoning, *units[0])) << "a piercing arrow should poison";
 }
@@ -206,8 +209,8 @@ TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForAWhile) {
 }
 
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
-  begin(ranger, {"@.k"});  // he can't hide from an enemy beside him
-  arm(silentStep, 3);
+  begin(ranger, {"@.k"});          // he can't hide from an enemy beside him
+  arm(silentStep, /*charges=*/3);  // he stays hidden for one turn per charge, even if he attacks
   EXPECT_TRUE(hero().isHidden);
   attackEnemy();
   EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should stay while the hero is hidden";

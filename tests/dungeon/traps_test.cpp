@@ -57,6 +57,7 @@ TEST_F(TrapsTest, trapsHurtTheHeroAtMostOnceATurnAndNeverInTheFirstTurn) {
   EXPECT_THAT(walkToAndFro(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
 }
 
+// In each turn, the saw moves to the next cell of its path.
 TEST_F(TrapsTest, aSawMovesAlongItsPathAndBack) {
   drawRoom({"@..",  //
             "..."});
@@ -73,9 +74,9 @@ TEST_F(TrapsTest, aSawHurtsTheHeroInPassing) {
             "..."});
   addTrap("trap_saw", 0, 0, {.path = "0,2"});  // the ends of the first row
   enterDungeon();
-  walkTo(1, 1);  // out of the saw's way
+  walkTo(1, 1);  // out of the way of the saw, which moves to the right end
   const int health = hero().health;
-  walkTo(1, 0);  // back into it
+  walkTo(1, 0);  // back into its way, before it returns to the left end
   EXPECT_EQ(placeOfTrap(), &cell(0, 0));
   EXPECT_EQ(health - hero().health, bladeDamage);
 }

@@ -68,7 +68,7 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   EXPECT_EQ(mode().turn, 1) << "the attack should end the turn";
 }
 
-// After each attack of the hero, one enemy hits him. The damage shows which one it was.
+// After each attack of the hero, the next enemy of the list hits him. The damage shows which one it was.
 TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   drawRoom({"kkk",  //
             ".@.",  //
@@ -86,10 +86,11 @@ TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   EXPECT_EQ(damage[0], powerOfFirst);
   EXPECT_EQ(damage[1], powerOfSecond);
 
-  second.Moved();  // otherwise it would block the next hit
+  second.Moved();  // resets its count of hits, because knights block the third and the fourth
   second.health = 1;
   const std::vector<int> damageAfterDeath = healthLostEachTime(hero(), 1, attackSecond);
-  EXPECT_EQ(damageAfterDeath[0], powerOfFirst) << "the third enemy should lose its turn when the second dies";
+  EXPECT_EQ(damageAfterDeath[0], powerOfFirst)
+      << "the third enemy is now the second of the list, whose turn is over";
 }
 
 // The hero steps into the first cell of the enemy's row. Then the enemy acts.
@@ -144,6 +145,8 @@ TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
   EXPECT_THAT(placeOf(enemy()), Pair(3, 0));
 }
 
+// After each attack of the hero, only one enemy acts. The stunned one is next, and stays next until it can
+// act.
 TEST_F(DungeonTest, aStunnedEnemyMissesItsTurnsAndNobodyActsInItsPlace) {
   drawRoom({"@k",  //
             "k."});
@@ -154,11 +157,12 @@ TEST_F(DungeonTest, aStunnedEnemyMissesItsTurnsAndNobodyActsInItsPlace) {
   room().statuses.Begin(Status::stun, stunned);
   constexpr int stunnedTurns = 4;
   for (int turn = 0; turn < stunnedTurns; ++turn) tap(other);
-  EXPECT_EQ(hero().health, health) << "no enemy should have attacked";
+  EXPECT_EQ(hero().health, health) << "the other enemy should wait for its turn";
   tap(other);
   EXPECT_EQ(health - hero().health, enemyKnightPower) << "the stun should have ended";
 }
 
+// After each turn of the hero, only one enemy acts, even if he has missed the turn.
 TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
   drawRoom({"@k",  //
             "k."});
@@ -168,7 +172,7 @@ TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
   const double start = clock->milliseconds();
   attackEnemy(1);
   EXPECT_EQ(health - hero().health, 2 * enemyKnightPower)
-      << "both enemies should attack before the hero can act again";
+      << "one enemy should attack after the hero's attack, the other after the missed turn";
   EXPECT_GT(clock->milliseconds() - start, 1000) << "the missed turn should take a second";
 }
 

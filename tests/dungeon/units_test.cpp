@@ -42,6 +42,7 @@ TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {
   EXPECT_THAT(lost, ElementsAre(0, 7, 7, 7, 0)) << "the damage should be rounded down";
 }
 
+// Poison does no damage in its first phase, and then hurts for three.
 TEST_F(DungeonTest, furtherPoisonAddsItsDamageAndLastsOnePhaseLonger) {
   drawRoom({"@."});
   enterDungeon();
@@ -52,7 +53,8 @@ TEST_F(DungeonTest, furtherPoisonAddsItsDamageAndLastsOnePhaseLonger) {
   EXPECT_THAT(healthLostInPhases(2), ElementsAre(0, 5));
   room().statuses.Harm(Status::poisoning, hero(), 2);
   constexpr int both = 5 + 2;
-  EXPECT_THAT(healthLostInPhases(4), ElementsAre(both, both, both, 0));
+  EXPECT_THAT(healthLostInPhases(4), ElementsAre(both, both, both, 0))
+      << "two phases were left, to which the further poison adds one";
 }
 
 TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {

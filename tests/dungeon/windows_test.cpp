@@ -54,7 +54,8 @@ struct DungeonWindowsTest : DungeonTest {
   }
 };
 
-// The window shows the allowed heroes first, here the mage and the assassin, and the others after them.
+// The window shows the allowed heroes first, here the mage ("water") and the assassin ("air"), and the others
+// after them. `Close` chooses the hero shown. If he isn't allowed, it does nothing.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   auto& window = openHeroSelection({"air", "water"});
   EXPECT_EQ(window.heroClass(), mageHero);

@@ -68,14 +68,14 @@ struct EffectsTest : testing::Test {
 };
 
 // An effect for whose end or decisive moment the battle waits.
-struct Awaited {
+struct EffectWithCallback {
   const char* name;
   std::function<EffectHandle(EffectsTest&, Done)> play;
   double earliest, latest;  // the effect calls back between these times, in milliseconds
 };
-void PrintTo(const Awaited& effect, std::ostream* stream) { *stream << effect.name; }
+void PrintTo(const EffectWithCallback& effect, std::ostream* stream) { *stream << effect.name; }
 
-const Awaited awaited[] = {
+const EffectWithCallback effectsWithCallback[] = {
     {"fireBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "fire", {}, done); }, 400, 720},
     {"waterBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "water", {}, done); }, 300,
      550},
@@ -108,7 +108,7 @@ const Awaited awaited[] = {
     {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
 };
 
-struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
+struct AwaitedEffects : EffectsTest, testing::WithParamInterface<EffectWithCallback> {
   int calls = 0;  // of the effects' callbacks
   double millisecondsUntilNextCall() {
     double passed = 0;
@@ -158,7 +158,7 @@ TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
   EXPECT_EQ(calls, 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(awaited),
+INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(effectsWithCallback),
                          [](const auto& info) { return std::string(info.param.name); });
 
 // At half the game's speed, a time in game time takes twice as long. Other times stay the same.
@@ -240,6 +240,7 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   EXPECT_EQ(owner->params[0], newPower);
 }
 
+// `Assist` links a unit with its neighbours, which are then in its list `assisted`.
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   placeUnit(3, player);  // gives the unit a neighbour to link with
   int calls = 0;
@@ -314,7 +315,7 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
 }
 
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
-  // Without a start position of their own, particles should still appear on a ring around the emitter.
+  // The particles appear on a ring around the emitter.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
   const EffectHandle emitter =
       Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& created) { created.preset = &cloud; });
@@ -349,7 +350,7 @@ TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
 
 TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const auto playAll = [&] {
-    for (const Awaited& effect : awaited) effect.play(*this, {});
+    for (const EffectWithCallback& effect : effectsWithCallback) effect.play(*this, {});
     EffectDiamond(*game, {}, 0);
     wait(5000);
   };

@@ -152,8 +152,8 @@ TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
   EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
 }
 
-// A cell has the shape of a diamond, whose corners are 180 pixels from its centre. Its edge is ragged,
-// because it is computed with whole numbers.
+// A cell has the shape of a diamond, whose corners are 180 pixels from its centre: inside it, |x| + |y| is at
+// most 180. Its edge is ragged, because lengths are truncated, so some points just outside are hit, too.
 TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
   openBattle();
   auto* cell = game->make<Entity>();
@@ -168,9 +168,9 @@ TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
 
   cell->isMorvShape = true;  // a diamond
   for (const auto& [x, y, hit] : {std::tuple{0, 0, true},
-                                  {100, 85, true},
-                                  {92, 92, false},
-                                  {93, 93, true},  // because of the ragged edge
+                                  {100, 85, true},  // just outside
+                                  {92, 92, false},  // just outside
+                                  {93, 93, true},   // just outside
                                   {0, -180, true},
                                   {179, 179, false}}) {
     EXPECT_EQ(hits(x, y), hit) << x << ", " << y;
@@ -186,7 +186,7 @@ TEST_F(GameTest, developersLogShowsObjectsByName) {
   for (int i = 0; i < 6; ++i) game->Log({walker->toString(), std::to_string(i)});
   const auto& log = dynamic_cast<const runtime::TextField&>(game->childAt(game->numChildren() - 1));
   EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n"))
-      << "the first of the six lines should have been removed:\n"
+      << "the first of the six numbered lines should have been removed:\n"
       << log.text();
   EXPECT_EQ(log.numLines(), 5);
 }

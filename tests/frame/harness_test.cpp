@@ -131,9 +131,11 @@ TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   const PredefinedCard pirate{.cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
   const PredefinedCard flame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
   PredefineCardsOnFieldForDebugger(one.game(), {pirate, flame}, one.game().user.playerID);
-  // Replaces card 3 of the player's hand (side 0) by a pirate with a skill (1), whose corners are raised
-  // by 2.
+  // Replaces a card of the player's hand by a new one at the end. The fields are the new card, the side (0:
+  // the player), the raise of its corners, whether it has a skill (1: yes), and the index of the replaced
+  // card.
   one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
+  constexpr int raise = 2;
 
   const auto& cells = two.game().scene.unitCells;
   const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
@@ -142,7 +144,8 @@ TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
   EXPECT_EQ(cells[1]->childCard->team, player);
   EXPECT_EQ(handOfOne.size(), 6u) << "a replaced card shouldn't change the number of cards";
-  EXPECT_EQ(handOfOne.back()->params, (Corners{5 + 2, 1 + 2, 0, 1 + 2})) << "a corner of 0 isn't raised";
+  EXPECT_EQ(handOfOne.back()->params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
+      << "a pirate has the corners 5, 1, 0 and 1, and a corner of 0 isn't raised";
 }
 
 }  // namespace

@@ -83,10 +83,11 @@ TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
   }
 }
 
+// `pressed` is only true in the frame in which a key was pressed, `check` as long as it is held.
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
-  game->inConnectEmulationMode = true;  // keys are only used by developers
+  game->inConnectEmulationMode = true;  // as in the developers' harness; otherwise, keys are ignored
   input().disable();
-  input().enable();
+  input().enable();  // now listens to keys, too
   input().define("digits", {'1', '2'});
   bool wasDigitPressed = false;  // during the last frame
   const auto digitWatcher = application.stage.frame.add(

@@ -46,20 +46,21 @@ struct MainTest : BattleTest {
     main = std::make_unique<Main>(application, application.stage, lobby, given, assets);
   }
   void closeBattle() { main.reset(); }
-  bool isLoaded() const {
+  bool hasLoaded() const {
     return std::find(commands.begin(), commands.end(), "loading.finish") != commands.end();
   }
   // Runs until the battle has loaded, or has been closed because of an error.
   void finishLoading() {
-    for (int i = 0; i < 1000 && main && !isLoaded(); ++i) runFrame();
+    for (int i = 0; i < 1000 && main && !hasLoaded(); ++i) runFrame();
   }
 };
 
 TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
   startBattle();
-  EXPECT_THAT(commands, IsEmpty()) << "the lobby can't close the battle before its constructor has returned";
+  EXPECT_THAT(commands, IsEmpty())
+      << "the constructor should send nothing, since the lobby may answer by closing the battle";
   finishLoading();
-  ASSERT_TRUE(isLoaded());
+  ASSERT_TRUE(hasLoaded());
   const auto loadedAssets = std::count(commands.begin(), commands.end(), "loading.resource_loaded");
   EXPECT_GT(loadedAssets, 100);
   EXPECT_EQ(commands.front(), "loading.start");
@@ -75,7 +76,7 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
     commands.clear();
     startBattle(battle.name);
     finishLoading();
-    ASSERT_TRUE(main && isLoaded()) << testing::PrintToString(log);
+    ASSERT_TRUE(main && hasLoaded()) << testing::PrintToString(log);
     EXPECT_FALSE(main->game().scene.cells.empty());
     wait(2);
     closeBattle();
@@ -86,7 +87,7 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
 
 // Each battle is destroyed one frame later than the one before it, until one has loaded completely.
 TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
-  for (int frames = 0; !isLoaded(); ++frames) {
+  for (int frames = 0; !hasLoaded(); ++frames) {
     commands.clear();
     startBattle();
     for (int i = 0; i < frames; ++i) runFrame();
@@ -143,12 +144,12 @@ TEST_F(MainTest, invalidMapIsReportedWithItsError) {
     commands.clear(), log.clear();
     const auto map = std::make_shared<pugi::xml_document>();
     map->load_string(("<map><cells><cell " + std::string(cellAttributes) + "/></cells></map>").c_str());
-    assets.files->addXml("mended", map);
-    session.map_filename = "mended";
+    assets.files->addXml("invalid_map", map);
+    session.map_filename = "invalid_map";
     startBattle(session);
     finishLoading();
     EXPECT_THAT(commands, Contains("localsession.retreat"));
-    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map mended"), HasSubstr(error))));
+    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map invalid_map"), HasSubstr(error))));
   }
 }
 
@@ -247,6 +248,7 @@ TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
 TEST_F(MainTest, replayRestartsInPlace) {
   session = sessions.make("replay");
   session.language = "en";
+  // A recorded duel. Of its fields, only the name "Ann" is checked below.
   session.replayContent =
       runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
                       {"p1_init_hand", "c_red_pirate,c_blue_naga"},
@@ -263,7 +265,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
                       {"log", ""}});
   startBattle(session);
   finishLoading();
-  ASSERT_TRUE(isLoaded()) << testing::PrintToString(log);
+  ASSERT_TRUE(hasLoaded()) << testing::PrintToString(log);
   Game& game = main->game();
   const auto atlas = game.CACHE.unitAtlas;
   for (int restarts = 0; restarts < 2; ++restarts) {
@@ -283,6 +285,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
   }
 
   game.ClearAll();
+  // When the lobby receives this command, it closes the battle, which destroys `main`.
   game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
   EXPECT_FALSE(main) << "the lobby should receive the command that closes a restarted replay";
   EXPECT_THAT(errors, IsEmpty());

@@ -27,7 +27,8 @@ TEST(VertexDeclaration, vertexAttributesArePackedWithoutGaps) {
 
 TEST(VertexDeclaration, onlyDeclarationsOfModelFilesAreFoundByName) {
   using namespace KnownVertexDeclarations;
-  EXPECT_EQ(KnownVertexDeclarations::find("XYZ_NORMALQ_XYZ2_NORMALQ2"), &XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0);
+  EXPECT_EQ(KnownVertexDeclarations::find("XYZ_NORMALQ_XYZ2_NORMALQ2"), &XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0)
+      << "model files use a shorter name for this declaration";
   EXPECT_EQ(KnownVertexDeclarations::find("XYZRHW_DIFFUSE_SPECULAR_TEX2"), nullptr)
       << "only the program itself uses this declaration";
 }
@@ -148,14 +149,15 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
 // Each stream contains half a megabyte of pixels, and this texture has 2 MB.
 TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
+  constexpr std::uint32_t randomBits = 0xFF0300FF;  // the others are 0, which can be compressed
   std::ranges::generate(pixels,
-                        [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & 0xFF0300FF; });
+                        [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & randomBits; });
   const std::string unpacked = unpackTexture(packTexture(pixels, 1024, 512));
   EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked))));
 }
 
 TEST(Texture, onlySidesThatArePowersOfTwoCanBePacked) {
-  const std::vector<std::uint32_t> pixels(8 * 2);
+  const std::vector<std::uint32_t> pixels(8 * 2);  // enough for 5 by 3
   EXPECT_THROW(packTexture(pixels, /*width=*/5, /*height=*/3), std::runtime_error);
 }
 
@@ -288,7 +290,7 @@ TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
   ManagedIndexBuffer buffer(context, /*num_indices=*/100, /*is_dynamic=*/true);  // has 200 bytes
   buffer.lock(/*offset_bytes=*/0, /*size_bytes=*/100);
   buffer.lock(100, 50);  // continues the first range
-  buffer.lock(20, 10);
+  buffer.lock(20, 10);   // stays separate, since no range ends where it begins
   EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(20, 20 + 10)));
   EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError) << "the range ends after the buffer";
 }
@@ -331,10 +333,11 @@ TEST_F(BufferBlocks, blocksOfAGroupShareABufferOfTheAnnouncedSize) {
   EXPECT_THROW(addToGroupOf(first, 1), runtime::AssertionError) << "the group is full";
 }
 
+// The blocks of a group share one buffer, in which `first` is the position of a block.
 TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
   BufferBlockPtr empty = beginGroup(0, /*sizeOfGroup=*/300);
   const BufferBlockPtr second = addToGroupOf(empty, 100), third = addToGroupOf(empty, 200);
-  EXPECT_NE(second->first(), third->first());
+  EXPECT_NE(second->first(), third->first()) << "the blocks shouldn't overlap";
   empty.reset();
   EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "the group should still be full";
 }

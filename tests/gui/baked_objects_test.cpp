@@ -79,7 +79,8 @@ TEST_F(BakedFilters, chosenChildrenAreReplacedByOneFilteredPictureBelowTheOthers
   EXPECT_EQ(box.numChildren(), 5 - 2 + 1) << "one picture should replace two of the five children";
   const auto& extracted = static_cast<runtime::Image&>(box.childAt(0));
   EXPECT_EQ(colorAt({25, 305 + movedDown}, extracted), opaqueBlue) << "the second shape";
-  EXPECT_EQ(colorAt({5, 315 + movedDown}, extracted), opaqueBlack) << "the shadow of the first shape";
+  EXPECT_EQ(colorAt({5, 315 + movedDown}, extracted), opaqueBlack)
+      << "the shadow of the first shape, 10 below it";
 }
 
 }  // namespace gui

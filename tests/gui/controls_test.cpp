@@ -99,7 +99,7 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   moveFinger(1, onTitle + tooFar);
   EXPECT_FALSE(isLit()) << "the finger has moved too far to click";
 
-  pressFinger(2, onTitle);
+  pressFinger(2, onTitle);  // lights the title again
   title.setClickable(false);
   moveFinger(1, onTitle);
   EXPECT_FALSE(isLit()) << "the title is no longer clickable";
@@ -126,7 +126,7 @@ TEST_F(ControlsOnAPhone, TapThatBeginsRightAfterAChangeIsIgnoredHoweverLongItTak
   liftFinger(1, onYes);
   EXPECT_EQ(clicks, 0) << "the tap was meant for what was there before";
   advanceDeviceClock(500ms);
-  EXPECT_EQ(clicksOfFingerThatMoves({}), 1) << "later taps should click again";
+  EXPECT_EQ(clicksOfFingerThatMoves(/*distances=*/{}), 1) << "later taps should click again";
 }
 
 TEST_F(Controls, DisabledButtonsRejectClicks) {

@@ -88,6 +88,8 @@ class Sprites : public Motion {
   const runtime::Rectangle firstFrame{0, 0, 128, 64}, secondFrame{128, 0, 128, 64};  // on the sheet
 };
 
+// The sheet has four frames of 128 by 64, which take one second together. The second frame is drawn an eighth
+// of its width further right.
 TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
   EXPECT_EQ(sprite.duration(), 1);
   sprite.update(/*center_x=*/100, /*center_y=*/100);

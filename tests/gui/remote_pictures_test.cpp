@@ -66,10 +66,11 @@ TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
   };
   EXPECT_FALSE(second->onLoad(report("second"))) << "the picture hasn't loaded yet";
   EXPECT_FALSE(first->onLoad(report("first")));
+  // This callback asks for the picture again, and gets it at once.
   EXPECT_FALSE(first->onLoad([&](const auto&) { EXPECT_TRUE(first->onLoad(report("asked again"))); }));
   awaitEndOfLoading(*second);
   EXPECT_THAT(reports, ElementsAre("first 30", "asked again 30", "second 30"))
-      << "each callback should get the picture, which is 30 wide, in the order of the widgets";
+      << "the first widget's callbacks should be called first, each with the picture, which is 30 wide";
 
   const auto third = widgetFor("/a");
   EXPECT_TRUE(third->onLoad(report("third"))) << "the picture has already loaded";
@@ -98,6 +99,7 @@ TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
   EXPECT_EQ(requests.size(), 1u);
 }
 
+// The address leads to a web page, so callbacks get null instead of a picture.
 TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
   runtime::Container parent;
   parent.addChild(widgetFor("/page"));
@@ -105,7 +107,7 @@ TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
   int failures = 0;
   removed.onLoad([&](const auto&) { parent.removeChildren(); });
   removed.onLoad([&](const runtime::PicturePtr& picture) { failures += !picture; });
-  awaitEndOfLoading(*widgetFor("/page"));
+  awaitEndOfLoading(*widgetFor("/page"));  // a second widget, since the first one is removed meanwhile
   EXPECT_EQ(parent.numChildren(), 0);
   EXPECT_EQ(failures, 1) << "the second callback should still be called";
 }
@@ -115,14 +117,15 @@ TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
   std::vector<int> loadedWidths;
   widget->onLoad([&](const runtime::PicturePtr& picture) { loadedWidths.push_back(picture->width()); });
   widget->stop();
-  awaitEndOfLoading(*widgetFor("/first"));
+  awaitEndOfLoading(*widgetFor("/first"));  // another widget for the same picture
   EXPECT_EQ(widget->numChildren(), 0) << "the widget no longer waits for this picture";
 
   widget->smoothing = false;
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
   EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel is shown again";
   awaitEndOfLoading(*widget);
-  EXPECT_THAT(loadedWidths, ElementsAre(30)) << "callbacks that waited for the first picture get the second";
+  EXPECT_THAT(loadedWidths, ElementsAre(30))
+      << "callbacks that waited for the first picture get the second, which is 30 wide";
   EXPECT_FALSE(imageIn(*widget).smoothing);
 
   const auto loadedPicture = std::make_shared<runtime::Picture>(7, 7);
@@ -214,12 +217,13 @@ TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
 
 TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
   images.default_avatar_url = server.url("/default");
-  awaitEndOfLoading(*widgetFor("/default"));  // as if another profile already showed it
-  const std::string page = server.url("/page");
-  const auto avatar =
-      images.GetAvatarInstance({page, page, page}, 10, 10, 0, 0, ImageLoaderCache::AVATAR_BIG_SIZE);
+  awaitEndOfLoading(*widgetFor("/default"));     // as if another profile already showed it
+  const std::string page = server.url("/page");  // a web page instead of a picture
+  constexpr double size = 10, wheelDiameter = 0;
+  const auto avatar = images.GetAvatarInstance({page, page, page}, size, size, wheelDiameter, wheelDiameter,
+                                               ImageLoaderCache::AVATAR_BIG_SIZE);
   awaitEndOfLoading(*avatar);
-  EXPECT_EQ(avatar->numChildren(), 1);
+  EXPECT_EQ(avatar->numChildren(), 1) << "without the default, the widget would be empty";
 }
 
 }  // namespace

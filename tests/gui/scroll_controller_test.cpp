@@ -131,7 +131,8 @@ TEST_F(Scroll, listSpringsBackFromBeyondItsEnds) {
 
 TEST_F(Scroll, listFollowsTheFingerOnlyHalfAsFarBeyondItsEnds) {
   pressAndMove({80, 20}, /*startY=*/60);
-  EXPECT_EQ(scrolled(), -(80 + 20 / 2)) << "the first step began at the end, the second one beyond it";
+  EXPECT_EQ(scrolled(), -(80 + 20 / 2))
+      << "only the second step began beyond the end, so only that one should count half";
   liftFinger();
   coastToRest();
   EXPECT_EQ(scrolled(), 0);

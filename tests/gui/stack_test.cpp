@@ -42,6 +42,7 @@ struct Stack : GuiFixture {
   std::string calls;
 };
 
+// Each transition calls `on_tick` of the dialog that appears or returns, here once because it takes no time.
 TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
   stack.show(*first, {.on_open = record("shown"), .on_tick = record("tick1")});
@@ -52,7 +53,8 @@ TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   EXPECT_EQ(gui.displayList.getZOrder(*second), dialogLayer);
 
   calls.clear();
-  stack.hide([&] { stack.hide(record("empty")); });  // each callback may begin the next change
+  // Hides the second dialog, and then the first one, which has returned.
+  stack.hide([&] { stack.hide(record("empty")); });
   EXPECT_EQ(calls, "tick1 empty ") << "the first dialog should have returned before it was hidden";
   EXPECT_FALSE(stack.on());
   EXPECT_THROW(stack.hide(), runtime::AssertionError);
@@ -120,8 +122,8 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
   gui.displayList.insert(*first, LAYER::GUI);
   const runtime::Listener listener = first->pointer().add([&](const runtime::PointerEvent& event) {
     if (event.kind != runtime::PointerEvent::press) return;
-    record("buys")();
-    gui.pauseRepeatedTaps();
+    record("buys")();         // adds the word to `calls`
+    gui.pauseRepeatedTaps();  // ignores taps in this place until 350 ms after the change was drawn
   });
   const auto runSlowFrame = [&] {  // takes 200 ms
     advanceDeviceClock(180ms);
@@ -162,10 +164,10 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
 TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/0.7, dialogLayer, tintLayer);
   stack.show(*first, {});
-  advanceDeviceClock(20ms);
-  updateAfter(5s, stack);
+  advanceDeviceClock(20ms);  // real time
+  updateAfter(5s, stack);    // game time, in which the transition ends
   EXPECT_TRUE(gui.ignoresTap(middleOfStage)) << "the dialog has appeared within 20 ms";
-  runFrames(30);
+  runFrames(30);  // take 600 ms, after which taps count again
   stack.hide();
   advanceDeviceClock(700ms);
   updateAfter(0.7s, stack);
@@ -180,12 +182,12 @@ TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   std::vector<DisplayObjectStackController::Element*> reported;  // the top element during each pointer event
   const runtime::Listener listener = application.stage.pointerFilter.add(
       [&](const runtime::PointerEvent&) { reported.push_back(stack.objectOnTop()); });
-  stack.show(*first, {}, /*timescale=*/0);
-  movePointer(middleOfStage);
+  stack.show(*first, {}, /*timescale=*/0);  // appears at once
+  movePointer(middleOfStage);               // onto the dialog
 
   stack.show(*second, {});
   reported.clear();
-  updateAfter(1s, stack);
+  updateAfter(1s, stack);  // removes the covered dialog from under the pointer, which causes an event
   EXPECT_THAT(reported, Contains(second.get()));
   EXPECT_THAT(reported, Each(second.get()));
   movePointer(middleOfStage);
@@ -335,6 +337,8 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   tapButton();
   EXPECT_EQ(calls, "end-second fill-third click-third ") << "the dialog itself hasn't closed yet";
 
+  // Without the other dialog between them, the first showing returns when the third one is hidden. This also
+  // closes the second showing, which the third one has replaced.
   calls.clear();
   stack.endCovered(*second);
   stack.hide(record("hidden"));
