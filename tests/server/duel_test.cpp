@@ -23,6 +23,7 @@ struct DuelTest : GameFixture {
   static constexpr auto loadingTimeout = 61s;  // and then 60 s to load the battle
   static constexpr auto turnTimeout = 101s;    // a turn has 40 s, and the server waits for another 60 s
   static constexpr auto shortestBattle = 15s;  // nobody can win faster, so shorter duels earn nothing
+  static constexpr char calledOff[] = "NOT_STARTED";  // the result of duels that nobody wins or loses
 
   // Players in the order of the duel's record, where results call them P1 and P2
   Client& playerAt(int index) { return battle["players"][index] == "se@anna" ? anna : otto; }
@@ -244,9 +245,10 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   sendCommand(first, "anim_done");  // as a client does that was offline at the end
   EXPECT_EQ(awaitResult(first), victoryOfFirst) << "a player who was offline is told afterwards";
 
-  const auto logEntry = [&](int turn, Client& player, const std::string& card) {
+  // Clients send the number of finished turns after a move, but the log has the number before it.
+  const auto logEntry = [&](int turnsBefore, Client& player, const std::string& card) {
     const std::string side = &player == &playerAt(0) ? "0" : "1", indexInHand = "2", cell = "5";
-    return std::to_string(turn) + "," + side + ",turn," + card + "," + indexInHand + "," + cell + "," +
+    return std::to_string(turnsBefore) + "," + side + ",turn," + card + "," + indexInHand + "," + cell + "," +
            drawn + ";";
   };
   EXPECT_EQ(savedDuel()["log"], logEntry(0, first, unitInHand(first, 0)) +
@@ -262,7 +264,7 @@ TEST_F(DuelTest, DuelIsPaidOnceBeforeItsResultsAreFetched) {
   const Record won = fetchResults(anna), lost = fetchResults(otto);
   EXPECT_EQ(savedUser("anna"), paid) << "everything was paid before the results were fetched";
   EXPECT_EQ(won["result"], resultCode(anna, "VICTORY"));
-  EXPECT_EQ(lost["result"], resultCode(anna, "VICTORY"));
+  EXPECT_EQ(lost["result"], resultCode(anna, "VICTORY")) << "both results name the winner";
   EXPECT_EQ(won["total_turns"], lost["total_turns"]);
   EXPECT_GT(won["rating_gain"], 0);
   EXPECT_EQ(won["rating_elo_gain"], 32 / 2) << "half of the highest gain, since both had the same rating";
@@ -286,6 +288,8 @@ TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
   EXPECT_GT(progressOfNextDay[endOfDay], progress[endOfDay]);
 }
 
+// The answer to an invalid move contains an error. Other invalid requests are answered with null,
+// since clients would take anything else for a confirmation.
 TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
@@ -312,17 +316,19 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   const std::string rightSalt = std::exchange(salt, "guessed");
   EXPECT_TRUE(isRejectedMove(place(first, card, validMove))) << "the signature is wrong";
   salt = rightSalt;
-  EXPECT_TRUE(isRejected(sendCommand(second, "skip_turn"))) << "any answer would confirm the skip";
+  EXPECT_TRUE(isRejected(sendCommand(second, "skip_turn"))) << "it is the opponent's turn";
   EXPECT_TRUE(isRejected(sendCommand(logIn("eve"), "skip_turn"))) << "the player isn't in this duel";
   deliverMessages();
   EXPECT_THAT(second.messages, IsEmpty()) << "the opponent should get no rejected move";
 
   EXPECT_FALSE(isRejectedMove(place(first, card, validMove))) << "the rejected moves should change nothing";
-  EXPECT_FALSE(sendCommand(second, "pass").is_object()) << "passes must be sent as turns";
+  EXPECT_FALSE(sendCommand(second, "pass").is_object())
+      << "there is no such command: passes are sent as \"turn\"";
 }
 
 // Some cards return others from the board to the player's hand, or even to the opponent's. The server doesn't
-// know the board, so it accepts all cards that may have got into a hand in this way.
+// know the board, so both players can play and draw all cards that were on it and, since skills may create
+// spells, all spells. `finishedTurns` includes the turn that a move ends.
 TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
@@ -341,7 +347,7 @@ TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
 TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  // The player passes, and the request also contains a card to place, which isn't signed.
+  // The player passes. The signature only covers the fields of a pass, so a cheater can add a card to place.
   const std::string discardedCard = cardInHand(first, 0);
   sendCommand(first, "turn",
               {{"turn", 1},
@@ -544,7 +550,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   reportLoaded(anna);
   EXPECT_THROW(game.change(leaveWithFullDisk), std::runtime_error);
   pass(1.5s);
-  EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
+  EXPECT_EQ(awaitResult(anna), calledOff);
 }
 
 // After a power failure, the server may have lost the last move of a duel whose end both clients have seen.
@@ -566,11 +572,12 @@ TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
     server->game().duels.resume();
     for (Client* client : {&first, &second}) {
-      const Record receivedMoves = {{"heard", 1}};  // the first player's client has received a forgotten one
+      // Each client has received one move. The server has forgotten the one that the first player received.
+      const Record receivedMoves = {{"heard", 1}};
       if (clientsReconnect) sendCommand(*client, "anim_done", {}, receivedMoves);
     }
-    EXPECT_EQ(fetchResults(second)["result"], "NOT_STARTED");
-    EXPECT_EQ(fetchResults(first)["result"], "NOT_STARTED");
+    EXPECT_EQ(fetchResults(second)["result"], calledOff);
+    EXPECT_EQ(fetchResults(first)["result"], calledOff);
     discardMessages();
   }
 }
@@ -589,11 +596,14 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
         player["user"]["bonus_hp"] = 1;
       });
     }
+
     winByRetreat(duration);
     Client &winner = firstPlayer(), &loser = secondPlayer();
     const Record won = fetchResults(winner), lost = fetchResults(loser);
     EXPECT_EQ(won["rating_gain"] > 0, haveFought);
     EXPECT_EQ(won["softcurrency_gain"] > 0, haveFought);
+
+    // The rest doesn't depend on the duration.
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0) << "players who retreat earn nothing";
     for (const char* name : {"anna", "otto"}) {
@@ -609,7 +619,7 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   }
 }
 
-// The results show what was paid when the duel ended, even if they are fetched later.
+// The emeralds for this victory are paid when the duel ends. The results only report them.
 TEST_F(DuelTest, DuelResultsReportTheFirstVictoryOfTheDay) {
   for (const char* name : {"anna", "otto"}) {
     editPlayer(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
@@ -619,7 +629,7 @@ TEST_F(DuelTest, DuelResultsReportTheFirstVictoryOfTheDay) {
   constexpr int emeraldsForFirstVictory = 5;
   EXPECT_EQ(won["first_victory_emeralds"], emeraldsForFirstVictory);
   EXPECT_GT(won["next_first_victory_ms"], 0);
-  EXPECT_EQ(won["fights_too_often"], false);
+  EXPECT_EQ(won["fights_too_often"], false) << "the daily limit of paid fights isn't reached";
 }
 
 TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
@@ -639,7 +649,8 @@ TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
   EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "the day's first victory is still to come";
 }
 
-// If a client doesn't end its turn, the opponent mustn't wait forever.
+// If a client doesn't end its turn, the opponent mustn't wait forever. Both clients are notified. The slow
+// player's message also has the number of turns that this player has skipped: "skips".
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
@@ -678,9 +689,9 @@ TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   beginLoading();
   reportLoaded(anna);
   pass(loadingTimeout);
-  EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
+  EXPECT_EQ(awaitResult(anna), calledOff);
   reportLoaded(otto);
-  EXPECT_EQ(awaitResult(otto), "NOT_STARTED");
+  EXPECT_EQ(awaitResult(otto), calledOff);
   EXPECT_FALSE(fetchResults(anna).contains("rating_gain"));
   EXPECT_TRUE(savedDuel().is_null());
 }
@@ -701,12 +712,15 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     readSalt();
     reportReady(anna);
   };
-  for (const int minutes : {1, 2, 4}) {
+  for (const int minutesWithBots : {1, 2, 4}) {
+    // Anna leaves the first duel before it begins.
     lookForOpponents();
     EXPECT_TRUE(haveMet);
     anna.request("matchmaker.leave_queue");
     lookForOpponents();
     EXPECT_TRUE(haveMet) << "leaving properly isn't punished";
+
+    // In the second one, Otto doesn't respond.
     pass(readyTimeout);
     EXPECT_FALSE(savedPlayer("anna").contains("shunned")) << "the player who was ready isn't punished";
     lookForOpponents();
@@ -716,9 +730,9 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     requestBot(otto);
     awaitBattle(otto);
     EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
-    pass(minutes * 1min - 5s);
+    pass(minutesWithBots * 1min - 5s);
     lookForOpponents();
-    EXPECT_FALSE(haveMet) << "5 s before " << minutes << " min are over";
+    EXPECT_FALSE(haveMet) << "5 s before " << minutesWithBots << " min are over";
     pass(10s);
   }
   passQuickly(3700s);  // after more than an hour, the last time is forgotten
@@ -738,7 +752,7 @@ TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
     reportLoaded(anna);
     pass(31s);  // after 30 s, the opponent is to blame
     sendCommand(anna, "retreat");
-    EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
+    EXPECT_EQ(awaitResult(anna), calledOff);
   };
   for (int i = 0; i < 5; ++i) leaveWhileOttoIsLoading();
   EXPECT_FALSE(onlyMeetsBots("otto")) << "slow devices are tolerated a few times";
@@ -782,7 +796,7 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   EXPECT_EQ(countPaidFights(35), mostPaidAnHour - 12) << "the limit is for the last 60 minutes";
 }
 
-// Anna has already been matched with Otto when she asks for a bot.
+// Anna has been matched with Otto when she asks for a bot. She gets it after his time to respond.
 TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   matchPlayers();
   reportReady(anna);
@@ -790,7 +804,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   deliverMessages();
   EXPECT_THAT(anna.messages, IsEmpty()) << "Otto still has time to respond";
   pass(readyTimeout);
-  reportReady(anna);  // late, because of a slow connection
+  reportReady(anna);  // a late repetition, because of a slow connection
   awaitBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
   EXPECT_THAT(anna.messages, IsEmpty()) << "the bot comes without another search";
@@ -798,7 +812,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   requestBot(anna);
   awaitBattle(anna);
   EXPECT_EQ(battle, botDuel) << "a repeated request gets the same duel";
-  reportReady(otto);
+  reportReady(otto);  // far too late, but the server still has to answer
 }
 
 // Players who leave a duel against a bot
@@ -817,7 +831,7 @@ struct BotDuelTest : DuelTest {
   }
   bool isDuelRunning() { return server->game().duels.fights("se@anna"); }
   // Lets hours pass in steps of a minute, which are too long for players to stay logged in.
-  void passOffline(double hours) {
+  void passHoursOffline(double hours) {
     for (int minute = 0; minute < hours * 60; ++minute) {
       skipTime(60s);
       runLoopTurn();
@@ -838,8 +852,8 @@ struct BotDuelTest : DuelTest {
   }
 };
 
-// The player may be offline because of a phone call, a tunnel or sleep. But a client that was restarted has
-// forgotten the duel, which then ends.
+// The player may be offline because of a phone call, a tunnel or sleep, with or without a logout. Only a
+// client that was restarted has forgotten the duel, which then ends.
 TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
     double hoursOffline;
@@ -853,13 +867,13 @@ TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
     if (!logsOut) clientsOnStandby.push_back(std::exchange(clients, {}));
     closeAllClients();
     pass(60s);
-    passOffline(hoursOffline);
+    passHoursOffline(hoursOffline);
     requestBot(logIn("eve"));  // any player who leaves triggers a check of old duels
     closeAllClients();
     pass(60s);
     EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
 
-    // Only clients that were restarted send this request without "given_up".
+    // The player returns. With "given_up", this request shows that the client wasn't restarted.
     logIn("anna").request("users.fetch_own_data", {{"given_up", Record::array()}});
     EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
     restartGame();
@@ -878,9 +892,9 @@ TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
   const auto isPaid = [&](const Record& results) { return results.contains("rating_gain"); };
   for (const bool isLast : {false, true}) {
     beginBotDuel({"c_yellow_imp", goldenCard});
-    passOffline(0.1);
+    passHoursOffline(0.1);
     const Record results = restartGame(), userAfterDuel = savedUser("anna");
-    EXPECT_EQ(results["result"], "NOT_STARTED");
+    EXPECT_EQ(results["result"], calledOff);
     EXPECT_EQ(results["is_last"], isLast) << "the client warns that the next one will be a defeat";
     EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies);
     EXPECT_EQ(userAfterDuel["bonus_hp"], 1);
@@ -890,20 +904,20 @@ TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
     EXPECT_FALSE(isPaid(reportBotDuel(otherDevice, "victory")));
     EXPECT_EQ(savedUser("anna"), userAfterDuel);
     sendCommand(otherDevice, "anim_done");  // asks for the result, since the duel has ended
-    EXPECT_EQ(awaitResult(otherDevice), "NOT_STARTED") << "the result of the other device doesn't count";
+    EXPECT_EQ(awaitResult(otherDevice), calledOff) << "the result of the other device doesn't count";
   }
 
   // The third duel
   beginBotDuel({"c_yellow_imp", goldenCard});
-  passOffline(0.1);
+  passHoursOffline(0.1);
   const Record lost = restartGame();
-  EXPECT_EQ(lost["result"], "P1_GONE");
+  EXPECT_EQ(lost["result"], "P1_GONE") << "the player, who is P1, has lost by leaving";
   EXPECT_EQ(lost["special_cards_used"], goldenCard);
   EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies - 1);
 
-  passOffline(25);
+  passHoursOffline(25);
   beginBotDuel();
-  EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "the limit is per day";
+  EXPECT_EQ(restartGame()["result"], calledOff) << "the limit is per day";
 }
 
 // The player continues the duel while the server is down.
@@ -968,7 +982,8 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
     battle = anna.takeMessage("matchmaker.group_has_complete");
     EXPECT_EQ(!battle.is_null(), meet) << "leagues " << annasLeague << " and " << ottosLeague;
     if (meet) {
-      EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "on the other map whoever begins loses";
+      EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5")
+          << "the fairer map: on the other one, whoever begins loses";
     }
     for (Client* client : {&anna, &otto}) {
       client->request("matchmaker.leave_queue");
@@ -985,13 +1000,15 @@ TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
     Record& user = server->game().player("se@anna").user();
     user["league"] = 2;
     user["bonus_hp"] = 1;
+    // "N" is the number of copies, "L" the level, and "S" the skill.
     Record& items = user["inv_items"]["items"];
     items["c_red_duelist"] = {{"N", 1}, {"L", levelOfTier2}};
     items["c_red_general"] = {{"N", 1}, {"S", 1}};
     items["d_red_arrow"] = {{"N", 1}, {"L", 2}};
     user["deck1"] =
-        "c_red_duelist:3;c_red_general:1;c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;"
-        "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
+        "c_red_duelist:3;c_red_general:1;"                                  // tiers 2 and 3
+        "c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;"  // tier 1
+        "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";                   // no units
   });
   for (int i = 0; i < 12; ++i) {
     meetNewBot();
@@ -1047,6 +1064,7 @@ TEST_F(DuelTest, BotDuelThatThePlayerNeverSawHasNoResults) {
   EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
 }
 
+// Duels without a move or of a second can't be won, and are called off.
 TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   const struct {
     const char *reported, *result;  // P1 is the player
@@ -1077,8 +1095,8 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
     EXPECT_LE(results["rating_elo_gain"], 11) << "bots count as weaker than the player";
     const bool isDefeat = result == std::string("P2_VICTORY") || result == std::string("P1_RETREAT");
     if (isDefeat) continue;
-    EXPECT_EQ(fightBot(/*placesCards=*/false, 60s)["result"], "NOT_STARTED") << reported << " without a move";
-    EXPECT_EQ(fightBot(/*placesCards=*/true, 1s)["result"], "NOT_STARTED") << reported << " in a second";
+    EXPECT_EQ(fightBot(/*placesCards=*/false, 60s)["result"], calledOff) << reported << " without a move";
+    EXPECT_EQ(fightBot(/*placesCards=*/true, 1s)["result"], calledOff) << reported << " in a second";
   }
   EXPECT_EQ(savedUser("anna")["stats"]["duels_played"], std::size(cases));
   EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], victories);
@@ -1220,7 +1238,8 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   EXPECT_EQ(annasOffer["result"], "won_enough");
   EXPECT_EQ(annasOffer["won_a_day"], mostWonADay);
   EXPECT_EQ(offer(otto)["result"], "success") << "Otto has lost coins";
-  EXPECT_EQ(accept(anna, savedRoom()[0][offerKey])["result"], "won_enough");
+  const Record ottosKey = savedRoom()[0][offerKey];
+  EXPECT_EQ(accept(anna, ottosKey)["result"], "won_enough") << "Anna can't accept offers either";
 }
 
 // Otherwise players could create accounts and win their coins.
@@ -1322,8 +1341,8 @@ TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   enterTopLeague("eve", bet);
   offer(anna);
   offer(eve);
-  anna.request("arena: deleteoffer");
-  EXPECT_EQ(initialsInLobby(), "-e");
+  anna.request("arena: deleteoffer");  // leaves the first place empty
+  EXPECT_EQ(initialsInLobby(), "-e") << "Eve's offer is in the second place";
   const Record evesKey = room[1][offerKey];
   EXPECT_EQ(accept(otto, evesKey)["result"], "success");
   EXPECT_EQ(initialsInLobby(), "--");
@@ -1331,7 +1350,7 @@ TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   awaitBattle(otto);
   reportReady(otto);
   pass(readyTimeout);
-  EXPECT_EQ(initialsInLobby(), "o-");
+  EXPECT_EQ(initialsInLobby(), "o-") << "Otto's offer should be in the first place";
 }
 
 TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
@@ -1343,5 +1362,5 @@ TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   anna.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
                           [&](const auto& answer) { answeredRoom = answer ? *answer : Record(); });
   EXPECT_TRUE(runUntil([&] { return !answeredRoom.is_null(); }));
-  EXPECT_EQ(answeredRoom, "[null,null]");
+  EXPECT_EQ(answeredRoom, "[null,null]") << "neither offer is left";
 }
