@@ -4,7 +4,8 @@
 
 struct EventsTest : GameFixture {
   // All times are in milliseconds.
-  static constexpr double minute = 60e3, hour = 60 * minute, day = 24 * hour, week = 7 * day;
+  static constexpr double second = 1000, minute = 60 * second, hour = 60 * minute, day = 24 * hour,
+                          week = 7 * day;
   static constexpr double monday = 1700438400000;  // the first Monday after the fixture's start, at 0:00
 
   // Logs in again, since a long silence ends the session.
@@ -24,7 +25,10 @@ struct EventsTest : GameFixture {
   // Players have to wait for hours between two attempts at an event's game.
   static void skipWaitingTime(Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); }
 
-  Record requestRiddle() { return anna->request("misc: start_weeklyevent_goblin_session", {{"nq", 67}}); }
+  static constexpr int riddlesInClient = 67;  // of which the server chooses one
+  Record requestRiddle() {
+    return anna->request("misc: start_weeklyevent_goblin_session", {{"nq", riddlesInClient}});
+  }
   Record claimPrize(const Record& cards) {
     return anna->request("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
   }
@@ -36,6 +40,7 @@ struct EventsTest : GameFixture {
 };
 
 // Weeks are counted from the first Monday of 1970: even ones belong to the goblins, odd ones to the warlock.
+// Clients get an event's end as the time since the player's registration.
 TEST_F(EventsTest, EventsAlternateWeekly) {
   const double firstMondayOf1970 = 4 * day;
   const int firstWeek = static_cast<int>((monday - firstMondayOf1970) / week);
@@ -53,8 +58,9 @@ TEST_F(EventsTest, EventsAlternateWeekly) {
 TEST_F(EventsTest, RiddleCanBeRequestedAgainIfTheServersAnswerGotLost) {
   logInDuring("GOBLINS");
   const auto requestSucceeds = [&](const char* number, const Record& unanswered) {
-    return !isRejected(anna->request("misc: start_weeklyevent_goblin_session",
-                                     {{"nq", 67}, {"__once", number}, {"given_up", unanswered}}));
+    return !isRejected(
+        anna->request("misc: start_weeklyevent_goblin_session",
+                      {{"nq", riddlesInClient}, {"__once", number}, {"given_up", unanswered}}));
   };
   EXPECT_TRUE(requestSucceeds("1", nullptr));
   EXPECT_FALSE(requestSucceeds("2", nullptr)) << "the player has to wait for the next riddle";
@@ -95,7 +101,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrize) {
   EXPECT_TRUE(isRejected(anna->request("misc: start_weeklyevent_goblin_session", {{"nq", 0}})))
       << "the client has no riddles";
   const Record riddle = requestRiddle();
-  EXPECT_LT(riddle["qidx"], 67) << "the client has 67 riddles";
+  EXPECT_LT(riddle["qidx"], riddlesInClient);
   EXPECT_EQ(riddle["new_cd_ms"], savedUser("anna")["weeklyevent_cd_end_ms"]);
   pass(1s);
   EXPECT_TRUE(isRejected(requestRiddle())) << "one at a time";
@@ -123,12 +129,12 @@ TEST_F(EventsTest, GoblinsLastRiddleCanBeFinishedUntilTheEventEnds) {
   const double shownEnd = weeklyEvent()["finish_time_ms"].get<double>() + registrationTime(),
                end = shownEnd + minute;
 
-  logInAt(shownEnd - 1000);
-  EXPECT_FALSE(isRejected(requestRiddle()));
-  logInAt(end - 10000);
-  EXPECT_FALSE(isRejected(claimPrize({card})));
+  logInAt(shownEnd - second);
+  EXPECT_FALSE(isRejected(requestRiddle())) << "clients still show the event";
+  logInAt(end - 10 * second);
+  EXPECT_FALSE(isRejected(claimPrize({card}))) << "the event hasn't ended yet";
   editPlayer("anna", skipWaitingTime);
-  logInAt(end - 500);
+  logInAt(end - second / 2);
   EXPECT_TRUE(isRejected(requestRiddle())) << "clients already show the event as over";
   EXPECT_EQ(savedCopies("anna", lobby::AllItemsDatabase::ExtractShardId(card)), 2)
       << "one prize has two shards";
@@ -155,6 +161,7 @@ TEST_F(EventsTest, WarlockBetsCostThreeCatalysts) {
   logInDuring("WARLOCK");
   EXPECT_TRUE(isRejected(betOnCard("c_red_hammerite"))) << "that card is a goblin's prize";
   EXPECT_EQ(betOnCard("c_red_general")["catalysts"], 3 - 3);
+  // Only the catalysts prevent another bet: there is no waiting time, and the first attempt is over.
   editPlayer("anna", skipWaitingTime);
   logInAgainAfter(minute + 1);
   EXPECT_TRUE(isRejected(betOnCard("c_red_general"))) << "no catalysts are left";
@@ -209,7 +216,8 @@ TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
   for (int visit = 4; visit < 8; ++visit) {
     const Record opened = openSecretChest();
     EXPECT_GT(opened["softcurrency_gain"], 0) << visit;
-    EXPECT_EQ(opened["secret_end_time_ms"], openingTime());
+    EXPECT_EQ(opened["secret_end_time_ms"], openingTime())
+        << "the answer names the time of this week's chest";
     EXPECT_TRUE(isRejected(openSecretChest())) << "this week's chest can't be opened yet";
     logInAt(monday + visit * week);
   }
@@ -223,7 +231,7 @@ TEST(Calendar, ErrorsNameTheInvalidEventRule) {
                         {R"({"order": ["GOBLINS", "DRAGONS"]})", "rules.events.order.1"},
                         {R"({"days": 0})", "rules.events.days"},
                         {R"({"days": null})", "rules.events.days"},
-                        {R"({"wait": 60})", "rules.events.wait"}};
+                        {R"({"wait": 60})", "rules.events.wait"}};  // must be more than 60 s
   const auto file = std::filesystem::temp_directory_path() / ("calendar" + std::to_string(getpid()));
   for (const auto& [events, invalidRule] : cases) {
     std::ofstream(file) << R"({"rules": {"events": )" << events << "}}";

@@ -97,7 +97,7 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
       {"an unknown player", 1, "nobody", false},
       {"a friend in a free slot", 1, "vera", true},
       {"the friend is already working here", 2, "vera", false},
-      {"there is no such slot", 4294967, "x", false},
+      {"no mine has so many slots", 4294967, "x", false},
   };
   for (const auto& [situation, slot, worker, isAccepted] : cases) {
     EXPECT_EQ(!isRejected(assignToGoldMine(slot, worker)), isAccepted) << situation;
@@ -193,6 +193,7 @@ TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears
   moveSystemClock(threeYears);
   Client& benDuringError = logIn("ben");
   moveSystemClock(-threeYears);
+  // Ben's client is still running, and updates its data.
   benDuringError.request("users.fetch_own_data", {{"given_up", Record::array()}});
   Client& ben = logIn("ben");
   EXPECT_FALSE(savedPlayer("ben")["session"].contains("vip_ends_ms")) << "the player has never had VIP";
@@ -209,7 +210,7 @@ TEST_F(KingdomTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
   const double since1970 = clock->startedAt, twoYears = 2 * 365 * 24 * 60 * minute;
   for (const double behind : {since1970, twoYears}) {
     // Ben has VIP for a month, and a subscription that prolongs it.
-    const double month = 30 * 24 * 60 * minute;
+    const double month = 30 * 24 * 60 * minute;  // after his registration, which was just now
     editPlayer("ben", [&](Record& player) {
       player["session"]["vip_ends_ms"] = month;
       player["subscription"] = {{"period_days", 30}, {"ends_ms", month}};
@@ -232,7 +233,7 @@ TEST_F(KingdomTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
     EXPECT_NEAR(now + month, player["session"]["vip_ends_ms"].get<double>(), 60 * minute)
         << "VIP should still last a month after the clock was behind by " << behind << " ms";
     for (const auto& [id, item] : player["user"]["inv_items"]["items"].items()) {
-      for (const char* waitingTime : {"T", "U"}) {
+      for (const char* waitingTime : {"T", "U"}) {  // "U" is for upgrades
         EXPECT_EQ(runtime::toNumber(member(item, waitingTime)), 0) << id << " should be ready";
       }
     }
@@ -259,7 +260,7 @@ TEST_F(KingdomTest, LibrarySellsOnlyItemsThatItsLevelAllows) {
 }
 
 // Anna has all golden cards in black, except for one that she has 12 times. A black card is never used up, so
-// one copy is enough.
+// one copy is enough. Golden cards have level 0, and black ones level 1 ("L").
 TEST_F(KingdomTest, FurtherCopiesOfBlackCardsBecomeScrolls) {
   give("bld_library", {{"N", 1}, {"L", 3}});
   editPlayer("anna", [](Record& player) {
@@ -268,12 +269,13 @@ TEST_F(KingdomTest, FurtherCopiesOfBlackCardsBecomeScrolls) {
       player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
     player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 12}};
   });
+  constexpr int price = 120, scrollsForCopies = 11 * 2;  // two for each other copy
   const Record answer = buyFromLibrary(blackCard);
   EXPECT_EQ(answer["card_id"], "sp_red_smash");
-  EXPECT_EQ(answer["scrolls_gain"], 11 * 2) << "two scrolls for each other copy";
+  EXPECT_EQ(answer["scrolls_gain"], scrollsForCopies);
   EXPECT_EQ(item("sp_red_smash"), Record({{"N", 1}, {"L", 1}}));
   EXPECT_TRUE(isRejected(buyFromLibrary(blackCard))) << "all golden cards are already black";
-  const int scrolls = 500 - 120 + 11 * 2;
+  const int scrolls = 500 - price + scrollsForCopies;
   EXPECT_EQ(savedUser("anna")["scrolls"], scrolls);
 
   const Record booster = buy("booster_1");  // a pack of random golden cards
@@ -327,9 +329,10 @@ TEST_F(KingdomTest, EachFriendCanSendOneChestKeyADay) {
   EXPECT_EQ(keysToday, rules().number("rules.friends_keys_a_day")) << "no player gets more keys in a day";
 }
 
-// All mines have level 1, the last one since its upgrade was completed at the login.
+// All mines have level 1 ("L"), the emerald mine only since its upgrade ended ("U") and the client has
+// fetched the player's data.
 TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
-  constexpr unsigned builder = 3;
+  constexpr unsigned builder = 3;  // the achievement's category
   for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   const double upgradeEnd = 1;  // a second after the registration
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", upgradeEnd}});

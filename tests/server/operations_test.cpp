@@ -29,7 +29,7 @@ struct OperationsTest : GameFixture {
     EXPECT_TRUE(anna.request("clan: join", {{"tag", "Green Oath"}}).contains("clan"));
   }
   // Texts of players must not add lines or control characters to the server's log.
-  void expectCleanLog() {
+  void expectNoForgedLogLines() {
     for (const std::string& line : serverLog) {
       EXPECT_THAT(line, testing::Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B")))
           << "a forged line in the log";
@@ -67,17 +67,18 @@ TEST_F(OperationsTest, CompletedDailyQuestIsPaidOnce) {
   EXPECT_EQ(reward["rating_gain"], rating);
   EXPECT_TRUE(isRejected(collect())) << "the reward was already collected";
 
-  // Clients add a price if the quests that they show may be outdated, such as when a new day has begun.
+  // Clients add a price, which is empty, if the quests that they show may be outdated, such as when a new day
+  // has begun. Then the reward was paid overnight, and any other error would be shown as a failure.
   const Record outdated{{"id", "daily_duels"}, {"__price", Record::object()}};
-  EXPECT_EQ(anna.request("misc: consume_quest_reward", outdated)["error"], "other_price")
-      << "yesterday's quest was paid overnight";
+  EXPECT_EQ(anna.request("misc: consume_quest_reward", outdated)["error"], "other_price");
 }
 
 // Days end at 01:00. The player registers at 22:13.
 TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
   const Record newQuests = rules().value("players.new.session.daily_quests");
+  // This quest still has a threshold of older rules, which only the next day's quests replace.
   editPlayer("anna", [](Record& player) {
-    player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;  // as in older rules
+    player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
   });
   const struct {
     const char* time;
@@ -86,7 +87,7 @@ TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
   } logins[] = {{"00:55", 2.7h, false}, {"01:07", 0.2h, true}};
   for (const auto& [time, sinceLastLogin, isNextDay] : logins) {
     editPlayer("anna", [](Record& player) {
-      // In older records, the day ends 24 hours after the registration.
+      // In older records, the day ends 24 hours after the registration. It must end at 01:00 nevertheless.
       player["session"]["next_day_time_ms"] = 24 * 3600e3;
     });
     skipTime(sinceLastLogin);
@@ -102,10 +103,10 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   constexpr int collected = lobby::DailyQuest::CONSUMED;
   editPlayer("anna", [&](Record& player) {
     for (const auto& [quest, progress] :
-         {std::pair("daily_duels", 3),  // complete
-          {"daily_duel_victories", 2},  // complete, hidden until duels are paid
-          {"daily_boss_fights", 1},     // one of two
-          {"daily_raids", 3},           // complete, hidden until bosses are paid
+         {std::pair("daily_duels", 3),  // complete, so it is paid
+          {"daily_duel_victories", 2},  // complete, and paid after the duels, which have hidden it
+          {"daily_boss_fights", 1},     // one of two, so it isn't paid
+          {"daily_raids", 3},           // complete, but not paid, since the quest for bosses hides it
           {"daily_upgrades", collected}})
       player["session"]["daily_quests"][quest][questProgress] = progress;
   });
@@ -114,7 +115,7 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   const Record before = savedUser("anna");
   skipTime(24h);
 
-  // The quest for duels gives coins, the one for victories emeralds, and both give rating.
+  // The quest for duels gives coins, the one for victories emeralds, and both give rating, which was 0.
   constexpr int coins = 300, emeralds = 5, rating = 10 + 10;
   for (const char* login : {"first login of the day", "second login: nothing is paid again"}) {
     logIn("anna");
@@ -179,7 +180,7 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
       items[card] = {{"N", 4}};
-    items["w_red_hatchet"] = {{"N", 1}, {"M", 1}};  // decks can contain one more than the usual four
+    items["w_red_hatchet"] = {{"N", 1}, {"M", 1}};  // "M": decks can contain one more than the usual four
   });
   const struct {
     const char* deck;  // cards with their number of copies
@@ -188,9 +189,9 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
   } cases[] = {
       {"c_red_musketer:5;w_red_hatchet:1", true, "an incomplete deck can be saved"},
       {"", true, "an empty deck can be saved"},
-      {"c_red_musketer:6", false, "more than five copies"},
-      {"w_red_hatchet:5", true, "the player's limit is five"},
-      {"w_red_hatchet:6", false, "the player's limit is five"},
+      {"c_red_musketer:6", false, "more than five copies of a unit"},
+      {"w_red_hatchet:5", true, "the usual four copies, and one more"},
+      {"w_red_hatchet:6", false, "the usual four copies, and two more"},
       {"c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5;c_red_duelist:1", false,
        "a card of a higher league, and more than 20 units"},
       {"c_red_musketer:4294967295;c_blue_sprite:1", false,
@@ -242,9 +243,10 @@ TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
     anna.request("personal_data.update", {{"name", invisible}, {"fixate", true}});
     EXPECT_EQ(savedData()["name"], "Anna") << "the name would be invisible";
   }
-  expectCleanLog();
+  expectNoForgedLogLines();
 }
 
+// The texts contain line breaks and control characters, which mustn't forge lines in the log.
 TEST_F(OperationsTest, OneSupportRequestIn20HoursIsLogged) {
   const auto askForHelp = [&](const std::string& text) {
     return anna.request("misc: support_ticket", {{"text", text}});
@@ -258,7 +260,7 @@ TEST_F(OperationsTest, OneSupportRequestIn20HoursIsLogged) {
   EXPECT_FALSE(isRejected(askForHelp("Помогите")));
   EXPECT_THAT(serverLog.back(), testing::HasSubstr("\"Помогите\"")) << "support requests have no log limit";
   anna.request("deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
-  expectCleanLog();
+  expectNoForgedLogLines();
 }
 
 TEST_F(OperationsTest, DungeonRunIsChargedAndRewardedOnce) {
@@ -291,8 +293,8 @@ TEST_F(OperationsTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
   }
 }
 
-// If the answer to an entry gets lost, the client gives this request up, and the next entry is free. Here,
-// the client gives it up only when it reports the end of the run.
+// A client that gets no answer to its entry gives this request up, and can enter again for free. Here, it
+// claims this only after the run.
 TEST_F(OperationsTest, FinishedDungeonRunCantBeRepeatedForFree) {
   setEmeralds(500);
   joinClan();
@@ -450,12 +452,12 @@ TEST_F(RaidOperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
     const Record victims = findVictims();
     for (std::size_t slot = 0; slot < victims.size(); ++slot) {
       const Record& bot = victims[slot];
-      const Record& levels = bot["grinds"];
+      const Record& levels = bot["grinds"];  // only of cards above level 0
       EXPECT_EQ(bot["league"], 2);
       EXPECT_NE(GetAvatarUrl(bot["qvuid"].get<std::string>(), bot["avatar"].get<std::string>()),
                 GenerateDefaultAvatarUrl("se@anna"))
           << "the bot has the player's picture";
-      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "the attacker's only fused unit";
+      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "only fused units, which musketeers aren't";
       EXPECT_EQ(levels["c_red_musketer"], highestLevel);
       const int level = levels["c_red_exorcist"];
       EXPECT_TRUE(level == 2 || level == 3) << level;
@@ -467,11 +469,11 @@ TEST_F(RaidOperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
 }
 
 TEST_F(RaidOperationsTest, PlayersWhoLoseAllRaidsMeetWeakerBots) {
-  constexpr int attackersLevel = 2;
+  constexpr int attackersLevel = 2, slot = 2;  // the last of the three victims
   giveUnitCard("c_red_exorcist", attackersLevel);
   for (int i = 0; i < 6; ++i) {
-    editPlayer("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });
-    EXPECT_FALSE(hasFailed(finishRaid(beginRaid(findVictims()[2], 2), defeat)));
+    editPlayer("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });  // enough attempts
+    EXPECT_FALSE(hasFailed(finishRaid(beginRaid(findVictims()[slot], slot), defeat)));
   }
   int weakerBots = 0;
   for (int i = 0; i < 20; ++i) {
@@ -521,7 +523,7 @@ TEST_F(RaidOperationsTest, RefundedRaidAttemptEndsTheWaitingTime) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 2e9;  // in some weeks
   });
-  // The client claims that the answer got lost.
+  // The client gives up the request "raid", since it got no answer. This refunds the attempt.
   anna.request("raid: search_candidates", {{"__once", "search"}, {"given_up", {"raid"}}});
   EXPECT_EQ(savedAttempts(), 1);
   EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms"))
@@ -534,7 +536,7 @@ struct WorldMapOperationsTest : OperationsTest {
   using Cell = core::Cell;
   using Changes = std::vector<std::pair<std::size_t, Cell>>;  // field numbers with their new cells
   static constexpr std::size_t besideCastle = 3;              // one of these fields
-  enum Points : std::uint32_t {};                             // exploration points
+  enum PaidPoints : std::uint32_t {};                         // exploration points
 
   static constexpr Cell explored{.state = Cell::STATE_DISCOVERED},
       reachable{.state = Cell::STATE_DISCOVERABLE}, lockedByBoss{.state = Cell::STATE_DISCOVERABLE_LOCKED},
@@ -586,7 +588,7 @@ struct WorldMapOperationsTest : OperationsTest {
     }
     // Sends changed cells, and the exploration points that the player has used for them. Returns whether the
     // server has accepted this.
-    bool report(const Changes& changes, Points points) {
+    bool report(const Changes& changes, PaidPoints points) {
       return !isRejected(send(changes, {{"expts_used", std::uint32_t{points}}}));
     }
     Record send(const Changes& changes, Record request) {
@@ -616,7 +618,7 @@ struct WorldMapOperationsTest : OperationsTest {
 TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
   int exploredFields = 0;
   for (std::size_t field = 0; field < 40; ++field)
-    exploredFields += device.report({{field, explored}}, Points(1));
+    exploredFields += device.report({{field, explored}}, PaidPoints(1));
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
 }
 
@@ -625,10 +627,10 @@ TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   // The player explores on a phone, which reports it only after a tablet has reported its own changes.
   Device tablet{anna}, phone{anna};
   EXPECT_TRUE(
-      tablet.report({{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}}, Points(1)));
+      tablet.report({{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}}, PaidPoints(1)));
   EXPECT_TRUE(phone.report(
       {{phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}},
-      Points(1)));
+      PaidPoints(1)));
 
   std::map<std::uint32_t, std::uint32_t> states;  // by coordinates
   for (const std::uint32_t cell :
@@ -640,30 +642,32 @@ TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   };
   EXPECT_EQ(stateOf(tabletsField), Cell::STATE_DISCOVERED);
   EXPECT_EQ(stateOf(phonesField), Cell::STATE_DISCOVERED);
-  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE) << "unlocked by a defeated boss";
+  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE)
+      << "reachable on the phone outweighs locked on the tablet";
   EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
 }
 
 TEST_F(WorldMapOperationsTest, EncounterOfAnExploredFieldCantChange) {
-  EXPECT_TRUE(device.report({{besideCastle, coins}}, Points(1)));
-  EXPECT_FALSE(device.report({{besideCastle, emeralds}}, Points(1)));
+  EXPECT_TRUE(device.report({{besideCastle, coins}}, PaidPoints(1)));
+  EXPECT_FALSE(device.report({{besideCastle, emeralds}}, PaidPoints(1))) << "the field contains coins";
 }
 
 TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
   constexpr std::uint32_t unknown = 3;  // there are coins, catalysts and emeralds: 0 to 2
-  EXPECT_FALSE(device.report({{besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)}}, Points(1)));
+  EXPECT_FALSE(
+      device.report({{besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)}}, PaidPoints(1)));
 }
 
 // Clients report which encounters players have found. Clients that make them up gain little more than they
-// could by luck.
+// could by luck. The limits here are somewhat higher than the server's.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   giveManyExplorationPoints();
   std::size_t field = 0;
-  device.report({{field, coins}}, Points(1));
+  device.report({{field, coins}}, PaidPoints(1));  // an ordinary find
   ++field;
   std::uint32_t foundEmeralds = 0;
   for (int i = 0; i < 500; ++i) {
-    if (!device.report({{field, emeralds}}, Points(1))) continue;
+    if (!device.report({{field, emeralds}}, PaidPoints(1))) continue;
     ++foundEmeralds;
     ++field;
   }
@@ -673,14 +677,16 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   for (; field <= 110; ++field) {
     bool isBoss = false;
     for (std::uint32_t reward = 0; reward < 4 && !isBoss; ++reward) {
-      isBoss = device.report({{field, exploredWith(Cell::ENCOUNTER_BOSS, reward)}}, Points(1));
+      isBoss = device.report({{field, exploredWith(Cell::ENCOUNTER_BOSS, reward)}}, PaidPoints(1));
     }
     foundBosses += isBoss;
-    if (!isBoss) device.report({{field, explored}}, Points(1));
+    if (!isBoss) device.report({{field, explored}}, PaidPoints(1));
   }
   EXPECT_LT(foundBosses, 60u) << "the limit is for all bosses, regardless of their rewards";
 }
 
+// Fields beside an explored one can become reachable, or locked by a boss, and fields beside these misty. All
+// others are foggy.
 TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr std::size_t first = 0, second = 6, third = 18;  // fields in a row, beginning beside the castle
   constexpr Cell boss = exploredWith(Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE);
@@ -693,25 +699,25 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   struct Case {
     const char* what;
     Changes changes;  // in this order
-    Points points;
+    PaidPoints points;
     bool isAccepted = false;
   };
   const Case cases[] = {
       {"one after the other",
        {{first, explored}, {second, reachable}, {third, misty}, {second, explored}},
-       Points(2),
+       PaidPoints(2),
        true},
-      {"in the wrong order", {{second, explored}, {first, explored}}, Points(2)},
-      {"without enough points", {{first, explored}, {second, explored}}, Points(1)},
-      {"far away", {{third, explored}}, Points(1)},
-      {"reachable beside an unexplored field", {{second, reachable}}, Points(1)},
-      {"locked beside an unexplored field", {{second, lockedByBoss}}, Points(1)},
-      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, Points(1)},
-      {"fog in place of fog", {{second, foggy}}, Points(1)},
-      {"explored twice", {{first, explored}, {first, reachable}, {first, boss}}, Points(2)},
-      {"a find before it is explored", {{first, unexploredBoss}}, Points(1)},
-      {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, Points(1)},
-      {"a second castle", {{first, secondCastle}}, Points(1)},
+      {"in the wrong order", {{second, explored}, {first, explored}}, PaidPoints(2)},
+      {"without enough points", {{first, explored}, {second, explored}}, PaidPoints(1)},
+      {"far away", {{third, explored}}, PaidPoints(1)},
+      {"reachable beside an unexplored field", {{second, reachable}}, PaidPoints(1)},
+      {"locked beside an unexplored field", {{second, lockedByBoss}}, PaidPoints(1)},
+      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, PaidPoints(1)},
+      {"fog in place of fog", {{second, foggy}}, PaidPoints(1)},
+      {"explored twice", {{first, explored}, {first, reachable}, {first, boss}}, PaidPoints(2)},
+      {"a find before it is explored", {{first, unexploredBoss}}, PaidPoints(1)},
+      {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, PaidPoints(1)},
+      {"a second castle", {{first, secondCastle}}, PaidPoints(1)},
   };
   for (const auto& [what, changes, points, isAccepted] : cases) {
     anna.request("worldmap: reset");
@@ -752,11 +758,11 @@ TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
       };
       // A visit ends after 300 explored cells, or when random places hardly find another one.
       int exploredCells = 0;
-      for (int failures = 0; failures < 20000 && exploredCells < 300; ++failures) {
+      for (int missesInARow = 0; missesInARow < 20000 && exploredCells < 300; ++missesInARow) {
         const int x = static_cast<int>(placeRandom.Exclusive(64)),
                   y = static_cast<int>(placeRandom.Exclusive(64));
         if (!map.discoverTile(x, y)) continue;
-        failures = 0;
+        missesInARow = 0;
         map.unlockBossNeighbors(x, y);
         ++exploredCells;
         ASSERT_NO_FATAL_FAILURE(reportChanges());
@@ -772,11 +778,11 @@ TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
 // Players have at most 20 points. One regenerates every ten minutes. The fields 1 to 5 are beside the castle.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
   const auto mostPoints = static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP);
-  EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, Points(1)))
+  EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, PaidPoints(1)))
       << "two explored cells cost two points";
-  EXPECT_FALSE(device.report({{1, explored}}, Points(1000))) << "more points than there can be";
-  EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, Points(3)));
-  EXPECT_TRUE(device.report({{4, explored}}, Points(mostPoints - 3))) << "all points are used up now";
+  EXPECT_FALSE(device.report({{1, explored}}, PaidPoints(1000))) << "more points than there can be";
+  EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, PaidPoints(3)));
+  EXPECT_TRUE(device.report({{4, explored}}, PaidPoints(mostPoints - 3))) << "all points are used up now";
 
   // Players' clocks start at their registration.
   const auto advancePlayersClock = [&](std::chrono::minutes time) {
@@ -788,13 +794,13 @@ TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores
   advancePlayersClock(20 * 10min);  // restores all 20 points
   anna.request("worldmap: load");   // the player begins to explore
   advancePlayersClock(25min);
-  EXPECT_FALSE(device.report({{5, explored}}, Points(mostPoints + 4)));
-  EXPECT_TRUE(device.report({{5, explored}}, Points(mostPoints + 2)))
+  EXPECT_FALSE(device.report({{5, explored}}, PaidPoints(mostPoints + 4)));
+  EXPECT_TRUE(device.report({{5, explored}}, PaidPoints(mostPoints + 2)))
       << "two points have regenerated meanwhile";
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
-  device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, Points(5));
+  device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, PaidPoints(5));
   device.consume(1, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
   const std::string savedCells =
       runtime::inflate(runtime::fromBase64(anna.request("worldmap: load")["storage"].get<std::string>()));
@@ -805,7 +811,7 @@ TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
 }
 
 TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
-  device.report({{besideCastle, coins}}, Points(1));
+  device.report({{besideCastle, coins}}, PaidPoints(1));
   const auto take = [&](const char* resource, int index) {
     return device.consume(besideCastle, coins,
                           {{"encounter_type", "resource"}, {"resource_type", resource}, {"index", index}});
@@ -813,11 +819,12 @@ TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
   EXPECT_TRUE(isRejected(take("emeralds", 0))) << "the field contains coins";
   EXPECT_GT(take("coins", 7)["resource_gain"], 0) << "the device's index may be outdated";
   EXPECT_TRUE(isRejected(take("coins", 0))) << "already taken";
-  EXPECT_FALSE(device.report({{besideCastle, coins}}, Points(0))) << "a consumed encounter can't come back";
+  EXPECT_FALSE(device.report({{besideCastle, coins}}, PaidPoints(0)))
+      << "a consumed encounter can't come back";
 }
 
 TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
-  device.report({{besideCastle, bigChest}}, Points(1));
+  device.report({{besideCastle, bigChest}}, PaidPoints(1));
   const auto take = [&] {
     return device.consume(besideCastle, bigChest, {{"encounter_type", "chest"}, {"chest_type", "BIG"}});
   };
@@ -831,8 +838,9 @@ TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
 
 TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
   Cell boss = bossWithTome;
-  boss.encounter_value |= 5 << 2;  // the boss's index
-  device.report({{besideCastle, boss}}, Points(1));
+  constexpr std::uint32_t bossIndex = 5;
+  boss.encounter_value |= bossIndex << 2;  // the lower two bits are the reward
+  device.report({{besideCastle, boss}}, PaidPoints(1));
   const auto beatBoss = [&] {
     return device.consume(besideCastle, boss, {{"encounter_type", "boss"}, {"reward", "tomes"}});
   };
@@ -840,6 +848,7 @@ TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
     constexpr int mostFightsInAnHour = 40;
     editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, mostFightsInAnHour}}; });
   };
+  // Saved times are in milliseconds since the player's registration.
   const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
   saveFightsAt(now);
   EXPECT_EQ(beatBoss()["error"], "fights_too_often");
@@ -857,12 +866,13 @@ TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
 
 // If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
 TEST_F(WorldMapOperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
-  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));
+  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));  // the cell after its defeat
   editPlayer("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });  // for one revival
-  device.report({{besideCastle, bossWithTome}}, Points(1));
+  device.report({{besideCastle, bossWithTome}}, PaidPoints(1));
   device.consume(besideCastle, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
 
-  // Clients report a revival as a change to an empty field.
+  // Clients report a revival as a change to an empty field, with the points that they pay: a revival point
+  // or, to cheat, an exploration point.
   const auto revive = [&](bool paysRevivalPoint) {
     return device.send({{besideCastle, explored}},
                        {{"expts_used", paysRevivalPoint ? 0 : 1}, {"respt_used", paysRevivalPoint}});
@@ -883,12 +893,14 @@ TEST_F(WorldMapOperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
   EXPECT_LT(beat(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
   EXPECT_TRUE(isRejected(beat(deadBoss))) << "once for each revival";
 
+  // The boss is revived again, and wins the fight. Clients report this when they load the map.
   editPlayer("anna", [&](Record& player) { player["revived"] = {deadBoss}; });
   EXPECT_TRUE(anna.request("worldmap: load", {{"lost_to", deadBoss}})["revived"].empty());
   EXPECT_TRUE(isRejected(beat(deadBoss))) << "the boss has won";
 }
 
-// Clients number their requests, and repeat them if an answer doesn't arrive.
+// Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
+// give up some numbers, which the server then rejects.
 TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
   constexpr int emeralds = 500, price = 45;  // of "catalyst_2"
   setEmeralds(emeralds);
@@ -902,7 +914,7 @@ TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
       << "nothing is paid again, and the answer has the current total";
   Client& newSession = logIn("anna");
   EXPECT_EQ(buy(newSession, "2")["hardcurrency"], emeralds - 2 * price) << "repeated after another login";
-  EXPECT_EQ(buy(newSession, "3", {"4"})["hardcurrency"], emeralds - 3 * price);
+  EXPECT_EQ(buy(newSession, "3", /*givenUp=*/{"4"})["hardcurrency"], emeralds - 3 * price);
   EXPECT_TRUE(isRejected(buy(newSession, "4"))) << "the client has given up this request";
   EXPECT_TRUE(isRejected(buy(newSession, std::string(1000, '5')))) << "the number is too long";
   EXPECT_EQ(savedEmeralds("anna"), emeralds - 3 * price);
@@ -910,7 +922,8 @@ TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
   for (int i = 0; i < 30; ++i) {  // the server caches fewer answers
     newSession.request("matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
   }
-  EXPECT_TRUE(isRejected(buy(newSession, "3"))) << "an old number is still known";
+  EXPECT_TRUE(isRejected(buy(newSession, "3")))
+      << "its answer isn't cached any more, and nothing is bought twice";
   EXPECT_EQ(savedEmeralds("anna"), emeralds - 3 * price);
 }
 
