@@ -72,6 +72,7 @@ struct ForgedMoves : testing::Test {
   }
 };
 
+// The referee gets `played.battle`, the description of the duel with both decks, and the recorded moves.
 TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
   int rulings = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
