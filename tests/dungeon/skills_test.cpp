@@ -191,7 +191,7 @@ TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
   arm(pierce);
   tap(*units[0]);
   constexpr int piercingHit = 2 * hit;
-  // In addition to the first arrow's damage. A piercing arrow may hit the same enemy twice.
+  // These are the lowest totals of both arrows, since a piercing arrow may hit the same enemy twice.
   EXPECT_THAT(damageToEnemiesSoFar(), Each(testing::Ge(hit)));
   EXPECT_GE(damageToEnemiesSoFar()[0], hit + piercingHit);
   EXPECT_GE(damageToEnemiesSoFar()[1], hit + piercingHit)

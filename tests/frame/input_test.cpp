@@ -102,7 +102,7 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   runFrame();
   EXPECT_FALSE(wasDigitPressed) << "a key that is held should only be reported as pressed for one frame";
 
-  input().clear();
+  input().clear();  // forgets all keys that are held
   constexpr int anyKey = -1;
   EXPECT_FALSE(input().check(anyKey));
 }

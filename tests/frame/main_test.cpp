@@ -279,7 +279,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
     EXPECT_TRUE(game.lobby.isEmulation()) << "the lobby should stay detached";
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_EQ(game.user.name, "Ann");
-    EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit");
+    EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
     EXPECT_EQ(game.CACHE.unitAtlas, atlas);
     EXPECT_FALSE(game.scene.cells.empty());
   }

@@ -312,7 +312,7 @@ TEST_F(Stack, ClosingDialogsIgnoreClicks) {
 // The same dialog is shown, covered, and shown again above that. Each showing has callbacks of its own.
 TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  const auto& dialog = first;
+  const auto &dialog = first, &otherDialog = second;
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});  // fills the dialog
   dialog->addChild(button);
@@ -327,7 +327,7 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   const auto tapButton = [&] { tap({100, 100}); };
 
   stack.show(*dialog, callbacksOf("first"));
-  stack.show(*second, {});
+  stack.show(*otherDialog, {});
   stack.show(*dialog, callbacksOf("second"));
   tapButton();
   EXPECT_EQ(calls, "fill-first fill-second click-second ");
@@ -337,10 +337,10 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   tapButton();
   EXPECT_EQ(calls, "end-second fill-third click-third ") << "the dialog itself hasn't closed yet";
 
-  // Without the other dialog between them, the first showing returns when the third one is hidden. This also
-  // closes the second showing, which the third one has replaced.
+  // Once the other dialog between them has ended, the first showing returns when the third one is hidden.
+  // This also closes the second showing, which the third one has replaced.
   calls.clear();
-  stack.endCovered(*second);
+  stack.endCovered(*otherDialog);
   stack.hide(record("hidden"));
   tapButton();
   EXPECT_EQ(calls, "end-third fill-first hidden closed-third closed-second click-first ")
