@@ -262,10 +262,11 @@ TEST_F(PeopleTest, MailOfAnUnknownTypeCantBeAccepted) {
   EXPECT_EQ(fetchMail(ben)[0][mailId], id) << "it is still in the mailbox";
 }
 
-// Anna sends a gift to all players with English games. It expires after three days.
+// Anna, a superuser, sends 70 coins to all players with English games. Each can accept them once. Players who
+// haven't seen the mail after three days don't get it any more.
 TEST_F(PeopleTest, BroadcastsReachOnlyTheirAudience) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
-  const auto useEnglish = [&](const std::string& name) {
+  const auto useEnglish = [&](const std::string& name) {  // until the next login
     editPlayer(name, [](Record& player) { player["language"] = "en"; });
   };
   makeSuperuser("anna");
@@ -309,6 +310,7 @@ TEST_F(PeopleTest, BroadcastsReachOnlyTheirAudience) {
       << "not seen before it expired";
 }
 
+// A row is "id\nname\bpoints\r". Only season 1 has begun.
 TEST_F(PeopleTest, RankingsListPlayersAndClans) {
   Client& anna = logIn("anna");
   EXPECT_THAT(ranking(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"))
@@ -323,7 +325,8 @@ TEST_F(PeopleTest, RankingsListPlayersAndClans) {
   EXPECT_EQ(ranking(anna, "LUCK", 1), "rejected") << "there is no such ranking";
 }
 
-// Players' seasons last a month, and those of clans three months. The first ones begin in November.
+// Players' seasons last a month: 1 is November, 2 December, and 4 February. Those of clans last three months:
+// 1 begins in November, and 2 in February. A row is "id\nname\bpoints\r", or "id\bpoints\r" without a name.
 TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto currentSeason = [&](const char* table) {
@@ -480,7 +483,8 @@ TEST_F(PeopleTest, SuperusersCanRemovePlayersFromRankings) {
   makeSuperuser("anna");
   setRating("ben", 5000);
   anna.request("admin: reset_tops", {{"uid", "ben"}});
-  EXPECT_FALSE(isRejected(ben.request("time.sync"))) << "this would add him to the ranking again";
+  // Each request updates the player's ratings in the rankings, but not after such a removal.
+  EXPECT_FALSE(isRejected(ben.request("time.sync")));
   for (const auto& score : server->database.bestScores("RATING", 100)) EXPECT_NE(score.id, "se@ben");
 }
 

@@ -535,6 +535,13 @@ struct RandomRequests : GameFixture {
     EXPECT_LT(emeralds, 2000 + 100 * hours) << name << " has earned too many emeralds";
   }
 
+  void printReport(const std::vector<std::string>& operationNames, int sent) {
+    for (const std::string& operation : operationNames)
+      std::cout << (acceptedParameters.contains(operation) ? "" : "never accepted: " + operation + "\n");
+    std::cout << sent << " requests; the slowest took " << slowestTime
+              << " ms: " << slowestRequest.substr(0, 300) << "\n";
+  }
+
   // Ids and other texts that requests may contain
   void collectKnownIds() {
     const lobby::AllItemsDatabase& items = rules().items;
@@ -568,7 +575,8 @@ struct RandomRequests : GameFixture {
 };
 
 // Six players send requests with random parameters, many of which are valid or nearly so. `sendRandomRequest`
-// fails if the server needs too long.
+// fails if the server needs too long. The environment variables LIKE, PLAYERS and MINUTES are only for other
+// or longer runs by hand.
 TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   readOperations();
   const char* const givenModel = std::getenv("LIKE");
@@ -598,12 +606,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   if (!canBeRich) {
     for (const auto& [name, user] : usersAtStart) expectNoUnearnedWealth(name, user, hours);
   }
-  if (minutes > 0) {
-    for (const std::string& operation : operationNames)
-      std::cout << (acceptedParameters.contains(operation) ? "" : "never accepted: " + operation + "\n");
-    std::cout << sent << " requests; the slowest took " << slowestTime
-              << " ms: " << slowestRequest.substr(0, 300) << "\n";
-  }
+  if (minutes > 0) printReport(operationNames, sent);
 }
 
 }  // namespace

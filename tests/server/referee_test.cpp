@@ -105,20 +105,22 @@ TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
   const struct {
     const char* what;
     std::vector<Move> moves;
-    int nextMover;           // shows whether the last move has ended the turn
+    bool lastMoveEndsTurn;
     int impossibleMove = 1;  // counts from 1
   } cases[] = {
-      {"a taken cell", {impInCell0, titanInCell0}, one, 2},
-      {"a cell that doesn't exist", {{.side = one, .card = imp, .cell = -1}}, two},
-      {"a unit in a cell for spells", {{.side = one, .card = imp, .cell = 12}}, two},
-      {"a weapon for the other's unit", {impInCell0, weaponInCell0}, two, 2},
-      {"a second spell", {spell, secondSpell}, one, 2},
-      {"a spell in place of a unit", {spell}, two},
-      {"a unit that doesn't end the turn", {impInCell0, spellAfterUnit}, one},
-      {"a card that isn't in the hand", {{.side = one, .card = titan, .cell = 0}}, two},
-      {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}, two},
+      {"a taken cell", {impInCell0, titanInCell0}, true, 2},
+      {"a cell that doesn't exist", {{.side = one, .card = imp, .cell = -1}}, true},
+      {"a unit in a cell for spells", {{.side = one, .card = imp, .cell = 12}}, true},
+      {"a weapon for the other's unit", {impInCell0, weaponInCell0}, false, 2},
+      {"a second spell", {spell, secondSpell}, false, 2},
+      {"a spell in place of a unit", {spell}, true},
+      {"a unit that doesn't end the turn", {impInCell0, spellAfterUnit}, false},
+      {"a card that isn't in the hand", {{.side = one, .card = titan, .cell = 0}}, true},
+      {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}, true},
   };
-  for (const auto& [what, moves, nextMover, impossibleMove] : cases) {
+  for (const auto& [what, moves, lastMoveEndsTurn, impossibleMove] : cases) {
+    const int lastMover = moves.back().side, opponent = lastMover == one ? two : one;
+    const int nextMover = lastMoveEndsTurn ? opponent : lastMover;
     const server::Ruling ruling = server::settle(rules(), battle, logOf(moves), nextMover);
     EXPECT_EQ(ruling.reason, "move " + std::to_string(impossibleMove) + " can't be played") << what;
     const int cheater = moves[impossibleMove - 1].side;
@@ -129,7 +131,8 @@ TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
 TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
   Record battleOnUnknownMap = battle;
   battleOnUnknownMap["snapshot_id"] = "nowhere";
-  EXPECT_EQ(server::settle(rules(), battleOnUnknownMap, "", one).reason, "the referee can't begin");
+  EXPECT_EQ(server::settle(rules(), battleOnUnknownMap, /*moves=*/"", /*nextMover=*/one).reason,
+            "the referee can't begin");
 
   // An installation with the game's assets, but without its battle module
   const std::filesystem::path folder =
@@ -137,7 +140,8 @@ TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
   std::filesystem::create_directories(folder);
   std::filesystem::remove(folder / "assets");
   std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
-  const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", one);
+  const server::Ruling ruling =
+      server::settle(server::Rules(folder / "assets"), battle, /*moves=*/"", /*nextMover=*/one);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
   EXPECT_FALSE(ruling.winner || ruling.isUnfinished);
   std::filesystem::remove_all(folder);
@@ -191,7 +195,8 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   }
 }
 
-// Players may close the game shortly before the end, so that their clients don't report it.
+// Players may close the game shortly before the end, so that their clients don't report it. Both sides have
+// one health left, so the titan's side wins by beating the imp beside it.
 TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   struct PlacedCard {
     const char* card;
@@ -213,6 +218,7 @@ TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   for (const auto& [what, cards, firstMover, expectedResult] : cases) {
     Record botBattle = battle;
     botBattle["first_turn_player_index"] = firstMover;
+    // The side that moves first has the imp, and the other one the titan.
     if (firstMover == two) std::swap(botBattle["one"], botBattle["two"]);
     std::string result;
     server::Game& game = server->game();

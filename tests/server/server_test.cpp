@@ -64,7 +64,7 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   Client& anna = logIn("anna");
   const Record paid = anna.request("misc: practice_reward");
   restartServer(options);
-  // The client reconnects by itself, and logs in again.
+  // The client reconnects by itself, and logs in again. Until then, it can't send requests.
   Record answer;
   for (int i = 0; i < 100 && answer.is_null(); ++i) {
     pass(250ms);
@@ -74,10 +74,11 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>())
       << "the coins from before the restart are lost";
 
-  // The server rewards 20 victories at once, since each takes 15 s of the last five minutes. Two were paid.
-  int won = 0;
-  while (!isRejected(anna.request("misc: practice_reward"))) ++won;
-  EXPECT_LT(won, 20) << "the server should remember the rewards from before the restart";
+  // A victory takes at least 15 s, so the server rewards at most 20 for the last five minutes. Two of them
+  // were rewarded above.
+  int moreRewards = 0;
+  while (!isRejected(anna.request("misc: practice_reward"))) ++moreRewards;
+  EXPECT_LT(moreRewards, 20) << "the server should remember the rewards from before the restart";
   pass(15s);
   EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
 }
@@ -238,17 +239,22 @@ TEST_F(ServerTest, UnfetchedMessagesAreLimited) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
+struct Work {
+  double milliseconds;  // of each part
+  int parts = 1;
+  std::string address = "";  // of the client
+};
 struct WaitingLineTest : testing::Test {
   runtime::ManualClock clock;
   server::WaitingLine line{clock};
   std::string served;
 
-  // Adds a request with parts that take that many milliseconds each. Without an account, it is a login.
-  void addRequest(const std::string& account, double milliseconds, int parts = 1,
-                  const std::string& address = "") {
-    line.add({account, address}, [=, this, left = parts]() mutable {
+  // Without an account, the request is a login.
+  void addRequest(const std::string& account, const Work& work) {
+    line.add({account, work.address}, [=, this, left = work.parts]() mutable {
       served += account.empty() ? "?" : account;
-      const std::clock_t end = std::clock() + static_cast<std::clock_t>(milliseconds * CLOCKS_PER_SEC / 1000);
+      const std::clock_t end =
+          std::clock() + static_cast<std::clock_t>(work.milliseconds * CLOCKS_PER_SEC / 1000);
       while (std::clock() < end)
         ;
       return --left > 0;
@@ -263,48 +269,52 @@ struct WaitingLineTest : testing::Test {
 };
 
 // The share doesn't depend on how many connections an account uses, or how much it requests at once.
-// Accounts that have used the least time are served first, unless others have waited for long.
+// Accounts that have used the least time are served first, unless others have waited for long. `serveAll`
+// returns the account of each part that was served.
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
-  for (int i = 0; i < 2; ++i) addRequest("v", 20, 2);
+  for (int i = 0; i < 2; ++i) addRequest("v", {.milliseconds = 20, .parts = 2});
   line.serve();
   EXPECT_EQ(served, "v") << "no request could be added meanwhile";
-  for (int i = 0; i < 3; ++i) addRequest("a", 2);
-  addRequest("w", 30, 2);
+  for (int i = 0; i < 3; ++i) addRequest("a", {.milliseconds = 2});
+  addRequest("w", {.milliseconds = 30, .parts = 2});
+  // Before these parts, their accounts had used 0, 0, 2, 4, 20, 30, 40 and 60 ms.
   EXPECT_EQ(serveAll(), "awaavwvv") << "a's three cost less than one of the others";
 
   // Pauses between requests give no advantage either. Nor does a long request from a minute ago: only one of
   // its parts has waited since then.
   clock.advance(60e3);
-  addRequest("v", 20, 9);
+  addRequest("v", {.milliseconds = 20, .parts = 9});
   line.serve();
   clock.advance(60e3);
-  for (const char* account : {"v", "w", "l"}) addRequest(account, 2);
+  for (const char* account : {"v", "w", "l"}) addRequest(account, {.milliseconds = 2});
   EXPECT_EQ(serveAll().substr(0, 3), "vlw") << "l hasn't requested anything before";
 }
 
-// Otherwise a player could create an account for each request.
+// Otherwise a player could create an account for each request. `serveAll` returns the accounts in the order
+// in which they were served, with "?" for a login, which has no account yet.
 TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
-  for (const char* account : {"b", "c", "d"}) addRequest(account, 20, 1, "busy");
+  for (const char* account : {"b", "c", "d"}) addRequest(account, {.milliseconds = 20, .address = "busy"});
   serveAll();
-  addRequest("e", 2, 1, "busy");
-  addRequest("b", 2, 1, "busy");
-  addRequest("l", 2, 1, "another");
-  addRequest("", 2, 1, "busy");
+  addRequest("e", {.milliseconds = 2, .address = "busy"});
+  addRequest("b", {.milliseconds = 2, .address = "busy"});
+  addRequest("l", {.milliseconds = 2, .address = "another"});
+  addRequest("", {.milliseconds = 2, .address = "busy"});
   EXPECT_EQ(serveAll(), "le?b") << "e has the same address as b, but no costs of its own";
-  addRequest("", 20, 3, "busy");
+  addRequest("", {.milliseconds = 20, .parts = 3, .address = "busy"});
   serveAll();
-  addRequest("", 2, 1, "busy");
-  addRequest("e", 2, 1, "busy");
+  addRequest("", {.milliseconds = 2, .address = "busy"});
+  addRequest("e", {.milliseconds = 2, .address = "busy"});
   EXPECT_EQ(serveAll(), "e?") << "logins come last";
   clock.advance(600e3);
-  addRequest("b", 2, 1, "busy");
-  addRequest("m", 2, 1, "busy");
-  addRequest("n", 2, 1, "another");
+  addRequest("b", {.milliseconds = 2, .address = "busy"});
+  addRequest("m", {.milliseconds = 2, .address = "busy"});
+  addRequest("n", {.milliseconds = 2, .address = "another"});
   EXPECT_EQ(serveAll(), "mnb") << "costs of an address decay quickly, since thousands may share it";
 }
 
 // Each client can cause 20 kB of log lines in an hour.
 TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
+  // Empty lists are rejected. The log names their lengths, which vary so that its lines do, too.
   for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
   EXPECT_LT(serverLog.size(), 400u);
   EXPECT_EQ(serverLog.back(), "Log limit reached; no more lines this hour about this machine");
@@ -506,7 +516,7 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
 }
 
 // ./run starts a server like this for each game: games with the same database share one, others have their
-// own. Each server prints its address, and ends once no game holds a lock on the file after --while.
+// own. Each server prints its address, and ends once no game holds a lock (flock) on the file after --while.
 TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
   const std::filesystem::path playing = folder / "playing";
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -518,6 +528,7 @@ TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
     char line[256] = "";
     return std::string(fgets(line, sizeof line, programs.back().get()) ? line : "");
   };
+  // On the second evening, the databases and the files with the servers' addresses exist already.
   for (int evening = 0; evening < 2; ++evening) {
     ASSERT_EQ(flock(lock, LOCK_SH), 0);
     const std::string annasServer = startFor("anna.db"), bensServer = startFor("ben.db");
@@ -576,10 +587,10 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
 // The web server in front of a public server only knows this port, so the server can't use a different one.
 TEST_F(ServerTest, PublicServerFailsToStartIfItsPortIsInUse) {
   const std::string options = " --public https://play.example --database " + (folder / "server.db").string();
-  std::unique_ptr<server::HttpServer> portUser;
+  std::unique_ptr<server::HttpServer> portUser;  // takes the default port, unless another program has it
   try {
     portUser = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
-  } catch (const std::system_error&) {  // another program is using the port
+  } catch (const std::system_error&) {
   }
   ServerProgram blocked(options);
   std::string output = blocked.line();
@@ -612,7 +623,8 @@ TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
   EXPECT_TRUE(logIn("anna").isLoggedIn);
 }
 
-// Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game.
+// Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game. For
+// them, the host of "https://one\\@two/" is "two", although other programs find a different one.
 TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file)
@@ -637,25 +649,26 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   EXPECT_EQ(std::ranges::count_if(serverLog, namesEvilNet), 1) << "each host should be logged once";
 }
 
-// A jump of more than a second has to last for ten minutes.
+// A jump of more than a second has to last for ten minutes. The expected seconds are the sum of all that have
+// passed.
 TEST(PatientClock, ServerFollowsOnlyLastingJumpsOfTheSystemClock) {
   runtime::ManualClock system;
   runtime::Log log;
   log.sink = [](const auto&) {};
   const server::PatientClock clock(system, log);
-  const double day = 864e5, start = clock.unixTime();
+  const double day = 864e5, start = clock.unixTime();  // milliseconds
   // Lets this time pass, and returns how many seconds the server's clock has advanced since the start.
   const auto secondsShownAfter = [&](double seconds) {
     for (; seconds > 0; --seconds) system.advance(1000), clock.unixTime();
     return std::round((clock.unixTime() - start) / 1000);
   };
   system.startedAt += 40 * day;
-  EXPECT_EQ(secondsShownAfter(5), 5);
+  EXPECT_EQ(secondsShownAfter(5), 5) << "the jump is ignored at first";
   system.startedAt -= 40 * day;
   EXPECT_EQ(secondsShownAfter(595), 5 + 595);
   system.startedAt += 300;  // a small correction, as time servers make it
   EXPECT_EQ(std::round(clock.unixTime() - start), 600000 + 300) << "small corrections are followed at once";
-  system.startedAt -= day + 300;
+  system.startedAt -= day + 300;  // a day behind, and without the correction
   EXPECT_EQ(secondsShownAfter(590), 600 + 590);
   EXPECT_EQ(secondsShownAfter(20), 600 + 590 + 20 - 86400) << "this jump has lasted for ten minutes";
 }

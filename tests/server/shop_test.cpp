@@ -11,7 +11,8 @@ using runtime::toText, runtime::toUnsigned;
 struct ShopTest : GameFixture {
   ShopTest() { restartServer({.port = 0, .testStore = true}); }
 
-  // A field of an item in the player's record, such as "L" for its level or "S" for the skill
+  // Fields of an item in the player's record
+  static constexpr const char *copies = "N", *level = "L", *skill = "S";
   int savedField(const std::string& item, const char* field) {
     return runtime::toInteger(member(member(savedUser("anna")["inv_items"]["items"], item), field));
   }
@@ -68,7 +69,9 @@ struct ShopTest : GameFixture {
   }
 };
 
-// Some stores need an order before a purchase. They ask the payment gateway whether it was paid.
+// Some stores need an order before a purchase. They ask the payment gateway whether it was paid. A payment
+// doesn't name its order: it is for the latest one of the same product, since earlier ones may have been
+// cancelled.
 TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   anna();
   EXPECT_TRUE(isRejected(anna().request("payment.bootstrap", {{"sku_id", "emeralds.99"}})))
@@ -80,7 +83,7 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   };
   const std::string orderId = toText(order["order_id"]);
   EXPECT_EQ(askGateway(orderId), "false");
-  EXPECT_EQ(reportPayment("7", "emeralds.0").body, "booked");
+  EXPECT_EQ(reportPayment(/*id=*/"7", "emeralds.0").body, "booked");
   EXPECT_EQ(askGateway(orderId), "true");
   EXPECT_EQ(askGateway("other"), "false") << "the transaction has a different order";
 
@@ -154,7 +157,7 @@ TEST_F(ShopTest, PackagesAreOnlySoldToPlayersWhoLackTheirContents) {
     player["user"]["free_soft_currency"] = coins;
     player["user"]["free_hard_currency"] = 8000;
     player["user"]["rating"] = 100;
-    player["user"]["inv_items"]["items"][fusedCards[0]] = {{"N", 1}, {"L", 2}};
+    player["user"]["inv_items"]["items"][fusedCards[0]] = {{copies, 1}, {level, 2}};
   });
   const Record rating = buy("ratingpack");
   EXPECT_EQ(rating["rating"], 2500) << "the highest league begins at this rating";
@@ -162,8 +165,8 @@ TEST_F(ShopTest, PackagesAreOnlySoldToPlayersWhoLackTheirContents) {
 
   EXPECT_EQ(buy("fuse1pack", {{"cards", {"c_red_hammerite"}}})["softcurrency"], coins)
       << "packages are paid with emeralds";
-  for (const std::string& card : fusedCards) EXPECT_EQ(savedField(card, "S"), 1) << card << " has no skill";
-  EXPECT_EQ(savedField(fusedCards[0], "L"), 2) << "the card that the player had should keep its level";
+  for (const std::string& card : fusedCards) EXPECT_EQ(savedField(card, skill), 1) << card << " has no skill";
+  EXPECT_EQ(savedField(fusedCards[0], level), 2) << "the card that the player had should keep its level";
   EXPECT_EQ(savedCopies("anna", "c_red_hammerite"), 0) << "the client's own list is ignored";
 
   const Record before = savedPlayer("anna");
@@ -180,7 +183,8 @@ TEST_F(ShopTest, PackagesAreOnlySoldToPlayersWhoLackTheirContents) {
   EXPECT_EQ(savedPlayer("anna"), before) << "rejected purchases change nothing";
 }
 
-// The player buys 500 emeralds with a bonus of 150, which come with a gift, and a starter pack.
+// The player buys 500 emeralds with a bonus of 150, which come with a gift (r1), and a starter pack (r2).
+// `confirmTransaction` returns the next purchase that isn't confirmed yet.
 TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
   anna();
   const int emeralds = savedEmeralds("anna");
@@ -242,7 +246,7 @@ TEST_F(ShopTest, LotteryPrizesStayTheSameUntilTheNextSpin) {
 
   // Only a card that the player has got in the meantime is replaced.
   const std::string card = toText(prizes["fused_unit_reachable"]);
-  editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card] = {{"N", 1}}; });
+  editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card] = {{copies, 1}}; });
   Record newPrizes = showLottery();
   EXPECT_NE(newPrizes["fused_unit_reachable"], card);
   newPrizes["fused_unit_reachable"] = card;
@@ -267,8 +271,8 @@ TEST_F(ShopTest, LotterySpinsCostTickets) {
       const std::string card = toText(answer["prize_value"]);
       // A black card is a special card of level 1. Other cards come with their skill.
       const bool isBlack = prize == "black_card";
-      EXPECT_EQ(savedField(card, isBlack ? "L" : "S"), 1) << card;
-      EXPECT_EQ(member(member(before["inv_items"]["items"], card), isBlack ? "L" : "N"), nullptr)
+      EXPECT_EQ(savedField(card, isBlack ? level : skill), 1) << card;
+      EXPECT_EQ(member(member(before["inv_items"]["items"], card), isBlack ? level : copies), nullptr)
           << "the player already had the card";
     }
     wonPrizes.insert(prize);
@@ -299,15 +303,15 @@ TEST_F(ShopTest, OnlyStartedVideosAreRewarded) {
   EXPECT_EQ(reportPayment("v1", "video").body, "booked");
   EXPECT_EQ(reportPayment("v2", "video").status, 400) << "one reward for each start";
   EXPECT_EQ(fetchTransaction()["rv_emeralds"], 1) << "a video is worth one emerald";
-  EXPECT_TRUE(confirmTransaction("v1").is_null());
+  EXPECT_TRUE(confirmTransaction("v1").is_null()) << "there are no more rewards";
   EXPECT_EQ(savedEmeralds("anna"), emeralds + 1);
   EXPECT_FALSE(hasPaidBefore()) << "videos aren't purchases";
 }
 
 TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
   anna();
-  // This value is before the payments in the record. When the reward for the video removes it, the payments
-  // must stay intact.
+  // The reward for the video removes this value, which moves the values behind it in the record. These
+  // include the payments, which must stay intact.
   editPlayer("anna", [](Record& player) { player["raids_given_back"] = 1; });
   EXPECT_TRUE(startVideo("raids"));
   editPlayer("anna", [](Record& player) { player["user"]["raid_trials"] = 0; });
@@ -317,7 +321,8 @@ TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
   EXPECT_EQ(savedUser("anna")["raid_trials"], 5) << "players can have five raids";
 }
 
-// Each start takes one of five points, which regenerate within hours.
+// Each start takes one of five points, which regenerate within hours. The store reports the end of the latest
+// video, with a new id for each report.
 TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
   for (int i = 0; i < 5; ++i) EXPECT_TRUE(startVideo("scrolls"));
   EXPECT_FALSE(startVideo("scrolls")) << "no points left";
@@ -334,8 +339,8 @@ TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
 TEST_F(ShopTest, SubscriptionIsRenewedUntilItIsCancelled) {
   anna();
   enum Action { subscribe = 0, resume = 1, cancel = 2 };  // as the store reports them
-  const auto report = [&](Action action, const std::string& id) {
-    const Record change{{"action", int(action)}, {"id", id}, {"payload", "se;anna;USD;499"}};
+  const auto report = [&](Action action, const std::string& productOrId) {
+    const Record change{{"action", int(action)}, {"id", productOrId}, {"payload", "se;anna;USD;499"}};
     return send({.url = "/store/subscriptions", .method = "POST", .body = change.dump()});
   };
   const auto fetch = [&] { return anna().request("user.fetch_inapp_subscriptions"); };
@@ -373,7 +378,7 @@ TEST_F(ShopTest, SubscriptionIsRenewedUntilItIsCancelled) {
   skipDays(21);  // day 61: the subscription has ended, but not the week that was bought
   EXPECT_TRUE(fetch()["subscriptions"].empty());
   EXPECT_FALSE(hasNeitherVipNorSubscription());
-  skipDays(7);
+  skipDays(7);  // day 68
   EXPECT_TRUE(hasNeitherVipNorSubscription());
 }
 
