@@ -135,7 +135,8 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
   EXPECT_EQ(reportOfTap(shownAt(32, 31)), "discover 32 31;");
 }
 
-// A boss's picture also covers the cells behind it.
+// A boss's picture also covers part of the cell behind it. Taps there are meant for the boss if that cell is
+// explored and contains nothing to tap.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   put(33, 31,
@@ -150,8 +151,8 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
 }
 
-// The pointer may move by less than 10 points during a tap. The map follows it, and remembers which place is
-// in the middle of the display.
+// The pointer may move by less than 10 points during a tap. The map follows it, and saves in `lastTarget`
+// which place is in the middle of the display.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
@@ -161,14 +162,14 @@ TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   EXPECT_EQ(reported, "");
 
   lastTarget.reset();
-  widget->gotoCenter();
+  widget->gotoCenter();  // to the castle
   drag({cell, cell + Point{31, 0}, cell});
   EXPECT_EQ(reported, "") << "a drag isn't a tap, even if it returns to the cell";
   drag({{100, 100}, {100 + 200, 100 + 50}});
   EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}));
   const Point beyondTheEdge{-5, 300};
   drag({cell, beyondTheEdge, cell});
-  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50})) << "the drag ended at the window's edge";
+  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50})) << "leaving the window should end the drag";
   EXPECT_EQ(reported, "");
 }
 
@@ -190,14 +191,14 @@ TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
 
 // While the map is dragged, most of the previous picture is reused, and clouds move less often.
 TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
-  open(CustomObject{{33, 32}, 2});
+  open(CustomObject{.cell = {33, 32}, .element = 2});  // beside the castle
   application.stage.press({400, 300});
   runFrame();
   for (const Point& point : std::vector<Point>{
            {393, 311}, {390, 311}, {150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}, {420, 250}}) {
     advanceGameClock(0.03s);
     movePointer(point);
-    map->discoverTile(31, 32);
+    map->discoverTile(31, 32);  // the first call changes the picture during the drag
     widget->update();
   }
   for (int i = 0; i < 2; ++i) {  // finishes the current picture, and draws another one
@@ -217,6 +218,7 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   EXPECT_LE(largestDifference, 3) << "except for rounding errors";
 }
 
+// The first visit changes the position and the chances. The others only open and close the map.
 TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
   for (int visit = 0; visit < 10; ++visit) {
     open();
@@ -227,8 +229,8 @@ TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
     }
     const std::weak_ptr<WorldMap> closedMap = map;
     widget->removeFromParent();
-    const std::vector<std::uint32_t> saved = options.worldmap_encounter_generators;
-    EXPECT_TRUE(std::ranges::equal(saved, map->extraChances()));
+    const std::vector<std::uint32_t> savedChances = options.worldmap_encounter_generators;
+    EXPECT_TRUE(std::ranges::equal(savedChances, map->extraChances()));
     widget.reset();
     map.reset();
     EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
@@ -237,6 +239,7 @@ TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
       << "the position should be that of the first visit";
 }
 
+// When a widget is removed, it saves the chances of its map.
 TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
@@ -310,13 +313,14 @@ TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
 }
 
 TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
-  mark({8, 8});
+  const Point middleOfDisplay{400, 300}, revealedCorner{80, 108};
+  mark({8, 8});  // in the middle of the display
   mark({0, 0});
   widget->reveal({7, 8});
-  tap({400, 300});
+  tap(middleOfDisplay);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8})) << "the player was already visible";
   widget->reveal({0, 0});
-  tap({80, 108});
+  tap(revealedCorner);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "the upper left corner should be visible now";
 }
 

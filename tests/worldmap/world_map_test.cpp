@@ -28,11 +28,13 @@ struct World : testing::Test {
   int count(std::uint32_t state) const {
     return static_cast<int>(std::ranges::count(map.full_storage(), state, Cell::DecodeState));
   }
+  // Generates a map of which nothing has been explored.
+  void generateMap(std::uint32_t seed) { map.fillup(seed, {}, {}); }
   // Generates maps from different seeds until the first discovery finds `wanted`.
   void discoverUntil(Cell::Encounter wanted) {
     for (std::uint32_t seed = 1; seed < 200; ++seed) {
       rng = runtime::PRNG(seed);
-      map.fillup(7, {}, {});
+      generateMap(7);
       map.discoverTile(32, 31);
       if (Cell::Decode(map.storageCell(32, 31)).encounter == wanted) return;
     }
@@ -45,7 +47,7 @@ struct World : testing::Test {
 };
 
 TEST_F(World, sameSeedGeneratesTheSameMap) {
-  map.fillup(7, {}, {});
+  generateMap(7);
   std::string bytes;
   for (const std::uint32_t cell : map.full_storage()) runtime::put(bytes, cell);
   EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()), 0x7A2D6EC4)
@@ -56,19 +58,19 @@ TEST_F(World, sameSeedGeneratesTheSameMap) {
 }
 
 TEST_F(World, newMapIsOnlyOpenAroundTheCastle) {
-  map.fillup(7, {}, {});
+  generateMap(7);
   EXPECT_EQ(count(Cell::STATE_DISCOVERABLE), 6) << "the castle's neighbors";
   EXPECT_EQ(count(Cell::STATE_MISTYFOG), 12) << "the cells behind them";
   EXPECT_EQ(map.knownCellsNumber(), 0u);
   EXPECT_EQ(map.storageCell(-1, 0), WorldMap::OUTSIDE);
-  EXPECT_EQ(map.storageCell(0, 64), WorldMap::OUTSIDE);
+  EXPECT_EQ(map.storageCell(0, 64), WorldMap::OUTSIDE) << "the map has 64 rows";
 }
 
 // The random generator would draw nothing but zeros from seed 0.
 TEST_F(World, seed0GeneratesTheMapOfSeed65536) {
-  map.fillup(0, {}, {});
+  generateMap(0);
   const std::vector<std::uint32_t> first(map.full_storage().begin(), map.full_storage().end());
-  map.fillup(65536, {}, {});
+  generateMap(65536);
   EXPECT_TRUE(std::ranges::equal(first, map.full_storage()));
 }
 
@@ -77,16 +79,21 @@ TEST_F(World, storedCellsReplaceGeneratedOnes) {
   const auto word = [](Cell cell, int x, int y) {
     return CellWord::PackCellWithCoords(cell.storageValue(), x, y);
   };
-  const Cell chest{1, 2, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_CHEST, 2};
+  const Cell empty{.setting_id = 0, .tile_id = 3, .state = 4};
+  const Cell chest{.setting_id = 1,
+                   .tile_id = 2,
+                   .state = Cell::STATE_DISCOVERED,
+                   .content = Cell::CONTENT_ENCOUNTER,
+                   .encounter = Cell::ENCOUNTER_CHEST,
+                   .encounter_value = 2};
   const Cell withUnknownTile{.setting_id = 0, .tile_id = 12, .state = 4},
       withUnknownState{.setting_id = 3, .tile_id = 0, .state = 5},
       withUnknownChest{.state = 4, .content = 1, .encounter = 2, .encounter_value = 3};
-  const std::vector<std::uint32_t> words{word({0, 3, 4}, 5, 6), word(chest, 5, 6),
-                                         word(withUnknownTile, 7, 7), word(withUnknownState, 7, 7),
-                                         word(withUnknownChest, 7, 7)};
+  const std::vector<std::uint32_t> words{word(empty, 5, 6), word(chest, 5, 6), word(withUnknownTile, 7, 7),
+                                         word(withUnknownState, 7, 7), word(withUnknownChest, 7, 7)};
   EXPECT_EQ(CellWord::unpack(CellWord::pack(words)), words);
 
-  map.fillup(7, {}, {});
+  generateMap(7);
   const std::uint32_t generated = map.storageCell(7, 7);
   map.fillup(7, {}, words);
   EXPECT_EQ(Cell::Decode(map.storageCell(5, 6)), chest);
@@ -95,6 +102,7 @@ TEST_F(World, storedCellsReplaceGeneratedOnes) {
   EXPECT_EQ(map.findEncounterCellIndex(7, 7), WorldMap::NO_SLOT);
   EXPECT_EQ(map.knownCellsNumber(), 5u) << "each word uses a slot";
 
+  // Counting the cells also lists them, by their first words, even if later ones replace these.
   std::vector<std::uint32_t> firstWordOfEachCell;
   EXPECT_EQ(WorldMap::CountKnownCells(words, &firstWordOfEachCell), 2u);
   EXPECT_THAT(firstWordOfEachCell, ElementsAre(words[0], words[2]));
@@ -102,7 +110,7 @@ TEST_F(World, storedCellsReplaceGeneratedOnes) {
 
 TEST(StoredCells, brokenMapDataAreRejected) {
   const std::string good = CellWord::pack(std::vector<std::uint32_t>(500, 123456789));
-  for (std::size_t length = 0; length < good.size() - 4; ++length) {
+  for (std::size_t length = 0; length < good.size() - 4; ++length) {  // more than four characters are missing
     EXPECT_THROW(CellWord::unpack(good.substr(0, length)), std::runtime_error) << length;
   }
   std::string altered = good;
@@ -112,19 +120,21 @@ TEST(StoredCells, brokenMapDataAreRejected) {
       << "7 bytes aren't whole words";
 }
 
-// The queue contains two numbers for each changed cell: its slot, and the cell with its coordinates.
+// The queue contains two numbers for each changed cell: its slot on the server, and the cell with its
+// coordinates.
 TEST_F(World, discoveryOpensItsNeighborsAndQueuesTheChanges) {
   discoverUntil(Cell::NO_ENCOUNTER);
   EXPECT_EQ(stateAt(32, 31), Cell::STATE_DISCOVERED);
   EXPECT_EQ(stateAt(32, 30), Cell::STATE_DISCOVERABLE);
   EXPECT_EQ(stateAt(32, 29), Cell::STATE_MISTYFOG);
   EXPECT_THAT(map.extraChances(), ElementsAre(0, 15, 15, 15))
-      << "a resource, a boss and a chest should be likelier next time";
+      << "nothing was found, so a resource, a boss and a chest should be likelier by 15 next time";
   EXPECT_EQ(map.explorationPointsUsed(), 1u);
   const auto queue = map.storageQueue();
-  EXPECT_EQ(queue[1] & CellWord::COORD_BITS_MASK, CellWord::PackCoords(32, 31))
+  const std::uint32_t firstCell = queue[1], secondCell = queue[3];
+  EXPECT_EQ(firstCell & CellWord::COORD_BITS_MASK, CellWord::PackCoords(32, 31))
       << "the discovery comes first";
-  const std::string begin = "0;" + std::to_string(queue[1]) + ";1;" + std::to_string(queue[3]) + ";";
+  const std::string begin = "0;" + std::to_string(firstCell) + ";1;" + std::to_string(secondCell) + ";";
   EXPECT_THAT(map.storageQueueText(), testing::StartsWith(begin));
 
   // The same cell again, a misty one, one in the fog, and one outside the map
@@ -136,7 +146,7 @@ TEST_F(World, discoveryOpensItsNeighborsAndQueuesTheChanges) {
   EXPECT_EQ(map.storageQueue().size(), length);
 }
 
-// tileDiscoveringProcess returns the progress of the animation that opens them, and NaN after its end.
+// tileDiscoveringProcess returns the progress of the animation that opens them: 1 only once, and then NaN.
 TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
   discoverUntil(Cell::NO_ENCOUNTER);
   EXPECT_EQ(map.tileDiscoveringProcess(), 0);
@@ -147,24 +157,26 @@ TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
   EXPECT_TRUE(std::isnan(map.tileDiscoveringProcess()));
 }
 
-TEST_F(World, changedCellKeepsItsSlotUntilTheServerHasStoredIt) {
+// The server stores changed cells in numbered slots. The queue contains the slots and cells for the next
+// request.
+TEST_F(World, changedCellKeepsItsSlotUntilItIsSent) {
   discoverUntil(Cell::NO_ENCOUNTER);
   const std::uint32_t usedSlots = map.knownCellsNumber(), cell = map.storageCell(32, 31);
   map.upsertStorageCell(32, 31, cell);
   EXPECT_EQ(map.knownCellsNumber(), usedSlots) << "a changed cell keeps its slot";
-  map.flushStorageQueue();  // the server has stored the changes
+  map.flushStorageQueue();  // a request contains the changes
   EXPECT_EQ(map.explorationPointsUsed(), 0u);
   map.upsertStorageCell(32, 31, cell);
-  EXPECT_EQ(map.storageQueue()[0], usedSlots)
-      << "once the server has stored a cell, its next change gets a new slot";
+  EXPECT_EQ(map.storageQueue()[0], usedSlots) << "once a cell was sent, its next change gets a new slot";
 }
 
+// The boss is at (32, 31), above the castle.
 TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   std::vector<Cell::Encounter> reported;
   map.on_encounter_found = [&](Cell::Encounter encounter) { reported.push_back(encounter); };
   discoverUntil(Cell::ENCOUNTER_BOSS);
   EXPECT_EQ(reported.back(), Cell::ENCOUNTER_BOSS);
-  EXPECT_EQ(map.findEncounterCellIndex(32, 31), 0u);
+  EXPECT_EQ(map.findEncounterCellIndex(32, 31), 0u) << "the boss is in the first slot";
   EXPECT_EQ(stateAt(32, 30), Cell::STATE_DISCOVERABLE_LOCKED);
   EXPECT_EQ(stateAt(33, 31), Cell::STATE_DISCOVERABLE_LOCKED)
       << "a boss also locks cells that were open before";
@@ -253,23 +265,28 @@ Record mapFile(const char* land) {
           {"layers", {{{"data", terrain}}, {{"data", marks}}}}};
 }
 
+// In the file, the land's first three tiles repeat, and a shield marks (15, 1).
 TEST_F(World, mapFileBecomesTheFieldOfAClanWar) {
   constexpr std::uint32_t sand = 0, snow = 3;
   map.fillupUsingMapFile(mapFile("sand"));
   EXPECT_EQ(map.size(), 16);
-  EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)), (Cell{sand, 1, Cell::STATE_CLANWAR_PASSABLE}))
+  EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)),
+            (Cell{.setting_id = sand, .tile_id = 1, .state = Cell::STATE_CLANWAR_PASSABLE}))
       << "the file's first sand tile is our tile 1, since tile 0 is only used beyond the map";
-  EXPECT_EQ(Cell::Decode(map.storageCell(2, 0)), (Cell{sand, 3, Cell::STATE_CLANWAR_UNPASSABLE}));
+  EXPECT_EQ(Cell::Decode(map.storageCell(2, 0)),
+            (Cell{.setting_id = sand, .tile_id = 3, .state = Cell::STATE_CLANWAR_UNPASSABLE}))
+      << "nobody can pass the third sand tile";
   EXPECT_EQ(Cell::Decode(map.storageCell(15, 1)).encounter, Cell::ENCOUNTER_CHEST)
       << "in clan wars, this is a shield";
   EXPECT_EQ(map.storageCell(16, 0), WorldMap::OUTSIDE);
-  EXPECT_EQ(WorldMap(clock).findEncounterCellIndex(1, 1), WorldMap::NO_SLOT);
+  EXPECT_EQ(WorldMap(clock).findEncounterCellIndex(1, 1), WorldMap::NO_SLOT) << "a new map has no encounters";
   map.fillupUsingMapFile(mapFile("snow"));
-  EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)), (Cell{snow, 0, Cell::STATE_CLANWAR_PASSABLE}));
+  EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)),
+            (Cell{.setting_id = snow, .tile_id = 0, .state = Cell::STATE_CLANWAR_PASSABLE}));
 }
 
 TEST_F(World, brokenMapFileIsRejected) {
-  map.fillup(7, {}, {});
+  generateMap(7);
   const std::vector<std::uint32_t> before(map.full_storage().begin(), map.full_storage().end());
   const std::pair<const char*, Record> faults[] = {
       {"/width", 15},
