@@ -288,8 +288,7 @@ TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
   EXPECT_GT(progressOfNextDay[endOfDay], progress[endOfDay]);
 }
 
-// The answer to an invalid move contains an error. Other invalid requests are answered with null,
-// since clients would take anything else for a confirmation.
+// The answer to an invalid move contains an error. Other invalid requests are answered with null.
 TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
@@ -316,7 +315,8 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   const std::string rightSalt = std::exchange(salt, "guessed");
   EXPECT_TRUE(isRejectedMove(place(first, card, validMove))) << "the signature is wrong";
   salt = rightSalt;
-  EXPECT_TRUE(isRejected(sendCommand(second, "skip_turn"))) << "it is the opponent's turn";
+  EXPECT_TRUE(isRejected(sendCommand(second, "skip_turn")))
+      << "it is the opponent's turn, and any answer but null would confirm the skip";
   EXPECT_TRUE(isRejected(sendCommand(logIn("eve"), "skip_turn"))) << "the player isn't in this duel";
   deliverMessages();
   EXPECT_THAT(second.messages, IsEmpty()) << "the opponent should get no rejected move";
