@@ -335,7 +335,7 @@ TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
   EXPECT_EQ(reportPayment("v5", "video").status, 400) << "too late";
 }
 
-// The player has a week of VIP, and subscribes to more for 30 days at a time.
+// The player has a week of VIP, and subscribes to more for 30 days at a time (the product vip.0).
 TEST_F(ShopTest, SubscriptionIsRenewedUntilItIsCancelled) {
   anna();
   enum Action { subscribe = 0, resume = 1, cancel = 2 };  // as the store reports them
