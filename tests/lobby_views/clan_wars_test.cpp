@@ -61,6 +61,8 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   }
 }
 
+// A slot contains a plain number of registrations, such as "3", or the id of a war. So whatever isn't a plain
+// number counts as a war, even if its id can't be read.
 TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   for (const char* unreadable : {"007", "+3", "a@b", "WOLVES@1@2@BEARS@3@4@moon@8@1"}) {
@@ -79,24 +81,26 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   constexpr int reward = 5;
   const Screen_WorldMap_ClanWar::Actions allButMove{false, true, true};
   screen.fillup(*map, war(), reward, allButMove);
-  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
+  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);  // the player chooses to weaken an enemy
   EXPECT_FALSE(move->enabled()) << "the player has moved already";
-  EXPECT_EQ(move->alpha, 1);
+  EXPECT_EQ(move->alpha, 1) << "only actions that could be chosen otherwise are faded";
   EXPECT_EQ(weaken->filters.size(), 1u) << "the chosen action should glow";
-  EXPECT_TRUE(weaken->touchable);
+  EXPECT_TRUE(weaken->touchable) << "a second click should be possible";
   EXPECT_FALSE(strengthen->touchable) << "another action is chosen";
-  EXPECT_LT(strengthen->alpha, 0.5);
+  EXPECT_LT(strengthen->alpha, 0.5) << "it should be faded";
 
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty());
   EXPECT_EQ(rewardOf(*weaken), "+5");
-  screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);
+  screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);  // the player has weakened an enemy
   EXPECT_EQ(rewardOf(*weaken), "0");
   EXPECT_FALSE(weaken->enabled());
   map->removeFromParent();
 }
 
+// Players of the war see their actions (CLANWAR_STATE_NONE) until they open the history. Spectators have no
+// actions, so they see the history in both states.
 TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();

@@ -178,8 +178,8 @@ TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
     shop->layoutControls(height);
     return std::pair(shop->displayObject("wg_pad").y, shop->displayObject("btn_back").y);
   };
-  constexpr double padAboveMiddle = 100;  // the boxes extend from 100 to 300, so their middle is at 200
-  const std::pair at720(720. / 2 - padAboveMiddle, 630.), at920(920. / 2 - padAboveMiddle, 630. + 200);
+  // Both boxes together are 200 high, so the upper one begins 100 above the display's middle, 360 or 460.
+  const std::pair at720(360. - 100, 630.), at920(460. - 100, 630. + 200);
   EXPECT_EQ(positionsAt(720), at720);
   shop->displayObject("wg_note").visible = false;
   EXPECT_EQ(positionsAt(920), at920) << "hiding a control shouldn't move the others";

@@ -67,10 +67,10 @@ TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
   InventorySpecialCard owned(smash);
   EXPECT_EQ(cardIcon(smash)->look.numberColor, red) << "the player has none";
   EXPECT_EQ(cardIcon(smash, &owned)->look.numberColor, white);
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1);
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1) << "the amount has one digit";
   owned.black = true;
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0);
-  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1);
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "black cards aren't used up";
+  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1) << "a disc should mark the card as black";
 }
 
 TEST_F(Icons, iconsOfSpellsAndWeaponsHaveTheColorOfTheirElement) {
@@ -98,21 +98,23 @@ TEST_F(Icons, iconsOfElixirsAreStretchedAndThoseOfVipKeepTheirProportions) {
   EXPECT_EQ(sizeOf(*icons.getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
 }
 
+// The icon contains the signs of all ranks, in their order. Only the requested height counts, not the width.
 TEST_F(Icons, iconOfARankShowsOnlyItsOwnSign) {
   InventoryMilitaryRankSKU rank{"mrank_2"};
   rank.rank = 2;
-  const auto pad = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, 9, 100));
+  const auto pad = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, /*width=*/9, /*height=*/100));
   EXPECT_EQ(sizeOf(*pad), (runtime::Point{200, 100})) << "twice as wide as high, like its symbol";
   const auto& signsOfAllRanks = dynamic_cast<const Symbol&>(pad->childAt(0));
-  EXPECT_FALSE(signsOfAllRanks.childAt(1).visible);
-  EXPECT_TRUE(signsOfAllRanks.childAt(2).visible);
+  EXPECT_FALSE(signsOfAllRanks.childAt(1).visible) << "the sign of rank 1";
+  EXPECT_TRUE(signsOfAllRanks.childAt(2).visible) << "the sign of rank 2";
 }
 
+// In the icon's layout, the glow is at (20, 40), and has a size of 60 by 80.
 TEST_F(Icons, iconOfAShardShowsItsPictureInTheMiddleOfTheGlow) {
   InventoryFactionCardShardSKU shard{"shrd_executor"};
   shard.unit_sku = &unit;
   const auto frame = std::dynamic_pointer_cast<Symbol>(icons.getIcon(shard, 100, 150));
-  const runtime::DisplayObject& picture = frame->childAt(1);
+  const runtime::DisplayObject& picture = frame->childAt(1);  // after the glow
   EXPECT_EQ(picture.position(), (runtime::Point{20 + 60 / 2, 40 + 80 / 2}));
 }
 

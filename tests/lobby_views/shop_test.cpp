@@ -43,6 +43,8 @@ TEST_F(ShopViews, ResourceIconShortensLargeAmounts) {
   for (const auto& [type, amount, expected] : icons) EXPECT_EQ(shown(type, amount), expected);
 }
 
+// There is room for six characters. If the digits don't fit with a blank between their groups, it is left
+// out. If they still don't fit, the amount is shown in thousands (K).
 TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
   auto& chest = lobby.dialogs.get<Dialog_ChestCoins>();
   const std::pair<std::uint32_t, const char*> coins[] = {
@@ -53,6 +55,7 @@ TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
   }
 }
 
+// `shown` returns the number of visible items, or 10 if the player's VIP account is shown instead.
 TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
@@ -81,7 +84,8 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   EXPECT_EQ(shown(), nothing);
   shop.packs_category = {"tut_fd"};
   shop.resetCategory();
-  EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError) << "no price";
+  EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError)
+      << "\"tut_fd\" isn't in the price list";
 }
 
 TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
@@ -92,9 +96,10 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   products[0].bonus_amount = 20;
   products[1].bonus_amount = 20;  // the base amount is missing, so no discount can be shown
   constexpr int bigGift = 2;
-  lobby.session.server_vars.lootbox_mapping = {bigGift};  // only for the first package
+  lobby.session.server_vars.lootbox_mapping = {bigGift};  // the gifts of all packages: only the first has one
   bank.fillup(lobby.session, products, {}, {});
-  EXPECT_EQ(bank.textField("wg_slot1.lbl_currency").text(), "150\ngreen");
+  EXPECT_EQ(bank.textField("wg_slot1.lbl_currency").text(), "150\ngreen")
+      << "only the number and the next word of the title are shown";
   EXPECT_EQ(bank.textField("wg_slot1.wg_discount.lbl_discount").text(), "15%\nfor free") << "20 / 130";
   EXPECT_TRUE(bank.displayObject("wg_slot1.wg_gacha_block").visible) << "this shows the gift";
   EXPECT_FALSE(bank.displayObject("wg_slot2.wg_discount").visible);
