@@ -103,15 +103,15 @@ TEST(Maps, cellsAreOnAGridAroundTheCentre) {
     const auto [top, bottom] = std::ranges::minmax(cells, {}, &Position::y);
     EXPECT_EQ(left.x + right.x, 0) << "the map's centre should be at x = 0";
     EXPECT_EQ(top.y + bottom.y, 0) << "the map's centre should be at y = 0";
-    // The grid begins at this distance from the first unit cell, in both directions.
-    const auto isOffGrid = [&](int distance) {
-      return [&, distance](const Position& cell) {
-        return (cell.x - map.units[0].x - distance) % PITCH != 0 ||
-               (cell.y - map.units[0].y - distance) % PITCH != 0;
-      };
+    // Checks that each cell is a multiple of PITCH away from `origin`, in both directions.
+    const auto areOnGrid = [](const std::vector<Position>& positions, const Position& origin) {
+      return std::ranges::all_of(positions, [&](const Position& cell) {
+        return (cell.x - origin.x) % PITCH == 0 && (cell.y - origin.y) % PITCH == 0;
+      });
     };
-    EXPECT_TRUE(std::ranges::none_of(map.units, isOffGrid(0)));
-    EXPECT_TRUE(std::ranges::none_of(map.supports, isOffGrid(PITCH / 2)))
+    const Position unit = map.units[0], halfwayToNextUnit{unit.y + PITCH / 2, unit.x + PITCH / 2};
+    EXPECT_TRUE(areOnGrid(map.units, unit));
+    EXPECT_TRUE(areOnGrid(map.supports, halfwayToNextUnit))
         << "support cells should be halfway between unit cells";
   }
 }

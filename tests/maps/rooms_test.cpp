@@ -240,7 +240,7 @@ TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
         EXPECT_EQ(cellsBeside(exit, room.cells), std::vector{start})
             << "the exit should only be reachable from its entry";
         EXPECT_LT(cellsBeside(start, room.exits).size(), room.exits.size())
-            << "the entry should not be the only exit";
+            << "at least one exit should not be beside this entry";
       }
     }
   }
@@ -296,20 +296,22 @@ TEST(Rooms, riddlesCanOnlyBeSolvedInTheOrderOfTheNote) {
     const Room room(name);
     const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
     ASSERT_EQ(room.order.size(), elements.size());
-    // Each cell that a hero can reach, and how many elements were visited in the right order by then
+    // Follows all ways that keep to the order. `reached` contains each cell that a hero can reach, and how
+    // many elements were visited in the right order by then.
     std::vector<std::pair<Point, int>> reached;
     for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
     bool isTriggerReached = false;
     for (size_t i = 0; i < reached.size(); ++i) {
-      const auto [cell, steps] = reached[i];
+      const auto [cell, visitedElements] = reached[i];
+      const char* nextElement = elements[room.order[visitedElements] - '0'];  // the order consists of digits
       isTriggerReached |= std::ranges::find(room.triggers, cell) != room.triggers.end();
       for (int side = 0; side < 4; ++side) {
         const Point next = neighbour(cell, side);
         if (!room.hasCellAt(next)) continue;
         const auto element = room.elements.find(next);
         const bool isPlain = element == room.elements.end();
-        if (!isPlain && element->second != elements[room.order[steps] - '0']) continue;
-        const std::pair<Point, int> nextStep{next, isPlain ? 0 : (steps + 1) % 4};
+        if (!isPlain && element->second != nextElement) continue;
+        const std::pair<Point, int> nextStep{next, isPlain ? 0 : (visitedElements + 1) % 4};
         if (std::ranges::find(reached, nextStep) == reached.end()) reached.push_back(nextStep);
       }
     }
