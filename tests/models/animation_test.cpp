@@ -50,8 +50,12 @@ TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
   };
   // `eval` stops at the last key, so the keys are 1 s apart. Played on a channel, the track continues from
   // its last key to its first one, so the keys are 0.75 s apart.
-  for (const auto& [time, evaluatedX, playedX] :
-       {Case{-1, 0, 0}, {0.5, 1.5, 2}, {1.5, 4.5, 6}, {2.25, 5.25, 3}, {9, 3, 0}}) {
+  const Case cases[] = {{-1, 0, 0},               // before the start
+                        {0.5, 0.5 * 3, 2},        // played: two thirds of the way from 0 to 3
+                        {1.5, 3 + 0.5 * 3, 6},    // played: at the third key
+                        {2.25, 6 - 0.25 * 3, 3},  // played: at the last key
+                        {9, 3, 0}};               // after the end: at the last key; played: at the first one
+  for (const auto& [time, evaluatedX, playedX] : cases) {
     Pose pose;
     hand->eval(time, pose.request);
     EXPECT_THAT(pose.pos, Near(evaluatedX, 5, 0, 1e-4)) << "at " << time;
@@ -93,7 +97,8 @@ TEST_F(AnimationTest, animationKeyBeyondTheLastOneThrows) {
   EXPECT_THROW(hand->getKey(numKeys, nothing), runtime::AssertionError);
 }
 
-// The only key turns the hand by 90 degrees. In the model, the hand is at y = 5.
+// The only key turns the hand by 90 degrees. It contains no position, so the hand stays at y = 5, its place
+// in the model.
 TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
   const AnimationSetPtr still =
       loadAnimation(R"(<ANIMATION><POSE><NODE NAME="hand" ANGLES="0 0 90"/></POSE></ANIMATION>)");
@@ -110,12 +115,13 @@ TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
 }
 
 // A flag waves in four frames, which are 0.75 s apart. Each vertex of a frame also contains its position in
-// the next frame, and is drawn between the two.
+// the next frame, and is drawn between the two: after 2.25 frames, a quarter of the way from frame 2 to 3.
 TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
   const auto flag = loadModel(model);
   TriMesh3D& mesh = *flag->mesh("flag");
   flag->allNodes.bindAnimation(*waves(/*frames=*/4));
   EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), VertexAnimation3D::VERTEX_SIZE);
+  constexpr double secondsPerFrame = 0.75;
   // Checks which frame is drawn, and the weight of this frame's own positions.
   const auto expectFrame = [&](std::size_t frame, double weight, double time, unsigned playbackType) {
     const std::size_t indicesPerFrame = 4 * 2 * 3;  // the flag has four cells of two triangles
@@ -126,16 +132,16 @@ TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
     EXPECT_NEAR(mesh.applied_vanim->src_factor + mesh.applied_vanim->dest_factor, 1, 1e-9);
   };
   expectFrame(0, /*weight=*/1, /*time=*/0, CYCLIC);
-  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * 0.75, CYCLIC);
-  expectFrame(3, /*weight=*/1 - 0.75, /*time=*/3.75 * 0.75, CYCLIC);
+  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * secondsPerFrame, CYCLIC);
+  expectFrame(3, /*weight=*/1 - 0.75, /*time=*/3.75 * secondsPerFrame, CYCLIC);
   // Played backwards, the flag has moved by a quarter from frame 3 to frame 2. Frame 2 is drawn, since its
   // vertices also contain the positions of frame 3.
-  expectFrame(2, /*weight=*/0.25, /*time=*/0.25 * 0.75, CYCLIC_REVERSE);
+  expectFrame(2, /*weight=*/0.25, /*time=*/0.25 * secondsPerFrame, CYCLIC_REVERSE);
 
   const auto otherFlag = loadModel(model);
   otherFlag->allNodes.bindAnimation(*waves(/*frames=*/4));
   otherFlag->update(0);
-  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * 0.75, CYCLIC);
+  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * secondsPerFrame, CYCLIC);
   EXPECT_EQ(otherFlag->mesh("flag")->applied_vanim->frame_offset_index, 0u)
       << "the other flag should stay at its first frame";
 
@@ -166,28 +172,31 @@ TEST_F(AnimationTest, truncatedAnimationsAreRejected) {
   EXPECT_EQ(context.numResources(), 0u) << "parts of a broken file stay in memory";
 }
 
-// Single values of a valid file are overwritten. It has the tracks "hand" and "foot".
+// Single values of a valid file are overwritten. It has the tracks "hand" and "foot". "ASSERT" is the error
+// of checks that have no text of their own.
 TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   const std::string good = *packAnimation(swing, model);
-  const auto errorAfterChange = [&](std::size_t place, const std::string& bytes) {
-    return errorOfLoading(std::string(good).replace(place, bytes.size(), bytes));
+  const auto errorAfterChange = [&](std::size_t offset, const std::string& bytes) {
+    return errorOfLoading(std::string(good).replace(offset, bytes.size(), bytes));
   };
   // The file's mark, a reserved number, the numbers of tracks and keys, the seconds between keys and the
   // duration have four bytes each. The hashes of both nodes, another reserved number and the headers follow.
-  const std::size_t secondsBetweenKeys = 4 * 4, handHash = 6 * 4, footHash = handHash + 4,
+  const std::size_t fileMark = 0, secondsBetweenKeys = 4 * 4, handHash = 6 * 4, footHash = handHash + 4,
                     headers = footHash + 4 + 4;
   const std::size_t nameSize = 1 + 4, reservedSize = 4, flagsSize = 4;  // the parts of a track's header
-  const std::size_t flags = headers + nameSize + reservedSize;
-  const std::size_t firstChannel = headers + 2 * (nameSize + reservedSize + flagsSize);
-  const std::size_t firstKey = firstChannel + 2;  // after the channel's type and whether it has keys
+  const std::size_t flagsOfHand = headers + nameSize + reservedSize;
+  const std::size_t channelOfHand = headers + 2 * (nameSize + reservedSize + flagsSize);
+  const std::size_t firstKeyOfHand = channelOfHand + 2;  // after the channel's type and whether it has keys
 
-  EXPECT_THAT(errorAfterChange(0, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
-  EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"));
+  EXPECT_THAT(errorAfterChange(fileMark, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
+  EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"))
+      << "all keys are at the same time";
   EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr("ASSERT"))
       << "two tracks of one node";
-  EXPECT_THAT(errorAfterChange(flags, "\2"), HasSubstr("spline knot animation loading not implemented"));
-  EXPECT_THAT(errorAfterChange(firstChannel, "\4"), HasSubstr("unknown animation channel found: 4"));
-  EXPECT_THAT(errorAfterChange(firstKey, "\3"), HasSubstr("beyond its track"))
+  EXPECT_THAT(errorAfterChange(flagsOfHand, "\2"),
+              HasSubstr("spline knot animation loading not implemented"));
+  EXPECT_THAT(errorAfterChange(channelOfHand, "\4"), HasSubstr("unknown animation channel found: 4"));
+  EXPECT_THAT(errorAfterChange(firstKeyOfHand, "\3"), HasSubstr("beyond its track"))
       << "the hand has only three different positions, 0 to 2";
 
   std::string unknownMesh = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);

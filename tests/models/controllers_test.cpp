@@ -66,7 +66,7 @@ TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheOthers) {
 TEST_F(ControllersTest, secondAnimationReplacesTheFirstDuringTheBlendInterval) {
   playWalk(blending, offsetChannel, /*startX=*/1000);
   playWalk(blending, firstChannel, /*startX=*/10);
-  blending.stopChannelPlayback(offsetChannel);
+  blending.stopChannelPlayback(offsetChannel);  // so its offset of 1000 is no longer added
   playWalk(blending, secondChannel, /*startX=*/20);
   EXPECT_EQ(xAt(blending, 0), 20) << "without a blend interval, only the second animation should be used";
 
@@ -117,15 +117,16 @@ TEST_F(ControllersTest, animationChannelsContinueAfterPausesAndSpeedChanges) {
 
     // The blending controller also applies a new speed to the 5 s that were already played, so the animation
     // jumps. The controller with a single channel continues from the current position.
-    const int playedBefore = controller == &blending ? 2 * 5 : 5;
+    const bool isBlending = controller == &blending;
+    const int xAfterSpeedChange = isBlending ? 2 * 5 : 5;
     clock.setGametime(8);
     controller->adjustChannelPlaybackSpeed(firstChannel, 2);
-    EXPECT_EQ(xAt(*controller, 8), playedBefore);
-    EXPECT_EQ(xAt(*controller, 9), playedBefore + 2 * 1);
+    EXPECT_EQ(xAt(*controller, 8), xAfterSpeedChange);
+    EXPECT_EQ(xAt(*controller, 9), xAfterSpeedChange + 2 * 1);
     EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError);
 
     controller->stopChannelPlayback(firstChannel);
-    const double xWhenStopped = controller == &blending ? notAnimated : 0;  // the start of the walk
+    const double startOfWalk = 0, xWhenStopped = isBlending ? notAnimated : startOfWalk;
     EXPECT_EQ(xAt(*controller, 9), xWhenStopped);
   }
   EXPECT_THROW(single.startChannelPlayback(secondChannel, 0, 0), runtime::AssertionError);
@@ -143,7 +144,9 @@ TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
   Quaternion3D rotation;
   Matrix4 scale;
   double scaleSign = 1;
-  bool hasPose = false;  // false if nothing moves the node, or if a bound matrix replaces the whole pose
+  // Whether the controller returned a position, rotation and scale. It doesn't if nothing moves the node, or
+  // if it returned a bound matrix (`out_override_tm`) for the whole pose instead.
+  bool hasPose = false;
   const auto samplePose = [&](INode3DController& controller) {
     EvaluatedControllerData data{&position, &rotation, &scale, &scaleSign};
     scale.setIdentity();
@@ -163,7 +166,7 @@ TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
   EXPECT_TRUE(hasPose);
   EXPECT_EQ(position.x, 2) << "the current value of a bound transform is used";
 
-  // Offsets adjust the animation.
+  // Offsets adjust the animation. They replace the position that was bound before.
   playWalk(blending, firstChannel, /*startX=*/0);
   blending.bindExternalTransform(POSITION_OFFSET, &boundPosition);
   blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
@@ -179,7 +182,7 @@ TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
   // Other transforms replace parts of the animation, or all of it.
   blending.bindExternalTransform(SCALE, &tripleWidth);
   samplePose(blending);
-  EXPECT_EQ(scale.element(0, 0), 3) << "the animation's scale should be replaced";
+  EXPECT_EQ(scale.element(0, 0), 3) << "the scale of the animation and its offset should be replaced";
   blending.bindExternalTransform(WHOLE_TRANSFORM, &tripleWidth);
   samplePose(blending);
   EXPECT_FALSE(hasPose) << "the matrix should replace the whole pose";
@@ -189,7 +192,7 @@ TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
   blending.bindExternalTransform(POSITION, nullptr);
   EXPECT_TRUE(blending.canBeLinearInterpolated()) << "nothing is bound any more";
 
-  // The controller with a single channel doesn't rotate positions, and rejects bound scales.
+  // The other controller, with a single channel, doesn't rotate positions, and rejects bound scales.
   playWalk(single, firstChannel, /*startX=*/0);
   single.bindExternalTransform(POSITION_OFFSET, &boundPosition);
   single.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
@@ -243,19 +246,22 @@ TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
     return node.tm.extractTranslation();
   };
   const auto width = [&] { return Matrix4::ExtractRow3(node.tm, 0).length(); };
-  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0}));
+  const Vector3 defaultPosition{0, 1 + 1, 0};
+  EXPECT_EQ(positionAfter1s(), defaultPosition);
   node.ctrl = std::make_unique<BiChannelPRSController>(clock);
-  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0})) << "no animation is playing";
+  EXPECT_EQ(positionAfter1s(), defaultPosition) << "no animation is playing";
   const Vector3 offset{5, 0, 0};
   node.ctrl->bindExternalTransform(POSITION_OFFSET, &offset);
   EXPECT_EQ(positionAfter1s(), (Vector3{5, 1 + 1, 0})) << "the offset applies to the default pose";
 
   playWalk(dynamic_cast<BiChannelPRSController&>(*node.ctrl), firstChannel, /*startX=*/0);
-  EXPECT_EQ(positionAfter1s(), (Vector3{1 + 5, 1 + 0, 0})) << "the animation replaces the default pose";
+  EXPECT_EQ(positionAfter1s(), (Vector3{1 + 5, 1 + 0, 0}))
+      << "the animation replaces the node's default pose, but not the offset";
   EXPECT_NEAR(width(), 2, 1e-9);
 
   node.lock_pos_anim = node.lock_scale_anim = true;
-  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0})) << "locked parts should keep their default";
+  EXPECT_EQ(positionAfter1s(), defaultPosition)
+      << "locked parts should keep their default, without the offset";
   EXPECT_NEAR(width(), 1, 1e-9);
   node.pivot_pos = {0, 0, 3};
   EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "the pivot should be where the node's origin was";

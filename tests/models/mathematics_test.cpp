@@ -51,8 +51,9 @@ TEST(Matrix4, viewMatrixMirrorsTheWorld) {
 
 // Both projections show what is from 2 to 10 away. They lead to x and y from -1 to 1, and to z from 0 to 1.
 TEST(Matrix4, cornersOfTheVisibleSpaceAreProjectedToOnes) {
-  // The horizontal angle of view is the second one: at a distance of 10, x = 20 and y = 10 are at the edges.
-  const Matrix4 perspective = Matrix4::MakePerspectiveProjection(2, 10, quarterTurn, 2 * std::atan(2));
+  // At a distance of 10, the edges are at y = 10 * tan(90° / 2) = 10, and at x = 10 * 2 = 20.
+  const Matrix4 perspective = Matrix4::MakePerspectiveProjection(
+      /*near_plane=*/2, /*far_plane=*/10, /*fov_vert=*/quarterTurn, /*fov_horiz=*/2 * std::atan(2));
   const Vector3 farCorner = Matrix4::TransformPoint(perspective, {20, 10, 10});
   EXPECT_THAT(farCorner * 0.1, Near(1, 1, 1)) << "the result has to be divided by the distance";
   EXPECT_THAT(Matrix4::TransformPoint(perspective, {0, 0, 2}), Near(0, 0, 0));
@@ -167,7 +168,7 @@ TEST(BoundingVolumes, boxIsTransformedByAMatrix) {
   EXPECT_EQ(movedAndDoubled.extents, (Vector3{2 * 1, 2 * 2, 0}));
   EXPECT_EQ(movedAndDoubled.center, (Vector3{2 * 1, 0, 0}));
   EXPECT_THAT(movedAndDoubled.axes, ElementsAre(Near(1, 0, 0), Near(0, 1, 0), Near(0, 0, 2)))
-      << "only the axis along which the box is flat should be scaled";
+      << "axes keep a length of 1, except where the box is flat: there, the length doesn't matter";
 }
 
 TEST(BoundingVolumes, axisAlignedBoxContainsAllCornersOfABox) {
@@ -219,7 +220,8 @@ TEST(BezierSpline3D, splineThroughTwelvePointsIsAlmostACircle) {
     EXPECT_THAT(circle.evalPosition(i / 12.), NearTo(knots[i], 0.02)) << "knot " << i;
   EXPECT_THAT(circle.evalTangent(0.25), Near(-1, 0, 0, 0.01));
   const Vector3 towardsTheCenter{0, -1, 0};
-  EXPECT_GT(DotProduct(circle.evalNormal(0.25), towardsTheCenter), 0.7);
+  EXPECT_GT(DotProduct(circle.evalNormal(0.25), towardsTheCenter), 0.7)
+      << "the normal should point to the center, with a tolerance of 45 degrees";
 }
 
 // A straight line with a length of 3, which is measured in steps

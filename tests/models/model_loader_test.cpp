@@ -30,22 +30,34 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
     bytes({attribute, static_cast<int>(value.size())});
     file += value;
   };
-  bytes({1, 2}), text(1, "today"), text(4, "");  // MODEL with DATE and SCENEFILENAME
-  bytes({2, 1}), text(3, "leaf");                // RIGIDMODEL with FILENAME
-  // MESH with NAME, HASH, ID, OFFSET, PARENT, NUMVERTICES, VERTEXSIZE, VERTEXFORMAT and CACHE
-  bytes({4, 9}), text(2, "leaf"), integer(43, 77), integer(21, 0), integer(22, 2), text(16, "");
-  integer(5, 3), integer(6, 16), text(7, "XYZ_DIFFUSE"), integer(31, -1);
-  bytes({5, 9}), integer(38, 0), integer(8, 0), integer(9, 3), integer(22, 50), text(10, "");  // FACECHUNK
-  integer(11, 0), integer(5, 3), integer(39, 0), integer(31, -1), bytes({255});
-  // INITTM: at (1, 2, 3), not rotated, with double width, and mirrored
-  bytes({6, 1, 99}), floats({1, 2, 3, 0, 0, 0, 1, 2, 0, 0, 0, 1, 0, 0, 0, 1, -1}), bytes({255});
-  bytes({7, 2, 23}), floats({0, 0, 5}), bytes({24}), floats({4}), bytes({255});            // BOUNDINGSPHERE
-  bytes({8, 2, 29}), floats({-1, 0, 0}), bytes({30}), floats({1, 0, 0}), bytes({255});     // AABB
-  bytes({255, 255, 22, 1}), integer(13, 1);                                                // MATERIALLIST
-  bytes({23, 4}), integer(37, 0), text(2, "green"), text(38, "Standart"), integer(36, 1);  // MATERIAL
-  bytes({25, 2}), integer(43, 0x546E2A3D), bytes({17}), floats({0, 1, 0}), bytes({255});   // DIFFUSE
-  bytes({25, 2}), integer(43, 0x464DEA0B), bytes({18}), floats({40}), bytes({255});        // GLOSSINESSLEVEL
-  bytes({255, 255, 255});
+  // An element begins with its code and the number of its attributes, and ends with END.
+  enum { MODEL = 1, RIGIDMODEL = 2, MESH = 4, FACECHUNK = 5, INITTM = 6, BOUNDINGSPHERE = 7, AABB = 8 };
+  enum { MATERIALLIST = 22, MATERIAL = 23, MATERIALPROPERTY = 25, END = 255 };
+  // An attribute begins with its code.
+  enum { DATE = 1, NAME = 2, FILENAME = 3, SCENEFILENAME = 4, NUMVERTICES = 5, VERTEXSIZE = 6 };
+  enum { VERTEXFORMAT = 7, MATERIALINDEX = 8, NUMINDICES = 9, BONEGROUP = 10, FIRSTVERTEX = 11, COUNT = 13 };
+  enum { PARENT = 16, VEC3VALUE = 17, FLOATVALUE = 18, ID = 21, OFFSET = 22, CENTER = 23, RADIUS = 24 };
+  enum { AABBMINS = 29, AABBMAXS = 30, CACHE = 31, TWOSIDED = 36 };
+  enum { INDEX = 37, TYPE = 38, IS32BIT = 39, HASH = 43 };
+  bytes({MODEL, 2}), text(DATE, "today"), text(SCENEFILENAME, "");
+  bytes({RIGIDMODEL, 1}), text(FILENAME, "leaf");
+  bytes({MESH, 9}), text(NAME, "leaf"), integer(HASH, 77), integer(ID, 0), integer(OFFSET, 2);
+  text(PARENT, ""), integer(NUMVERTICES, 3), integer(VERTEXSIZE, 16), text(VERTEXFORMAT, "XYZ_DIFFUSE");
+  integer(CACHE, -1);
+  bytes({FACECHUNK, 9}), integer(TYPE, 0), integer(MATERIALINDEX, 0), integer(NUMINDICES, 3);
+  integer(OFFSET, 50), text(BONEGROUP, ""), integer(FIRSTVERTEX, 0), integer(NUMVERTICES, 3);
+  integer(IS32BIT, 0), integer(CACHE, -1), bytes({END});
+  // At (1, 2, 3), not rotated, with double width, and mirrored. The loader skips the attribute's code, 99.
+  bytes({INITTM, 1, 99}), floats({1, 2, 3, 0, 0, 0, 1, 2, 0, 0, 0, 1, 0, 0, 0, 1, -1}), bytes({END});
+  bytes({BOUNDINGSPHERE, 2, CENTER}), floats({0, 0, 5}), bytes({RADIUS}), floats({4}), bytes({END});
+  bytes({AABB, 2, AABBMINS}), floats({-1, 0, 0}), bytes({AABBMAXS}), floats({1, 0, 0}), bytes({END});
+  bytes({END, END});  // of MESH and RIGIDMODEL
+  bytes({MATERIALLIST, 1}), integer(COUNT, 1);
+  bytes({MATERIAL, 4}), integer(INDEX, 0), text(NAME, "green"), text(TYPE, "Standart"), integer(TWOSIDED, 1);
+  constexpr std::uint32_t diffuse = 0x546E2A3D, glossiness = 0x464DEA0B;
+  bytes({MATERIALPROPERTY, 2}), integer(HASH, diffuse), bytes({VEC3VALUE}), floats({0, 1, 0}), bytes({END});
+  bytes({MATERIALPROPERTY, 2}), integer(HASH, glossiness), bytes({FLOATVALUE}), floats({40}), bytes({END});
+  bytes({END, END, END});  // of MATERIAL, MATERIALLIST and MODEL
   const auto meshData = static_cast<std::uint32_t>(file.size());
   bytes({0, 0});  // not used: the mesh's OFFSET is 2
   for (const float x : {0.f, 1.f, 2.f}) floats({x, 0, 0}), number(/*white*/ ~0u);
@@ -81,7 +93,8 @@ std::string rigidModel(const std::string& content) {
 }
 
 // Mesh "a" is a cube of 24 vertices and 36 indices, and "b" consists of two. The third mesh shows the
-// triangles of "b" (CACHE="1") at another place. Each mesh is placed relative to its parent.
+// triangles of "b" (CACHE="1") at another place. Each mesh is placed relative to its parent. The triangles of
+// a cube are a chunk, whose indices begin at `first()` in a buffer for all meshes.
 TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
   const auto model = loadModel(rigidModel(R"(
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
@@ -95,7 +108,8 @@ TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
   const auto &secondCubeOfB = *(*b.chunks)[1], &secondCubeOfCopy = *(*copy.chunks)[1];
   EXPECT_EQ(secondCubeOfCopy.indices(), secondCubeOfB.indices());
   EXPECT_EQ(secondCubeOfB.indices()->first(), 2 * 36u) << "after the indices of two other cubes";
-  EXPECT_EQ(&secondCubeOfB.indices()->buffer(), &a.chunks->front()->indices()->buffer());
+  EXPECT_EQ(&secondCubeOfB.indices()->buffer(), &a.chunks->front()->indices()->buffer())
+      << "both meshes should use the same index buffer";
 
   model->update(0);
   EXPECT_THAT(copy.tm.extractTranslation(), Near(1, 1, 0)) << "the copy is where its parent b is";
@@ -130,20 +144,21 @@ const std::string worm = R"(<MODEL>
 
 struct WormTest : ModelLoaderTest {
   const File file = packModel(worm);
-  // The second model is a copy of the first one, since both are loaded from the same file.
-  const std::shared_ptr<SkinnedModel3D> first = loadModel<SkinnedModel3D>(file),
-                                        second = loadModel<SkinnedModel3D>(file);
+  // The second model becomes a copy of the first one, since both are loaded from the same file.
+  const std::shared_ptr<SkinnedModel3D> original = loadModel<SkinnedModel3D>(file),
+                                        copy = loadModel<SkinnedModel3D>(file);
 };
 
+// The file contains a skin and the mesh "hat". Both have a buffer for vertices and one for indices.
 TEST_F(WormTest, modelsOfTheSameFileShareTheirBuffers) {
-  EXPECT_EQ(context.numResources(), 4u) << "vertices and indices, of the skin and of the others";
-  EXPECT_EQ(second->mesh->vbuff, first->mesh->vbuff);
+  EXPECT_EQ(context.numResources(), 2 * 2u) << "the copy should have no buffers of its own";
+  EXPECT_EQ(copy->mesh->vbuff, original->mesh->vbuff);
 }
 
 // The worm's bones are one above the other, then its hat at y = 3. Its eye is in front of the hat, at z = 1,
-// and the spline "gaze" leads 9 forward from there.
+// and the spline "gaze" leads 9 forward from there. Each of them is placed relative to the previous one.
 TEST_F(WormTest, modelNodesFollowTheirBones) {
-  for (const auto& model : {first, second}) {
+  for (const auto& model : {original, copy}) {
     model->update(0);
     const SplineCurve3D& gaze = *model->spline("gaze");
     EXPECT_THAT(gaze.evalPosition(/*end*/ 1, SplineCurve3D::world_space), Near(0, 3, 1 + 9));
@@ -156,36 +171,37 @@ TEST_F(WormTest, modelNodesFollowTheirBones) {
 // The worm has three bones, the mesh "hat", the dummy "eye" and the spline "gaze". Its skin only follows the
 // first two bones.
 TEST_F(WormTest, nodesOfAModelAreListedWithTheBonesFirst) {
-  for (const auto& model : {first, second}) {
+  for (const auto& model : {original, copy}) {
     std::vector<std::string> names;
     for (const Node3D* node : model->allNodes.nodeList()) names.push_back(node->name);
     EXPECT_THAT(names, ElementsAre("tail", "middle", "head", "hat", "eye", "gaze"));
     EXPECT_EQ(model->skinnedBones.nodeList().size(), 2u);
     EXPECT_EQ(model->bone("hat"), nullptr) << "the hat is a mesh";
   }
-  EXPECT_THROW(first->allNodes.push(*first->bone("tail")), runtime::AssertionError)
+  EXPECT_THROW(original->allNodes.push(*original->bone("tail")), runtime::AssertionError)
       << "the list of a loaded model accepts no more nodes";
 }
 
 // The tail carries the whole worm. Its eye is at (0, 3, 1).
 TEST_F(WormTest, movingABoneOfOneModelDoesNotMoveItsCopy) {
-  first->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
-  first->update(0);
-  second->update(0);
-  EXPECT_THAT(first->dummy("eye")->tm.extractTranslation(), Near(0, 3 + 5, 1));
-  EXPECT_THAT(second->dummy("eye")->tm.extractTranslation(), Near(0, 3, 1));
+  original->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
+  original->update(0);
+  copy->update(0);
+  EXPECT_THAT(original->dummy("eye")->tm.extractTranslation(), Near(0, 3 + 5, 1));
+  EXPECT_THAT(copy->dummy("eye")->tm.extractTranslation(), Near(0, 3, 1));
 }
 
 // Shaders get three rows of four numbers for each bone. The last number of a row is the bone's movement along
-// x, y or z.
+// x, y or z. The tail is the first bone.
 TEST_F(WormTest, boneTransformsAreWrittenForShaders) {
-  first->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
-  first->update(0);
-  const std::size_t start = 8, numbersOfABone = 3 * 4;
+  original->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
+  original->update(0);
+  const std::size_t start = 8;  // the caller chooses where the first bone is written
+  const std::size_t numbersOfABone = 3 * 4;
   std::vector<float> transforms(start + 3 * numbersOfABone);
-  first->extractBoneTransforms(transforms, start);
-  const std::size_t secondRow = start + 4;
-  EXPECT_THAT(std::span(transforms).subspan(secondRow, 4), ElementsAre(0, 1, 0, 5)) << "y + 5";
+  original->extractBoneTransforms(transforms, start);
+  const std::size_t secondRowOfTail = start + 4;
+  EXPECT_THAT(std::span(transforms).subspan(secondRowOfTail, 4), ElementsAre(0, 1, 0, 5)) << "y + 5";
 }
 
 struct Technique : IRenderEffectSelector {
@@ -229,7 +245,8 @@ TEST_F(ModelLoaderTest, modelWithTexturesNeedsLoadedPackages) {
 }
 
 // Both materials have a glossiness of 40. The first one also has a specular power of 5, a submaterial "part",
-// and a normal map whose texture is in no package. The second one has a specular power of 0.
+// and a normal map whose texture is in no package. The second one has a specular power of 0. The glossiness
+// is used as the power, and the file's own power is ignored unless it is 0.
 TEST_F(ModelLoaderTest, materialsOfAModelAreRead) {
   const std::string emptyArchive = "PK\5\6" + std::string(18, '\0');
   PackageManager textures(application, {{"textures", {PackageManager::Bytes{emptyArchive}}}});
@@ -242,8 +259,8 @@ TEST_F(ModelLoaderTest, materialsOfAModelAreRead) {
   ASSERT_EQ(model->materials->size(), 2u);
   const auto first = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[0]),
              second = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[1]);
-  EXPECT_EQ(first->params.specular_power, 40) << "only the glossiness sets the power";
-  EXPECT_EQ(second->params.specular_power, 0) << "a specular power of 0 removes the glossiness";
+  EXPECT_EQ(first->params.specular_power, 40) << "the glossiness, not the file's power of 5";
+  EXPECT_EQ(second->params.specular_power, 0) << "a power of 0 should replace the glossiness";
   const Sampler& normalMap = first->bump;
   EXPECT_FALSE(normalMap.valid()) << "its texture is missing";
   EXPECT_EQ(normalMap.channel, 1u) << "any channel except 0 is the second one";
@@ -254,6 +271,7 @@ TEST_F(ModelLoaderTest, materialsOfAModelAreRead) {
 
 // Attributes that are given here replace the right ones: OFFSET is where a mesh's data begin in the file, and
 // CACHE is the number of an earlier mesh whose triangles are shown. A cube has 24 vertices and 36 indices.
+// "ASSERT" is the error of checks that have no text of their own.
 TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
   const auto mesh = [](const std::string& attributes, const std::string& content = cube) {
     return "<MESH " + attributes + ">" + content + "</MESH>";
@@ -271,27 +289,29 @@ TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
       {rigidModel(mesh("NAME='a'") + mesh("NAME='a'")), "two meshes with the same name found: a"},
       {rigidModel(mesh("VERTEXSIZE='31'")), "valid vertex size 31 while should be 32"},
       {rigidModel("<MESH VERTEXFORMAT='XYZ_NORMAL_TEX1'/><MESH VERTEXFORMAT='XYZ_DIFFUSE'/>"), "differ"},
-      {rigidModel(mesh("CACHE='0'")), "isn't there"},
+      {rigidModel(mesh("CACHE='0'")), "isn't there"},  // there is no earlier mesh
+      // The earlier mesh has only one chunk, and 36 indices.
       {rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK/><FACECHUNK/>")), "isn't there"},
       {rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK NUMINDICES='39'/>")),
        "longer than"},
+      // The data of a mesh begin before the file, or end after it.
       {rigidModel(mesh("OFFSET='-1'")), "outside its file"},
       {rigidModel(mesh("NUMVERTICES='100000000'")), "outside its file"},
       {rigidModel(mesh("NAME='a'") +
                   mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
        "outside its file"},
       {rigidModel(mesh("NUMVERTICES='23'")), "an index has no vertex"},
-      {rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "don't follow"},
-      {rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},  // a single knot
-      {rigidModel("<BONE/>"), "ASSERT"},                  // outside a skinned model
-      {rigidModel("<FACECHUNK/>"), "ASSERT"},             // outside a mesh
+      {rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "don't follow"},  // knots elsewhere
+      {rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},                          // a single knot
+      {rigidModel("<BONE/>"), "ASSERT"},                                          // outside a skinned model
+      {rigidModel("<FACECHUNK/>"), "ASSERT"},                                     // outside a mesh
       {rigidModel("<MATERIAL><MATERIALPROPERTY HASH='7'/></MATERIAL>"), "unknown material property: 7"},
       {rigidModel("<MATERIAL><SAMPLER TYPE='7'/></MATERIAL>"), "unknown sampler type: 7"},
-      {rigidModel("<MATERIAL TYPE='Other'/>"), "ASSERT"},
+      {rigidModel("<MATERIAL TYPE='Other'/>"), "ASSERT"},  // an unknown type
       {rigidModel("<MESH NAME='m'><CUSTOMPROPERTY NAME='a'/><CUSTOMPROPERTY NAME='a'/></MESH>"),
        "custom property a defined twice for node m"},
-      {skinWithBones("1: 1"), "a bone that isn't there"},
-      {skinWithBones("2: 0"), "a bone group is broken"},
+      {skinWithBones("1: 1"), "a bone that isn't there"},  // there is only one bone
+      {skinWithBones("2: 0"), "a bone group is broken"},   // two bones, but only one is named
   };
   for (const auto& [text, error] : cases) EXPECT_THAT(errorOfLoading(text), HasSubstr(error)) << text;
 

@@ -93,10 +93,12 @@ TEST_F(PackageManagerTest, packagesAreLoadedOnceWithTheirDependencies) {
   EXPECT_THAT(results, ElementsAre("waiting yes", "icons yes", "again yes", "late yes"));
   EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED) << "nothing needs it";
 
+  // The files of an archive
   EXPECT_THAT(packages.BinaryFileList("icons"), ElementsAre(Key("../b"), Key("icons/a.txt")));
   EXPECT_EQ(*packages.BinaryFileList("icons").at("icons/a.txt"), "first");
   EXPECT_EQ(packages.BinaryFileList("icons").at("../b")->size(), 100'000u);
 
+  // Pictures, sounds and symbols
   EXPECT_EQ(packages.picture("drawn", "sun")->width(), 3);
   EXPECT_EQ(packages.picture("drawn", "sun"), packages.picture("drawn", "sun"));
   EXPECT_EQ(packages.sound("drawn", "sun"), nullptr) << "the sun isn't a sound";
@@ -128,8 +130,8 @@ TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
 }
 
-// Package "a" needs three others. The server answers each request with an archive that contains the requested
-// path.
+// Package "a" needs three others. The server answers each request with an archive of a single file, which is
+// named "path" and contains the path of the request.
 TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
   PackageManager packages(application,
                           {{"a", {Address{"a"}, /*depends_on=*/{"b", "c", "d"}}},
@@ -152,7 +154,9 @@ TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
   EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d") << "d has an absolute address";
 }
 
-// The server has no package "lost", and sends something for "nonsense" that isn't an archive.
+// The server has no package "lost", and sends something for "nonsense" that isn't an archive. Of the packages
+// that aren't downloaded, "cut" is a truncated archive, the file of "missing" doesn't exist, and the function
+// that should create the sun of "empty" returns null.
 TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) {
   const std::string local = zipArchive({{"a", "a"}});
   PackageManager packages(application,
@@ -169,7 +173,7 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
   EXPECT_THAT(awaitResults(2), ElementsAre("first no", "second no"));
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
-      << "the package was requested together with one that failed";
+      << "if a download fails, the others of the same request are discarded";
   EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE)
       << "it was loaded before the download failed";
   EXPECT_THAT(log, HasSubstr("package lost: status 404"));
@@ -198,7 +202,9 @@ TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
 
 TEST_F(PackageManagerTest, destroyedManagerCancelsItsDownloadsWithoutACallback) {
   const PackageManager::Registry registry{{"a", {Address{server.url("/a")}}}};
-  std::make_unique<PackageManager>(application, registry)->Require({"a"}, noteResult("a"));
+  auto packages = std::make_unique<PackageManager>(application, registry);
+  packages->Require({"a"}, noteResult("a"));
+  packages.reset();
   for (int i = 0; i < 10; ++i) application.turn(), application.network.wait(5);
   EXPECT_THAT(results, ElementsAre());
 }

@@ -142,8 +142,9 @@ TEST_F(KnightTest, knightModelFindsTheTextureOfItsArmour) {
   EXPECT_TRUE(armour.albedo.valid()) << "from a package that the knight's own depends on";
 }
 
-// The lid turns about its back edge, at the chest's upper edge (y = 0.47). The small chest beside it shows
-// the same meshes, and its lid is open at first.
+// The lid turns about its back edge, at the chest's upper edge (y = 0.47, z = -0.31). The small chest beside
+// it shows the same meshes, and its lid is open at first. A coin flies into the chest, along the spline
+// "coin_way".
 TEST_F(SampleTest, chestModelOpensItsLids) {
   struct Technique : IRenderEffectSelector {
     IRenderEffect& select(const Material&) override { throw std::logic_error("nothing is drawn"); }
@@ -155,17 +156,17 @@ TEST_F(SampleTest, chestModelOpensItsLids) {
   const auto chest = loadSample<RigidModel3D>("chest");
   chest->allNodes.bindAnimation(*loadAnimation("chest_open"));
   chest->allNodes.startPlayback();
+  constexpr double lidDepth = 0.6;  // from its back edge to its front edge
   const auto frontEdge = [&](const char* lid) {
-    const Vector3 edgeInLid{0, 0, 0.6};
-    return Matrix4::TransformPoint(chest->mesh(lid)->tm, edgeInLid);
+    return Matrix4::TransformPoint(chest->mesh(lid)->tm, {0, 0, lidDepth});
   };
   chest->update(0);
-  EXPECT_THAT(frontEdge("lid"), Near(0, 0.47, -0.31 + 0.6, 0.01)) << "the lid should be closed at first";
+  EXPECT_THAT(frontEdge("lid"), Near(0, 0.47, -0.31 + lidDepth, 0.01)) << "the lid should be closed at first";
   EXPECT_GT(frontEdge("small_lid").y, 0.5) << "the small lid should be open at first";
   chest->update(1.5);
   EXPECT_GT(frontEdge("lid").y, 1) << "the lid should be open after 1.5 s";
 
-  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff);
+  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff) << "both lids share their vertices";
   EXPECT_TRUE(chest->mesh("coin")->custom_shader) << "the coin should use the technique \"glow\"";
   const Vector3 insideTheChest{0, 0.5, 0};
   EXPECT_THAT(chest->spline("coin_way")->evalPosition(/*end*/ 1, SplineCurve3D::world_space),
