@@ -16,9 +16,8 @@ struct BayeuxClientTest : Peer {
                          (runtime::member(*message, "successful") == false ? " failed" : ""));
     }));
   }
-  // The server answers the next request, whose path has to end in this message type. Returns the request's
-  // messages.
-  Record serverAnswers(const char* path, const Record& answer) {
+  // Expects a request whose path ends in this message type, and answers it. Returns the request's messages.
+  Record expectAndAnswer(const char* path, const Record& answer) {
     const Exchange exchange = nextRequest();
     EXPECT_TRUE(exchange) << path;
     if (!exchange) return Record::array({Record::object()});
@@ -43,8 +42,8 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->publish("/a", {{"x", 1}});
   session->publish("/b", nullptr);
   const auto room = session->subscribe("/room", [](const auto&) {});
-  serverAnswers(aLogin, loginAccepted());
-  const Record sent = serverAnswers(aMessage, Record::array({{{"channel", "/a"}, {"successful", true}}}));
+  expectAndAnswer(aLogin, loginAccepted());
+  const Record sent = expectAndAnswer(aMessage, Record::array({{{"channel", "/a"}, {"successful", true}}}));
   EXPECT_EQ(sent.size(), 3u);
   EXPECT_EQ(sent[0]["clientId"], "c") << "the client's id in the answer to the login";
   EXPECT_FALSE(sent[1].contains("data")) << "the second message was published without data";
@@ -59,7 +58,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginFailIfTheLoginFails) {
   session->publish("/c", 1);
   listen("/meta/publish");
   listen("/meta/unsuccessful");
-  serverAnswers(aLogin, loginAccepted({{"supportedConnectionTypes", {"websocket"}}}));
+  expectAndAnswer(aLogin, loginAccepted({{"supportedConnectionTypes", {"websocket"}}}));
   EXPECT_THAT(received, ElementsAre("/meta/unsuccessful < /meta/handshake failed",
                                     "/meta/publish < /c failed", "/meta/unsuccessful < /c failed"));
   EXPECT_TRUE(session->isDisconnected());
@@ -68,7 +67,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginFailIfTheLoginFails) {
 
 TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrows) {
   session->handshake({});
-  serverAnswers(aLogin, loginAccepted());
+  expectAndAnswer(aLogin, loginAccepted());
   nextRequest();  // the poll
   session->sendTogether([&] {
     session->publish("/a", 1);
@@ -79,53 +78,54 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
     session->publish("/c", 3);
   });
   const Record accepted = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  const Record sentTogether = serverAnswers(aMessage, accepted);
+  const Record sentTogether = expectAndAnswer(aMessage, accepted);
   EXPECT_EQ(sentTogether.size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(serverAnswers(aMessage, accepted).size(), 1u) << "messages are no longer held back";
+  EXPECT_EQ(expectAndAnswer(aMessage, accepted).size(), 1u) << "messages are no longer held back";
 }
 
 // The answer to the login announces two messages, which the server sends before the first poll. `received`
-// contains the channel of each listener and that of its message.
+// contains the channel of each listener and that of its message. No listener's pattern matches "top".
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
-  serverAnswers(aLogin, loginAccepted({{"x-messages", 2}}));
+  expectAndAnswer(aLogin, loginAccepted({{"x-messages", 2}}));
   EXPECT_THAT(pendingRequests, IsEmpty()) << "two messages have to arrive before the client polls";
   received.clear();
   session->publish("/x", 1);  // a request whose answer delivers the messages
   const Record first = {{"channel", "/a/b/c"}, {"data", 1}}, second = {{"channel", "top"}, {"data", 1}};
-  serverAnswers(aMessage, Record::array({first, second}));
+  expectAndAnswer(aMessage, Record::array({first, second}));
   EXPECT_THAT(received, ElementsAre("/a/b/c < /a/b/c", "/a/b/* < /a/b/c", "/a/b/** < /a/b/c",
                                     "/a/** < /a/b/c", "/** < /a/b/c"));
-  serverAnswers(aPoll, pollAnswer);
+  expectAndAnswer(aPoll, pollAnswer);  // follows the second message
 }
 
 // A server that supports acknowledgements ("ack") sends messages again until the client has acknowledged
-// them.
+// them. That needs a number in the poll's reply. Without it, the client skips the messages, since they will
+// come again.
 TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheServerResendsThem) {
   const Record messageWithoutPollReply = Record::array({{{"channel", "/a"}, {"data", 1}}});
   for (const bool serverResends : {false, true}) {
     session->handshake({});
-    serverAnswers(aLogin, loginAccepted({{"ext", {{"ack", serverResends}}}}));
+    expectAndAnswer(aLogin, loginAccepted({{"ext", {{"ack", serverResends}}}}));
     listen("/a");
-    serverAnswers(aPoll, messageWithoutPollReply);
+    expectAndAnswer(aPoll, messageWithoutPollReply);
     EXPECT_EQ(received.size(), serverResends ? 0u : 1u);
 
     // The poll counts as failed, and the client polls again.
     received.clear();
     listeners.clear();
     wait(5s);
-    serverAnswers(aPoll, pollAnswer);
+    expectAndAnswer(aPoll, pollAnswer);
     pendingRequests.clear();
   }
 }
 
 // The server ends a session that hasn't polled for 3000 + 1000 ms. It answers every poll with an empty text,
-// and the client polls again within 4.1 s.
+// which counts as a failure. The first poll fails at 0 s, and the second one at 4.1 s, which is too late.
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   session->handshake({});
-  serverAnswers(aLogin, loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
+  expectAndAnswer(aLogin, loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   int polls = 0;
   std::string path;
   while (path != "/bayeux/handshake" && polls < 10) {
@@ -143,38 +143,39 @@ TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
 // The first retry of each outage follows within a second. Without a reset, the delay would grow to 2 and 3 s.
 TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   session->handshake({});
-  serverAnswers(aLogin, loginAccepted());
+  expectAndAnswer(aLogin, loginAccepted());
   const Record invalidAnswer = nullptr;
   for (int outage = 0; outage < 3; ++outage) {
-    serverAnswers(aPoll, invalidAnswer);
+    expectAndAnswer(aPoll, invalidAnswer);
     wait(1s);
-    serverAnswers(aPoll, pollAnswer);
+    expectAndAnswer(aPoll, pollAnswer);
   }
 }
 
 // The client's clock only advances in `wait`, so requests before that are sent without a delay.
 TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   session->handshake({});
-  serverAnswers(aLogin, loginAccepted());
+  expectAndAnswer(aLogin, loginAccepted());
   const Record invalidAnswer = nullptr;
-  serverAnswers(aPoll, invalidAnswer);
-  session->retryNow();
+  expectAndAnswer(aPoll, invalidAnswer);
+  session->retryNow();  // skips the delay of 1 s before the next poll
   const auto rejection = [](const char* channel) {
     return Record::array(
         {{{"channel", channel}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   };
-  serverAnswers(aPoll, rejection("/meta/connect"));
+  expectAndAnswer(aPoll, rejection("/meta/connect"));  // advises the client to log in again
 
-  // After the second rejected login, the client waits before the next one.
-  for (int login = 0; login < 2; ++login) serverAnswers(aLogin, rejection("/meta/handshake"));
+  // The client logs in at once, and again after the first rejection. After the second one, it waits for 1 s.
+  for (int login = 0; login < 2; ++login) expectAndAnswer(aLogin, rejection("/meta/handshake"));
   session->retryNow();
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "the delay after a rejected login can't be skipped";
   wait(1s);
-  serverAnswers(aLogin, loginAccepted());
+  expectAndAnswer(aLogin, loginAccepted());
 }
 
 // Sends each kind of message with a callback for its reply, most of them with a field of the sender's own.
+// `received` contains the channel of each listener and that of its message.
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   std::vector<std::string> replies;  // the messages whose callbacks were called, in this order
   Record lastReply;
@@ -207,6 +208,7 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   const Exchange poll = nextRequest();
   EXPECT_EQ(session->getStatus(), "connected");
 
+  // Messages that the server accepts or rejects
   session->publish("/a", 1, note("publish"), ownField);
   EXPECT_EQ(serverReplies(accepted)["own"], 1);
   const net::Subscription room = session->subscribe("/room", {}, note("subscribe"), ownField);
@@ -216,11 +218,13 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   session->unsubscribe(hall, note("unsubscribe"), ownField);
   EXPECT_EQ(serverReplies(accepted)["subscription"], "/hall");
 
+  // A message that is lost, since the answer to its request is invalid
   session->publish("/b", 2, note("publish"));
-  nextRequest()->answer("");  // invalid
+  nextRequest()->answer("");
   deliverMessages();
   EXPECT_EQ(lastReply["failure"]["message"]["data"], 2) << "the reply should contain the lost message";
 
+  // The session ends even if the server rejects that.
   listen("/meta/disconnect");
   listen("/meta/unsuccessful");
   session->disconnect(note("disconnect"), ownField);
@@ -230,15 +234,17 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   EXPECT_THAT(received, ElementsAre("/meta/disconnect < /meta/disconnect failed",
                                     "/meta/unsuccessful < /meta/disconnect failed"));
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
+  EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error) << "the session has ended";
 }
 
-// The server accepts the login, but advises not to connect. The message was published before that.
+// The server accepts the login, but advises not to connect. The client sends the message that it held back
+// during the login, and cancels the request at once. It may have reached the server by then, which answers
+// too late.
 TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
-  serverAnswers(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
+  expectAndAnswer(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
   EXPECT_TRUE(session->isDisconnected());
   for (const Exchange& late : pendingRequests) late->answer(R"([{"channel": "/a", "successful": true}])");
   deliverMessages();
@@ -250,7 +256,7 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   session->handshake({});
   const Exchange login = nextRequest();  // isn't answered yet
   bool ended = false;
-  session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {
+  session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {  // is held back until the login ends
     EXPECT_EQ((*reply)["failure"]["reason"], "Disconnected");
   });
   session->disconnect([&](const runtime::RecordPtr&) { ended = true; });
@@ -260,7 +266,8 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   wait(10ms);
   EXPECT_TRUE(ended);
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "neither a disconnect without a session nor held messages";
+  EXPECT_THAT(pendingRequests, IsEmpty())
+      << "before the login, there is no session to end, and the held message should be dropped";
 }
 
 TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
@@ -278,8 +285,8 @@ TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
   EXPECT_EQ(nextRequest()->parameter("key"), "b");
 }
 
-// The extension "stamp" adds a field to each message, and tries to change the id. "ack" and "sig" exist from
-// the start.
+// The extension "stamp" adds a field to each message, and tries to change the id. "ack" (acknowledges
+// messages) and "sig" (signs them) exist from the start.
 TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
   struct Stamp : net::MessageExtension {
     void registered(const std::string& name, net::BayeuxClient&) override { EXPECT_EQ(name, "stamp"); }
@@ -291,14 +298,14 @@ TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
   session->setAutoBatch(true);
   session->ackEnabled = false;
   session->handshake({});
-  const Record login = serverAnswers(aLogin, loginAccepted())[0];
+  const Record login = expectAndAnswer(aLogin, loginAccepted())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
   EXPECT_EQ(login["id"], "1") << "extensions can't change the id";
   const Exchange poll = nextRequest();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record accepted = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(serverAnswers(aMessage, accepted).size(), 1u);
-  const Record batch = serverAnswers(aMessage, accepted);
+  EXPECT_EQ(expectAndAnswer(aMessage, accepted).size(), 1u) << "the first message is sent at once";
+  const Record batch = expectAndAnswer(aMessage, accepted);  // the messages to "/b" and "/c"
   EXPECT_EQ(batch.size(), 2u) << "messages that waited for the first request are sent together";
   EXPECT_EQ(batch[1]["stamp"], true);
   EXPECT_FALSE(batch[1].contains("ext")) << "the extension that signs it was removed";
