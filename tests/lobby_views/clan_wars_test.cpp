@@ -83,7 +83,7 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   screen.fillup(*map, war(), reward, allButMove);
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);  // the player chooses to weaken an enemy
   EXPECT_FALSE(move->enabled()) << "the player has moved already";
-  EXPECT_EQ(move->alpha, 1) << "only actions that could be chosen otherwise are faded";
+  EXPECT_EQ(move->alpha, 1) << "only available actions are faded while another one is chosen";
   EXPECT_EQ(weaken->filters.size(), 1u) << "the chosen action should glow";
   EXPECT_TRUE(weaken->touchable) << "a second click should be possible";
   EXPECT_FALSE(strengthen->touchable) << "another action is chosen";

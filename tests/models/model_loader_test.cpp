@@ -144,7 +144,7 @@ const std::string worm = R"(<MODEL>
 
 struct WormTest : ModelLoaderTest {
   const File file = packModel(worm);
-  // The second model becomes a copy of the first one, since both are loaded from the same file.
+  // Loading the same file again returns a copy of the first model.
   const std::shared_ptr<SkinnedModel3D> original = loadModel<SkinnedModel3D>(file),
                                         copy = loadModel<SkinnedModel3D>(file);
 };
