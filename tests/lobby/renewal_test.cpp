@@ -138,7 +138,7 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   openView();
   takeOfferAndLoseAnswer();
   const std::string shownBeforeLogin = textOf(topView());
-  EXPECT_EQ(homeIsShown(), viewHasClosed) << "the view should close for both players or for none";
+  EXPECT_EQ(homeIsShown(), viewHasClosed) << "Vera's view should close only if Rosa's did";
   closeGame();
   logIn("vera");
   if (!viewHasClosed) openView();
@@ -150,12 +150,12 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   logInWithPlenty("rosa");
   openView();
-  // The server stores its latest answers with the numbers of their requests.
+  // The server stores its latest answers. Each is a list that begins with the number of its request.
   const auto latestRequest = [this]() -> std::string {
     const Record answers = recordOnServer()["answers"];
     return answers.empty() ? "" : answers.back()[0];
   };
-  std::set<std::string> earlierRequests{""};
+  std::set<std::string> earlierRequests{""};  // "" if the server has stored no answer
   const auto newRequestIsDone = [&] { return !earlierRequests.contains(latestRequest()); };
 
   earlierRequests.insert(latestRequest());
@@ -185,7 +185,8 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
   const auto shownPrice = [&] { return forge.textField("btn_upgrade.lbl_price_value").text(); };
 
-  // Upgrades may fail, so this is repeated until one succeeds. The client doesn't know of its success.
+  // Upgrades may fail, so this is repeated until one succeeds. The client learns of each failure before the
+  // next attempt, but not of the success.
   const Record oldLevel = levelOnServer();
   std::string oldPrice;
   for (int attempt = 0; attempt < 30 && levelOnServer() == oldLevel; ++attempt) {
@@ -263,8 +264,8 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   EXPECT_THAT(device->log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
-// The answer to an upgrade gets lost. The balance of the treasury shows that something was built, but a
-// repeated tap still means the same upgrade. Levels are stored from 0, but shown from 1.
+// The answer to an upgrade gets lost, so the player taps the button again. This still means the same upgrade,
+// although the treasury's balance has changed meanwhile. Levels are stored from 0, but shown from 1.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
@@ -289,7 +290,8 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
       << "two upgrades would lead to level 3";
 }
 
-// The rows of the mailbox keep their places, and an open message stays open unless it was deleted.
+// The player's data are renewed three times: when a new message has arrived, when the open one was deleted,
+// and a minute later. The rows of the mailbox keep their places.
 TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   // The first message has a gift of 50 emeralds.
   client->navigator.showMailbox();
@@ -319,7 +321,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   // Accepting the gift deletes its message, but the answer gets lost.
   const std::uint32_t emeralds = user().hardCurrency();
   actWithLateAnswer([&] { tap("btn_accept"); });
-  client->requests.cancelUnanswered();
+  client->requests.cancelUnanswered();  // so only the renewed data show that the gift was accepted
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   EXPECT_EQ(&topView(), &mailbox) << "the deleted message should close";
@@ -339,9 +341,10 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   EXPECT_THAT(ageOfFirst(), testing::EndsWith("M")) << "minutes";
 }
 
-// The renewed data come from the server, whose clock may be ahead of the lobby's.
+// New players can earn this reward at once. The time of the renewed data must not count as its beginning,
+// since the server's clock may be ahead of the client's.
 TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
-  newPlayersAre = "new";
+  newPlayersAre = "new";  // without a victory, unlike the sample player "rich"
   restartServer();
   closeGame();
   logIn("nora");
@@ -350,7 +353,7 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
     ++renewals;
     EXPECT_TRUE(user().firstDuelVictoryRewardAvailable()) << "the player hasn't won a duel yet";
   });
-  client->loop.clock.advance(-0.9);  // seconds
+  client->loop.clock.advance(-0.9);  // seconds behind the server's clock
   client->requests.renewSession();
   EXPECT_TRUE(waitUntil([&] { return renewals > 0; }));
 }
@@ -428,7 +431,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
   }
   // For `playLesson`: lists each step three times if its request is lost, since the step is then repeated,
   // and once if only its answer is lost.
-  static std::multiset<unsigned> repeatedly(const std::set<unsigned>& steps) {
+  static std::multiset<unsigned> repeatedLossesAt(const std::set<unsigned>& steps) {
     std::multiset<unsigned> all;
     for (const unsigned step : steps) {
       for (int i = 0; i < (GetParam() == Lost::answer ? 1 : 3); ++i) all.insert(step);
@@ -458,36 +461,40 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
   }
 };
 
+// Depending on the parameter, the requests of both steps get lost, or the answers to them.
 TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
-  playLesson("tut_goldmine", repeatedly({GoldMineLesson::buildMine, GoldMineLesson::emptyMine}));
+  playLesson("tut_goldmine", repeatedLossesAt({GoldMineLesson::buildMine, GoldMineLesson::emptyMine}));
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
 }
 
-// In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card.
+// In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card. The first
+// player loses no message, the second one those of all purchases, and the third one that of the saved deck.
 TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   playLesson("tut_complex");
   const std::uint32_t coinsWithoutLoss = user().softCurrency();
 
   playLesson("tut_complex",
-             repeatedly({LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
-                         LongLesson::buildLaboratory, LongLesson::fuseUnit}));
+             repeatedLossesAt({LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
+                               LongLesson::buildLaboratory, LongLesson::fuseUnit}));
   EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 
-  playLesson("tut_complex", {LongLesson::saveDeck});
+  playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::saveDeck});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
   EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 }
 
+// When the message of a step gets lost, the player leaves the screen and goes home. `playLesson` expects that
+// the lesson can still be played to its end.
 TEST_P(LessonsTest, LessonContinuesFromTheHomeScreenAfterALostMessage) {
   playerGoesHome = true;
-  playLesson("tut_goldmine", {GoldMineLesson::emptyMine});
+  playLesson("tut_goldmine", /*stepsWithLoss=*/{GoldMineLesson::emptyMine});
   for (unsigned step : {LongLesson::buyBooster, LongLesson::upgradeUnit, LongLesson::fuseUnit}) {
-    playLesson("tut_complex", {step});
+    playLesson("tut_complex", /*stepsWithLoss=*/{step});
   }
 }
 
-// The lesson continues with outdated data, which are only renewed at its end. So the server compares each
-// price with the one that was shown.
+// The lesson continues with outdated data, which are only renewed at its end. The player must still be able
+// to pay for an upgrade and a fused card, whose prices the server compares with those that were shown.
 TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
   connectionBreaksAtStart = true;
   playLesson("tut_complex");

@@ -117,14 +117,15 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   const std::uint32_t receivedScrolls = user(device).scrolls() - scrolls;
   EXPECT_GT(receivedScrolls, 0);
 
-  // The open booster is drawn again, as after an update of the player's data.
+  // The open booster is drawn again, as after an update of the player's data. This must not open it a second
+  // time, which would play its music.
   ASSERT_TRUE(waitUntil([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
   wait(3s);
   client.frame.refill();
   wait(20ms);
   for (const auto& channel : device.application->mixer.playing())
     EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
-        << "only the lobby's music should play, since the booster isn't opened again";
+        << "only the lobby's music should play";
 
   client.frame.closeScreen(client.screens.get<Screen_Booster>());
   const Dialog_CollectedResources& reward = client.dialogs.get<Dialog_CollectedResources>();
@@ -325,7 +326,8 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   EXPECT_EQ(user(restartedDevice).hardCurrency(), initialEmeralds + 1);
 }
 
-// Each payment for the subscription covers 30 days.
+// Each payment for the subscription covers 30 days. The subscription must begin even if the player
+// leaves the shop early and the server's answer is late.
 TEST_F(ShopPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
   sellsSubscriptions = true;
   restartServerWith([](Record& settings) {  // the sample player is a VIP already
@@ -346,7 +348,7 @@ TEST_F(ShopPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
   ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
 
-  // The player leaves the screen, because the store is slow. Then the answer to the purchase gets lost.
+  // The player leaves the screen, because the store is slow. Then the server doesn't answer for 12 s.
   device.client->frame.leaveScreen();
   tap(device, "BUY");
   const std::string player = user(device).qvuid();

@@ -27,7 +27,7 @@ struct StandbyTest : ViewsFixture {
     restartServer();
   }
   // The fixture's functions are then about this device.
-  void lookAt(Device& phone) {
+  void selectPhone(Device& phone) {
     device = &phone;
     client = phone.client.get();
   }
@@ -86,7 +86,8 @@ struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
   }
 };
 
-// Each of seven players has another view open during standby.
+// Each of seven players has another view open during standby, while their data change on the server. What the
+// views show afterwards is compared with what they show after a new login.
 TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
@@ -115,7 +116,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   // During standby, the last player gets a present, and the fellow is expelled from the clan.
   editPlayerOnServer([](server::Player& player) { player.gain("hardcurrency", 100); });
   constexpr std::size_t fellow = 3;
-  lookAt(*devices[fellow]);
+  selectPhone(*devices[fellow]);
   editPlayerOnServer(
       [&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
   standByAndReconnect();
@@ -123,7 +124,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   std::vector<std::string> shown;
   std::vector<bool> was_home;  // whether the home screen was shown, rather than the player's view
   for (const auto& phone : devices) {
-    lookAt(*phone);
+    selectPhone(*phone);
     EXPECT_FALSE(failureNoticeIsShown());
     shown.push_back(textOf(client->screens.get<Panel_LobbyTop>()));
     closeBonus();
@@ -155,15 +156,15 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
     wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
   }
   std::map<Device*, std::uint32_t> coins_before;
-  for (const auto& phone : devices) lookAt(*phone), coins_before[device] = coinsOnServer();
+  for (const auto& phone : devices) selectPhone(*phone), coins_before[phone.get()] = coinsOnServer();
   standByAndReconnect([&] {
-    for (const auto& phone : devices) lookAt(*phone), tap("btn_buy");
+    for (const auto& phone : devices) selectPhone(*phone), tap("btn_buy");
   });
 
   int failure_notices = 0;
   for (const auto& phone : devices) {
-    lookAt(*phone);
-    const std::uint32_t paid_for_first_tap = coins_before[device] - coinsOnServer();
+    selectPhone(*phone);
+    const std::uint32_t paid_for_first_tap = coins_before[phone.get()] - coinsOnServer();
     failure_notices += failureNoticeIsShown();
     if (failureNoticeIsShown()) {  // the player tries again
       tap(*device, "GOT IT");
@@ -171,7 +172,7 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
       tap("btn_buy");
       wait(3s);
     }
-    const std::uint32_t paid = coins_before[device] - coinsOnServer();
+    const std::uint32_t paid = coins_before[phone.get()] - coinsOnServer();
     EXPECT_GT(paid, 0u) << "the purchase was lost";
     EXPECT_TRUE(paid_for_first_tap == 0 || paid_for_first_tap == paid) << "the purchase was paid twice";
   }
@@ -234,9 +235,9 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
     closeDialogs();
     EXPECT_EQ(recordOnServer()["bonuses"], bonuses_before + day);
 
-    interruptConnection();
+    interruptConnection();  // the client then renews the player's data
     wait(6s);
-    EXPECT_TRUE(homeIsShown()) << "the bonus should be offered once a day";
+    EXPECT_TRUE(homeIsShown()) << "the renewed data shouldn't open the bonus again on the same day";
   }
 }
 
@@ -265,9 +266,10 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
 }
 
 // A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
-// ask the server again.
+// ask the server again. The client's clock is ahead, so VIP ends there first, and asking at once would be too
+// early.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
-  client->loop.clock.advance(0.9);  // seconds; a small error of the clock, which isn't corrected
+  client->loop.clock.advance(0.9);  // seconds; so small an error of the clock isn't corrected
   for (const bool is_subscribed : {true, false}) {
     editPlayerOnServer([&](server::Player& player) {
       const double end = player.now + 3000;  // in 3 s
@@ -393,7 +395,8 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
     wait(1s);
     return text;
   };
-  // New messages must appear whether or not the chat was opened since the start of the game.
+  // New messages must appear whether or not the chat was opened since the start of the game. During 8 h, the
+  // server ends the player's session.
   const std::pair<Seconds, const char*> standbys_with_news[] = {
       {8h, "The war begins at noon"}, {8h, "The war begins now"}, {20s, "We have won"}};
   for (const auto& [duration, news] : standbys_with_news) {

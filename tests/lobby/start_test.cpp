@@ -232,7 +232,8 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
 // Facebook accepts the login, but doesn't return the player's profile. So the game uses the phone's own
 // account, whose id begins with "gp@".
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
-  Device& phone = startAndLogIn("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
+  const Record loginWithoutProfile{{"FB_login", ""}, {"FB_userloggedin", "?"}};  // what Facebook returns
+  Device& phone = startAndLogIn("phone", "Android", loginWithoutProfile);
   const std::string player = phone.user().qvuid();
   EXPECT_TRUE(player.starts_with("gp@"));
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
@@ -240,7 +241,7 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   // The player tries to change to Facebook's account.
   const Launcher& launcher = phone.client->launcher;
   const UserAccountBundle &phonesOwn = launcher.accounts().front(), &facebook = launcher.accounts().back();
-  bool hasLoggedOut = false;
+  bool hasLoggedOut = false;  // from Facebook
   dynamic_cast<platform::LocalExtension&>(phone.client->extension()).onCall = [&](const std::string& function,
                                                                                   const auto&) {
     if (function == "FB_logout") hasLoggedOut = true;

@@ -85,6 +85,8 @@ struct SuspendedDuelsTest : LobbyFixture {
     if (shownResult == "VICTORY") return "P1_VICTORY";
     return testing::AnyOf("P2_VICTORY", "DRAW");
   }
+  // Whether the server's result is that of a duel that wasn't played to its end
+  static bool isOfUnfinishedDuel(const std::string& result) { return agreesWith("").Matches(result); }
 };
 
 // Plays until a duel is won, which must be the only victory in the player's record.
@@ -140,7 +142,7 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
       restartedPhone = &logIn("phone");
       lastDuel = member(member(recordOnServer(*restartedPhone), "duel"), "uuid");
       kill(*restartedPhone);
-      wasInterrupted = lastDuel != previousDuel && agreesWith("").Matches(resultOnServer(*restartedPhone));
+      wasInterrupted = lastDuel != previousDuel && isOfUnfinishedDuel(resultOnServer(*restartedPhone));
     }
     restartedPhone->isStopped = false;
     EXPECT_EQ(resultOnServer(*restartedPhone), result);

@@ -74,8 +74,8 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-// When BACK has closed a screen, the same place of the home screen has a button that speeds up the forge's
-// upgrade for emeralds.
+// Extra taps on BACK must not buy anything: when it has closed a screen, the home screen has a button in the
+// same place, which speeds up the forge's upgrade for emeralds.
 TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
   const std::string playerId = client->session->user.qvuid();
   device->client.reset();
@@ -141,8 +141,8 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
-// The player can't pay for a booster, and goes to the shop's page that sells coins. The purchase would
-// continue when the player leaves the shop.
+// The player can't pay for a booster, and goes to the shop's page that sells coins. Without a change of the
+// account, the purchase would continue when the player leaves the shop, probably with enough coins.
 TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->session->user.adjustSoftCurrency(0);
@@ -161,7 +161,7 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   wait(500ms);
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_EQ(client->session->user.softCurrency(), coins);
-  EXPECT_THAT(device->log, IsEmpty());
+  EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
 // Without coins, the player makes two purchases. Both continue when the player has got coins and leaves the

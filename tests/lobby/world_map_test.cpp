@@ -163,7 +163,8 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
 }
 
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
-  // The player opens the map, leaves it after a short stay, and soon opens it again.
+  // The player opens the map, leaves it after a short stay, and soon opens it again. The times differ, so
+  // that this happens at different moments of the map's loading.
   struct Visit {
     bool reenter;
     Milliseconds stay, pause;
@@ -263,7 +264,8 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
 }
 
-// The player fights the boss beside the castle, who guards a shard of a card.
+// The player fights the boss beside the castle, who guards a shard of a card. The results also offer a video
+// for more coins, and closing them leads back to the map.
 TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
@@ -307,6 +309,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
 }
 
+// The player defeats a boss, revives it for a point, and defeats it again, this time without a reward.
 TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
@@ -420,10 +423,10 @@ TEST_F(BossFightTest, playersUpgradesAndBonusHealthCountInBossFights) {
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
   EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, (DeckPreset::Cards{{id, 2}}));
-  unit.setLevel(0);  // the server doesn't know of the upgrade
+  unit.setLevel(0);  // as on the server, with which the fixture compares the player at the end
 
   const std::uint32_t health = playerOf(fightAgainst({.power = 1})).hp;
-  user().setBonusHP();  // from the library
+  user().setBonusHP();  // as if bought in the library
   EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, health + 1);
 }
 

@@ -102,22 +102,25 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
 
 TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   const AllItemsDatabase items(cardDatabase());
-  EXPECT_FALSE(items.find("d_green_stench")) << "only a skill puts it on the board";
+  EXPECT_FALSE(items.find("d_green_stench")) << "players can't own it: only a skill puts it on the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer")) << "the musketeer is a unit";
 
   EXPECT_EQ(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2), items.fuse2_cards);
   EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty());
+
+  // Found cards have the values of cards.json.
   EXPECT_EQ(items.find<InventorySpellCardSKU>("d_blue_comet")->spell_power, 5u);
   EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
 }
 
-// Players restore cards without a tier from shards. The last word of the card's id names its shards.
+// Players restore cards without a tier from shards, such as the executor of the factions' family. The last
+// word of the card's id names its shards.
 TEST(AllItemsDatabase, tierlessCardsHaveShards) {
   const AllItemsDatabase items(cardDatabase());
   const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
-  EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8));
+  EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8)) << "top, right, bottom, left";
   EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
-  EXPECT_TRUE(executor->tierless() && executor->fused);
+  EXPECT_TRUE(executor->tierless() && executor->fused) << "all units except the base ones count as fused";
   EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
   EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "these shards have no name";
   EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
@@ -172,12 +175,13 @@ TEST(AchievementsSet, achievementCaptionShowsItsThreshold) {
   EXPECT_EQ(collector.caption(russian, 3), "3 БУСТЕРА");
 }
 
+// A unit's subtier is the number of times that it was fused, or the family of a unit without a tier.
 TEST(Enumerations, oppositeElementsAndFamilyNamesAreKnown) {
   constexpr std::uint32_t unknownElement = 4, loyalty = 103, fusedOnce = 1;
   EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
   EXPECT_THROW(CardElementType::CounterElement(unknownElement), runtime::AssertionError);
   EXPECT_EQ(english.tr(CardSubtierType::CategoryName(loyalty)), "Loyalty Cards");
-  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(fusedOnce)), "") << "only tierless families have a name";
+  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(fusedOnce)), "") << "this isn't a family";
 }
 
 TEST(Enumerations, duelResultIsSeenFromThePlayersSide) {

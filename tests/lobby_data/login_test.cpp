@@ -139,8 +139,8 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED)
       << "one card's shards should be incomplete";
 
-  // All fields of LoginData. If a new field isn't listed here, the test doesn't compile. The field also needs
-  // a value in the sample record.
+  // All fields of LoginData must have a value in the sample record. The structured binding below needs a name
+  // for each field, so the test doesn't compile if a new field isn't listed here.
 #define FIELDS                                                                                             \
   SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
       last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \

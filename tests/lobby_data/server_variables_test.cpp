@@ -36,7 +36,7 @@ TEST(ServerVariables, numbersOfTheConfigurationAreReadTolerantly) {
   config["CARD_DOWNGRADE_TIERS"] = "0.5\r\n1.5\r\n";
   config.erase("CLAN_SEARCH_PRICE");
   config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_1,1,50";
-  config["CLAN_TREASURY_PRICELIST"] = "1;2";
+  config["CLAN_TREASURY_PRICELIST"] = "1;2";  // is read as honor_pricelist
   const ServerVariables variables = read(config);
   EXPECT_EQ(variables.RAID_MAX_TRIALS, 7);
   EXPECT_EQ(variables.CATALYST_EFFECT, 0) << "a text without a number is 0";
@@ -81,13 +81,14 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, 1, 0.25};
   variables.FORMULA_UPGRADE_SUPPORT = {1, 1, 2, 0};
+  constexpr unsigned familyOfBosses = 100;  // the subtier of cards without a tier is their family
   const auto unitPrice = [&](unsigned tier, unsigned subtier, unsigned level) {
     return variables.UnitCardUpgradePrice(tier, subtier, level);
   };
   EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u) << "6 * 6, up to a multiple of 5";
   EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/2, /*level=*/9), 325u) << "6 * 6 * 6, half as much again";
-  EXPECT_EQ(unitPrice(/*tier=*/0, /*subtier=*/100, /*level=*/0), 325u)
-      << "a tierless card counts as tier 7, whatever its family: 18 * 18";
+  EXPECT_EQ(unitPrice(/*tier=*/0, /*subtier=*/familyOfBosses, /*level=*/0), 325u)
+      << "a tierless card counts as tier 7, whatever its family: 18 * 18, up to a multiple of 5";
   EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u);
   EXPECT_EQ(ServerVariables().UnitCardUpgradePrice(1, 0, 0), 5u) << "the default price without a formula";
 }
@@ -121,7 +122,7 @@ TEST(ServerVariables, emeraldsReplaceMissingTomesAndTheRestOfAWait) {
   EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/1800), 8u)
       << "half of the price, rounded up";
   EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/0), fullPrice)
-      << "without a wait, it is the price for skipping the whole next one";
+      << "no wait is running, so this is what skipping the next one will cost";
   EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, /*minutes=*/0, /*seconds_left=*/1800), fullPrice);
 }
 
@@ -142,6 +143,8 @@ TEST_F(ServerFile, everyItemForSaleHasAPrice) {
   }
 }
 
+// `buildingRows` counts the rows of values that depend on a building's level, such as a mine's yield. The
+// castle has no such values.
 TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
   for (const auto& [id, building] : serverFile()["buildings"].items()) {
     EXPECT_EQ(variables.buildings_upgrade_info.contains(id), !runtime::member(building, "upgrades").empty())
@@ -158,7 +161,7 @@ TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
   }
   const struct {
     const char* building;
-    std::size_t rows, columns;
+    std::size_t rows, columns;  // levels, and values for each level
   } shapes[] = {{"bld_alchemylab", 5, 2}, {"bld_library", 4, 1},      {"bld_warehouse", 5, 3},
                 {"bld_goldmine", 5, 3},   {"bld_catalystmine", 5, 3}, {"bld_emeraldmine", 5, 3}};
   for (const auto& [building, rows, columns] : shapes) {
@@ -194,8 +197,11 @@ TEST_F(ServerFile, listsHaveAValueForEachCase) {
       << "one for each package of emeralds";
 }
 
+// In the tutorial, players buy a booster, a forge, a laboratory and a gold mine. They also upgrade a card,
+// and fuse the exorcist.
 TEST_F(ServerFile, newPlayerCanAffordTheTutorial) {
-  const std::uint32_t upgradeOfABronzeCard = variables.UnitCardUpgradePrice(1, 0, 0);
+  const std::uint32_t upgradeOfABronzeCard =
+      variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
   constexpr unsigned firstLevel = 0, priceColumn = 1;
   const std::uint32_t firstFusion = variables.buildingValue("bld_alchemylab", firstLevel, priceColumn);
   const std::uint32_t priceOfTutorial =
@@ -205,7 +211,7 @@ TEST_F(ServerFile, newPlayerCanAffordTheTutorial) {
   EXPECT_LE(priceOfTutorial, serverFile()["players"]["new"]["user"]["free_soft_currency"]);
   EXPECT_EQ(variables.shop_pricelist.at("booster_1").currency, CurrencyType::CURRENCY_COINS);
   EXPECT_THAT(variables.boosters.at("booster_1").cards, testing::Contains("sp_red_smash"))
-      << "the exorcist is fused with it";
+      << "fusing the exorcist uses up this card";
 }
 
 }  // namespace

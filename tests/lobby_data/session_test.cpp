@@ -150,14 +150,14 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   Record changed = partOf(record, "session");
   changed["seasons"]["CLANPOINTS"] = seasonWithId(9);
   changed["clan"]["snapshot"]["points"] = 7;
-  changed["dailybonus_slot"] = 4;
+  changed["dailybonus_slot"] = 4;  // instead of 2
   record["session"] = changed.dump();
   session.renew(record);
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
-  EXPECT_EQ(price.price, paid);
+  EXPECT_EQ(price.price, paid) << "the price list's entries should stay valid";
   EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers the daily bonus";
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
 
@@ -190,10 +190,12 @@ TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
   // Each record lacks its snapshot or contains an invalid value besides the new points.
   const Record broken[] = {
       {{"tag", "WOLVES"}},
+      // The name isn't a text, factions are 0 to 3, and the second member's id is missing.
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"leader_name", {1, 2}}}}},
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"faction", 4}}}},
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}}}},
       {{"tag", "WOLVES"},
+       // Clans own buildings, but no cards, and each building is a record.
        {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"c_red_knight", {{"N", 1}}}}}}}}}},
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"bld_clanshop", 3}}}}}}}}};
   for (const Record& raw : broken) {
@@ -203,6 +205,7 @@ TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
   EXPECT_THROW(session.precacheClan({{"snapshot", Record::object()}}), std::runtime_error) << "no tag";
 }
 
+// The sample player's clan has buildings and members, such as Vera. The other clan has neither.
 TEST(Clan, clanBonusesDependOnItsBuildings) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
@@ -251,6 +254,8 @@ Record war() {
             {"map_file", R"({"width": 6})"}}}};
 }
 
+// The first player of `war()` had 10 health at the start of both turns, and is dead now, in the cell (2, 2).
+// The damage that this player has done was 0, then 20, and is 40 now.
 TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   ClanWar clanWar(war());
   EXPECT_EQ(clanWar.turns_data_available, 2u);
@@ -258,7 +263,7 @@ TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   ClanWarPlayer& player = clanWar.players[0];
   EXPECT_TRUE(player.dead()) << "the war's current state is shown first";
   EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "dead players aren't found";
-  EXPECT_EQ(player.act, 5u);
+  EXPECT_EQ(player.act, 5u) << "the record's bits for the actions of this turn";
 
   // A quarter of the way from the second state, with 10 health and 20 damage done, to the present
   player.setTime(1.25);
@@ -326,18 +331,20 @@ TEST(Mail, mailOfKnownKindsIsReadAndOtherMailSkipped) {
   const auto mail = [&](const std::string& type, const std::string& valuesAndReward) {
     return "7\n1000\n1\n" + type + "\n" + sender + valuesAndReward;
   };
+  // The numbers are the indexes of the entries that are read.
   mailbox.init(
       packed(
-          {mail("CLANWAR_KILL", R"({"counter_clan_tag":"BEARS","victim_name":"Bob","turn":0})"
-                                "\n"
-                                R"({"type":"coins","amount":50})"),
-           mail("CLAN_JOIN_REQUEST", "-\n-"), mail("BROADCAST", R"({"text":"Hi","pincode":42})"),
+          {/*0*/ mail("CLANWAR_KILL", R"({"counter_clan_tag":"BEARS","victim_name":"Bob","turn":0})"
+                                      "\n"
+                                      R"({"type":"coins","amount":50})"),
+           /*1*/ mail("CLAN_JOIN_REQUEST", "-\n-"), /*2*/ mail("BROADCAST", R"({"text":"Hi","pincode":42})"),
+           /*3*/
            mail(
                "CLANWAR_FINISHED",
                R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})"
                "\n{broken"),
-           mail("CLANWAR_DEAD", "-"), mail("FROM_THE_FUTURE", "-"),
-           mail("DAILY_QUESTS", R"({"softcurrency_gain":301,"rating_gain":1,"hardcurrency_gain":5})"),
+           /*4*/ mail("CLANWAR_DEAD", "-"), /*skipped*/ mail("FROM_THE_FUTURE", "-"),
+           /*5*/ mail("DAILY_QUESTS", R"({"softcurrency_gain":301,"rating_gain":1,"hardcurrency_gain":5})"),
            "8\n1000\n2\nBROADCAST\n" + sender + "-",  // has the unknown format version 2
            "9\n1000",                                 // is truncated
            12}),
@@ -432,11 +439,12 @@ TEST(FriendRanks, friendsAreRankedByScoreThenByName) {
     profile.uid = profile.last_name = name;
     return AppFriendRecord{profile, score};
   };
+  // Their ranking is d, a, b, c.
   SocialPlayerRankTable table(
       {friendWith("c", 10), friendWith("b", 30), friendWith("a", 30), friendWith("d", 40)});
   EXPECT_THAT(table.extractUIDS_LessEqual(30, /*max_amount=*/2, /*except_uid=*/"a"), ElementsAre("b", "c"));
   EXPECT_THAT(table.extractUIDS_Greater(10, /*max_amount=*/2, /*except_uid=*/""), ElementsAre("b", "a"))
-      << "the closest scores should be first";
+      << "the closest ranks above c should be first";
   constexpr std::size_t last = 3;
   table.setScore(last, 50);
   EXPECT_EQ(table.list()[0].profile.uid, "c") << "c now has the highest score";
@@ -458,7 +466,8 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
         ++rejected;
       }
     });
-    EXPECT_TRUE(rejected > 0 && accepted > 0) << message;
+    EXPECT_TRUE(rejected > 0 && accepted > 0)
+        << "some damage should be found, and some be harmless, as in a text: " << message;
   };
 
   readDamaged(war(), [&](const Record& raw) {
@@ -488,6 +497,7 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
         for (const ReceivedMail& received : mailbox.entries.value()) received.body(lobby.language);
         if (mailbox.entries->empty()) throw std::runtime_error("left out");
       });
+  // A chat message about a victory in the arena, an offer of an arena duel, and a daily quest's progress
   readDamaged({5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"},
               [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
   readDamaged({"se@q", "Q", 900, 800, 300, 7}, [](const Record& raw) { ArenaOffer{raw}; });

@@ -70,12 +70,13 @@ TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
   EXPECT_EQ(user->clanTag, "");
 }
 
-// Flags aren't read from other players' records, only from that of the player who logs in.
+// `login` only reads what all players' records contain. `extractFlags` is called in addition for the player
+// who logs in.
 TEST_F(Player, flagsAreOnlyReadForTheOwnLogin) {
   constexpr std::uint32_t cohort = 1, donator = 1 << 2, purchasePower = 3;
   const Record record = {{"flags", purchasePower << 6 | donator | cohort}};
   login(record);
-  EXPECT_FALSE(user->isDonator()) << "`init` also reads other players' records";
+  EXPECT_FALSE(user->isDonator()) << "other players' flags aren't read";
   user->extractFlags(record);
   EXPECT_TRUE(user->isDonator());
   EXPECT_EQ(user->cohort(), cohort);
@@ -120,6 +121,7 @@ TEST_F(Player, itemsAreReadFromTheRecord) {
   EXPECT_EQ(mine->occupied_slots(), 2u);
   EXPECT_EQ(user->assignedMiners(), 1u) << "a friend is no miner";
 
+  // The upgrade of the forge, bld_smith, ends.
   const double upgradeEnd = 100010;
   clock.setGametime(upgradeEnd);
   EXPECT_TRUE(user->inventoryBuilding("bld_smith")->upgrading());
@@ -292,7 +294,7 @@ TEST_F(Player, weeklyEventCanBePlayedAfterItsCooldownUntilItsCardsAreWon) {
   login(Record::object());
   EXPECT_TRUE(user->weeklyEventAttemptAllowed());
   user->resetWeeklyEventCooldown(/*end_time=*/clock.now());
-  EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "the cooldown hasn't passed yet";
+  EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "the cooldown includes the moment of its end";
 
   EXPECT_TRUE(user->canParticipateInEvent("GOBLINS"));
   for (const std::string& id : items.goblin_cards) user->putInventoryUnitCard(unit(id.c_str()));
@@ -369,7 +371,7 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a lab";
   user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three golden cards";
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three copies of sp_red_smash";
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
   smash.amount = 3;
@@ -412,6 +414,8 @@ TEST_F(Player, completedTutorialStageIsRemembered) {
   EXPECT_TRUE(user->tutorialStagePassed("tut_fd"));
 }
 
+// A unit adds the sum of its corners, once for each copy that a deck can contain. Each level adds 1 to the
+// corners that aren't 0.
 TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
   constexpr std::uint32_t leagueOfTier2 = 1, unitPower = 0;
   login({{"league", leagueOfTier2}});
@@ -422,7 +426,7 @@ TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
   constexpr std::uint32_t level = 4, musketeersInADeck = 5;
   user->inventoryCard("c_red_musketer")->setLevel(level);
   EXPECT_EQ(user->evalClanWarPowers()[unitPower], powers[unitPower] + level * musketeersInADeck)
-      << "each musketeer has a single corner that grows with the level";
+      << "the musketeer has a single corner that isn't 0";
 }
 
 TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
@@ -451,7 +455,7 @@ TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
       deck.extractGameplayForm({{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}});
   EXPECT_EQ(cards[units][0].count, 2);
   EXPECT_THAT(upgrades[units].at("c_red_pirate"), ElementsAre(2, 2, 0, 2))
-      << "a corner that is 0 should stay 0";
+      << "the pirate's corners are 5, 1, 0 and 1, and a 0 should stay 0";
   EXPECT_EQ(upgrades[weapons].at("w_red_hatchet")[0], 3);
   EXPECT_EQ(cards[specials].size(), 2u) << "cards that players can't own are listed with the special cards";
   EXPECT_THAT(upgrades[specials], IsEmpty());
