@@ -124,7 +124,7 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
 TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
-  const std::string text = reportOf(session);
+  const std::string text = reportOf(session);  // lists the player's data
   for (const char* detail :
        {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
         "miners, ready in", "miners, ready\n", "opens in", "clone (black)",
