@@ -163,8 +163,7 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
 }
 
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
-  // The player opens the map, leaves it after a short stay, and soon opens it again. The times differ, so
-  // that this happens at different moments of the map's loading.
+  // The player opens the map, leaves it after a short stay, and opens it again, each time after other delays.
   struct Visit {
     bool reenter;
     Milliseconds stay, pause;
