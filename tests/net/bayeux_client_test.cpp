@@ -90,7 +90,7 @@ TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
   expectAndAnswer(aLogin, loginAccepted({{"x-messages", 2}}));
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "two messages have to arrive before the client polls";
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "two messages have to arrive before the client polls";
   received.clear();
   session->publish("/x", 1);  // a request whose answer delivers the messages
   const Record first = {{"channel", "/a/b/c"}, {"data", 1}}, second = {{"channel", "top"}, {"data", 1}};
@@ -117,7 +117,7 @@ TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheS
     listeners.clear();
     wait(5s);
     expectAndAnswer(aPoll, pollAnswer);
-    pendingRequests.clear();
+    requestsAtServer.clear();
   }
 }
 
@@ -169,7 +169,7 @@ TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   for (int login = 0; login < 2; ++login) expectAndAnswer(aLogin, rejection("/meta/handshake"));
   session->retryNow();
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "the delay after a rejected login can't be skipped";
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the delay after a rejected login can't be skipped";
   wait(1s);
   expectAndAnswer(aLogin, loginAccepted());
 }
@@ -246,7 +246,7 @@ TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession
   session->publish("/a", 1);
   expectAndAnswer(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
   EXPECT_TRUE(session->isDisconnected());
-  for (const Exchange& late : pendingRequests) late->answer(R"([{"channel": "/a", "successful": true}])");
+  for (const Exchange& late : requestsAtServer) late->answer(R"([{"channel": "/a", "successful": true}])");
   deliverMessages();
   EXPECT_THAT(received, IsEmpty()) << "replies to canceled messages are ignored";
 }
@@ -266,7 +266,7 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   wait(10ms);
   EXPECT_TRUE(ended);
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(pendingRequests, IsEmpty())
+  EXPECT_THAT(requestsAtServer, IsEmpty())
       << "before the login, there is no session to end, and the held message should be dropped";
 }
 

@@ -11,6 +11,8 @@ struct HttpTest : Peer {
   net::HTTP http{application, client};
   std::vector<std::string> results;  // of requests: "yes" or "no" for success or failure, and the data
 
+  static std::string failure(const std::string& error) { return "no " + Record({{"error", error}}).dump(); }
+
   // Asks for a record, which the server has to send as JSONP: inside the call of a function.
   void requestRecord(Milliseconds timeout = 2s) {
     http.RequestViaJSONP(url("/selector/"), timeout.count(), [this](bool success, const Record& data) {
@@ -61,9 +63,9 @@ TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   requestRecord(/*timeout=*/500ms);
   const Exchange exchange = nextRequest();
   wait(600ms);
-  EXPECT_THAT(results, ElementsAre(R"(no {"error":"Timeout"})"));
+  EXPECT_THAT(results, ElementsAre(failure("Timeout")));
   results.clear();
-  exchange->answer(R"(0({"a":1}))");
+  exchange->answer(R"(0({"a":1}))");  // a valid answer: the record {"a":1} as JSONP
   deliverMessages();
   EXPECT_THAT(results, IsEmpty());
 }

@@ -28,9 +28,9 @@ struct Peer : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock}};
   runtime::HttpClient client{application};
-  std::vector<Exchange> pendingRequests;  // have reached the server; `nextRequest` takes them from here
+  std::vector<Exchange> requestsAtServer;  // have reached the server; `nextRequest` takes them from here
   server::HttpServer server{"127.0.0.1", 0,
-                            [this](const Exchange& exchange) { pendingRequests.push_back(exchange); }};
+                            [this](const Exchange& exchange) { requestsAtServer.push_back(exchange); }};
 
   std::string url(const std::string& path) const {
     return "http://127.0.0.1:" + std::to_string(server.port()) + path;
@@ -63,7 +63,7 @@ struct Peer : testing::Test {
 
   // Waits for the next request and returns it, or null if none arrives.
   Exchange nextRequest() {
-    if (!runUntil([this] { return !pendingRequests.empty(); })) return nullptr;
-    return runtime::takeFirst(pendingRequests);
+    if (!runUntil([this] { return !requestsAtServer.empty(); })) return nullptr;
+    return runtime::takeFirst(requestsAtServer);
   }
 };

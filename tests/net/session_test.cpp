@@ -22,14 +22,16 @@ struct SessionTest : Peer {
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
   std::vector<std::string> reports;  // all answers and events that the connection has reported
-  bool retriesRejectedLogin = false;
+  static constexpr char connectedAgain[] = "again", reconnectionEvent[] = "reconnection";
+  static std::string failed(const std::string& request) { return request + " none"; }
+  bool retriesRejectedLogin = false;  // what the connection's owner answers when a login was rejected
   std::vector<runtime::Listener> listeners;
 
   void SetUp() override {
     listeners.push_back(connection->notifications.add(
         [this](const Record& push) { reports.push_back("push " + runtime::toText(push["__cmd"])); }));
-    listeners.push_back(connection->reconnections.add([this] { reports.push_back("reconnection"); }));
-    connection->start([this](bool again) { reports.push_back(again ? "again" : "connected"); },
+    listeners.push_back(connection->reconnections.add([this] { reports.push_back(reconnectionEvent); }));
+    connection->start([this](bool again) { reports.push_back(again ? connectedAgain : "connected"); },
                       [this](const std::string& error) {
                         reports.push_back("refused: " + error);
                         return retriesRejectedLogin;
@@ -77,10 +79,10 @@ struct SessionTest : Peer {
     serverAnswers({pollAnswer(0)});
     reports.clear();
   }
-  // Sends a request. Its answer, or "none" for null, is added to `reports`.
+  // Sends a request. Its answer is added to `reports`, or `failed(name)` if there is none.
   net::SentRequest request(const char* name) {
     return connection->enqueueRequest(name, {}, [this, name](const runtime::RecordPtr& answer) {
-      reports.push_back(name + std::string(" ") + (answer ? answer->dump() : "none"));
+      reports.push_back(answer ? name + std::string(" ") + answer->dump() : failed(name));
     });
   }
 };
@@ -88,7 +90,7 @@ struct SessionTest : Peer {
 // Other connections first ask the balancer which server to use. The login also names the player who invited
 // this one.
 TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
-  serverReceives(aLogin);  // of the fixture's connection
+  serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
   net::BayeuxServerConfig config = connection->config;
   config.NODE_URL = url("");
   config.REFERRER_UID = "ben";
@@ -100,8 +102,9 @@ TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
 // The balancer names a server whose address looks like this machine, but belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
-  serverReceives(aLogin);  // of the fixture's connection
+  serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
   secondConnection.start({}, {});
+  // The second connection asks the balancer, which answers with JSONP: a record in the call of a function.
   nextRequest()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
   wait(2s);
@@ -154,30 +157,33 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   serverReceives(aPoll);
   for (const char* name : {"a", "b", "c", "d"}) request(name);
   EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "a");
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should send \"b\" only after the answer to \"a\"";
   serverAnswers({requestAccepted()});
   EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "b");
   wait(10100ms);  // requests are lost after 10 s
   wait(10ms);     // waiting requests fail one by one, each in a loop iteration of its own
   wait(10ms);
-  EXPECT_THAT(reports, ElementsAre("b none", "c none", "d none"));
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(reports, ElementsAre(failed("b"), failed("c"), failed("d")));
+  EXPECT_THAT(requestsAtServer, IsEmpty());
   request("e");
   EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "e");
 }
 
 // The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
 TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
+  const auto addToAnswer = [&](const char* header, const char* value) {
+    currentRequest->headers[header] = value;
+  };
   serverReceives(aLogin);
-  currentRequest->headers["set-cookie"] = "BAYEUX_BROWSER=b1; Path=/";
+  addToAnswer("set-cookie", "BAYEUX_BROWSER=b1; Path=/");
   serverAnswers({loginAccepted()});
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1");
-  currentRequest->headers["Set-Cookie"] = "__cfduid=g; Secure";
+  addToAnswer("Set-Cookie", "__cfduid=g; Secure");
   serverAnswers({pollAnswer(0)});
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
-  currentRequest->headers["Set-Cookie"] = "BAYEUX_BROWSER=b2";  // ignored, because it has no attributes
+  addToAnswer("Set-Cookie", "BAYEUX_BROWSER=b2");  // ignored, because it has no attributes
   serverAnswers({pollAnswer(1)});
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
@@ -187,7 +193,7 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
   request("waiting");
   serverReceives(aPoll);
-  // None of these contains an answer to the poll.
+  // These count as failures because they contain no answer to the poll, whatever their HTTP status.
   const char* invalidAnswers[] = {"",   "<html>", "[]",
                                   "{}", "[1]",    R"([{"channel":"/do","data":{"__cbid":0}}])"};
   int failures = 0;
@@ -202,17 +208,17 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
     const auto isOrdinaryRequest = [](const Exchange& exchange) {
       return exchange->path.ends_with("/bayeux/");
     };
-    std::erase_if(pendingRequests, isOrdinaryRequest);
-    EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << answer;
+    std::erase_if(requestsAtServer, isOrdinaryRequest);
+    EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << answer;
     wait(longestDelay / 2 + 200ms);
     const Record poll = serverReceives(aPoll)[0];
     EXPECT_EQ(poll["advice"]["timeout"], 0) << "the server should answer immediately";
     EXPECT_EQ(poll["ext"]["ack"], 0) << "the number in the last valid answer";
   }
-  EXPECT_THAT(reports, ElementsAre("waiting none"));
+  EXPECT_THAT(reports, ElementsAre(failed("waiting")));
   EXPECT_FALSE(request("refused").sent()) << "the connection is still lost";
   serverAnswers({pollAnswer(1)});
-  EXPECT_THAT(reports, ElementsAre("waiting none", "again", "reconnection"));
+  EXPECT_THAT(reports, ElementsAre(failed("waiting"), connectedAgain, reconnectionEvent));
 }
 
 // The server rejects a poll, and advises a new login ("handshake").
@@ -230,13 +236,13 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   EXPECT_EQ(serverReceives(aPoll)[0]["ext"]["ack"], -1)
       << "the new session has no messages to acknowledge yet";
   serverAnswers({pollAnswer(0)});
-  EXPECT_THAT(reports, ElementsAre("again", "reconnection"));
+  EXPECT_THAT(reports, ElementsAre(connectedAgain, reconnectionEvent));
   wait(10ms);
   serverReceives(aPoll);
 }
 
-// Denied handshakes and session conflicts have delays of their own. For the other reasons here, the owner of
-// the connection decides whether to retry.
+// Denied handshakes and session conflicts have delays of their own. For the other reasons here, the
+// connection asks its owner whether to retry. `retriesRejectedLogin` is the owner's answer.
 TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   const auto loginRejected = [](const char* reason) {
     return Record({{"channel", "/meta/handshake"},
@@ -252,7 +258,7 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
     serverAnswers({loginRejected(reason)});
     wait(delay - 10ms);
     deliverMessages();
-    EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << reason;
+    EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << reason;
     wait(20ms);
   }
   retriesRejectedLogin = true;
@@ -264,7 +270,7 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   serverAnswers({loginRejected("update_required")});
   wait(60s);
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "the login shouldn't be retried";
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the login shouldn't be retried";
   EXPECT_THAT(reports, ElementsAre("refused: later", "refused: update_required"));
 }
 
@@ -286,11 +292,11 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
                        message("/notification", {{"__cmd", "session.conflict"}})});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
-  EXPECT_THAT(reports, ElementsAre("a none", "push server.error", "b none"))
-      << "the conflict isn't reported, since the session has ended before";
+  EXPECT_THAT(reports, ElementsAre(failed("a"), "push server.error", failed("b")))
+      << "the critical error is reported before its request fails, and ends the session before the conflict";
   wait(60s);
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "the client shouldn't log in again";
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client shouldn't log in again";
   EXPECT_FALSE(request("c").sent());
 }
 
@@ -313,7 +319,7 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   // After a mere session conflict the login is retried, since the other session may be the player's own
   // previous one.
   for (const char* reason : {"session_conflict", "fights_elsewhere"}) {
-    EXPECT_THAT(reports, IsEmpty());
+    EXPECT_THAT(reports, IsEmpty()) << "before the login is rejected with " << reason;
     serverReceives(aLogin);
     serverAnswers({{{"channel", "/meta/handshake"},
                     {"successful", false},
@@ -324,10 +330,11 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
   wait(60s);
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(requestsAtServer, IsEmpty());
 }
 
-// Two messages are sent to the channel "/fetch", on which the server answers three times.
+// Two messages are sent to the channel "/fetch", on which the server answers three times. It confirms each
+// message at once, but sends its answers later, together with the answer to the poll.
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
   serverReceives(aPoll);
@@ -338,7 +345,7 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   serverAnswers({{{"channel", "/meta/subscribe"}, {"successful", true}, {"subscription", "/room"}}});
   for (const char* name : {"first", "second"}) {
     connection->serverPublish("/fetch", {{"x", 1}}, [this, name](const runtime::RecordPtr& answer) {
-      reports.push_back(name + std::string(" ") + (answer ? answer->dump() : "none"));
+      reports.push_back(answer ? name + std::string(" ") + answer->dump() : failed(name));
     });
     serverReceives(aMessage);
     serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});
@@ -351,7 +358,8 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   EXPECT_EQ(serverReceives(aMessage)[0]["channel"], "/meta/unsubscribe");
 }
 
-// The answer to the first request destroys the connection. The answer to the second one is ignored.
+// The answer to the first request destroys the connection. The answer to the second one is ignored. Both
+// arrive together with the answer to the poll, and name their request by its number (__cbid).
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   serverReceives(aPoll);
@@ -382,7 +390,7 @@ struct News : net::AnswerNews {
 };
 
 // Answers may also contain the server's time (__g_time, in milliseconds), achievements (__a), the clan's
-// treasury (__ct), honor (__ph) and whether there is mail (__m).
+// treasury (__ct), honor (__ph) and whether there is mail (__m). They arrive with the answer to a poll.
 TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(reports);
@@ -400,6 +408,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
             Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
   server.Request("without callback", {});
   server.Request("withdrawn", {}, reportAnswer).ignoreAnswer();
+  // The numbers of the requests (__cbid) are 0 for the command and 1 for the withdrawn request.
   const Record answerToCommand = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
                                   {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
   const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
@@ -407,7 +416,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   serverAnswers(poll, {pollAnswer(1), message("/do", answerToCommand), message("/do", answerToWithdrawn)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
       << "news in the answer to a withdrawn request is ignored";
-  EXPECT_EQ(time.now(), 90);
+  EXPECT_EQ(time.now(), 90) << "seconds, from the answer to the command";
   server.Suspend();
-  EXPECT_FALSE(server.Request("late", {}, reportAnswer).sent());
+  EXPECT_FALSE(server.Request("late", {}, reportAnswer).sent()) << "the server is suspended";
 }
