@@ -237,17 +237,19 @@ TEST_F(DeviceTest, googleLoginProvidesThePlayersProfile) {
   EXPECT_TRUE(loggedInUser(google)->pic_big_url.starts_with("default://avatar_"));
 }
 
-// The game was started by tapping a friend's request on Facebook. It has the id 5.
+// The game was started by tapping a friend's request on Facebook. The login first fetches this request by its
+// id, 5, and stores its content for `parseStartupArguments`.
 TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
-  startGame("Android",
-            {{"FB_startuprequestids", "5"},
-             {"FB_api", {{"", {{"5", {{"data", R"({"request_id": "key_req", "request_value": "u7"})"}}}}}}},
-             {"FB_login", ""},
-             {"FB_userloggedin", {{"id", "1"}, {"first_name", "Anna"}}}});
+  const Record friendsRequest = {{"data", R"({"request_id": "key_req", "request_value": "u7"})"}};
+  const Record requestsById = {{"5", friendsRequest}};
+  startGame("Android", {{"FB_startuprequestids", "5"},
+                        {"FB_api", {{/*path=*/"", requestsById}}},
+                        {"FB_login", ""},
+                        {"FB_userloggedin", {{"id", "1"}, {"first_name", "Anna"}}}});
   FacebookMobileAPI facebook(*device, config, "en");
   bool isLoggedIn = false;
   facebook.login([&](bool success, const Record&) { isLoggedIn = success; });
-  for (int i = 0; i < 4; ++i) runLoopTurn();
+  for (int i = 0; i < 4; ++i) runLoopTurn();  // until the device has answered everything
   EXPECT_TRUE(isLoggedIn);
   Strings arguments;
   facebook.parseStartupArguments([&](const std::string& key, const std::string& value) {
@@ -317,17 +319,19 @@ TEST_F(DeviceTest, vkontakteFriendsAreFetchedOnceForAllRequests) {
   EXPECT_EQ(std::count_if(calls.begin(), calls.end(), isRequest), 2) << "one for each of the two lists";
 }
 
-// Steam returns an avatar as a block of bytes: width (2), height (1), name ("face") and the pixels, each with
-// blue, green, red and an unused byte.
+// Steam returns an avatar as a block of bytes. Each pixel has blue, green, red and an unused byte. The names,
+// friends and invitations don't depend on the avatar.
 TEST_F(DeviceTest, steamPlayersHaveNamesAndAvatars) {
-  const std::string avatar("\2\0\0\0\1\0\0\0face\0\0\0\0\0\0\0\0\0\0\0\0\x33\x22\x11\0\x66\x55\x44\0", 32);
+  const std::string width("\2\0\0\0", 4), height("\1\0\0\0", 4), pixels("\x33\x22\x11\0\x66\x55\x44\0", 8);
+  const std::string name = "face" + std::string(12, '\0');
+  const std::string avatar = width + height + name + pixels;
   const struct {
     const char* description;
     std::size_t size;  // how many bytes of the avatar Steam returns
     const char* pictureAddress;
   } cases[] = {{"complete avatar", avatar.size(), "http://127.0.0.1:1/face.jpg"},
-               {"truncated pixels", 30, ""},
-               {"truncated width and height", 5, ""}};
+               {"truncated pixels", avatar.size() - 2, ""},
+               {"truncated height", width.size() + 1, ""}};
   for (const auto& c : cases) {
     startGame("Linux",
               {{"GetPlatformID", "sm"},

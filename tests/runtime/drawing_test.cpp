@@ -219,8 +219,10 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   stage.clearColor = 0x204060;
   auto& world = stage.make<Container>();
   world.setScale(scale);
-  auto& ground = world.make<Image>(plain(64, 30, 0xC0406080));
-  auto& mover = world.make<Image>(plain(9, 9, red));
+  auto& ground = world.make<Image>(plain(64, 30, 0xC0406080));  // behind all others
+  auto& mover = world.make<Image>(plain(9, 9, red));            // moves in each frame
+
+  // Translucent objects, and light that is added to the colours behind it
   auto& lit = world.make<Container>();
   lit.make<Image>(plain(20, 20, 0x80FFFFFF)).setPosition({20, 10});
   auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
@@ -229,6 +231,8 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
   bright.blendMode = BlendMode::add;  // together with the background it would be brighter than white
   lit.make<Image>(plain(24, 24, 0x80000000));
+
+  // Objects with a filter, a rotation, and sharp pixels between those of the stage
   auto& glowing = world.make<Container>();
   glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
   auto& inner = glowing.make<Image>(plain(2, 2, blue));
@@ -242,6 +246,8 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   auto& sharp = stage.make<Image>(std::make_shared<Texture>(pattern));
   sharp.smoothing = false;
   sharp.setPosition({200.5, 60.5});
+
+  // Many unchanging objects, which are drawn as a single picture; then one that fades, and one in front
   auto& row = world.make<Container>();
   for (int i = 0; i < 20; ++i) row.make<Image>(plain(8, 8, 0x40FFFF00)).setPosition({2.0 * i, 20});
   auto& pulsing = world.make<Image>(plain(30, 6, 0xFF404040));
@@ -305,7 +311,7 @@ TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
   };
   application.log.sink = [](const std::string&) {};  // hides the logged errors
   auto& image = stage.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnInTurns(2), 1);
+  EXPECT_EQ(framesDrawnInTurns(2), 1) << "a frame is only drawn if something has changed";
   image.x = 10;
   auto& faulty = stage.make<Faulty>();
   EXPECT_EQ(framesDrawnInTurns(2), 0) << "the faulty object prevents drawing";
@@ -357,13 +363,13 @@ TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
   map->fill(0, 0, 10, 10, 0xFFFF8080);
   const auto displacement = std::make_shared<Displacement>();
   displacement->map = std::make_shared<Texture>(map);
-  displacement->scaleX = 16;
+  displacement->scaleX = 16;  // red 0x80 in the map shifts nothing, and 0xFF by half of this: 8 units
   group.filters = {displacement};
   constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
-  EXPECT_THAT(colorAt(12, 5), Near(halfRed)) << "8 units further to the right it is still red";
-  EXPECT_THAT(colorAt(26, 5), Near(halfBlue)) << "the shift is scaled with the subtree";
-  EXPECT_THAT(colorAt(40, 5), Near(halfBlue)) << "the map's right half shifts nothing";
-  EXPECT_EQ(colorAt(52, 5), black) << "this is beside the object";
+  EXPECT_THAT(colorAt(12, 5), Near(halfRed)) << "unit 1 shows unit 9, which is red";
+  EXPECT_THAT(colorAt(26, 5), Near(halfBlue)) << "unit 8 shows unit 16, which is blue";
+  EXPECT_THAT(colorAt(40, 5), Near(halfBlue)) << "unit 15 isn't shifted";
+  EXPECT_EQ(colorAt(52, 5), black) << "unit 21 is beside the object";
 
   displacement->mapOffset.x = -8;  // now the map's grey half, which shifts nothing, is at (26, 5)
   EXPECT_THAT(colorAt(26, 5), Near(halfRed));
@@ -540,7 +546,8 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   EXPECT_THAT(colorAt(leftOf(184), topOf(184)), Near(red | 185 << 8)) << "image 184 has its own recolouring";
   EXPECT_THAT(colorAt(leftOf(185), topOf(185)), Near(red)) << "image 185 isn't recoloured";
   for (const auto& child : stage.children()) child->setScale(100);
-  EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
+  EXPECT_EQ(numBatches(), 200)
+      << "large plain quads don't share a batch with recoloured ones, and here they alternate";
 }
 
 TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {

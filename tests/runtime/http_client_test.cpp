@@ -139,13 +139,13 @@ TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
   awaitAnswers(1);
   EXPECT_THAT(receivedRequests, Contains(StartsWith("GET /kept")));
 
-  // A callback may replace its own call by a new request. An answer to the cancelled request would be counted
-  // here, too, so that the second request wouldn't be awaited.
+  // A callback may replace its own call by a new request.
   HttpCall call;
   const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); };
   call = client.send({.url = server.url("/1")}, sendSecondRequest);
-  awaitAnswers(2);  // the answers to "/kept" and "/2", since the callback of "/1" doesn't store its answer
-  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /2"));
+  awaitAnswers(2);  // "/kept" and "/2"; the callback of "/1" sends "/2" instead of storing its answer
+  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /2"))
+      << "if an answer to \"/cancelled\" was counted, this request wasn't awaited";
 }
 
 }  // namespace runtime

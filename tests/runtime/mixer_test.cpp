@@ -121,9 +121,10 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
   {
     Mixer mixer(clock, errors, /*wantsDevice=*/true);
     ASSERT_FALSE(mixer.silent());
-    constexpr SDL_AudioDeviceID firstDevice = 2;
-    SDL_LockAudioDevice(firstDevice);  // pauses playback until everything is set
-    const SoundPtr sound = makeSound(0.1, /*level=*/1000);
+    constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL's number for the first device that was opened
+    SDL_LockAudioDevice(firstDevice);             // pauses playback until everything is set
+    const SoundPtr sound = makeSound(0.1, /*level=*/1000);  // the value of each sample
+    // Volume and the mixer's level are factors: ten times as loud, then half of that.
     const SoundChannelPtr channel = mixer.play(sound, /*volume=*/10, /*repeats=*/1, /*start=*/0.05);
     channel->setPanning(-0.75);  // leaves a quarter of the volume on the right
     mixer.setLevel(0.5);
@@ -177,7 +178,9 @@ TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
         return condition();
       };
       EXPECT_TRUE(waitUntil([&] { return mixer.silent(); }));
-      makeMusic();  // measuring its length opens a silent device, unless the lost one is still open
+      // Loading music briefly opens a silent device to measure the length, unless the lost one is still open.
+      // The mixer must find the new device even after that.
+      makeMusic();
 
       setenv("SDL_DISKAUDIOFILE", newDevice.c_str(), 1);
       clock.advance(5900);  // the mixer looks for a device every 5 s

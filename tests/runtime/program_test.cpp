@@ -72,7 +72,8 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
     const auto sendRequest = [&, client](void*) {
       client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isCallbackCalled = true; }).detach();
     };
-    return std::shared_ptr<void>(nullptr, sendRequest);  // sends it when the program destroys its scene
+    // A scene that does nothing, except that `sendRequest` is called when the program destroys it
+    return std::shared_ptr<void>(nullptr, sendRequest);
   };
   EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << errorOutput;
   EXPECT_EQ(numArrived, 1);

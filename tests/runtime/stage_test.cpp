@@ -34,6 +34,7 @@ struct StageTest : testing::Test {
     return notes;
   }
 
+  const std::string keyOne = std::to_string('1');  // the event of the key 1
   Log log;
   Errors errors{log};
   Stage stage{errors, 1280, 720};
@@ -51,7 +52,7 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.pressKey('1');
   stage.press({4, 0});
   EXPECT_THAT(deliverInput(), ElementsAre("stage move 1", "stage press 2")) << "only the last move counts";
-  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", std::to_string('1')));
+  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", keyOne));
   EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
   EXPECT_THAT(deliverInput(), ElementsAre());
 }
@@ -81,7 +82,8 @@ TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
 }
 
 // The objects "left" (x from 0 to 10) and "right" (from 10 to 20) are in a group. Expected events consist of
-// their receiver, their kind and x.
+// their receiver, their kind and x. Only "over" and "out" aren't passed on: each object in the stage gets
+// them when the pointer enters or leaves it. Here it never leaves the group.
 TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& group = stage.make<Container>();
   listen(group, "group");
@@ -139,8 +141,9 @@ TEST_F(TapTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   EXPECT_THAT(drag({100, 300, 100}), ElementsAre()) << "it has moved, even if it has returned";
   EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the common parent is tapped";
   const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); });
-  EXPECT_THAT(drag({35, 45}), ElementsAre()) << "a listener has stopped the press";
-  EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
+  EXPECT_THAT(drag({35, 45}), ElementsAre())
+      << "a listener of \"left\" has stopped the press before the group";
+  EXPECT_THAT(drag({30, 35}), ElementsAre("left")) << "\"left\" itself did get the press";
 }
 
 // Both fingers are on the object "right".
@@ -182,7 +185,7 @@ TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLiftedOrTheMouseLeavesTheWi
   constexpr int finger = 1;
   stage.press({6, 5}, finger);
   stage.release({6, 5}, finger);
-  deliverInput();  // the press
+  deliverInput();  // only the press, since a turn delivers at most one press or release
   EXPECT_THAT(deliverInput(), ElementsAre("button release 6", "stage release 6", "button tap 6",
                                           "stage tap 6", "button out 6"));
   stage.move({7, 5});
@@ -201,7 +204,7 @@ TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
       /*priority=*/1);
   stage.press({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"))
-      << "it is removed before its other listener gets the over event, and the stage gets the press";
+      << "its removal sends \"out\" at once, before the other listener gets \"over\"; the stage gets the press";
   EXPECT_TRUE(destroyedObject.expired());
 }
 
@@ -212,7 +215,8 @@ TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   auto oneBlock = stage.blockInput(), otherBlock = stage.blockInput();
   stage.release({5, 5});
   stage.pressKey('1');
-  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", std::to_string('1')));
+  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", keyOne))
+      << "when input is blocked, the pointer leaves the button, which doesn't get the release";
   oneBlock.reset();
   EXPECT_TRUE(stage.isInputBlocked()) << "the other block still exists";
   stage.press({5, 5});

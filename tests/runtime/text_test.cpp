@@ -82,14 +82,14 @@ TEST(RecordTest, ConversionsToIntegersAlwaysGiveADefinedResult) {
   EXPECT_EQ(toUnsigned(-1), 4294967295u) << "2^32 - 1";
 }
 
-TEST(RecordTest, MissingFieldsAreNull) {
+TEST(RecordTest, FieldsAreConvertedAndMissingOnesAreNull) {
   const Record record = runtime::parse(R"({"null": null, "whole": 1.0, "half": 0.5, "list": [1]})");
   EXPECT_EQ(toText(member(record, "whole")), "1");
   EXPECT_EQ(toText(member(record, "half")), "0.5");
   EXPECT_EQ(toText(member(record, "null")), "");
   EXPECT_TRUE(member(record, "absent").is_null());
   EXPECT_TRUE(member(member(record, "list"), "absent").is_null()) << "a list has no named fields";
-  EXPECT_TRUE(toBoolean(member(record, "list")));
+  EXPECT_TRUE(toBoolean(member(record, "list"))) << "lists count as true";
   EXPECT_FALSE(toBoolean(member(record, "null")));
 }
 

@@ -21,7 +21,8 @@ TEST(Texture, TextureSizeIsTheFrameSizeDividedByTheScale) {
 TEST(Texture, RegionInAPartIsCutToThePart) {
   const Texture whole(std::make_shared<Picture>(100, 60), /*scale=*/0.5);
   const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, /*width=*/100, 5});
-  EXPECT_EQ(inner.region(), (Rectangle{10 + 5, 10 + 5, 20 - 5, 5}));
+  EXPECT_EQ(inner.region(), (Rectangle{10 + 5, 10 + 5, 20 - 5, 5}))
+      << "regions are measured in the picture's pixels, whatever the scale";
 }
 
 TEST(TextureAtlas, AtlasFindsPartsByNameAndPrefix) {

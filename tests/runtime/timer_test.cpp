@@ -71,11 +71,12 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   EXPECT_THAT(notes, ElementsAre("call 20")) << "the next call is due at 40 ms";
   runTimersAfter(33ms);
   runTimersAfter(33ms);
-  runTimersAfter(0ms);
+  runTimersAfter(0ms);  // the call at 80 ms was only started in the previous turn, so it needs another one
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
-// Both calls have no delay. The first one is started in a turn, the other one after it.
+// Both calls have no delay. The first one is started in a turn, between `beginTurn` and `turn`, and the other
+// one after it. The notes contain the time of each call, which is 0 because the clock stands still.
 TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
   DelayedCall early, late;
   timers.beginTurn();
@@ -98,6 +99,7 @@ TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
   EXPECT_EQ(timer.currentCount(), 3) << "after 250 + 50 ms";
 }
 
+// Other timers that are due in the same turn are still called, even if a callback throws.
 TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   auto timer = std::make_unique<Timer>(timers, /*delay=*/10, /*repeatCount=*/1);
   // Long enough to have memory of its own, which must not be freed while the callback is running
