@@ -37,8 +37,8 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   }
 };
 
-// Sends what the client sends while somebody plays, and updates the lobby's values as the game does. The test
-// runs for a new player and for one who has everything.
+// Sends what the client sends while somebody plays. After each request, the calls of `user` update the
+// lobby's values as the game does. The test runs for a new player and for one who has everything.
 TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   restartServerWithPlayersLike(GetParam());
   Client& anna = logIn("anna");
@@ -51,7 +51,10 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
             .content = Cell::CONTENT_ENCOUNTER,
             .encounter = Cell::ENCOUNTER_BOSS,
             .encounter_value = Cell::ENCOUNTERVALUE_BOSS_TOME};
-  const auto packedBoss = [&] { return CellWord::PackCellWithCoords(boss.storageValue(), 32, 31); };
+  // The cell's content and place in one number, as requests contain it
+  const auto packedBoss = [&] {
+    return CellWord::PackCellWithCoords(boss.storageValue(), /*x=*/32, /*y=*/31);
+  };
   anna.request("worldmap: commit_queue", {{"queue", "0;" + std::to_string(packedBoss())}, {"expts_used", 2}});
   user.consumeExplorationPoints(2);
   boss.content = Cell::CONTENT_CONSUMED_ENCOUNTER;

@@ -156,7 +156,7 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
     const Record answer =
         anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", useCatalyst}});
     ASSERT_TRUE(answer.is_object()) << i;
-    EXPECT_TRUE(answer.contains("softcurrency"));
+    EXPECT_TRUE(answer.contains("softcurrency")) << "each attempt is paid, and returns the new balance";
     const bool hasSucceeded = answer.contains("new_level");
     if (!hasSucceeded) continue;
     const auto newLevel = runtime::toUnsigned(answer["new_level"]);

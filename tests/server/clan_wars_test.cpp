@@ -96,10 +96,12 @@ TEST_F(WarTurnsTest, StrongestStrikerKillsTheEnemyAndGetsItsCell) {
   war.move(strong, {2, 3});
   war.move(weak, {2, 3});
   const auto fallen = war.endTurn();
-  constexpr int strikeBack = 3;  // a tenth of 21, rounded up
+  constexpr int strongStrike = 100 / 5, weakStrike = 40 / 5;  // a fifth of the striker's health
+  constexpr int strikeBack = 3;                               // a tenth of 21, rounded up
   EXPECT_THAT(health(war), ElementsAre(100 - strikeBack, 40 - strikeBack, 0, 50));
-  EXPECT_THAT(damageDone(war), ElementsAre(21 * 20 / (20 + 8), 21 * 8 / (20 + 8), 2 * strikeBack, 0))
-      << "strikes of 20 and 8 share the victim's health of 21";
+  EXPECT_THAT(damageDone(war), ElementsAre(21 * strongStrike / (strongStrike + weakStrike),
+                                           21 * weakStrike / (strongStrike + weakStrike), 2 * strikeBack, 0))
+      << "the victim's health of 21 is divided in proportion to the strikes";
   EXPECT_EQ(fallen[0].killer, strong);
   EXPECT_THAT(rows(war), ElementsAre(3, 2, 3, 5)) << "only the stronger one moves to the free cell";
 }
@@ -240,6 +242,7 @@ TEST(WarFields, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
 struct ClanWarsTest : GameFixture {
   // The rules of these wars, in short_war.json
   static constexpr auto warTurn = 20s;
+  static constexpr auto wholeWar = 8 * warTurn;
   static constexpr auto botDelay = 5s;  // until a bot's clan fights against a clan that finds no enemy
 
   // Players in server.json, whose possessions new players get
@@ -297,6 +300,7 @@ TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   EXPECT_EQ(enlist(otto)["error"], "no_gates");
   vera.request("clan: join", {{"tag", "Night Owls"}});
 
+  // Anna's clan is the first to register.
   const Record registration = enlist(anna);
   EXPECT_EQ(registration["regqueue_size"], 1);
   EXPECT_EQ(registration["started_war_id"], "") << "there is no enemy yet";
@@ -310,6 +314,7 @@ TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   EXPECT_FALSE(savedUser("vera").contains("clanwar_reg"));
   vera.request("clan: join", {{"tag", "Night Owls"}});
 
+  // Otto's clan registers, too, which starts the war.
   buildGates("Day Larks");
   const std::string id = enlist(otto)["started_war_id"];
   // For each clan its tag, the strength of its army and its insignia; then the field's land and size, and the
@@ -333,6 +338,7 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   enlist(anna);
   const std::string id = enlist(otto)["started_war_id"];
 
+  // Anna plans to weaken Otto's fighter. Further actions are rejected.
   lobby::ClanWar war = fetch(anna, id);
   EXPECT_EQ(war.turn, 1u);
   EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
@@ -346,18 +352,20 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   EXPECT_EQ(act(anna, war, "dance", {})["error"], "no_action");
   EXPECT_EQ(act(vera, war, "debuff", {{"target", ottosFighter}})["error"], "no_fighter");
 
+  // Only Anna can see her plan.
   constexpr unsigned debuffPlanned = 2;  // a bit for each kind of action
   EXPECT_EQ(fetch(anna, id).players[ottosFighter].debuff(), spells);
   EXPECT_EQ(fetch(anna, id).players[annasFighter].act, debuffPlanned);
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[ottosFighter].debuff(), 0u);
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[annasFighter].act, 0u);
 
+  // After the turn, everybody can play it back.
   pass(warTurn);
   EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "invalid_turn")
       << "her game still shows the first turn";
   war = fetch(otto, id);
   EXPECT_EQ(war.turn, 2u);
-  EXPECT_EQ(war.turns_data_available, 1u);
+  EXPECT_EQ(war.turns_data_available, 1u) << "one turn can be played back";
   EXPECT_EQ(war.players[ottosFighter].hp(), army - spells);
   war.players[ottosFighter].setTime(0);  // plays back the first turn
   EXPECT_EQ(war.players[ottosFighter].debuff(), spells);
@@ -372,9 +380,13 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
 // Anna and Otto are equally strong and do the same damage. The clan that registered first wins such a tie.
 TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
   constexpr std::size_t annasFighter = 0, ottosFighter = 1;
+  constexpr int coinsForVictory = 5000, pointsForVictory = 100;  // for the clan
+  constexpr unsigned allTurns = 8;
   Client &anna = leader("anna", "Night Owls"), &otto = leader("otto", "Day Larks");
   enlist(anna);
   const std::string id = enlist(otto)["started_war_id"];
+
+  // Anna weakens Otto's fighter in two turns, and Otto hers in one. The server plays the others.
   act(anna, fetch(anna, id), "debuff", {{"target", ottosFighter}});
   pass(warTurn);
   lobby::ClanWar war = fetch(otto, id);
@@ -382,13 +394,13 @@ TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
   act(otto, war, "debuff", {{"target", annasFighter}});
 
   const int treasury = savedClan("Night Owls")["realtime"]["softcurrency"];
-  pass(7 * warTurn);
+  pass(7 * warTurn);  // the rest of the war
   EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "war_is_over");
   war = fetch(otto, id);
   ASSERT_TRUE(war.final_results);
   EXPECT_EQ(war.final_results->winner, 0u) << "the team of the clan that registered first";
-  EXPECT_EQ(war.final_results->turns, 8u);
-  EXPECT_EQ(war.turns_data_available, 8u);
+  EXPECT_EQ(war.final_results->turns, allTurns);
+  EXPECT_EQ(war.turns_data_available, allTurns) << "all turns can be played back";
 
   const Record clanInMessage =
       runtime::parse(anna.takeMessage("clanwar.finished")["clan"].get<std::string>());
@@ -397,8 +409,8 @@ TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
               clanInMessage["realtime"]["active_wars"].is_null())
       << "the message should say that no war is active";
   const Record owls = savedClan("Night Owls");
-  EXPECT_EQ(owls["realtime"]["softcurrency"], treasury + 5000);
-  EXPECT_EQ(owls["snapshot"]["points"], 100);
+  EXPECT_EQ(owls["realtime"]["softcurrency"], treasury + coinsForVictory);
+  EXPECT_EQ(owls["snapshot"]["points"], pointsForVictory);
   EXPECT_EQ(owls["snapshot"]["stats"]["clanwars_victories"], 1);
   EXPECT_EQ(owls["log"][0]["type"], "WAR_VICTORY");
   EXPECT_EQ(owls["log"][0]["id"], id);
@@ -419,7 +431,8 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   const std::string id = ruth.takeMessage("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
 
-  for (int turn = 1; turn <= 8; ++turn) {  // the player doesn't move, but the bot does
+  // Ruth weakens the bot in each turn, but doesn't move. The bot also moves and strikes.
+  for (int turn = 1; turn <= 8; ++turn) {
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
@@ -428,8 +441,9 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   }
   const lobby::ClanWar war = fetch(ruth, id);
   ASSERT_TRUE(war.final_results);
-  EXPECT_GT(war.final_results->team_damage[ruthsTeam], 80);
-  EXPECT_GT(war.final_results->team_damage[botsTeam], 200) << "the bot also strikes";
+  const auto& damageDone = war.final_results->team_damage;
+  EXPECT_GT(damageDone[ruthsTeam], 80) << "weakening the bot once takes 65";
+  EXPECT_GT(damageDone[botsTeam], 200) << "the bot also strikes";
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
@@ -445,7 +459,7 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   EXPECT_GT(bot["dmg"], 0) << "the bot should have done damage";
 }
 
-// Ruth leads the clan. Rolf is a member, and fights in its war.
+// Ruth leads the clan. Rolf is a member, and registers for a war, which begins against bots after `botDelay`.
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   restartWithShortWars(wolvesMember);
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
@@ -456,7 +470,7 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   pass(sessionTimeout);
   const auto expelRolf = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
   EXPECT_EQ(expelRolf()["error"], "in_war");
-  pass(8 * warTurn);
+  pass(wholeWar);
   EXPECT_TRUE(expelRolf().contains("clan")) << "the war is over";
 }
 
@@ -477,7 +491,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
     return message;
   };
   EXPECT_EQ(messageAfterLogin("clanwar.started")["id"], id);
-  pass(8 * warTurn);
+  pass(wholeWar);
   EXPECT_TRUE(messageAfterLogin("clanwar.finished").contains("clan"));
   EXPECT_TRUE(messageAfterLogin("clanwar.finished").is_null()) << "the news is sent only once";
 }
@@ -509,7 +523,7 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
     for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
   };
   const auto isKept = [&] { return server->database.find(Table::wars, id).has_value(); };
-  pass(8 * warTurn);
+  pass(wholeWar);
   closeAllClients();
 
   const Record mailWithLink = savedMail("ruth"), noMail = Record::array();

@@ -58,15 +58,16 @@ TEST_F(ClansTest, ClanSearchIsPaidOnceAndOnlyIfSuccessful) {
   const Record owls = runtime::parse(result["clans"].get<std::string>())[0];
   EXPECT_EQ(owls["tag"], "Night Owls");
   EXPECT_TRUE(owls["snapshot"]["inv_items"]["items"].contains("bld_clancitadel"))
-      << "without a citadel there are no places";
+      << "clients need the citadel, since its level says how many members the clan can have";
 }
 
 // Anna leads the clan, and Otto joins and leaves it.
-TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
+TEST_F(ClansTest, PlayersCanCreateJoinAndLeaveClans) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   otto.request("personal_data.update", {{"name", "Ot\nto"}, {"fixate", true}});
   createClan(anna, "Night Owls", lobby::CardElementType::AIR);
-  EXPECT_EQ(errorOf(anna, "create", {{"tag", "Day Owls"}}), "unknown") << "players can have only one clan";
+  EXPECT_EQ(errorOf(anna, "create", {{"tag", "Day Owls"}}), "unknown")
+      << "players can have only one clan, but this error has no code of its own";
   EXPECT_EQ(errorOf(anna, "leave_clan"), "leader");
 
   EXPECT_TRUE(clan(otto, "join", {{"tag", "Night Owls"}}).contains("clan"));
@@ -172,15 +173,17 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
   }
 
   constexpr int packOf20000 = 2;
-  const char* treasury = "__ct";  // in answers
+  const char* treasury = "__ct";    // in answers
+  constexpr int shareOfReward = 3;  // a tenth of what this rich player gets for a practice battle
   const Record answer = clan(otto, "deposit", {{"idx", packOf20000}});
   EXPECT_EQ(answer["honor"], honor + 20000 / 100);
   EXPECT_EQ(answer[treasury], 20000);
-  EXPECT_EQ(anna.request("misc: practice_reward")[treasury], 20000 + 3)
+  EXPECT_EQ(anna.request("misc: practice_reward")[treasury], 20000 + shareOfReward)
       << "the treasury gets a tenth of what members earn";
-  EXPECT_EQ(anna.request("shop.purchase", {{"sku_id", "chest_1"}})[treasury], 20000 + 3)
+  EXPECT_EQ(anna.request("shop.purchase", {{"sku_id", "chest_1"}})[treasury], 20000 + shareOfReward)
       << "the treasury gets nothing of what members buy";
-  EXPECT_EQ(savedUser("anna")["pending_honor_x100"], 3) << "a hundredth of a point for each of these coins";
+  EXPECT_EQ(savedUser("anna")["pending_honor_x100"], shareOfReward)
+      << "a hundredth of a point for each of these coins";
 
   editClan("Night Owls", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clantreasury"]["L"] = 2;
@@ -215,6 +218,7 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
   EXPECT_EQ(errorOfBuilding(anna, "bld_clanaltar"), "not_enough") << "it costs 20000 coins";
   EXPECT_EQ(savedClan("Night Owls")["realtime"]["softcurrency"], 20000 - fountainPrice);
 
+  // Upgrades. The citadel's level limits that of the other buildings.
   setTreasury(1000000);
   const auto errorOfUpgrade = [&](const char* id) {
     return errorOf(anna, "upgrade_building", {{"sku_id", id}});
@@ -223,7 +227,8 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
   EXPECT_EQ(errorOfUpgrade("bld_clancitadel"), "no_upgrade") << "the citadel waits for the other buildings";
   for (const char* id : {"bld_clanaltar", "bld_clanmasonry", "bld_clanobelisk"})
     EXPECT_EQ(errorOfBuilding(anna, id), "");
-  const Record otherPrice = {{"bld_clantreasury", 5}};  // than the server's, since the client's is outdated
+  // The client sends the price that it has shown (__price). Here it differs from the server's.
+  const Record otherPrice = {{"bld_clantreasury", 5}};
   EXPECT_EQ(errorOf(anna, "upgrade_building",
                     {{"sku_id", "bld_clancitadel"}, {"__once", "1"}, {"__price", otherPrice}}),
             "other_price");
@@ -242,7 +247,8 @@ TEST_F(ClansTest, OnlyWholePointsOfPendingHonorAreCollected) {
   EXPECT_EQ(savedUser("anna")["pending_honor_x100"], 50) << "the fraction is kept";
 }
 
-// Goods are paid with honour. The clan's faction is fire.
+// Goods are paid with honour. The clan's faction is fire. Items have a level (L) and a number (N), which is
+// the rank for "mrank".
 TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
@@ -252,14 +258,15 @@ TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   editPlayer("anna", [](Record& player) {
     player["user"]["honor"] = 1000;
     player["user"]["inv_items"]["items"]["mrank"] = {{"N", 2}};  // the second military rank
-    player["user"]["inv_items"]["items"].erase("dhero_air");
+    player["user"]["inv_items"]["items"].erase("dhero_air");     // the hero of air, which she buys below
   });
   constexpr int rankPrice = 70 * 95 / 100, potionPrice = 50 * 95 / 100, heroPrice = 300 * 95 / 100;
 
   const auto buy = [&](const char* id) { return clan(anna, "shop_purchase", {{"sku_id", id}}); };
   EXPECT_EQ(buy("mrank_4")["error"], "no_such_rank") << "the third rank comes first";
   EXPECT_EQ(buy("mrank_3")["honor"], 1000 - rankPrice);
-  EXPECT_EQ(fetchClan(anna, "Night Owls")["snapshot"]["member_flags"][0], 3) << "members see her new rank";
+  EXPECT_EQ(fetchClan(anna, "Night Owls")["snapshot"]["member_flags"][0], 3)
+      << "members see her new rank, the third";
   EXPECT_EQ(buy("respotion_1")["ressurection_points_gain"], 5);
   EXPECT_EQ(buy("dhero_fire")["error"], "excluded") << "all members have the hero of their faction";
   EXPECT_EQ(buy("dhero_air")["honor"], 1000 - rankPrice - potionPrice - heroPrice);
