@@ -80,10 +80,13 @@ struct BattleModuleTest : testing::Test {
     application.stage.release(place);
   }
 
-  std::set<std::string> playToTheEnd(const std::string& kind) { return playAndDestroyDuring(kind, ""); }
+  std::set<std::string> playToTheEnd(const std::string& kind) {
+    return destroyDuringAndExpectCleanup(kind, "");
+  }
   // Plays until the battle is closed, or destroys it inside the first command called `lastCommand`. Returns
   // the names of all commands. Checks that the battle then sends nothing, and that it leaves nothing behind.
-  std::set<std::string> playAndDestroyDuring(const std::string& kind, const std::string& lastCommand) {
+  std::set<std::string> destroyDuringAndExpectCleanup(const std::string& kind,
+                                                      const std::string& lastCommand) {
     const bridge::Session session = sessionFor(kind);
     std::set<std::string> commands;
     std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
@@ -119,7 +122,7 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
   const auto destroyDuringEachCommand = [&](const std::string& kind) {
     const auto commands = playToTheEnd(kind);
     EXPECT_THAT(commands, testing::Contains("loading.finish")) << kind;
-    for (const std::string& command : commands) playAndDestroyDuring(kind, command);
+    for (const std::string& command : commands) destroyDuringAndExpectCleanup(kind, command);
     testedCommands.insert(commands.begin(), commands.end());
   };
   for (const bridge::BattleRow& battle : bridge::battles) destroyDuringEachCommand(battle.name);
@@ -133,15 +136,16 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
                                      "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
                                      "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
                                      "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
-  lobby.hoard.clear();
+  lobby.hoard.clear();  // the battles' callbacks; destroying them shouldn't cause errors either
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 // The lobby destroys a battle when it begins to load its files, and another one after the first file.
+// The cleanup that is expected includes the unloading of the module.
 TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
   for (const char* command : {"loading.start", "loading.resource_loaded"}) {
     assets = {};  // empties the cache, so that the battle loads its files again
-    playAndDestroyDuring("practice", command);
+    destroyDuringAndExpectCleanup("practice", command);
   }
 }
 

@@ -71,7 +71,7 @@ TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
 
 TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   UIButton* button = addButton();
-  button->isTrigger = true;
+  button->isTrigger = true;  // makes it an on-off switch
   button->Released();
   EXPECT_TRUE(button->isTriggered);
   button->Released();
@@ -80,13 +80,13 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   EXPECT_TRUE(button->isTriggered);
   EXPECT_EQ(calls.size(), 2u) << "switching off shouldn't call back";
 
-  // Of several switchable buttons, one is always on, until another one switches it off.
-  button->isSwitchable = true;
+  // A radio button stays on when it is tapped again. Only another button can switch it off.
+  button->isSwitchable = true;  // makes it a radio button
   button->Released();
   EXPECT_TRUE(button->isTriggered);
   button->Released(/*callCallback=*/true, /*byOtherButton=*/true);
   EXPECT_FALSE(button->isTriggered);
-  EXPECT_EQ(calls.size(), 2u);
+  EXPECT_EQ(calls.size(), 2u) << "neither release should call back";
 }
 
 // The player has selected a card, and the dimmed pass button covers a free cell for it.
@@ -225,6 +225,7 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   wait(5);
   gui().CloseWindow<WindowPlask>();  // with the result
 
+  // After a question, the replay starts again with the first turn.
   tap(restartButton);
   wait(1.5);
   tap(yesButton);
@@ -233,6 +234,7 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get()))
       << "the name should be the lobby's picture";
 
+  // The back key also asks first, and then ends the replay.
   sentCommands.clear();
   gui().GetWindow<WindowTools>()->Surrender();  // called for the back key
   wait(1.5);

@@ -36,7 +36,8 @@ struct HandTest : HudTest {
 
 TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startBattle();
-  std::size_t cardsInHandAndDeck = 6 + 7;
+  constexpr std::size_t handSize = 6, cardsLeftInDeck = 7;
+  std::size_t cardsInHandAndDeck = handSize + cardsLeftInDeck;
   expectConsistentHand(cardsInHandAndDeck);
 
   // A played card is replaced by one from the deck.
@@ -44,7 +45,7 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   hand().RemoveCard(played);
   --cardsInHandAndDeck;
   expectConsistentHand(cardsInHandAndDeck);
-  EXPECT_EQ(hand().list.size(), 6u);
+  EXPECT_EQ(hand().list.size(), handSize);
   EXPECT_EQ(hand().lastAddedCard, hand().list.back());
   EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
   EXPECT_EQ(played->inHubID, -1) << "the played card should have no place in the hand";
@@ -55,8 +56,9 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   EXPECT_EQ(hand().lastAdded, "c_green_druid");
   expectConsistentHand(cardsInHandAndDeck);
 
+  // A card that returns to the deck isn't replaced.
   hand().ReturnCardToDeck(hand().lastAddedCard);
-  EXPECT_EQ(hand().list.size(), 5u);
+  EXPECT_EQ(hand().list.size(), handSize - 1);
   expectConsistentHand(cardsInHandAndDeck);
 
   // A unit that returns from the board to the hand keeps its corners.
@@ -66,7 +68,7 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   ++cardsInHandAndDeck;
   expectConsistentHand(cardsInHandAndDeck);
   EXPECT_EQ(returned->params, corners);
-  const int lastSlot = 5;
+  const int lastSlot = handSize - 1;
   EXPECT_EQ(returned->position(), hand().slot(lastSlot));
 
   // The played card is no longer in the hand, so this changes nothing.

@@ -112,7 +112,7 @@ TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
   };
   ASSERT_TRUE(waitUntil(playUntilTheEnd, 600));
   EXPECT_TRUE(waitUntil([&] { return gui().HasWindow<WindowPlask>(); }, 1))
-      << "the last hit should be shown first";
+      << "the box with the result should open within a second";
   sentCommands.clear();
   wait(8);  // the box with the result closes by itself
   EXPECT_THAT(sentCommands, testing::ElementsAre("localsession.finish"));

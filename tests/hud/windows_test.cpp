@@ -69,6 +69,7 @@ TEST_F(BoxTest, messageBoxCanCloseAfterATimeoutAndDelayItsButtons) {
 TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   startBattle();
   WindowPlask& question = openBox();
+  // The notice shows no button for 10,000 ms, so it doesn't take the taps itself.
   WindowPlask& notice = openBox({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
   wait(1.5);
   EXPECT_FALSE(question.visible);
@@ -156,8 +157,9 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   wait(1);
   ASSERT_TRUE(cell.childCard);
 
-  const auto& windows = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
-  const auto& tooltip = dynamic_cast<const UITooltip&>(windows.childAt(0));
+  // The tooltip is the first view in the windows' layer, which is in front of all others.
+  const auto& windowsLayer = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
+  const auto& tooltip = dynamic_cast<const UITooltip&>(windowsLayer.childAt(0));
   application.stage.press(place, finger);
   wait(0.7);
   EXPECT_EQ(tooltip.target, cell.childCard);

@@ -57,12 +57,13 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "after an answer, the next tap is another purchase";
 
   // The answer to a third purchase is late, too, but now the player does something else instead of repeating
-  // it. The next request then also updates the client's emeralds, which none of the purchases has done here.
+  // it. The next request then also updates the client's emeralds. Until then they are unchanged, since only
+  // the shop applies the answers to purchases, and this test doesn't use it.
   actWithLateAnswer([&] { buyBooster(); });
   const InventoryCard* firstCard = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the client's emeralds shouldn't be updated yet";
   sendSyncRequest();
-  ASSERT_TRUE(awaitAnswers(5));
+  ASSERT_TRUE(awaitAnswers(3 + 2)) << "null for the purchase and the answer to this request should arrive";
   EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
   EXPECT_EQ(user().cards().begin()->second.get(), firstCard)
       << "the update should keep the card objects, since views have pointers to them";
@@ -203,7 +204,8 @@ struct ClosedRunTest : BadConnectionTest {
 };
 
 TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
-  // The game is closed in the first room, or while the run is loading.
+  // The game is closed in the first room, or while the run is loading. The second time, it restarts in
+  // Russian, and has to show the notice of the free run in that language.
   for (const auto& [newLanguage, timeUntilClosing] : {std::pair("en", 20s), std::pair("ru", 0s)}) {
     const std::uint32_t paidBefore = paidRuns();
     enterDungeon();
@@ -277,14 +279,15 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
 // The player dissipates a card of the deck, but is told that the server doesn't answer.
 TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   const std::vector<std::string> golden = user().inventorySpecialCardIds();
+  // Golden cards can also be black. Those can't be dissipated.
   const std::string card = *std::ranges::find_if(golden, [&](const std::string& id) {
     return !dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id))->black;
   });
   user().currentDeck().setCardsNumber(card, 0);
   user().currentDeck().appendCard(card, 1);
   actWithLateAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
-  sendSyncRequest();
-  ASSERT_TRUE(awaitAnswers(2));
+  sendSyncRequest();  // also updates the client's cards
+  ASSERT_TRUE(awaitAnswers(2)) << "null for the dissipated card and the sync request's answer should arrive";
 
   sendRequest("deck.save", user().serializeDeckPresetsDelta());
   ASSERT_TRUE(awaitAnswers(3));
@@ -333,7 +336,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   // The server answers after the player has closed the notice of the failure.
   actWithLateAnswer([&] { reportPracticeVictory(); });
   ASSERT_TRUE(awaitAnswers(2));
-  EXPECT_FALSE(answers[0]);
+  EXPECT_FALSE(answers[0]) << "the failure should be reported first";
   ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
   EXPECT_EQ(coinsOnServer(), coinsOnServerBefore + reward);
 
@@ -344,8 +347,8 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   resumeServer();
   wait(3s);
   tap(*device, "GOT IT");
-  ASSERT_EQ(answers.size(), 4u) << "null and the answer should follow when the notice is closed";
-  EXPECT_TRUE(answers[3]);
+  ASSERT_EQ(answers.size(), 2u + 2u) << "null and the answer should follow when the notice is closed";
+  EXPECT_TRUE(answers.back());
 
   // The server can only be reached after a restart of the game.
   wait(60s);  // the time that the next battle takes
@@ -442,15 +445,16 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   stage.resize(480, 320);
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   const runtime::Point closeButton = connectionDialog.btn_close.globalBounds().center();
-  EXPECT_NEAR(closeButton.x, 480 / 2, 1);
-  EXPECT_LT(closeButton.y, 320);
+  EXPECT_NEAR(closeButton.x, 480 / 2, 1) << "the button should be in the middle of the small window";
+  EXPECT_LT(closeButton.y, 320) << "the button should be inside the small window";
   for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
     stage.resize(width, height);
     const auto button = connectionDialog.btn_close.globalBounds();
-    EXPECT_TRUE(stage.globalBounds().contains(button.center()));
-    EXPECT_NEAR(button.center().x, width / 2., 1);
+    EXPECT_TRUE(stage.globalBounds().contains(button.center())) << "window's width: " << width;
+    EXPECT_NEAR(button.center().x, width / 2., 1) << "the button should stay in the middle";
     for (int x = 5; x < width; x += width / 9) {
-      EXPECT_FALSE(tapReachesAView({double(x), 5.})) << "at the upper edge, x = " << x;
+      EXPECT_FALSE(tapReachesAView({double(x), 5.}))
+          << "the dialog should block taps at the upper edge, x = " << x;
     }
   }
 
@@ -573,13 +577,14 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
             {"rating_gain", 10},      {"softcurrency_gain", 20}, {"opponent_name", opponent}};
   }
   // The parameters of "duel.commands" with which the game asks for the results of the duel "first"
-  const Record fetchFirst = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
+  const Record fetchResultsOfFirst = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
 };
 
+// The phone fetches the results of the first duel while its screen is off, so the player doesn't see them.
 // The later duel was played on another device.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
   winDuelOnServer("first", "Olga");
-  ASSERT_TRUE(reportWithScreenOff("duel.commands", fetchFirst));
+  ASSERT_TRUE(reportWithScreenOff("duel.commands", fetchResultsOfFirst));
   winDuelOnServer("second", "Vera");
   closeGame();
   EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre(duelResults));
@@ -590,8 +595,8 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   winDuelOnServer("first", "Olga");
   editPlayerOnServer([](server::Player& player) { player.session()["last_duel_uuid"] = "first"; });
-  pauseServer();
-  client->requests.report("duel.commands", fetchFirst);
+  pauseServer();  // so that the request only arrives after the game was closed
+  client->requests.report("duel.commands", fetchResultsOfFirst);
   wait(500ms);
   closeGame();
   resumeServer();

@@ -154,8 +154,8 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   EXPECT_TRUE(waitUntil([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
-// One player's connection breaks, as when a phone leaves the range of its Wi-Fi. The players still meet
-// without a delay.
+// Right after one player has begun to search, the other one's connection breaks for 400 ms, as when a phone
+// leaves the range of its Wi-Fi. The players still meet without a delay.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   Device& other = startAndLogIn("boris");
   other.client->matchmaking.search();
@@ -283,10 +283,10 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   const auto playerWith = [&](const char* card, int hp) -> Record {
     return {
         {"deck", client.session->user.currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
-        {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},
+        {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},  // levels of the cards
         {"hand", {card, "c_yellow_imp", "c_yellow_imp", "c_blue_sprite", "w_red_hatchet", "sp_red_smash"}},
         {"hp", hp},
-        {"skilled_units", {card}}};
+        {"skilled_units", {card}}};  // units that have a skill
   };
   const Record duel = {{"session_uuid", "duel"},
                        {"players", {ownId, "se@boris"}},
@@ -298,6 +298,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
                        {"seed", 4000000000},  // too large for a signed number of 32 bits
                        {"first_turn_player_index", 0}};
   runtime::PRNG chance(7);
+  // What the battle module gets from the lobby and from the server
   const bridge::Session playersBattle =
                             readDuel(duel).moduleInput(*client.session, chance, /*onSteam=*/false),
                         refereesBattle = server::sessionOf(*rules, duel);
@@ -426,7 +427,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
     // worst then.
     const bool bothThink = random.next() < 0.5;
     const Milliseconds time = randomTime(5s, 20s);
-    if (bothThink) {
+    if (bothThink) {  // for 30 to 45 s; a turn may take 40 s
       for (const double end = clock->milliseconds() + 25000 + time.count(); clock->milliseconds() < end;)
         runFrame(20ms);
     } else {
@@ -444,7 +445,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
       holdAnswersTo(away);
       playAtRandom(pause);
       resumeAnswers();
-    } else {  // the server is busy
+    } else {  // the server is busy, for 10 s at most
       pauseServer(pause / 3);
       playAtRandom(pause / 3);
     }
@@ -480,6 +481,7 @@ TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
+// The result is shown in the lobby, and another one, which arrives in the meantime, after it.
 TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const std::uint32_t coins = client.session->user.softCurrency();
   wait(5s);  // a duel only begins when both players have loaded it
@@ -494,7 +496,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const auto resultIsShown = [&] { return client.frame.isOpen(results); };
   ASSERT_TRUE(waitUntil(resultIsShown));
   client.duels.showUnseenResults("another", runtime::share(duel["answer"]));
-  client.tutorial.skip();
+  client.tutorial.skip();  // a running lesson would block the taps
   for (const char* shown : {"first result", "second result"}) {
     wait(2s);
     EXPECT_TRUE(resultIsShown()) << shown;
@@ -510,13 +512,13 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   int restarts = 0;
   for (; duelIsRunning() && restarts < 100; ++restarts) {
     playAtRandom(randomTime(5s, 20s));
-    resumeAnswers();
+    resumeAnswers();  // ends the loss of handshakes after the previous restart
     const bool losesLastAnswers = random.next() < 0.7;
     if (losesLastAnswers) {
       holdAnswersTo(restarts % 2 ? device : other);
       playAtRandom(randomTime(0s, 10s));
     }
-    held.clear();
+    held.clear();  // the delayed answers are lost with the old server
     stopServer();
     playAtRandom(randomTime(0s, 30s));
     startServer();
@@ -810,7 +812,7 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
   restartServerWith();
   Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
-  const double heroHealth =
+  const double heroHealth =  // as the lobby calculates it from the player's units
       (*dungeonRun(*client.session, DungeonEntry(Record::object())).dungeon_config)["hp"];
   const std::uint32_t emeralds = device.user().hardCurrency(),
                       price = client.session->server_vars.DUNGEON_PRICE;
@@ -821,7 +823,8 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
   const Record run = recordOnServer(device)["dungeon"];
   // The player's strongest hero is that of air.
   const double difficultyOfAir = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
-  EXPECT_NEAR(run["difficulty"], difficultyOfAir * std::pow(heroHealth, 0.45), 1e-9)
+  const double growth = 0.45;  // below 1: the difficulty grows more slowly than the hero's health
+  EXPECT_NEAR(run["difficulty"], difficultyOfAir * std::pow(heroHealth, growth), 1e-9)
       << "server and lobby should calculate with the same units";
 }
 
@@ -853,7 +856,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
   ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(loot); }));
-  wait(800ms);  // the dialog slides in first
+  wait(800ms);  // the dialog slides in first, and then ignores taps for 500 ms
   const auto lootIsClosed = [&] { return !client.frame.isOpen(loot); };
   tap(device, loot.btn_close);
   wait(800ms);
@@ -865,7 +868,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
 
 // Replays print their moves in the console, so it must also be visible in battles.
 TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
-  newPlayersAre = "keeper";
+  newPlayersAre = "keeper";  // a superuser, who has the console
   restartServer();
   Device& device = startAndLogIn("kate");
   Client& client = *device.client;

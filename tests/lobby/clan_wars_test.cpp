@@ -297,8 +297,11 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   for (int i = 0; i < 6; ++i) endTurn();
   EXPECT_TRUE(waitForText(otto, "REQUEST"))
       << "when the war is over, the open list should offer to request one";
+
+  // The war has changed the treasury of Vera's clan. Her client learns this with its next request. The
+  // fixture then checks that all clients have the same data as after a new login.
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(500ms);  // by then, her client has received the changes of the treasury
+  wait(500ms);
 }
 
 // One war doesn't exist, and another one has an unreadable record in the server's database.

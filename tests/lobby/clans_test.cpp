@@ -77,7 +77,7 @@ TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
 
 // Otto donates coins to the clan's treasury, and Anna, who leads the clan, builds an altar with them. There,
 // members can raise a card by one level if they reset another card of the same level.
-TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
+TEST_F(ClansTest, DonationsPayForAnAltarThatMembersCanUse) {
   constexpr std::uint32_t donation = 20000, priceOfAltar = 20000, coinsPerHonor = 100;
   annaCreatesClan();
   ottoJoinsClan();

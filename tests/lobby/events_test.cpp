@@ -68,6 +68,7 @@ std::vector<std::uint32_t> exploredCells(std::uint32_t count, bool isOneEmpty = 
   return words;
 }
 
+// All explored cells have been used, except for the one at 30, 30, which is empty.
 TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
   startEvent("GOBLINS");
   Goblins goblins(client());
@@ -78,7 +79,7 @@ TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
   EXPECT_EQ(goblin->cell.row, 30);
   constexpr int elements = 4;
   EXPECT_EQ(goblin->element, currentHour(*client().session) % elements) << "the element changes every hour";
-  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25, /*isOneEmpty=*/false)));
+  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25, /*isOneEmpty=*/false))) << "no cell is empty";
   const double inAMinute = client().loop.clock.now() + 60;
   user().resetWeeklyEventCooldown(inAMinute);
   EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25))) << "the next attempt is only possible in a minute";
@@ -123,10 +124,10 @@ TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   meetGoblin();
   EXPECT_EQ(removedGoblins, 1);
   EXPECT_FALSE(goblins->chooseGoblin(exploredCells(25))) << "the attempt was used up";
-  pass(27);
+  pass(27);  // 28 s since the riddle was shown
   pauseServer(3s);
   answer(/*rightly=*/true);
-  pass(2.9);
+  pass(2.9);  // 30.9 s
   EXPECT_NE(riddle().btn_answers[0]->text(), "time is up...") << "the answer was in time";
   ASSERT_TRUE(waitUntil([&] { return riddle().displayObject("wg_tooltip").visible; }));
   expectSameAfterNewLogin(client());  // the server has already booked the prize, which isn't shown yet
@@ -147,7 +148,7 @@ TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {
   EXPECT_EQ(client().frame.modalDialog(), nullptr);
 }
 
-TEST_F(RiddlesTest, aRiddleCanOnlyBeClosedAfterThirtySeconds) {
+TEST_F(RiddlesTest, aRiddleCanBeClosedButNotAnsweredAfterThirtySeconds) {
   meetGoblin();
   pass(30);
   EXPECT_EQ(riddle().btn_answers[0]->text(), "time is up...");
@@ -247,12 +248,12 @@ TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   bool won = false;
   for (int i = 0; i < 40 && !won; ++i) {  // until the player wins
     const std::uint32_t shardsBefore = ownedShards();
-    click(screen.btn_gamble);
+    click(screen.btn_gamble);  // pays for the game; the server then draws the prize
     pass(0.2);
     client().navigator.showBank({}, {});
     won = ownedShards() > shardsBefore;
     expectSameAfterNewLogin(client());  // the server has already booked the prize
-    client().frame.leaveScreen();
+    client().frame.leaveScreen();       // back to the game, which now lets the player choose a cup
     gui::Button& middleCup = *screen.reveal_buttons[1];
     ASSERT_TRUE(waitUntil([&] { return middleCup.visible; }));
     click(middleCup);

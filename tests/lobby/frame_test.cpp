@@ -69,6 +69,7 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   frame.showModalDialog(above);
   wait(2s);
 
+  // While it is still covered, two other callers also ask to close it.
   int callbacksCalled = 0;
   frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
   frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
@@ -367,10 +368,10 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
 // Other players
 
 TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
-  newPlayersAre = "rich";  // a VIP player with the rank of a marquess, in the clan WOLVES
+  newPlayersAre = "rich";  // Marta is a VIP player with the rank of a marquess, in the clan WOLVES
   restartServer();
   Device& marta = startAndLogIn("marta");
-  newPlayersAre = "new";
+  newPlayersAre = "new";  // the player who looks her up has none of this
   restartServer();
   logIn("Android");
   int timesClosed = 0;

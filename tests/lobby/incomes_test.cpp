@@ -134,7 +134,8 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
     coinsBefore = coins();
     LobbyFixture::tap(*anna, button);
     ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-    winBattle(std::make_shared<Record>(Record{{"progress", 20}}));  // of 21; only the last challenge has it
+    // How far Anna got, of 21. Only the challenge of power uses this.
+    winBattle(std::make_shared<Record>(Record{{"progress", 20}}));
   };
   winChallenge("CHALLENGE\nOF SKILL");
   expectShownGain<Dialog_PortalResults>("challenge of skill", "lbl_coins_value", coinsBefore);
@@ -165,7 +166,8 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t shownWithVip =
       numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text());
   EXPECT_EQ(shownWithVip, client->session->server_vars.earnedCoins(rewardOfVictory, GetParam().rank,
-                                                                   /*vip=*/true, /*in_duel=*/true));
+                                                                   /*vip=*/true, /*in_duel=*/true))
+      << "Anna has won, so she should see a victory's reward with VIP";
 }
 
 INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,

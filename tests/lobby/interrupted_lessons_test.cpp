@@ -122,6 +122,8 @@ INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(),
 // The server only receives the report of a lesson's end after a restart of the game. Until then, its record
 // doesn't contain the end.
 struct EndedLessonsTest : LessonFixture {
+  static constexpr unsigned stepsOfFirstDuel = 15;
+
   // Closes the game, lets a paused server continue, and logs in again.
   void restartGameAndResumeServer() {
     device->client.reset();
@@ -132,7 +134,7 @@ struct EndedLessonsTest : LessonFixture {
     wait(500ms);
   }
   void finishFirstDuel() {
-    client->tutorial.setStepsDone(15);
+    client->tutorial.setStepsDone(stepsOfFirstDuel);
     client->first_duel.finalize();
   }
   bool rewardIsShown() const {
@@ -178,8 +180,8 @@ TEST_F(EndedLessonsTest, LongLessonBeginsIfTheGameIsClosedAtTheFirstDuelsReward)
   ASSERT_TRUE(waitUntil([&] { return rewardIsShown(); }));
   restartGameAndResumeServer();
   EXPECT_EQ(client->frame.tutorial, longLesson);
-  EXPECT_EQ(user().softCurrency(), coins + (15 + 1) * coinsPerStep)
-      << "each of the 15 steps should be rewarded, and the lesson's end like another step";
+  EXPECT_EQ(user().softCurrency(), coins + (stepsOfFirstDuel + 1) * coinsPerStep)
+      << "each step should be rewarded, and the lesson's end like another step";
 }
 
 // The server doesn't answer when the player finishes the first duel, and the game is closed.
@@ -194,8 +196,8 @@ TEST_F(EndedLessonsTest, LongLessonBeginsAfterTheFirstDuelsLateReward) {
   tap(*device, "OK");
   wait(1s);
   EXPECT_EQ(client->frame.tutorial, longLesson);
-  EXPECT_EQ(user().softCurrency(), coins + (15 + 1) * coinsPerStep)
-      << "each of the 15 steps should be rewarded, and the lesson's end like another step";
+  EXPECT_EQ(user().softCurrency(), coins + (stepsOfFirstDuel + 1) * coinsPerStep)
+      << "each step should be rewarded, and the lesson's end like another step";
 }
 
 TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
@@ -237,7 +239,8 @@ TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
   client->tutorial.skip();  // the first duel
   wait(500ms);
   client->navigator.tryToLaunchTutorial(longLesson);
-  playUntilStep(5);  // in the deck, which step 4 has opened
+  const unsigned openDeck = 4;  // a step of the lesson; the next one is in the deck
+  playUntilStep(openDeck + 1);
 
   client->options.last_account_id = "gp";  // the next start logs in with the phone's own account
   device->client.reset();
@@ -252,7 +255,8 @@ TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
   changeToAccount(googleAccount);
   EXPECT_EQ(user().qvuid(), "ga@g1");
   EXPECT_EQ(client->frame.tutorial, longLesson);
-  EXPECT_EQ(client->tutorial.steps_done(), 4) << "the lesson should continue by leading back to the deck";
+  EXPECT_EQ(client->tutorial.steps_done(), openDeck)
+      << "the lesson should continue by leading back to the deck";
 }
 
 // Controls that lessons point at
@@ -279,7 +283,7 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
 
   // The lesson also ends on this device.
   bool isOver = false;
-  client->tutorial.EnableStage("");
+  client->tutorial.EnableStage("");  // no lesson runs any more
   client->tutorial.finalizeTutorial(longLesson, /*steps_done=*/3, /*on_close=*/[&] { isOver = true; });
   ASSERT_TRUE(waitUntil([&] { return isOver || client->frame.modalDialog(); }));
   EXPECT_TRUE(isOver) << "no dialog should show the coins as the lesson's reward";
@@ -302,7 +306,8 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   ASSERT_EQ(client->frame.screen(), &shop);
   gui::Button& catalysts = *shop.buttons_by_category[1];
   tap(*device, catalysts);
-  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)
+      << "the shop should respond to taps again after the lesson";
 }
 
 // A step of the lesson points at the first miner in the list. Here, the list is filled again in each frame.

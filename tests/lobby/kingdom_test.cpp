@@ -184,8 +184,8 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   restartServerWith([](Record& settings) {
     for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
       if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
-      item["L"] = 2;
-      item["U"] = accountAge + (id == "bld_smith" ? 10 : day);
+      item["L"] = 2;                                            // level
+      item["U"] = accountAge + (id == "bld_smith" ? 10 : day);  // end of the upgrade
     }
   });
   logIn("rich");
@@ -232,7 +232,7 @@ struct WrongClock : runtime::Clock {
 };
 
 // The device's clock is wrong by a day, and jumps by two days while the castle is being upgraded, which takes
-// five minutes.
+// five minutes. The age of a mail and the absence of a clan's leader must be right, too.
 TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
   constexpr double day = 86400e3;
   const auto wrong = std::make_shared<WrongClock>();
@@ -245,7 +245,7 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(1s);
-      client->loop.clock.advance(-0.9);  // a small difference between both clocks, which isn't corrected
+      client->loop.clock.advance(-0.9);  // a small error of the client's clock, which isn't corrected
       tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
       ASSERT_TRUE(waitUntil([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
       EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),

@@ -198,6 +198,7 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     EXPECT_EQ(user().softCurrency() > coins, isWon)
         << "only a victory brings coins; after a standby of " << standby / 1s << " s";
 
+    // Back on the home screen, the emeralds have to be up to date, too.
     wait(1s);
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
@@ -263,6 +264,7 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   const std::uint32_t savedBoss =
       CellWord::PackCellWithCoords(deadBoss.storageValue(), cellAboveCastle.col, cellAboveCastle.row);
   const auto reviveBoss = [&] {
+    // The map contains the dead boss, and the list of revived bosses refers to it by the same packed cell.
     editPlayerOnServer([&](server::Player& player) {
       player.record["revived"] = player.record["worldmap"] = Record::array({savedBoss});
     });
@@ -344,7 +346,8 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
       wait(5s);
     }
     tapCell(cellBelowCastle);
-    const std::uint32_t usedPoints = wasOnStandby ? 0 : 1;  // a resumed phone knows the explored cell
+    // A resumed phone already knows that the cell is explored. Otherwise the tap costs a point at first.
+    const std::uint32_t usedPoints = wasOnStandby ? 0 : 1;
     EXPECT_EQ(user().explorationPoints(), points - usedPoints);
 
     // Later, the phone knows the explored cell in any case. If it had a boss, the next tap would start a
@@ -353,7 +356,7 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
     tapCell(cellBelowCastle);
     wait(2s);
     EXPECT_FALSE(client->battles.running());
-    EXPECT_EQ(user().explorationPoints(), points) << "the cell should cost nothing in the end";
+    EXPECT_EQ(user().explorationPoints(), points) << "a point that was used should be returned";
     client->frame.leaveScreen();
     wait(2s);
   }
@@ -369,7 +372,7 @@ TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   device->application->network.finish(50);  // the program also sends its last requests when it ends
   closeGame();
   wait(100ms);
-  EXPECT_FALSE(server->sessions.online(seeker));
+  EXPECT_FALSE(server->sessions.online(seeker)) << "the server should know that the player has left";
 }
 
 }  // namespace

@@ -161,7 +161,7 @@ TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
       << "the line was sent, and shouldn't return to the input";
 }
 
-// The newest mail in Ben's mailbox has 50 emeralds attached.
+// The newest mail in Ben's mailbox has 50 emeralds attached, which he accepts. He deletes the second mail.
 TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   Device& ben = logIn("ben");
   Client& client = *ben.client;
@@ -241,8 +241,8 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   EXPECT_LT(clock->unixTime(), december + 5000) << "the new season should be shown within 5 s";
 }
 
-// Anna and Ben are friends on Facebook, and Vera uses another network. For the quest, players name the friend
-// who invited them, and have to be named by two others, as players like "rich" already are.
+// Anna and Ben are friends on Facebook, and Vera uses another network. For the quest, players have to name
+// the friend who invited them, and to be named by two others. Two players have already named Anna.
 TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   Device& ben = logIn("ben", "Android", answersOfDevice("facebook_ben"));
   EXPECT_EQ(ben.user().qvuid(), "fb@1002");
@@ -255,7 +255,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
 
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
   wait(1s);
-  tap(anna, "CHOOSE");
+  tap(anna, "CHOOSE");  // opens the list of friends
   wait(1s);
   tap(anna, "SELECT");  // Ben is her only friend in the game
   wait(1500ms);
