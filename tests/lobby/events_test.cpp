@@ -118,7 +118,8 @@ struct RiddlesTest : EventsTest {
   }
 };
 
-// The player answers after 28 s, and the server only responds after the 30 s are over.
+// The player answers after 28 s, and the server only responds after the 30 s are over. Goblins appear on maps
+// with 25 explored cells.
 TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   meetGoblin();

@@ -290,7 +290,7 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
 }
 
 // The game restarts after the lesson's purchase. When the lesson continues, the player already has the golden
-// card that it sells.
+// card that it sells. The shop closes when the lesson's card is bought, but has to stay open here.
 TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   enterLesson("anna", longLesson);
   const unsigned showPurchasedCards = 13;  // a step of the lesson
@@ -303,7 +303,7 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   wait(500ms);
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
-  ASSERT_EQ(client->frame.screen(), &shop);
+  ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open";
   gui::Button& catalysts = *shop.buttons_by_category[1];
   tap(*device, catalysts);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)

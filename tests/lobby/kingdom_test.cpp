@@ -177,7 +177,7 @@ TEST_F(KingdomTest, LibrarySellsARuneButNoSecondHeart) {
 }
 
 // Nine buildings are being upgraded: the smith's for another 10 s, and the others for a day.
-TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
+TEST_F(KingdomTest, SpeedupButtonsDontOverlapAndStayVisible) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   constexpr int day = 86400, accountAge = 400 * day;  // at the login, in seconds
