@@ -389,8 +389,8 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { reports.push_back("mask " + std::to_string(mask)); }
 };
 
-// Answers may also contain the server's time (__g_time, in milliseconds), achievements (__a), the clan's
-// treasury (__ct), honor (__ph) and whether there is mail (__m). They arrive with the answer to a poll.
+// Answers may also contain the server's time (__g_time, in milliseconds), a mask of achievements (__a), the
+// clan's treasury (__ct), honor (__ph) and whether there is mail (__m).
 TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(reports);
@@ -415,7 +415,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   serverAnswers({requestAccepted()});
   serverAnswers(poll, {pollAnswer(1), message("/do", answerToCommand), message("/do", answerToWithdrawn)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
-      << "news in the answer to a withdrawn request is ignored";
+      << "an empty __m means no mail; news in the answer to a withdrawn request is ignored";
   EXPECT_EQ(time.now(), 90) << "seconds, from the answer to the command";
   server.Suspend();
   EXPECT_FALSE(server.Request("late", {}, reportAnswer).sent()) << "the server is suspended";

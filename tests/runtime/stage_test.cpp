@@ -204,7 +204,7 @@ TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
       /*priority=*/1);
   stage.press({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"))
-      << "its removal sends \"out\" at once, before the other listener gets \"over\"; the stage gets the press";
+      << "its removal sends \"out\" before the other listener gets \"over\"; the stage still gets the press";
   EXPECT_TRUE(destroyedObject.expired());
 }
 

@@ -118,6 +118,7 @@ TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
 
   DelayedCall canceled(timers, /*delay=*/10, note("must not be called"));
   canceled.cancel();
+  // Ticks at 0, 1 and 2 ms, before the others are due
   Timer withoutDelay(timers, /*delay=*/0, /*repeatCount=*/3, note("restless"));
   withoutDelay.start();
   runTimersAfter(10ms);

@@ -227,7 +227,8 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
   EXPECT_EQ(errorOfUpgrade("bld_clancitadel"), "no_upgrade") << "the citadel waits for the other buildings";
   for (const char* id : {"bld_clanaltar", "bld_clanmasonry", "bld_clanobelisk"})
     EXPECT_EQ(errorOfBuilding(anna, id), "");
-  // The client sends the price that it has shown (__price). Here it differs from the server's.
+  // Requests that may be repeated have an id (__once), and the price that the client has shown (__price).
+  // Here it differs from the server's.
   const Record otherPrice = {{"bld_clantreasury", 5}};
   EXPECT_EQ(errorOf(anna, "upgrade_building",
                     {{"sku_id", "bld_clancitadel"}, {"__once", "1"}, {"__price", otherPrice}}),
