@@ -138,7 +138,7 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   openView();
   takeOfferAndLoseAnswer();
   const std::string shownBeforeLogin = textOf(topView());
-  EXPECT_EQ(homeIsShown(), viewHasClosed) << "Vera's view should close only if Rosa's did";
+  EXPECT_EQ(homeIsShown(), viewHasClosed) << "Vera's view should be open or closed like Rosa's";
   closeGame();
   logIn("vera");
   if (!viewHasClosed) openView();
