@@ -99,7 +99,7 @@ TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
   EXPECT_EQ(timer.currentCount(), 3) << "after 250 + 50 ms";
 }
 
-// Other timers that are due in the same turn are still called, even if a callback throws.
+// The second callback also throws an exception, which is logged.
 TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   auto timer = std::make_unique<Timer>(timers, /*delay=*/10, /*repeatCount=*/1);
   // Long enough to have memory of its own, which must not be freed while the callback is running

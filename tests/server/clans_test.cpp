@@ -173,8 +173,9 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
   }
 
   constexpr int packOf20000 = 2;
-  const char* treasury = "__ct";    // in answers
-  constexpr int shareOfReward = 3;  // a tenth of what this rich player gets for a practice battle
+  const char* treasury = "__ct";  // in answers
+  // A tenth of the coins for a practice battle, which include bonuses for the player's rank and VIP
+  constexpr int shareOfReward = 3;
   const Record answer = clan(otto, "deposit", {{"idx", packOf20000}});
   EXPECT_EQ(answer["honor"], honor + 20000 / 100);
   EXPECT_EQ(answer[treasury], 20000);
