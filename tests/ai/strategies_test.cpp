@@ -289,7 +289,7 @@ const Target targets[] = {
     {"sp_yellow_sacrifice", "none if the computer has 3 points of health", twoApart, {}},
 };
 
-// Each case has a golden card, a board, the cells of the best targets there, and the reason as text.
+// Each case has a golden card, the expected target in words, a board, and the cells of such targets there.
 TEST(Strategies, goldenCardsGetTheBestTargets) {
   for (const Target& target : targets) {
     SCOPED_TRACE(std::string(target.card) + ": " + target.best);

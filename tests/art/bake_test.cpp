@@ -251,8 +251,8 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
-// A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. Notes without a
-// length take one beat. "1:1:1" describes an instrument's sound.
+// A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. Before the first
+// length, notes take one beat. "1:1:1" describes an instrument's sound.
 TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
   const Score score = readScore(write("score",
                                       "instrument lute 1:1:1\n"

@@ -117,7 +117,8 @@ TEST(Colors, colorAdjustmentsApplyInTheOrderOfTheirCalls) {
   EXPECT_DOUBLE_EQ(redAfter(ColorMatrix().invert().adjustBrightness(10), 100, 0, 0), (255 - 100) + 10);
 }
 
-// Vertices need the bytes red, green, blue and alpha in memory. Read as a number, their order is reversed.
+// `ToARGB8888` returns colours for vertices, whose bytes in memory are red, green, blue and alpha. Read as a
+// number, their order is reversed.
 TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu) << "alpha, blue, green, red";
   EXPECT_EQ(HexColor::ToARGB8888(0x123456, /*alpha=*/0.3), 0x4C563412u) << "0x4C is 0.3 * 255";

@@ -66,7 +66,7 @@ TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps
   addObject("treasury", 4, 0, {{group, "hoard"}});
   constexpr const char* fireWaterEarthAir = "key_0123";
   addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", fireWaterEarthAir}});
-  // These spikes are in and inactive. Once active, they come out, and stay out for two turns.
+  // These spikes are in and inactive. Once active, they come out, and stay out for 2 + 1 turns.
   addObject("trap_spike", 1, 0,
             {{group, "teeth"}, {delayOpened, "2"}, {startActived, "0"}, {startOpened, "0"}});
   addTrigger(2, 0, "Open", {{forGroups, "hoard"}});
