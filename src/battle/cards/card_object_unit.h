@@ -141,7 +141,7 @@ class CardObjectUnit : public UnitFigure {
   void WaitForDefeat(const CardObject* instigator);
 
   std::optional<Corners> cachedParams_, addedByMarker_;
-  std::optional<Corners> lossBySpells_;  // what spells have subtracted from the corners
+  std::optional<Corners> lossBySpells_;  // the amounts that spells have subtracted from the corners
   std::array<Corners, 2> raises_{};      // temporary raises, indexed by Until
   std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;  // see Marker::undo
   GlobalEffect* globalEffect_ = nullptr;

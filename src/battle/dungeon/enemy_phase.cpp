@@ -117,8 +117,8 @@ void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCe
   BeginPlayerPhase();
 }
 
-// Moves to a random neighbouring cell that isn't beside the hero, and then attacks if he is still within
-// range. If there is no such cell, the enemy attacks at once.
+// Moves to a random neighbouring cell that isn't beside the hero, and then attacks if the hero is still
+// within range. If there is no such cell, the enemy attacks at once.
 void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
   const auto isBesideHero = [&](const CardCell& cell) {
     return isWithinCells(1, cell.position(), room_.playerUnit->position());

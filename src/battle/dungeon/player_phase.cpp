@@ -137,7 +137,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
 
   PickUpItems(arrivalCell);
   // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
-  // of his arrival, even if EndWalk has already begun the next one.
+  // in which the hero has arrived, even if EndWalk has already begun the next one.
   for (DungeonTrap* trap : room_.traps) {
     if (!trap->isMelee) continue;
     trap->HitIfInReach(arrivalTurn);
@@ -184,7 +184,7 @@ void Phases::CheckTriggersAndNotes() {
 // The hero's walks should end on the four elements in the order that the notes show. A wrong element blocks
 // the chests. The next right one unblocks them; the order needn't be completed for this.
 void Phases::StepOnElement(CardCell& cell) {
-  if (cell.element.empty()) return ResetElements();  // he must begin the order again
+  if (cell.element.empty()) return ResetElements();  // the order has to be started again
   const std::vector<int>& order = room_.dungeonKey;
   const bool hasNextElement = nextElementIndex_ < order.size();  // false if the room has no order
   const bool isRightElement = hasNextElement && cell.element == cellElements[order[nextElementIndex_]];

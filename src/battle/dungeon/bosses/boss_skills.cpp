@@ -101,7 +101,7 @@ void CatchInRoots(Unit& hero) {
   }
 }
 
-// Shoots an arrow that catches the hero in roots, even if he blocks or evades it.
+// Shoots an arrow that catches the hero in roots, even if it is blocked or evaded.
 bool Fetish(Unit& boss, Unit& hero, const Done& done) {
   if (!boss.isAlive() || !SucceedsInPercent(boss, 30)) return false;
   const Done arrived = hero.room.callback([&hero, done] {
@@ -186,7 +186,7 @@ void Ifrit(Unit& boss, Unit& hero) {
   }
 }
 
-// Teleports to a free cell in the hero's row or column, exactly three cells away from him, and attacks.
+// Teleports to a free cell in the hero's row or column, exactly three cells away, and attacks.
 bool Spymaster(Unit& boss, Unit& hero, const Done& done) {
   constexpr int cellsAway = 3;
   if (!boss.isAlive() || !SucceedsInPercent(boss, 25)) return false;

@@ -65,7 +65,7 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (!fields[PATH].empty()) {
     for (const std::string& cell : list(PATH)) path.push_back(reader.integer("path", cell, 0, mostCells));
   }
-  // What a trigger or a note does, and to which groups of objects
+  // The effect of a trigger or a note, and the groups of objects that it changes
   for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);

@@ -74,7 +74,7 @@ void DungeonSkillsManager::Reset() {
 
 void DungeonSkillsManager::PlayerPhase() {
   lockedSlot_ = -1;             // the skill that was spent in the last phase can be armed again
-  mode_.room->statuses.Step();  // may kill the hero, which disarms his skill
+  mode_.room->statuses.Step();  // may kill the hero, which disarms the skill
   if (armedSlot_ < 0 || mode_.isEnded) return;
   const int slot = armedSlot_;
   ApplyArmedSkill();  // again, for this phase

@@ -202,7 +202,7 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   const int defenceDraw = game.random.RandomInt(99);  // decides both about evading and about blocking
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
-  const double protectionFactor = damageTakenReduce;  // below 1 while a boss protects himself by his skill
+  const double protectionFactor = damageTakenReduce;  // below 1 while a boss's skill protects it
   const double fireFactor = damageTakenMultiplier;    // above 1 while the hero is beside a boss's fire
   hit.damage = static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * protectionFactor * fireFactor);
   // `uevasion` works against all attacks, `evasion` only against shots and spells.
