@@ -7,15 +7,15 @@
 
 static void decide(benchmark::State& state) {
   using namespace ai;
-  const Table table({{0, own, "c_red_knight"},
+  const Table table({{0, computer, "c_red_knight"},
                      {2, player, "c_blue_titan"},
                      {5, player, "c_green_golem"},
-                     {7, own, "c_yellow_lich"},
-                     {9, own, "c_red_duelist"},
+                     {7, computer, "c_yellow_lich"},
+                     {9, computer, "c_red_duelist"},
                      {10, player, "c_red_alchemist"},
-                     {12, own, "c_blue_naga"},
+                     {12, computer, "c_blue_naga"},
                      {16, player, "d_red_flame"},
-                     {21, own, "d_blue_icespear"},
+                     {21, computer, "d_blue_icespear"},
                      {22, player, "d_green_vines"}},
                     {"c_red_musketer", "c_blue_sprite", "c_green_driad", "d_green_boulder", "d_green_spikes",
                      "w_green_needler"});

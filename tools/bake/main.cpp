@@ -49,8 +49,9 @@ void addMusic(const fs::path& folder, std::vector<Product>& products) {
   std::vector<fs::path> scores;
   for (const auto& score : fs::directory_iterator(folder)) scores.push_back(score.path());
   std::ranges::sort(scores, std::greater(), [](const fs::path& score) { return fs::file_size(score); });
+  const std::string code = sourceCode("music") + sourceCode("sound.h");
   for (const fs::path& score : scores)
-    products.push_back({"music/" + score.filename().string() + ".mp3", sourceCode("music") + readText(score),
+    products.push_back({"music/" + score.filename().string() + ".mp3", code + readText(score),
                         [score](const fs::path& file) { writeMusic(playScore(readScore(score)), file); }});
 }
 
