@@ -46,8 +46,9 @@ struct ModeTraits;
 
 // What a battle creates once and reuses.
 struct Cache {
-  std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;     // idle objects, oldest first
-  std::shared_ptr<const runtime::TextureAtlas> unitAtlas, spellAtlas;  // also for weapons and specials
+  std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
+  std::shared_ptr<const runtime::TextureAtlas> unitAtlas;           // also for weapons
+  std::shared_ptr<const runtime::TextureAtlas> spellAtlas;          // also for special cards
 };
 
 class Game : public runtime::Container {

@@ -85,7 +85,8 @@ class BayeuxServerBackend {
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
   runtime::Signal<> reconnections;  // sent after each connection but the first
-  // Calls `sendMessages`, and sends all that it publishes in one request.
+  // Calls `sendMessages`, and sends all that it publishes in one request, or in several if there are more
+  // than 20 messages.
   void sendTogether(const std::function<void()>& sendMessages);
 
   BayeuxServerConfig config;  // read again at each login

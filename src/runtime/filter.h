@@ -14,7 +14,8 @@ struct Filter {
 };
 
 // Four rows, which compute the new red, green, blue and alpha. Each row has a factor for each of the four old
-// channels, and an offset on a scale of 0 to 255. The row for alpha only uses the factor for alpha.
+// channels, and an offset on a scale of 0 to 255. The rows for colours ignore the factor for alpha. The row
+// for alpha only uses that factor.
 using ColorMatrix = std::array<double, 20>;
 
 struct ColorFilter : Filter {

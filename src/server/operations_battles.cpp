@@ -207,7 +207,8 @@ static bool isSealComplete(const Player& player, std::uint32_t trial) {
   return shards >= PORTAL_SEAL_SHARDS;
 }
 
-// Adds shards of a card that can only be won here, unless the player owns all of these cards.
+// Adds shards of a portal card, unless the player owns all of them. The lottery and gifts of the bank also
+// have such cards.
 static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Record& answer) {
   std::vector<std::string> missing;
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {

@@ -101,8 +101,8 @@ TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
       << "this is also the result if a side's turns run out";
 }
 
-// The player greets the bot, and moves at once. `turnsTotal` counts turns that have begun, `turn` those that
-// have ended.
+// The player greets the bot, and moves at once. `turnsTotal` counts phases that have begun, `turn` counts
+// turns that have ended.
 TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad", "c_blue_sprite"}, botDuel);
   const Mode& mode = *table.game().mode;

@@ -168,7 +168,8 @@ struct GameFixture : testing::Test {
     std::erase_if(clients, [&](const auto& client) { return client.get() == &closed; });
   }
   void closeAllClients() { clients.clear(); }
-  static constexpr auto sessionTimeout = 31s;  // the server ends sessions after 30 s without a request
+  // For clients that are closed before they poll. The server ends the sessions of others after 45 s.
+  static constexpr auto sessionTimeout = 31s;
 
   // The server has rejected the request.
   static bool isRejected(const Record& answer) { return answer.is_null(); }

@@ -164,7 +164,7 @@ void Duels::showResults(const FinishedDuel& duel) {
       if (duel.isWon() && dialog.share_allowed()) brag(client_);
       showChest(duel);
     });
-    // Skips the boxes for the chest and the rating. The warehouse shows the chest after the next login.
+    // Skips the boxes for the chest and the rating. The chest is already in the warehouse.
     const auto showVipOffers = [this, on_close = duel.on_close] {
       client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.completion(on_close));
     };

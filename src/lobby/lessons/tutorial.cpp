@@ -467,7 +467,7 @@ void Tutorial::CleanupStage() {
   overlay_->visible = false;
 }
 
-// Blocks swipes in the lobby, because they would move the control away from the arrow.
+// Blocks presses, clicks and swipes in the lobby, because swipes would move the control away from the arrow.
 void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_step_ || !overlay_->visible || !event.target) return;
   if (event.kind == PointerEvent::press || event.kind == client_.gui.click) return filterPress(event);
