@@ -38,9 +38,8 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
   removeWheel();
   removeImage();
   picture_ = std::move(picture);
-  if (ended()) showResult();  // its callbacks may load a different picture
-  const bool isLoading = picture_ && !ended();
-  if (!isLoading) return;
+  if (!picture_) return;
+  if (ended()) return showResult();  // its callbacks may load a different picture
 
   if (outerDiameter_ > 0) {
     wheel_ = &make<ProgressWheelWidget>(application_, outerDiameter_ / 2, innerDiameter_ / 2);

@@ -192,7 +192,7 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
     if (isOtherAccount) previous.account->login_api->logout();
     later_.inNextTurn([user = login_.user, answer] { answer(user); });
   };
-  // Also called if a repeated login is rejected. Then the player's requests fail, too, and show a notice.
+  // Also called if a repeated login is rejected.
   const auto handleLoginError = [=, this](const std::string& error) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
@@ -200,6 +200,8 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
       askForUpdate();
     } else if (!*hasLoggedIn) {
       handleRejection(error, previous, answer);
+    } else if (error != "later") {  // after that error, the connection repeats the login by itself
+      endSession("server.error", {{"__error_code", error}});
     }
     return false;  // the connection mustn't retry at once
   };

@@ -415,6 +415,7 @@ void BayeuxClient::end(RecordPtr reply) {
   scheduledStep_.cancel();
   clientId_.clear();
   backoff_ = 0;
+  messagesBeforeFirstPoll_ = 0;  // otherwise a late message would start a poll
   const bool hadSession = status_ != Status::disconnected;
   status_ = Status::disconnected;
 

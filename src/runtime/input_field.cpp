@@ -208,6 +208,7 @@ std::size_t InputField::neighbour(Direction direction, bool byWord) const {
 
 // Erases the selection. If nothing is selected, erases the next character or word in this direction.
 void InputField::erase(Direction direction, bool byWord) {
+  if (readOnly) return;
   if (anchor_ == caret_) anchor_ = neighbour(direction, byWord);
   replaceSelection(U"");
 }

@@ -101,7 +101,8 @@ void TcpClient::receive() {
   }
 }
 
-void TcpClient::close(const std::string& reason) {
+// `reason` is a copy, because the call below may destroy this object and its `error_`.
+void TcpClient::close(std::string reason) {
   state_ = State::closed;
   network_.stopWatching(socket_);  // the destructor closes it
   pollListener_.remove();

@@ -35,7 +35,7 @@ class TcpClient {
   void finishOpening();
   void sendWaiting();
   void receive();
-  void close(const std::string& reason);
+  void close(std::string reason);
 
   class Network& network_;
   int socket_ = -1;

@@ -33,18 +33,20 @@ void Timers::turn() {
   const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
   lastClockTime_ = clockTime;
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
-  isTicking_ = true;                       // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd)) tick(*entry);
+  // A copy, because a tick may call `turn`, which resets the member
+  const std::uint64_t numStartsBeforeTurn = *numStartsBeforeTurn_;
+  isTicking_ = true;  // meanwhile `now` returns the time of the tick
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) tick(*entry);
   isTicking_ = false;
   now_ = turnEnd;
   numStartsBeforeTurn_.reset();
 }
 
 // Returns the timer that ticks next, or null if no other is due. Timers started during this turn aren't due.
-std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd) const {
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t numStartsBeforeTurn) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
-    const bool wasStartedBeforeTurn = entry->startNumber < *numStartsBeforeTurn_;
+    const bool wasStartedBeforeTurn = entry->startNumber < numStartsBeforeTurn;
     if (!wasStartedBeforeTurn || entry->dueAt > turnEnd) continue;
     const bool isEarlier =
         !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);

@@ -30,7 +30,7 @@ class Timers {
  private:
   friend class Timer;
   struct Entry;
-  std::shared_ptr<Entry> nextDue(double turnEnd) const;
+  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t numStartsBeforeTurn) const;
   void tick(Entry& entry);
 
   const Clock& clock_;

@@ -225,10 +225,11 @@ void Duel::leaveBot(int side) {
 
 void Duel::leaveRunning(int side, bool isAnnounced) {
   if (!isAnnounced && mustReconnect_[side]) return;  // there is still time to reconnect after the restart
-  // Leaving on purpose isn't a defeat while either player must reconnect after a restart of the server, nor
-  // if the server has lost moves, since the player may have won with them.
-  const bool wasDisturbedByServer = mustReconnect_[0] || mustReconnect_[1] || serverLostMoves_;
-  if (isAnnounced && wasDisturbedByServer) return endByBoardOrCallOff();
+  // If the server has lost moves, nobody loses, since the player may have won with them.
+  if (serverLostMoves_) return callOff();
+  // Leaving on purpose isn't a defeat while either player must reconnect after a restart of the server.
+  const bool mustAnyoneReconnect = mustReconnect_[0] || mustReconnect_[1];
+  if (isAnnounced && mustAnyoneReconnect) return endByBoardOrCallOff();
   giveUp(side, "GONE");
 }
 

@@ -141,8 +141,8 @@ void HttpServer::Exchange::respond() {
   for (const auto& [name, value] : headers) MHD_add_response_header(response, name.c_str(), value.c_str());
   MHD_queue_response(connection_, static_cast<unsigned>(status_), response);
   MHD_destroy_response(response);
-  sentBytes_ = answer_.size();
-  answer_ = {};  // the response has a copy
+  // The response has a copy of the answer. `exchange` frees its memory, which `answer_ = {}` would keep.
+  sentBytes_ = std::exchange(answer_, {}).size();
 }
 
 // Opens the server's port. The HTTP library could do this, too, but wouldn't report why it fails.

@@ -5,6 +5,7 @@
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
+#include "platform/local_extension.h"
 
 namespace lobby {
 namespace {
@@ -143,6 +144,23 @@ TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   const std::uint32_t emeraldsInPackage = 50;
   EXPECT_EQ(user(device).hardCurrency(), emeralds + emeraldsInPackage);
+}
+
+// Steam doesn't report that the player has cancelled a purchase.
+TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
+  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
+  wait(2s);
+  device.client->navigator.showBank({}, {});
+  wait(1s);
+  auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
+  const auto openStore = steam.answerStoreCall;
+  steam.answerStoreCall = [](auto&...) { return true; };  // never calls back
+  tap(device, "0.99 $");
+  wait(1s);
+
+  steam.answerStoreCall = openStore;
+  tap(device, "0.99 $");
+  EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second purchase should open the store";
 }
 
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {

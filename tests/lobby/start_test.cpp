@@ -110,6 +110,18 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
+// While the player is logged in, the server gets another secret for checking the logins of social networks.
+TEST_F(StartTest, rejectedReconnectionEndsTheSessionWithTheReason) {
+  Device& phone = startAndLogIn("phone", "Android", googleLogin);
+  const std::filesystem::path otherSecrets = folder / "other_secrets.json";
+  std::ofstream(otherSecrets) << R"({"rules": {"network_secret": "another secret"}})";
+  stopServer();
+  rules = std::make_unique<server::Rules>(applicationFolder() / "assets", otherSecrets);
+  startServer();
+  EXPECT_TRUE(waitForText(phone, "Please start the game again.\n\nError code: wrong_key"));
+  checksNextLogin = false;  // the next login would be rejected, too
+}
+
 // Players start the game twice by a double click on its icon, on a phone and a tablet, or in a second window
 // while the first one reconnects. One of both games ends, and the other one logs in.
 TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {

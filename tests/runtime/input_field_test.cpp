@@ -110,6 +110,7 @@ TEST_F(InputFieldTest, ReadOnlyTextCanOnlyBeCopied) {
   field.readOnly = true;
   type("F");
   pressKey(keyBackspace);
+  EXPECT_EQ(field.selectedText(), "") << "Backspace should do nothing";
   pressKey('A', control);  // selects everything
   pressKey('X', control);  // would cut it, but only copies it here
   EXPECT_EQ(field.text(), "xyC DE");

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -134,6 +135,16 @@ TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
   awaitEvents(1);
   application.turn();
   EXPECT_THAT(events, SizeIs(1)) << "a destroyed client shouldn't report anything";
+}
+
+TEST_F(TcpClientTest, tcpClientReportsItsFailureEvenIfTheCallbackDestroysIt) {
+  connect("no such host");
+  client->closed = [this](const std::string& reason) {
+    client.reset();
+    events.push_back(reason);
+  };
+  awaitEvents(1);
+  EXPECT_THAT(events, ElementsAre(gai_strerror(EAI_NONAME)));
 }
 
 }  // namespace runtime

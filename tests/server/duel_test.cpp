@@ -138,6 +138,30 @@ struct DuelTest : GameFixture {
     return runtime::toText(member(end, "type"));
   }
   Record fetchResults(Client& client) { return sendCommand(client, "fetch_results"); }
+
+  // Plays a duel with two moves. Then the server restarts with the state after the first one, as after a
+  // power failure.
+  void finishDuelThatServerForgets() {
+    using Table = server::Database::Table;
+    beginDuel();
+    Client &first = firstPlayer(), &second = secondPlayer();
+    sendCommand(first, "skip_turn");
+    const std::string duelsKey = battle["players"][0];
+    const Record stateAfterFirstMove = server->database.find(Table::runningDuels, duelsKey).value();
+    sendCommand(second, "skip_turn");
+    reportEnd(second, {.own = 2, .opponents = 0});
+    reportEnd(first, {.own = 0, .opponents = 2});
+    EXPECT_THAT(awaitResult(second), HasSubstr("_VICTORY"));
+
+    server->database.save(Table::runningDuels, duelsKey, stateAfterFirstMove);
+    for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
+    server->game().duels.resume();
+  }
+  // After that duel, each client reports that it has received one move. The server has forgotten the one that
+  // the first player received.
+  void reconnectWithOneReceivedMove() {
+    for (Client* client : {&anna, &otto}) sendCommand(*client, "anim_done", {}, {{"heard", 1}});
+  }
   // Against bots, only the player's client knows the result, such as "victory", and reports it.
   Record reportBotDuel(Client& client, const std::string& result) {
     Record extra;
@@ -553,33 +577,25 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(awaitResult(anna), calledOff);
 }
 
-// After a power failure, the server may have lost the last move of a duel whose end both clients have seen.
+// Both clients have seen the end of a duel, but the server has forgotten it and the last move.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
-  using Table = server::Database::Table;
   for (const bool clientsReconnect : {false, true}) {
-    beginDuel();
-    Client &first = firstPlayer(), &second = secondPlayer();
-    sendCommand(first, "skip_turn");
-    const std::string duelsKey = battle["players"][0];
-    const Record stateAfterFirstTurn = server->database.find(Table::runningDuels, duelsKey).value();
-    sendCommand(second, "skip_turn");
-    reportEnd(second, {.own = 2, .opponents = 0});
-    reportEnd(first, {.own = 0, .opponents = 2});
-    EXPECT_THAT(awaitResult(second), HasSubstr("_VICTORY"));
-
-    // The server restarts with the state after the first turn.
-    server->database.save(Table::runningDuels, duelsKey, stateAfterFirstTurn);
-    for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
-    server->game().duels.resume();
-    for (Client* client : {&first, &second}) {
-      // Each client has received one move. The server has forgotten the one that the first player received.
-      const Record receivedMoves = {{"heard", 1}};
-      if (clientsReconnect) sendCommand(*client, "anim_done", {}, receivedMoves);
-    }
-    EXPECT_EQ(fetchResults(second)["result"], calledOff);
-    EXPECT_EQ(fetchResults(first)["result"], calledOff);
+    finishDuelThatServerForgets();
+    if (clientsReconnect) reconnectWithOneReceivedMove();
+    EXPECT_EQ(fetchResults(secondPlayer())["result"], calledOff);
+    EXPECT_EQ(fetchResults(firstPlayer())["result"], calledOff);
     discardMessages();
   }
+}
+
+TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
+  finishDuelThatServerForgets();
+  reconnectWithOneReceivedMove();
+  discardMessages();
+  Client& connected = firstPlayer();
+  closeClient(secondPlayer());
+  pass(sessionTimeout);
+  EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
 // If players were paid without fighting, two accounts could win hundreds of duels in seconds.

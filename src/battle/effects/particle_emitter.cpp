@@ -202,7 +202,8 @@ void ParticleEmitter::Advance(double seconds) {
   if (numEnded == particles_.size() && !isFlowing) Recycle();
 }
 
-void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
+// This function and its steps run for each particle in each frame, so they are inlined.
+inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
   if (particle.burstUpdatesLeft > 0) {
     --particle.burstUpdatesLeft;
@@ -221,7 +222,7 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
 
 // Turns the particle to one side, up to a limit that a long update may exceed. Directions are truncated to
 // whole degrees, so small turns may have no effect. Both are part of the particles' look.
-void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
+inline void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
   const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
   const double nextDirection = p.direction + turnPerFrame;
@@ -229,7 +230,7 @@ void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
   if (isWithinLimit) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
 }
 
-void ParticleEmitter::Turn(Particle& p, double frames) {
+inline void ParticleEmitter::Turn(Particle& p, double frames) {
   TurnByTurbulence(p, frames);
   // Each update turns the particle halfway to the direction of gravity, however long the update is.
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
@@ -237,7 +238,7 @@ void ParticleEmitter::Turn(Particle& p, double frames) {
   if (p.direction < 0) p.direction += 360;
 }
 
-void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
+inline void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
     // Speeds are multiplied by `frames` twice, here and below, so particles are twice as fast at 30 frames
@@ -257,7 +258,7 @@ void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) co
 }
 
 // Fades the particle in. Then its life begins, during which it fades out.
-void ParticleEmitter::Fade(Particle& p, double frames) const {
+inline void ParticleEmitter::Fade(Particle& p, double frames) const {
   if (p.isFadedIn) {
     p.alpha = p.life / p.baseLife * p.maxAlpha;
   } else {
@@ -275,7 +276,7 @@ void ParticleEmitter::Fade(Particle& p, double frames) const {
 }
 
 // Reduces the particle's speed, turbulence and size. The turbulence decreases per update, not per frame.
-void ParticleEmitter::SlowDown(Particle& p, double frames) {
+inline void ParticleEmitter::SlowDown(Particle& p, double frames) {
   if (p.speedFade > 0) p.speed = std::max(0.0, p.speed - p.speedFade * frames);
   if (p.turbulenceFade > 0) p.turbulence = std::max(0.0, p.turbulence - p.turbulenceFade);
   if (p.scaleFade != 0 && p.scaleX > 0) {

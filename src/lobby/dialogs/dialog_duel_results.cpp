@@ -73,8 +73,10 @@ void Dialog_DuelResults::showRewardNote(const DuelResults& results) {
     note = {"Вы сражались слишком часто: награды пока нет", "You have fought too often: no reward for now"};
   } else if (hasEarnedCoins) {
     note = {"VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"};
-  } else {
+  } else if (results.rating_gain < 0) {
     note = {"VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"};
+  } else {  // the player has won without a fight
+    note = {"VIP-аккаунт", "VIP account"};
   }
   lbl_reward_note_.setText(gui.language.tr(note));
 }

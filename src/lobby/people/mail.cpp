@@ -167,7 +167,7 @@ void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
     client_.navigator.actuallyJoinClan(clan.tag);  // sets the player's clan, and shows a notice
     client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANJOIN);
     client_.navigator.showClanManagement();
-  } else if (email.type == "CLANWAR_FINISHED") {
+  } else if (email.type == "CLANWAR_FINISHED" && email.attachment) {
     offerClanWarReplay(email);
   }
 }

@@ -94,8 +94,13 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     }
   }
 
+  void onStoreOpened() { is_store_open_ = true; }
+  // Whether the player may have cancelled the purchase without a report by the store.
+  bool mayBeCancelled() const { return is_store_open_ && !blocks_game_; }
+
   // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
   void onStoreClosed(bool credited) {
+    is_store_open_ = false;
     if (!credited) return end(nullptr);
     if (blocks_game_) showWaiting();
     pollTransaction(/*attempt=*/0);
@@ -199,6 +204,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   const std::weak_ptr<GameSession> session_;
   ResultCallback on_result_;
   const bool blocks_game_;  // whether the player has to wait for the end of the purchase
+  bool is_store_open_ = false;
   std::shared_ptr<void> input_block_;
   std::shared_ptr<runtime::Shape> tint_;
   std::shared_ptr<gui::ProgressWheelWidget> wheel_;
@@ -248,11 +254,13 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
     // `false` means that nothing was bought, `true` a purchase for which the store has sent no receipt.
     on_closed(/*credited=*/receipt != Record(false));
   };
+  if (purchase_) purchase_->onStoreOpened();
   client_.device.purchaseItem(on_receipt, sku, attachment);
 }
 
 // Calls `begin`, which opens the store or shows a video. After that, asks the server for what was credited.
 void StorePurchases::runPurchase(const Initiate& begin, ResultCallback on_result) {
+  if (purchase_ && purchase_->mayBeCancelled()) purchase_->onStoreClosed(/*credited=*/false);
   if (purchase_) return on_result(nullptr);  // only one can run at a time
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
   const auto on_store_closed = [this, started_purchase = std::weak_ptr(purchase_)](bool credited) {

@@ -34,7 +34,8 @@ class StorePurchases {
   ~StorePurchases();
 
   // Opens the device's store. Only one purchase can run at a time. Input is blocked until the store has
-  // reported the outcome, but only on devices whose store also reports cancelled purchases.
+  // reported the outcome. If the device's store doesn't report cancelled purchases, input isn't blocked, and
+  // the next purchase ends the previous one.
   void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   // For anything that isn't a purchase but is credited like one, such as a watched video. `initiate_txn_fn`
