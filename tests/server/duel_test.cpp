@@ -594,7 +594,7 @@ TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   discardMessages();
   Client& connected = firstPlayer();
   closeClient(secondPlayer());
-  pass(sessionTimeout);
+  pass(15s + sessionTimeout);  // the client may have been polling, which takes up to 15 s
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
