@@ -23,7 +23,7 @@ struct War : QuietGame {
     Record player = server::modelPlayer(*rules().file, "rich");
     player["user"]["reg_date"] = clock.unixTime();
     database.save(Database::Table::players, "se@anna", player);
-    game.change([&] {
+    game.runTransaction([&] {
       server::Player& anna = game.player("se@anna");
       joinInitialClan(game, anna);
       game.wars.enlist(anna, *anna.clan());
@@ -54,7 +54,7 @@ void fetchWholeWar(benchmark::State& state) {
   war.pass(War::rules().number("rules.clanwar.turns") * War::rules().number("rules.clanwar.turn_seconds"));
   std::string answer;
   for (auto _ : state) {
-    war.game.change([&] { answer = war.game.wars.loadAndSettle(war.id).describe(0).dump(); });
+    war.game.runTransaction([&] { answer = war.game.wars.loadAndSettle(war.id).describe(0).dump(); });
   }
   state.counters["bytes"] = static_cast<double>(answer.size());
   state.counters["turns"] = war.record()["snapshot"]["turn"].get<double>();

@@ -24,7 +24,7 @@ server::Game& crowded() {
   static const bool filled = [] {
     const Record player = server::modelPlayer(*QuietGame::rules().file, "member");
     Database& database = quiet.database;
-    database.change([&] {
+    database.runTransaction([&] {
       for (int i = 0; i < numPlayers; ++i) database.save(Database::Table::players, playerName(i), player);
       for (int i = 0; i < numClans; ++i) {
         Record clan = server::Clan::newRecord("Clan " + std::to_string(i), playerName(0), 0);

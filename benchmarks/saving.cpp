@@ -22,7 +22,7 @@ static void change(benchmark::State& state, const char* like) {
   server::GameServer server(rules, clock, log, {.port = 0, .database = file.string()});
   server::Game& game = server.game();
   const auto idOf = [](int number) { return "se@player" + std::to_string(number % numPlayers); };
-  game.change([&] {
+  game.runTransaction([&] {
     Record player = rules.value("players." + std::string(like));
     player["user"]["reg_date"] = player["registered"] = 0;
     player["session"].erase("clan");
@@ -32,7 +32,7 @@ static void change(benchmark::State& state, const char* like) {
   double longest = 0;
   for (auto _ : state) {
     const double start = clock.milliseconds();
-    game.change([&] { game.player(idOf(++next)).gain("softcurrency", 1); });
+    game.runTransaction([&] { game.player(idOf(++next)).gain("softcurrency", 1); });
     longest = std::max(longest, clock.milliseconds() - start);
   }
   state.counters["longest, ms"] = longest;
@@ -44,7 +44,7 @@ BENCHMARK_CAPTURE(change, rich, "rich")->Unit(benchmark::kMicrosecond);
 // Measures finding opponents for a raid. A third of the players have no rating yet.
 static void findOpponents(benchmark::State& state) {
   Database database(":memory:");
-  database.change([&] {
+  database.runTransaction([&] {
     for (int i = 0; i < state.range(0); ++i) {
       database.save(Database::Table::players, std::to_string(i),
                     {{"user", {{"rating", i % 3 ? i * 7919L % 3001 : 0}}}});

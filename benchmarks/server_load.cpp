@@ -225,12 +225,13 @@ void rankingAmongMany(benchmark::State& state) {
   runtime::Log log;
   server::GameServer server(rules, clock, log, {.port = 0});
   server::Game& game = server.game();
-  game.change([&] {
+  game.runTransaction([&] {
     for (std::uint32_t i = 0; i < 100000; ++i) {
       game.database.setScore("RATING", {"se@" + std::to_string(i), "Somebody", i * 7919 % 100003});
     }
   });
-  for (auto _ : state) game.change([&] { benchmark::DoNotOptimize(game.ranking.fetch("RATING", 1)); });
+  for (auto _ : state)
+    game.runTransaction([&] { benchmark::DoNotOptimize(game.ranking.fetch("RATING", 1)); });
 }
 BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 
@@ -264,7 +265,7 @@ struct Busy {
     Record player = server::modelPlayer(*rules.file, "rich");
     player["user"]["reg_date"] = clock.unixTime();
     player["worldmap"] = std::string(20000, 'A');
-    server.database.change([&] {
+    server.database.runTransaction([&] {
       for (int i = 0; i < numPlayers; ++i) {
         player["user"]["rating"] = i % 1000;
         server.database.save(server::Database::Table::players, "se@" + nameOf(i), player);

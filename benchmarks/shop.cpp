@@ -58,7 +58,7 @@ void payment(benchmark::State& state) {
   runtime::Timers timers(clock, errors);
   const auto say = [](const std::string&, const runtime::Record&) {};
   server::Game game(rules, database, clock, timers, log, say, say);
-  database.change([&] {
+  database.runTransaction([&] {
     database.save(server::Database::Table::players, "se@anna",
                   {{"user", {{"reg_date", 0}}}, {"session", {{"next_day_time_ms", 1e15}}}});
     for (int i = 0; i < 100000; ++i) {
@@ -69,12 +69,12 @@ void payment(benchmark::State& state) {
   for (auto _ : state) {
     const std::string id = std::to_string(++number);
     database.durably([&] {
-      game.change([&] {
+      game.runTransaction([&] {
         server::bookPayment(game, {{"id", id}, {"product", "emeralds.3"}, {"payload", "se;anna;USD;0"}});
       });
     });
-    game.change([&] { server::nextTransaction(game, game.player("se@anna")); });
-    game.change([&] { server::endTransaction(game, game.player("se@anna"), id); });
+    game.runTransaction([&] { server::nextTransaction(game, game.player("se@anna")); });
+    game.runTransaction([&] { server::endTransaction(game, game.player("se@anna"), id); });
   }
 }
 BENCHMARK(payment)->Unit(benchmark::kMillisecond);

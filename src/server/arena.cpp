@@ -81,7 +81,7 @@ void Arena::offer(Seeker seeker) {
   const Record& name = member(member(player.session(), UserKey::PERSONAL_DATA), "name");
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING)),
                       eloRating = toUnsigned(member(player.user(), UserKey::RATING_ELO));
-  const std::uint32_t key = game_.pick(1u << 31);  // a random id, by which clients accept the offer
+  const std::uint32_t key = game_.randomBelow(1u << 31);  // a random id, by which clients accept the offer
   // Clients read these values by their positions.
   Record publicData = {seeker.player, name, rating, eloRating, seeker.bet, key};
   game_.publish("/arena/newoffers", {{"offer", publicData.dump()}});

@@ -44,7 +44,7 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
   require(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
-Calendar::Event Calendar::at(double unixMs) const {
+Calendar::Event Calendar::eventAt(double unixMs) const {
   // Events are counted from the first Monday in Unix time.
   const double eventNumber = std::floor((unixMs - firstMonday) / eventLength_);
   const double eventCount = static_cast<double>(order_.size());
@@ -62,7 +62,7 @@ void Calendar::updateEvents(Player& player) const {
 }
 
 void Calendar::updateWeeklyEvent(Player& player, double unixMs) const {
-  const Event event = at(unixMs);
+  const Event event = eventAt(unixMs);
   player.session().erase(LoginKey::WEEKLYEVENT);
   if (event.type.empty()) return;
   const double lastStartUnixMs = event.endUnixMs - attemptMs;  // so that players can finish an attempt

@@ -24,7 +24,7 @@ class Calendar {
     std::string_view type;  // "" if there is no event
     double endUnixMs;
   };
-  Event at(double unixMs) const;
+  Event eventAt(double unixMs) const;
 
   // Updates the weekly event, the secret chest and the lottery in a player's login record. Each week has a
   // new secret chest, unless the player still has an unopened one. The lottery is open on the first three

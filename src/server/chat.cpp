@@ -19,7 +19,7 @@ static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 
 
 // A line begins with its type, sender and time. None of this comes from the client, which could forge it.
 static Record lineOf(const Player& player, ChatMessage::Type type, double unixTime) {
-  const std::uint32_t rank = std::min(player.itemNumber(platform::StaticConfig::MILITARY_RANK_ID),
+  const std::uint32_t rank = std::min(player.amountOf(platform::StaticConfig::MILITARY_RANK_ID),
                                       lobby::MilitaryRankType::NUM_RANKS - 1);
   return Record::array({type, player.id, player.name(), rank, unixTime});
 }
@@ -37,7 +37,7 @@ void Chat::publishNews(const Player& player, ChatMessage::Type type, std::initia
 }
 
 bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount) {
-  const bool completed = player.giveShards(card, amount);
+  const bool completed = player.addShards(card, amount);
   if (completed) game.chat.publishNews(player, ChatMessage::TYPE_SHARDCARD, {card});
   return completed;
 }

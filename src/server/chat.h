@@ -18,8 +18,8 @@ class Chat {
  public:
   explicit Chat(Game& game) : game_(game) {}
 
-  // Publishes to everybody what a player has achieved. Call it within Game::change. The facts are the fields
-  // that the lobby's ChatMessage reads after the time. The rules set the lowest level from which card
+  // Publishes to everybody what a player has achieved. Call it within Game::runTransaction. The facts are the
+  // fields that the lobby's ChatMessage reads after the time. The rules set the lowest level from which card
   // upgrades are published.
   //   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
   void publishNews(const Player& player, lobby::ChatMessage::Type type,

@@ -196,7 +196,7 @@ PublicProfile::PublicProfile(const Record& values)
 
 PublicProfile profileOf(Game& game, const std::string& player) {
   PublicProfile profile(game.database.values(Database::Table::players, player, PublicProfile::paths));
-  profile.avatar = game.pictures.shown(profile.avatar);
+  profile.avatar = game.pictures.allowedOrDefault(profile.avatar);
   return profile;
 }
 
@@ -245,7 +245,7 @@ Record Clan::describe(Game& game, ClanDetail detail) const {
 // Membership
 
 static void expectCanJoin(const Player& player, const Clan& clan) {
-  answerErrorUnless(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
+  answerErrorUnless(player.amountOf(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
   answerErrorUnless(!player.clan(), "has_clan");
   answerErrorUnless(clan.freePlaces() > 0, "no_room");
 }

@@ -36,8 +36,8 @@ static ClanWars::Powers powersOf(const Player& player) {
     for (const std::string& card : *cards) {
       if (!player.ownsCard(card)) continue;
       const auto added = lobby::clanWarPowers(*items.find<lobby::InventoryCardSKU>(card),
-                                              player.itemNumber(card, ItemKey::LEVEL),
-                                              player.itemNumber(card, ItemKey::LIMIT_BONUS), player.league());
+                                              player.itemValue(card, ItemKey::LEVEL),
+                                              player.itemValue(card, ItemKey::LIMIT_BONUS), player.league());
       for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
     }
   }
@@ -147,7 +147,7 @@ void ClanWars::fightBots(Clan& clan) {
                           teamOf(*enemy).size() == game_.rules.variables.CLANWAR_TEAM_SIZE;
     if (canFight) enemies.push_back(enemy);
   }
-  if (!enemies.empty()) begin(clan, *enemies[game_.pick(enemies.size())]);
+  if (!enemies.empty()) begin(clan, *enemies[game_.randomBelow(enemies.size())]);
 }
 
 // Makes bots about as strong as the players in this war.
@@ -167,7 +167,7 @@ void ClanWars::armBots(std::array<Side, 2>& sides) {
   for (Side& side : sides) {
     for (Recruit& recruit : side.team) {
       if (!isBot(recruit.id)) continue;
-      const std::uint32_t percentOfAverage = least + game_.pick(most - least + 1);
+      const std::uint32_t percentOfAverage = least + game_.randomBelow(most - least + 1);
       for (std::size_t i = 0; i < playersPowers.size(); ++i) {
         recruit.powers[i] = std::max(playersPowers[i] * percentOfAverage / (100 * players), 1u);
       }
@@ -193,7 +193,7 @@ static void planForBots(ClanWar& war) {
 ClanWar ClanWars::createWar(const std::array<Side, 2>& sides) {
   const Rules& rules = game_.rules;
   const std::size_t teamSize = sides[0].team.size();
-  const DrawnField field(teamSize, [this](std::size_t choices) { return game_.pick(choices); });
+  const DrawnField field(teamSize, [this](std::size_t choices) { return game_.randomBelow(choices); });
   const double now = game_.clock.unixTime();
   Record snapshot = {{"team_size", teamSize},
                      {"reg_date", now},
@@ -460,7 +460,7 @@ void ClanWars::turn() {
     auto due = scheduled_.extract(scheduled_.begin());
     const std::function<void()>& changes = due.mapped();
     try {
-      game_.change(changes);
+      game_.runTransaction(changes);
     } catch (const std::exception& error) {
       game_.log.write(std::string("A clan war can't continue: ") + error.what());
       due.key() = now + retryAfter;

@@ -25,7 +25,7 @@ class ClanWars {
 
   enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
   using Powers = std::array<std::uint32_t, 3>;  // by Power
-  // Call all functions below within Game::change.
+  // Call all functions below within Game::runTransaction.
   void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
   void cancelRegistration(Player& player, Clan& clan);   // throws a CodedRefusal during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war

@@ -69,7 +69,7 @@ std::string quote(const runtime::Record& words, std::size_t longest) {
   return cleaned(runtime::substring(json, 0, longest), longest);
 }
 
-std::string faultOf(const std::exception& error) {
+std::string messageForLog(const std::exception& error) {
   static constexpr std::size_t longest = 300;
   return cleaned(error.what(), longest);
 }

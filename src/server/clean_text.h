@@ -16,6 +16,6 @@ std::string cleaned(std::string_view text, std::size_t longest = std::string_vie
 // For the log: one line of JSON with at most `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);
 // The error's message, cleaned for the log, since it may quote a request
-std::string faultOf(const std::exception& error);
+std::string messageForLog(const std::exception& error);
 
 }  // namespace server

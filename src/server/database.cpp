@@ -118,7 +118,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
   run("PRAGMA wal_autocheckpoint = 1000");
   createTables();
   createIndexes();
-  if (version < schemaVersion) change([&] { migrate(version); });
+  if (version < schemaVersion) runTransaction([&] { migrate(version); });
 }
 
 void Database::open() {
@@ -434,7 +434,7 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
   return best;
 }
 
-void Database::change(const std::function<void()>& changes) {
+void Database::runTransaction(const std::function<void()>& changes) {
   // Requests the write lock at once, because SQLite doesn't wait for a lock that it needs later in a
   // transaction.
   run("BEGIN IMMEDIATE");

@@ -78,7 +78,8 @@ class Database {
   void forgetScoresOf(const std::string& id);
   std::vector<Score> bestScores(const std::string& list, std::size_t amount);  // omits scores of 0
 
-  void change(const std::function<void()>& changes);  // a transaction: an exception undoes all changes
+  void runTransaction(
+      const std::function<void()>& changes);          // a transaction: an exception undoes all changes
   void durably(const std::function<void()>& change);  // waits for the disk, to survive a power failure
 
  private:

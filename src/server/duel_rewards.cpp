@@ -90,10 +90,10 @@ static void takePlayedGoldenCards(Player& player, const Record& duel, Record& an
     const std::string card = toText(played);
     if (!runtime::holds(player.rules.items.special_cards, card)) continue;
     playedSpecials.push_back(card);
-    if (player.hasBlack(card) || player.itemNumber(card) == 0) continue;
+    if (player.hasBlack(card) || player.amountOf(card) == 0) continue;
     if (const std::uint32_t copies = deck.getCardsNumber(card)) deck.setCardsNumber(card, copies - 1);
     player.setDeck(deck);
-    player.take(card);
+    player.removeItem(card);
   }
   if (playedSpecials.empty()) return;
   answer["special_cards_used"] = runtime::join(playedSpecials, ";");

@@ -266,7 +266,7 @@ void Duels::resume() {
 void Duels::saveChanged() {
   if (changedDuels_.empty()) return;
   try {
-    game_.database.change([this] {
+    game_.database.runTransaction([this] {
       for (const std::string& uuid : changedDuels_) {
         if (const auto running = duels_.find(uuid); running != duels_.end()) save(running->second);
       }
@@ -282,13 +282,13 @@ void Duels::saveChanged() {
 // Draws three or four units, and fills the hand with other cards.
 Record Duels::drawHand(const lobby::DeckPreset& deck) {
   static constexpr std::size_t handSize = 6, mostOfAKind = 4;
-  const std::size_t units = 3 + game_.pick(2), supports = handSize - units;
+  const std::size_t units = 3 + game_.randomBelow(2), supports = handSize - units;
   Record hand = Record::array();
   const auto draw = [&](std::vector<std::string> cards, std::size_t amount) {
     // Small decks don't have enough cards, so some are repeated.
-    while (cards.size() < mostOfAKind) cards.push_back(cards[game_.pick(cards.size())]);
+    while (cards.size() < mostOfAKind) cards.push_back(cards[game_.randomBelow(cards.size())]);
     for (std::size_t i = 0; i < amount; ++i) {
-      const auto card = cards.begin() + static_cast<std::ptrdiff_t>(game_.pick(cards.size()));
+      const auto card = cards.begin() + static_cast<std::ptrdiff_t>(game_.randomBelow(cards.size()));
       hand.push_back(*card);
       cards.erase(card);
     }
@@ -304,12 +304,12 @@ Record Duels::describe(const Player& player) {
   Record cardLevels = Record::object(), skilledCards = Record::array();
   for (const auto& [card, copies] : deck.allIds()) {
     if (runtime::holds(game_.rules.items.special_cards, card)) continue;
-    if (const std::uint32_t level = player.itemNumber(card, ItemKey::LEVEL)) cardLevels[card] = level;
-    if (player.itemNumber(card, ItemKey::SKILL) > 0) skilledCards.push_back(card);
+    if (const std::uint32_t level = player.itemValue(card, ItemKey::LEVEL)) cardLevels[card] = level;
+    if (player.itemValue(card, ItemKey::SKILL) > 0) skilledCards.push_back(card);
   }
 
   const Record& personalData = member(player.session(), UserKey::PERSONAL_DATA);
-  const std::string picture = game_.pictures.shown(toText(member(personalData, "avatar_url")));
+  const std::string picture = game_.pictures.allowedOrDefault(toText(member(personalData, "avatar_url")));
   const std::uint32_t leaguesHealth = toUnsigned(game_.rules.value("session.hp_tab").at(player.league()));
   const bool hasBonusHealth = toUnsigned(member(player.user(), UserKey::BONUS_HP)) > 0;
   return {{"name", member(personalData, "name")},
@@ -350,7 +350,7 @@ static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, cons
     }
   }
   const std::vector<std::string>& choices = newCards.empty() ? cardsInDeck : newCards;
-  return choices[game.pick(choices.size())];
+  return choices[game.randomBelow(choices.size())];
 }
 
 // Replaces each of the player's cards by an unfused one of the same kind and tier; cards without a tier by
@@ -363,8 +363,8 @@ static BotsCards drawBotsCards(Game& game, const Player& player) {
     const std::string botsCard = drawUnfusedCard(game, choices, botsCards);  // if possible a new one
     ReplacedCards& sums = botsCards[botsCard];
     sums.copies += copies;
-    sums.levels += player.itemNumber(card, ItemKey::LEVEL) * copies;
-    if (player.itemNumber(card, ItemKey::SKILL) > 0) sums.copiesWithSkill += copies;
+    sums.levels += player.itemValue(card, ItemKey::LEVEL) * copies;
+    if (player.itemValue(card, ItemKey::SKILL) > 0) sums.copiesWithSkill += copies;
   };
   const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
   const lobby::DeckPreset playersDeck = player.deck();
@@ -394,7 +394,7 @@ Record Duels::drawBotsDeck(const Player& player) {
     const std::uint32_t level = std::min(replaced.levels / replaced.copies, highestLevel);
     if (level > 0) cardLevels[card] = level;
     // If 1 of 2 replaced copies had a skill, and `skillPercent` is 60, the chance is 60 of 200, which is 30%.
-    const bool hasSkill = game_.pick(100 * replaced.copies) < replaced.copiesWithSkill * skillPercent;
+    const bool hasSkill = game_.randomBelow(100 * replaced.copies) < replaced.copiesWithSkill * skillPercent;
     if (hasSkill) skilledCards.push_back(card);
   }
   return {{"deck", deck.serialize()},
@@ -414,7 +414,7 @@ Record Duels::drawBot(Player& player) {
     opponent["rating"] = toUnsigned(member(clanBot.user(), UserKey::RATING));
   } else {
     const Record& names = game_.rules.value("rules.opponents");
-    opponent["name"] = names[game_.pick(names.size())];
+    opponent["name"] = names[game_.randomBelow(names.size())];
     opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
   }
   opponent.update(drawBotsDeck(player));
@@ -427,7 +427,7 @@ static constexpr std::string_view unfairMap = "l1_morv_4x4";  // the player who 
 void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   const bool againstBot = seekers.size() == 1;
   if (!againstBot && maps.size() > 1) std::erase(maps, unfairMap);
-  const std::string map = maps[game_.pick(maps.size())], salt = secretText();
+  const std::string map = maps[game_.randomBelow(maps.size())], salt = randomSecret();
   const Record battle = createBattle(seekers, map, salt);
   const Duel::Setup setup{runtime::share(battle), salt, againstBot, seekers.front().version};
   auto duel = std::make_shared<Duel>(game_, setup, endCallback(setup));
@@ -444,15 +444,15 @@ Record Duels::createBattle(const std::vector<Seeker>& seekers, const std::string
   static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
   const bool againstBot = seekers.size() == 1, mustBotBegin = againstBot && map == unfairMap;
   Record battle = {{"__cmd", "matchmaker.group_has_complete"},
-                   {"session_uuid", secretText()},
+                   {"session_uuid", randomSecret()},
                    {"bot_match", againstBot},
-                   {"first_turn_player_index", mustBotBegin ? 1 : game_.pick(2)},
+                   {"first_turn_player_index", mustBotBegin ? 1 : game_.randomBelow(2)},
                    {"salt", runtime::toBase64(runtime::deflate(salt))},
                    {"players", Record::array()},
                    {"snapshot_id", map},
-                   {"snapshot_setting", settings[game_.pick(std::size(settings))]},
+                   {"snapshot_setting", settings[game_.randomBelow(std::size(settings))]},
                    {"turn_timeout", game_.rules.value("session.turn_timeout")},
-                   {"seed", game_.pick(1u << 31)}};
+                   {"seed", game_.randomBelow(1u << 31)}};
   for (const Seeker& seeker : seekers) {
     battle["players"].push_back(seeker.player);
     battle[seeker.player] = describe(game_.player(seeker.player));

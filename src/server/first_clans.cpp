@@ -113,7 +113,7 @@ std::string drawClanBot(Game& game, Player& player) {
     return wasMetLately || looksLike(player, id) || !game.database.find(Database::Table::players, id);
   });
   if (bots.empty()) return "";
-  const std::string chosen = bots[game.pick(bots.size())].second;
+  const std::string chosen = bots[game.randomBelow(bots.size())].second;
   rememberOpponent(player, chosen);
   return chosen;
 }
@@ -199,7 +199,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
     }
     clans[Clan::keyOf(tag)] = std::move(clan);
   };
-  database.change([&] {
+  database.runTransaction([&] {
     clans = clansOfOldPlayers(database, unixTime);
     for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
       if (!clans.contains(Clan::keyOf(tag))) addClanOfFile(tag);

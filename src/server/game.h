@@ -33,9 +33,9 @@ class Game {
 
   // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If
   // `changes` or the saving throws, nothing has changed.
-  void change(
+  void runTransaction(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
-  // Call these functions only within `change`.
+  // Call these functions only within `runTransaction`.
   Player& player(const std::string& id);
   Clan* clan(const std::string& tag);  // null if there is none
   Clan& addClan(runtime::Record clan);
@@ -47,7 +47,7 @@ class Game {
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   // A random number below `choices`, which nobody can predict from earlier ones
-  std::uint32_t pick(std::size_t choices);
+  std::uint32_t randomBelow(std::size_t choices);
   // Ends the subscription of a player who doesn't belong to the channel any more.
   std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
                                                                                               const auto&) {};

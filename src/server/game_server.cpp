@@ -64,13 +64,13 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.duels.resume();
 }
 
-Sessions::Game GameServer::sessionCallbacks() {
+Sessions::Callbacks GameServer::sessionCallbacks() {
   return {.login = std::bind_front(&GameServer::login, this),
           .onRequest = std::bind_front(&GameServer::handleRequest, this),
           .onPublish = std::bind_front(&GameServer::handlePublished, this),
           .onLeave =
               [this](const std::string& player, bool hasLoggedOut) {
-                game_.change([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
+                game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
               },
           .isInDuel = [this](const std::string& player,
                              const std::string& run) { return game_.duels.fightsIn(player, run); },
@@ -125,7 +125,7 @@ bool GameServer::serve(Sessions::Request& request) {
         std::ranges::all_of(callback, [](char digit) { return digit >= '0' && digit <= '9'; });
     exchange->answer((isNumber ? callback : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
-    return sessions.handleNext(request);
+    return sessions.handleNextMessage(request);
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {
@@ -168,7 +168,7 @@ static Record jsonObjectOf(const HttpServer::Exchange& exchange) {
   try {
     json = exchange.json();
   } catch (const std::exception& error) {
-    throw Refusal(faultOf(error));
+    throw Refusal(messageForLog(error));
   }
   rejectUnless(json.is_object(), "a payment has to be a JSON object");
   return json;
@@ -181,7 +181,7 @@ void GameServer::serveStore(const HttpServer::ExchangePtr& exchange,
   try {
     const Record report = jsonObjectOf(*exchange);
     std::string answer;
-    database.durably([&] { game_.change([&] { answer = saveReport(report); }); });
+    database.durably([&] { game_.runTransaction([&] { answer = saveReport(report); }); });
     exchange->answer(std::move(answer));
   } catch (const Refusal& refusal) {
     limitedLog_.write(std::string("Rejected a payment: ") + refusal.what());
@@ -283,11 +283,11 @@ void GameServer::correctRegistration(const std::string& player, Record record) {
 
 // Any first key is accepted, and `login` saves it as the one that is required from then on. A superuser's
 // first key must come from this machine, since otherwise anybody could claim the name.
-static bool isFirstOrRequiredKey(Player& player, const Record& keyDigest, bool isOfThisMachine) {
+static bool isFirstOrRequiredKey(Player& player, const Record& keyDigest, bool isFromThisMachine) {
   const Record& requiredDigest = player.record["key"];  // null until a client has sent a key
   if (!requiredDigest.is_null()) return keyDigest == requiredDigest;
   const bool isSuperuser = !member(player.session(), LoginKey::SUPERUSER).is_null();
-  return isOfThisMachine || !isSuperuser;
+  return isFromThisMachine || !isSuperuser;
 }
 
 // Distinguishes regular players from accounts that were just created.
@@ -331,10 +331,10 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
   // has to set on the server's machine. Players of networks have no key.
   const Record& key = member(proof, "key");
   const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
-  game_.change([&] {
+  game_.runTransaction([&] {
     prepareRecord(login.player, asker.origin());
     Player& player = game_.player(login.player);
-    if (isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isOfThisMachine())) {
+    if (isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isFromThisMachine())) {
       player.record["key"] = keyDigest;
       prepareSession(player, authentication);
     } else {
@@ -421,11 +421,11 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
     addStatus(game_, asker, answer);
   };
   try {
-    game_.change(runOperation, [&] { reply(std::move(answer)); });
+    game_.runTransaction(runOperation, [&] { reply(std::move(answer)); });
   } catch (const CodedRefusal& refusal) {
     reply({{"error", refusal.what()}});  // a normal answer, for which the client has a message
   } catch (const std::exception& error) {
-    limitedLog_.write(player + ", " + quote(name) + ": " + faultOf(error));
+    limitedLog_.write(player + ", " + quote(name) + ": " + messageForLog(error));
     reply({{"__error", errorForClients(error)}, {"__noncritical", true}});
   }
 }
@@ -435,7 +435,7 @@ bool GameServer::mayRead(const std::string& player, const std::string& channel) 
   if (!isChat) return true;
   bool isAllowed = false;
   // Players can only be loaded in a transaction.
-  game_.change([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
+  game_.runTransaction([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
   return isAllowed;
 }
 
@@ -450,7 +450,7 @@ void GameServer::handlePublished(const std::string& player, const std::string& c
     answer = isChat ? game_.chat.handleMessage(game_.player(player), channel, data)
                     : operation->run({game_, player, data});
   };
-  game_.change(handle, [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
+  game_.runTransaction(handle, [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }
 
 }  // namespace server

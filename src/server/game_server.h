@@ -41,7 +41,7 @@ class GameServer {
   Game& game() { return game_; }
 
  private:
-  Sessions::Game sessionCallbacks();
+  Sessions::Callbacks sessionCallbacks();
   void enqueue(const HttpServer::ExchangePtr& exchange);
   bool serve(Sessions::Request& request);
   bool serveTestServices(HttpServer::Exchange& exchange);

@@ -113,7 +113,7 @@ static bool isLocal(MHD_Connection* connection) { return remoteAddressOf(connect
 
 std::string HttpServer::Exchange::origin() const { return clientAddress(customerPrefixBytes); }
 
-bool HttpServer::Exchange::isOfThisMachine() const {
+bool HttpServer::Exchange::isFromThisMachine() const {
   // Proxies add this header to requests that they forward. Even an empty header counts: the client may have
   // sent it, and some proxies add their own only after it.
   return connection_ && isLocal(connection_) &&

@@ -31,7 +31,7 @@ class HttpServer {
     // request, this is the address that the proxy names.
     std::string origin() const;
     // Whether the request comes from this machine, and wasn't forwarded by a proxy
-    bool isOfThisMachine() const;
+    bool isFromThisMachine() const;
 
     void answer(std::string body, int status = 200);
     std::map<std::string, std::string> headers;  // of the answer

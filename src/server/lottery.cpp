@@ -47,7 +47,7 @@ using LotterySlots = std::vector<std::pair<std::string, Record>>;  // names and 
 // Draws the prizes, one of which the next spin wins.
 static Record drawSlots(Game& game, Player& player) {
   const auto shuffle = [&](LotterySlots& slots) {
-    for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.pick(i)]);
+    for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.randomBelow(i)]);
   };
   LotterySlots cardSlots, amountSlots;
   for (const auto& [prize, entry] : game.rules.value("rules.lottery.prizes").items()) {
@@ -60,7 +60,7 @@ static Record drawSlots(Game& game, Player& player) {
       return std::ranges::any_of(cardSlots, [&](const auto& slot) { return slot.second == card; });
     };
     std::erase_if(cards, isOffered);
-    if (!cards.empty()) cardSlots.emplace_back(prize, cards[game.pick(cards.size())]);
+    if (!cards.empty()) cardSlots.emplace_back(prize, cards[game.randomBelow(cards.size())]);
   }
 
   // Random other prizes fill the remaining slots. Rules checks that there are enough of them.
@@ -100,7 +100,7 @@ Record prepareLotterySlots(Game& game, Player& player) {
     std::vector<std::string> otherCards = cardsFor(player, prize);
     std::erase_if(otherCards, isOffered);
     if (otherCards.empty()) return drawSlots(game, player);
-    updatedSlots[prize] = otherCards[game.pick(otherCards.size())];
+    updatedSlots[prize] = otherCards[game.randomBelow(otherCards.size())];
   }
   player.record["lottery_slots"] = updatedSlots;
   return updatedSlots;
@@ -139,7 +139,7 @@ static std::string drawPrize(Game& game, const Record& slots) {
   };
   std::uint32_t totalWeight = 0;
   for (const auto& [prize, value] : slots.items()) totalWeight += weightOf(prize);
-  std::uint32_t roll = game.pick(totalWeight);
+  std::uint32_t roll = game.randomBelow(totalWeight);
   auto slot = slots.items().begin();
   while (roll >= weightOf(slot.key())) {
     roll -= weightOf(slot.key());

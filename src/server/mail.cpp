@@ -29,7 +29,7 @@ static Record allBroadcasts(Game& game) {
 }
 
 static Record newMailRecord(const Game& game, const Mail& mail) {
-  return {{"id", secretText()},
+  return {{"id", randomSecret()},
           {"time", game.clock.unixTime()},
           {"kind", mail.kind},
           {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
@@ -98,7 +98,7 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
   replaceRelativeDates(letters, game.clock.unixTime());
   for (Record& mail : letters) {
     for (const char* optional : {"attachment", "resource"}) mail.emplace(optional, nullptr);
-    mail["id"] = secretText();
+    mail["id"] = randomSecret();
     if (!mail["attachment"].is_null()) chooseText(mail["attachment"], language);
   }
   game.database.save(Table::mailboxes, player, letters);
@@ -110,8 +110,8 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
 // Whether the broadcast is in the player's mailbox at that time
 static bool reaches(const Player& player, const Record& broadcast, double time) {
   const bool isCurrent = broadcast["time"] <= time && broadcast["until"] > time;
-  const bool isForPlayer =
-      broadcast["time"] > player.registered() && broadcast["language"] == member(player.record, "language");
+  const bool isForPlayer = broadcast["time"] > player.registrationTime() &&
+                           broadcast["language"] == member(player.record, "language");
   const bool isDone = member(player.record, "broadcasts_done").contains(toText(broadcast["id"]));
   return isCurrent && isForPlayer && !isDone;
 }

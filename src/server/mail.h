@@ -29,7 +29,7 @@ Mail::Sender senderOf(const Player& player);
 Mail::Sender senderOf(const Clan& clan);
 Mail::Sender senderIn(const runtime::Record& mail);  // of saved mail, as returned by `mailOf` and `takeMail`
 
-// Call it within Game::change. Players who are online are notified at once.
+// Call it within Game::runTransaction. Players who are online are notified at once.
 //   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 

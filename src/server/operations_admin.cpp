@@ -114,7 +114,7 @@ static Record addResource(const Request& request, Player& player) {
 static Record addCard(const Request& request, Player& player) {
   const std::string card = toText(request["card_id"]);
   if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return errorMessage("unknown card");
-  player.give(card);
+  player.addItem(card);
   if (request["skilled"] == true) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   return Record::object();
 }
@@ -134,7 +134,7 @@ static Record copyUser(const Request& request, Player& model) {
   Player& superuser = request.player();
   Record belongings = model.record;
   belongings.erase("next");  // the record that may replace the player's own at the next login
-  belongings["registered"] = superuser.registered();
+  belongings["registered"] = superuser.registrationTime();
   // Whether the player is a superuser doesn't change, whatever the copied record says.
   belongings["session"][LoginKey::SUPERUSER] = member(superuser.session(), LoginKey::SUPERUSER);
   replaceAtLogin(superuser, std::move(belongings));
@@ -145,7 +145,7 @@ static Record restrictUser(const Request& request, Player& player) {
   const std::string type = toText(request["type"]);  // "ban", "mute", "unban" or "unmute"
   for (const char* kind : {"ban", "mute"}) {
     if (type == std::string("un") + kind) {
-      release(player, kind);
+      liftRestriction(player, kind);
       return Record::object();
     }
     if (type != kind) continue;

@@ -61,7 +61,7 @@ static double powerOfUnits(const Player& player) {
     const bool isAllowedInLeague = kind->tier <= player.league() + 1;
     if (!player.ownsCard(id) || !isAllowedInLeague) continue;
     lobby::InventoryUnitCard card(*kind);
-    card.setLevel(player.itemNumber(id, ItemKey::LEVEL));
+    card.setLevel(player.itemValue(id, ItemKey::LEVEL));
     power += card.cornersPower();
   }
   return power;
@@ -78,7 +78,7 @@ static double dungeonDifficulty(const Player& player) {
   for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
     const std::string name(lobby::CardElementType::names[element].en);
     // Only members of a clan can enter. They have the hero of its faction, and can buy the others.
-    const bool hasHero = player.clan()->faction() == element || player.itemNumber("dhero_" + name) > 0;
+    const bool hasHero = player.clan()->faction() == element || player.amountOf("dhero_" + name) > 0;
     if (hasHero) strongestHero = std::max(strongestHero, rule("difficulty." + name));
   }
   return std::max(rule("least_difficulty"), strongestHero * std::pow(powerOfUnits(player), growth));
@@ -101,8 +101,8 @@ struct DungeonRooms {
 static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   const auto rule = [&](const std::string& name) { return game.rules.number("rules.dungeon." + name); };
   const int first = static_cast<int>(rule("first_room")), last = static_cast<int>(rule("last_room"));
-  const auto drawRoom = [&] { return first + static_cast<int>(game.pick(last - first + 1)); };
-  const auto happens = [&](const char* chance) { return game.pick(100) < rule(chance); };
+  const auto drawRoom = [&] { return first + static_cast<int>(game.randomBelow(last - first + 1)); };
+  const auto happens = [&](const char* chance) { return game.randomBelow(100) < rule(chance); };
 
   const bool hasBoss = canHaveBoss && happens("boss_chance");
   const int boss = hasBoss ? drawRoom() : -1;
@@ -136,7 +136,7 @@ static Record enterDungeon(const Request& request) {
   Record answer = {{"boss_encounter_room", rooms.boss},
                    {"chest_encounter_room", rooms.chest},
                    {"boss_reward", "recipe"},
-                   {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
+                   {"target_recipe", recipes.empty() ? "" : recipes[game.randomBelow(recipes.size())]},
                    {"difficulty", dungeonDifficulty(player)}};
   Record& run = player.record["dungeon"];
   run = answer;
@@ -203,7 +203,7 @@ static lobby::RegeneratingPool::Rate whiteShardRate(const Rules& rules) {
 // Whether the seal that opens this trial has all shards. Those of the first one regenerate, and aren't items.
 static bool isSealComplete(const Player& player, std::uint32_t trial) {
   const std::uint32_t shards = trial == 0 ? player.points("portal_shard", whiteShardRate(player.rules))
-                                          : player.itemNumber(sealShards[trial]);
+                                          : player.amountOf(sealShards[trial]);
   return shards >= PORTAL_SEAL_SHARDS;
 }
 
@@ -217,7 +217,7 @@ static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Rec
     if (isFromPortal && !player.ownsCard(card)) missing.push_back(card);
   }
   if (missing.empty()) return;
-  const std::string card = missing[game.pick(missing.size())];
+  const std::string card = missing[game.randomBelow(missing.size())];
   answer["reward_card_id"] = card;
   const bool isCardComplete = giveShards(game, player, card, shards);
   if (!isCardComplete) {
@@ -232,7 +232,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   const std::uint32_t coins = toUnsigned(rules.value("rules.trials.coins").at(trial));
   if (trial < lastTrial) {
     Record answer = rewardCoins(player, std::max(coins, 1u));
-    player.give(sealShards[trial + 1]);  // one of the four shards that open the next trial
+    player.addItem(sealShards[trial + 1]);  // one of the four shards that open the next trial
     return answer;
   }
 
@@ -296,7 +296,8 @@ static Record fetchRoom(const Request& request) { return request.game.arena.room
 static Record fetchDuel(const Request& request) {
   auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   rejectUnless(duel.has_value(), "no such duel");
-  for (Record& avatar : (*duel)["gamestart"]["av"]) avatar = request.game.pictures.shown(toText(avatar));
+  for (Record& avatar : (*duel)["gamestart"]["av"])
+    avatar = request.game.pictures.allowedOrDefault(toText(avatar));
   return {{"duel", duel->dump()}};
 }
 

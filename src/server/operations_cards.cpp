@@ -23,7 +23,7 @@ static void expectAllowed(const lobby::DeckPreset& deck, const Player& player) {
     const auto* card = player.rules.items.find<lobby::InventoryCardSKU>(id);
     answerErrorUnless(card && player.ownsCard(id), "card_not_owned");
     answerErrorUnless(card->tier <= player.league() + 1, "card_of_higher_league");
-    answerErrorUnless(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
+    answerErrorUnless(copies <= card->limit + player.itemValue(id, ItemKey::LIMIT_BONUS), "too_many_copies");
   }
   answerErrorUnless(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
                         deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
@@ -73,8 +73,8 @@ static Record& entryOf(Player& player, const std::string& card) {
 
 // Not set if the player doesn't have the building
 static std::optional<std::uint32_t> buildingLevel(const Player& player, const std::string& building) {
-  if (player.itemNumber(building) == 0) return std::nullopt;
-  return player.itemNumber(building, ItemKey::LEVEL);
+  if (player.amountOf(building) == 0) return std::nullopt;
+  return player.itemValue(building, ItemKey::LEVEL);
 }
 
 // Upgrades
@@ -82,17 +82,17 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 // Whether this is the player's first upgrade, in a lesson. It always succeeds.
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
-  const bool hasFinishedLesson = player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) > 0;
+  const bool hasFinishedLesson = player.amountOf(lobby::TutorialStages::STAGE_COMPLEX) > 0;
   return request["tutorial"] == true && !hasFinishedLesson &&
          std::ranges::none_of(request.game.rules.items.unit_cards, [&](const std::string& card) {
-           return player.itemNumber(card, ItemKey::LEVEL) > 0;
+           return player.itemValue(card, ItemKey::LEVEL) > 0;
          });
 }
 
 // The obelisk of the player's clan makes catalysts stronger.
 static std::uint32_t catalystBonus(const Player& player) {
   const char* obelisk = lobby::ClanBuildingType::OBELISK;
-  const auto level = player.clanBuilding(obelisk);
+  const auto level = player.clanBuildingLevel(obelisk);
   const std::int32_t bonus = level ? player.rules.variables.buildingValue(obelisk, *level) : 0;
   return static_cast<std::uint32_t>(std::max(bonus, 0));
 }
@@ -102,7 +102,7 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
                       bool isLesson = false) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = request.game.rules.variables;
-  const std::uint32_t level = player.itemNumber(card.id, ItemKey::LEVEL);
+  const std::uint32_t level = player.itemValue(card.id, ItemKey::LEVEL);
   const lobby::CardUpgrade attempt =
       lobby::cardUpgrade(variables, card, level, buildingLevel(player, lobby::workshopOf(card)));
   rejectUnless(attempt.price > 0, "no upgrade is possible");
@@ -115,7 +115,7 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
     chance = lobby::catalysedChance(variables, chance, catalystBonus(player));
   }
 
-  const auto happens = [&](std::uint32_t percent) { return request.game.pick(100) < percent; };
+  const auto happens = [&](std::uint32_t percent) { return request.game.randomBelow(100) < percent; };
   const bool isSafe = isCatalysed || player.vip() || level == 0;
   std::uint32_t newLevel = level;
   if (isLesson || happens(chance)) {
@@ -152,7 +152,7 @@ static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
-  rejectUnless(player.itemNumber(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
+  rejectUnless(player.itemValue(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
   rejectUnless(tomes <= card.tier, "too many tomes");
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
@@ -168,7 +168,7 @@ static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
   rejectUnless(!isUnit(card) || !card.tierless(), "the player can have only one of this card");
-  rejectUnless(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
+  rejectUnless(player.itemValue(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
   return {{"limit_bonus", 1}, {"runes", runes}};
@@ -185,8 +185,8 @@ static Record dissipate(const Request& request) {
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
   rejectUnless(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
-  const std::uint32_t copies = request["all"] == true ? player.itemNumber(card.id) : 1;
-  for (std::uint32_t i = 0; i < copies; ++i) player.take(card.id);
+  const std::uint32_t copies = request["all"] == true ? player.amountOf(card.id) : 1;
+  for (std::uint32_t i = 0; i < copies; ++i) player.removeItem(card.id);
   const std::uint32_t scrolls = copies * request.game.rules.number("rules.scrolls_per_card");
   return {
       {"cards_dissipated", copies}, {"scrolls_gain", scrolls}, {"scrolls", player.gain("scrolls", scrolls)}};
@@ -201,7 +201,7 @@ static void demandLevels(const Player& player, std::uint32_t tier, const std::st
   const auto highestTier = labLevel ? player.rules.variables.buildingValue(lab, *labLevel) : -1;
   rejectUnless(static_cast<std::int32_t>(tier) <= highestTier, "the laboratory's level is too low");
   const std::uint32_t neededLevel = tier > 0 ? tier - 1 : 0;  // of the base card, as clients show it
-  rejectUnless(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) >= neededLevel,
+  rejectUnless(player.ownsCard(baseCard) && player.itemValue(baseCard, ItemKey::LEVEL) >= neededLevel,
                "the base card is too weak");
 }
 
@@ -224,12 +224,12 @@ static Record fuse(const Request& request) {
   demandLevels(player, card->tier, baseCard);
   std::uint32_t usedCards = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
   if (player.hasBlack(goldenCard)) usedCards = 0;  // a black card is a golden one that is never used up
-  rejectUnless(player.itemNumber(goldenCard) >= usedCards, "too few golden cards");
+  rejectUnless(player.amountOf(goldenCard) >= usedCards, "too few golden cards");
 
   demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
-  for (std::uint32_t i = 0; i < usedCards; ++i) player.take(goldenCard);
-  player.give(id);
+  for (std::uint32_t i = 0; i < usedCards; ++i) player.removeItem(goldenCard);
+  player.addItem(id);
   player.increment(StatisticKey::CARDS_FUSED);
   return {{"coins", coins}};
 }

@@ -83,8 +83,7 @@ static Record create(const Request& request) {
   const char* tagFault = Clan::faultOf(tag);
   if (*tagFault) throw CodedRefusal(tagFault);
   answerErrorUnless(!game.clan(tag), "tag_exists");
-  const bool mayCreate =
-      player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0;
+  const bool mayCreate = player.vip() && !player.clan() && player.amountOf(lobby::BuildingType::CLANHALL) > 0;
   answerErrorUnless(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
@@ -227,8 +226,8 @@ static Record collectHonor(const Request& request) {
 
 // Ranks can only be bought one after the other.
 static void giveRank(Player& player, const std::string& id) {
-  answerErrorUnless(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
-  player.give(MILITARY_RANK_ID);
+  answerErrorUnless(id == "mrank_" + std::to_string(player.amountOf(MILITARY_RANK_ID) + 1), "no_such_rank");
+  player.addItem(MILITARY_RANK_ID);
 }
 
 static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
@@ -241,8 +240,8 @@ static void giveShard(Game& game, Player& player, const Clan& clan, const std::s
 // Members already have the hero of their clan's faction.
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
   answerErrorUnless(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
-  answerErrorUnless(player.itemNumber(id) == 0, "owned_already");
-  player.give(id);
+  answerErrorUnless(player.amountOf(id) == 0, "owned_already");
+  player.addItem(id);
 }
 
 // Gives the player revival points, and returns their number.
@@ -268,7 +267,7 @@ static Record payWithHonor(const Request& request) {
   if (id.starts_with("mrank_")) {  // a military rank, such as "mrank_3"
     giveRank(player, id);
     clan.addToLog("RANK_PURCHASED", player, game.clock.unixTime(),
-                  {{"rank", player.itemNumber(MILITARY_RANK_ID)}});
+                  {{"rank", player.amountOf(MILITARY_RANK_ID)}});
   } else if (id.starts_with("dhero_")) {  // a hero for the dungeon, such as "dhero_fire"
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
@@ -293,8 +292,8 @@ static Record sacrifice(const Request& request) {
   answerErrorUnless(!card->tierless() && card->tier == victim->tier && card->subtier == victim->subtier,
                     "no_such_cards");
 
-  const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
-                      victimLevel = player.itemNumber(victimId, ItemKey::LEVEL),
+  const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL),
+                      victimLevel = player.itemValue(victimId, ItemKey::LEVEL),
                       highest = lobby::altarMaxLevel(rules.variables);
   answerErrorUnless(level > 0 && level < highest && victimLevel == level, "wrong_level");
   const bool isOpposedToFaction = card->element_type == CardElementType::CounterElement(clan.faction());
@@ -332,7 +331,7 @@ static Record fetchWar(const Request& request) {
   const auto team = fighter ? std::optional(war.fighters()[*fighter].team) : std::nullopt;
   Record description = war.describe(team);
   for (Record& player : description["snapshot"]["players_info"]) {
-    player["avatar"] = request.game.pictures.shown(toText(player["avatar"]));
+    player["avatar"] = request.game.pictures.allowedOrDefault(toText(player["avatar"]));
   }
   return {{"clanwar", description.dump()}};
 }

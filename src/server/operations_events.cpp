@@ -48,8 +48,8 @@ static Record collectQuest(const Request& request) {
   // Clients add a price if the click may be based on outdated data, such as when a new day has begun. Then
   // the reward was already paid. Other errors than "other_price" would be shown to the player as a failure.
   const bool mayBePaidAlready = !request["__price"].is_null();
-  if (mayBePaidAlready) answerErrorUnless(request.player().isDue(quest), "other_price");
-  return request.player().collect(quest);
+  if (mayBePaidAlready) answerErrorUnless(request.player().canCollectQuest(quest), "other_price");
+  return request.player().collectQuest(quest);
 }
 
 // Weekly events. They all share one waiting time.
@@ -59,7 +59,7 @@ static Record beginAttempt(const Request& request, std::string_view type, Record
   Player& player = request.player();
   // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
   const double unixTime = request.game.clock.unixTime();
-  const Calendar::Event event = request.game.calendar.at(unixTime);
+  const Calendar::Event event = request.game.calendar.eventAt(unixTime);
   rejectUnless(event.type == type && unixTime < event.endUnixMs - Calendar::attemptMs, "no such event now");
   rejectUnless(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
                "too early");
@@ -83,7 +83,8 @@ static Record askRiddle(const Request& request) {
       "nothing left to win");
   const std::uint32_t riddleCount = toUnsigned(request["nq"]);
   rejectUnless(riddleCount > 0, "no riddles");
-  Record answer = beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddleCount)}});
+  Record answer =
+      beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.randomBelow(riddleCount)}});
   player.record["event_attempt"] = {{"prize", true}};  // lets `rewardRiddle` give one prize
   return answer;
 }
@@ -120,7 +121,7 @@ static Record playWarlock(const Request& request) {
   rejectUnless(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
   Record answer = {
       {"catalysts", player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE)}};
-  if (game.pick(cups) == 0) {
+  if (game.randomBelow(cups) == 0) {
     answer["card_id"] = card;
     answer["shards_gain"] = game.rules.number("rules.events.warlock.shards");
     giveShards(game, player, card, toUnsigned(answer["shards_gain"]));

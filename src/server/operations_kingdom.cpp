@@ -28,7 +28,7 @@ static constexpr double secondsInDay = 86400;
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static void demandOwned(const Player& player, const std::string& id) {
-  rejectUnless(player.itemNumber(id) > 0, "the player doesn't own this item");
+  rejectUnless(player.amountOf(id) > 0, "the player doesn't own this item");
 }
 
 static Record& itemOf(Player& player, const std::string& id) {
@@ -40,7 +40,7 @@ static Record& itemOf(Player& player, const std::string& id) {
 static bool isTimerRunning(const Record& item) { return toUnsigned(member(item, ItemKey::TIMER_END)) > 0; }
 
 static void demandIdleBuilding(const Player& player, const std::string& id) {
-  rejectUnless(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
+  rejectUnless(player.itemValue(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
   demandOwned(player, id);
 }
 
@@ -57,7 +57,7 @@ static Record upgradeBuilding(const Request& request) {
   const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), ItemKey::LEVEL));
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
   rejectUnless(upgrade && upgrade->time_minutes > 0, "there is no higher level");
-  rejectUnless(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
+  rejectUnless(id == BuildingType::CASTLE || player.itemValue(BuildingType::CASTLE, ItemKey::LEVEL) > level,
                "the castle's level is too low");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
   const double end = endOf(player, upgrade->time_minutes);
@@ -91,7 +91,7 @@ static constexpr unsigned minutesColumn = 1, openSlotsColumn = 2;
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
   rejectUnless(runtime::holds(player.rules.items.mines, id), "not a mine");
   InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
-                             player.itemNumber(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
+                             player.itemValue(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
   mine.deserialize(toText(member(player.session(), id.c_str())));
   return mine;
 }
@@ -105,8 +105,8 @@ static Record collectFromMine(const Request& request) {
   rejectUnless(!isTimerRunning(building), "the mine is still working");
   rejectUnless(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
                "the mine produces nothing at this level");
-  const double end =
-      endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
+  const double end = endOf(
+      player, variables.mineMinutes(id, mine.level(), player.clanBuildingLevel(ClanBuildingType::MASONRY)));
   building[ItemKey::TIMER_END] = end;
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
   const std::uint32_t gain =
@@ -183,8 +183,8 @@ static Record openChest(const Request& request) {
   if (content == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
     const lobby::ItemIds& goldenCards = player.rules.items.special_cards;
     std::vector<std::string> drawn;
-    while (drawn.size() < amount) drawn.push_back(goldenCards[request.game.pick(goldenCards.size())]);
-    player.giveGolden(drawn, answer);
+    while (drawn.size() < amount) drawn.push_back(goldenCards[request.game.randomBelow(goldenCards.size())]);
+    player.addGoldenCards(drawn, answer);
     answer["resulting_cards"] = runtime::join(drawn, ";");
   } else {
     rejectUnless(lobby::findResource(content), "the chest's content is an unknown resource");
@@ -221,13 +221,13 @@ static Record unlockPlace(const Request& request) {
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
   // Most columns of the warehouse's table have a row for each level, but this one for every two slots.
   constexpr unsigned priceColumn = 2;
-  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
+  const std::uint32_t bought = player.amountOf(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
   rejectUnless(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
                "no more slots can be bought");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
-  player.give(WAREHOUSE_SLOT_ID);
+  player.addItem(WAREHOUSE_SLOT_ID);
   return {{"hardcurrency", emeralds}};
 }
 
@@ -266,7 +266,7 @@ static Record blackenCard(const Request& request) {
     if (!player.hasBlack(card)) candidates.push_back(card);
   }
   rejectUnless(!candidates.empty(), "all golden cards are already black");
-  const std::string& card = candidates[request.game.pick(candidates.size())];
+  const std::string& card = candidates[request.game.randomBelow(candidates.size())];
   Record answer{{"card_id", card}};
   player.blacken(card, answer);
   return answer;

@@ -14,9 +14,9 @@ static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));
   rejectUnless(stage, "no such stage");
-  const bool isPaid = player.itemNumber(stage->id) > 0;
+  const bool isPaid = player.amountOf(stage->id) > 0;
   if (isPaid) return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
-  player.give(stage->id);
+  player.addItem(stage->id);
   const int steps = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1 if it was skipped
   // The end of a lesson is rewarded like another step.
   const int reward = (steps + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;

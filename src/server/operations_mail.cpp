@@ -24,7 +24,8 @@ static Record fetchMail(const Request& request) {
     const auto jsonOrDash = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Mail::Sender sender = senderIn(mail);
     const bool isFromClan = sender.id.empty();  // then the picture is the number of its insignia
-    const std::string picture = isFromClan ? sender.picture : request.game.pictures.shown(sender.picture);
+    const std::string picture =
+        isFromClan ? sender.picture : request.game.pictures.allowedOrDefault(sender.picture);
     texts.push_back(
         runtime::join({toText(mail["id"]), mail["time"].dump(), formatVersion, toText(mail["kind"]),
                        sender.id, sender.name, picture, jsonOrDash("attachment"), jsonOrDash("resource")},

@@ -65,7 +65,8 @@ static std::string validPageUrl(const std::string& url) {
 
 // Personal data as others may see it
 static Record shownData(const Game& game, Record data) {
-  if (data.is_object()) data["avatar_url"] = game.pictures.shown(toText(member(data, "avatar_url")));
+  if (data.is_object())
+    data["avatar_url"] = game.pictures.allowedOrDefault(toText(member(data, "avatar_url")));
   return data;
 }
 
@@ -96,7 +97,7 @@ static Record updatePersonalData(const Request& request) {
   if (const Record& url = request["profile_url"]; url.is_string())
     data["profile_url"] = validPageUrl(toText(url));
   if (const Record& url = request["avatar_url"]; url.is_string()) {
-    data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
+    data["avatar_url"] = request.game.pictures.allowedOrDefault(cleaned(toText(url), longestUrl));
   }
   const bool hasChosenName = request["fixate"] == true;
   if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
@@ -186,7 +187,7 @@ static Record unbanInChat(const Request& request) {
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
   rejectUnless(member(player.user(), UserKey::REFERRER).is_null(), "the player has already named a referrer");
-  answerErrorUnless(referrer.registered() < player.registered(), "came_later");
+  answerErrorUnless(referrer.registrationTime() < player.registrationTime(), "came_later");
   player.user()[UserKey::REFERRER] = request["uid"];
   std::vector<std::string> referrals = listIn(referrer.user(), UserKey::REFERRALS);
   runtime::addOnce(referrals, player.id);
@@ -199,11 +200,11 @@ static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   static constexpr std::size_t neededReferrals = 2;
   Player& player = request.player();
-  rejectUnless(player.itemNumber(REFPROG_PRIZE_ID) == 0, "already collected");
+  rejectUnless(player.amountOf(REFPROG_PRIZE_ID) == 0, "already collected");
   rejectUnless(!member(player.user(), UserKey::REFERRER).is_null() &&
                    listIn(player.user(), UserKey::REFERRALS).size() >= neededReferrals,
                "not all conditions are met");
-  player.give(REFPROG_PRIZE_ID);  // marks the prize as collected
+  player.addItem(REFPROG_PRIZE_ID);  // marks the prize as collected
 
   const lobby::AllItemsDatabase& items = request.game.rules.items;
   std::vector<std::string> missing;
@@ -213,7 +214,7 @@ static Record takeReferralPrize(const Request& request) {
     if (isLoyaltyCard && !player.ownsCard(card)) missing.push_back(card);
   }
   if (missing.empty()) return Record::object();
-  const std::string card = missing[request.game.pick(missing.size())];
+  const std::string card = missing[request.game.randomBelow(missing.size())];
   player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   return {{"card_id", card}};
 }
@@ -260,8 +261,8 @@ static Record collectAchievements(const Request& request) {
   for (const Record& column : columns) {
     const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
     rejectUnless(hasEarned(player, reward), "not earned");
-    rejectUnless(player.itemNumber(reward) == 0, "already rewarded");
-    player.give(reward);  // this item marks it as collected; the emeralds are paid below
+    rejectUnless(player.amountOf(reward) == 0, "already rewarded");
+    player.addItem(reward);  // this item marks it as collected; the emeralds are paid below
   }
   const std::uint32_t emeralds = emeraldsByRow[row] * static_cast<std::uint32_t>(columns.size());
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};

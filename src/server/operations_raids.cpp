@@ -91,7 +91,7 @@ static Record describe(const Game& game, const Player& player) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
     if (kind->fused && player.ownsCard(card)) fusedUnits.push_back(card);
-    const std::uint32_t level = player.itemNumber(card, ItemKey::LEVEL);
+    const std::uint32_t level = player.itemValue(card, ItemKey::LEVEL);
     if (level > 0) levels[card] = level;
   }
   Record description = {{"qvuid", player.id},
@@ -102,7 +102,7 @@ static Record describe(const Game& game, const Player& player) {
   const Record& personalData = member(player.session(), UserKey::PERSONAL_DATA);
   const std::string name = toText(member(personalData, "name"));
   if (!name.empty() && name != lobby::UserPersonalData::EMPTY) description["name"] = name;
-  description["avatar"] = game.pictures.shown(toText(member(personalData, "avatar_url")));
+  description["avatar"] = game.pictures.allowedOrDefault(toText(member(personalData, "avatar_url")));
   return description;
 }
 
@@ -135,7 +135,7 @@ static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& ga
   for (const std::string& card : game.rules.items.unit_cards) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
-    if (static_cast<int>(game.pick(100)) >= std::abs(changedPercent)) continue;
+    if (static_cast<int>(game.randomBelow(100)) >= std::abs(changedPercent)) continue;
     const std::uint32_t level = toUnsigned(member(player["grinds"], card));
     if (changedPercent > 0 && level < highestLevel) {
       bot["grinds"][card] = level + 1;
@@ -154,7 +154,7 @@ static void addStandIns(Game& game, const Player& player, const Record& playersD
   Record names = game.rules.value("rules.opponents");
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (victims.size() < numSlots) {
-    const std::size_t drawn = game.pick(names.size());
+    const std::size_t drawn = game.randomBelow(names.size());
     const std::string name = toText(names[drawn]), id = platform + markOfBots + name;
     names.erase(drawn);  // each name is drawn only once, even if it is skipped below
     const bool areOthersEnough = names.size() >= numSlots - victims.size();
@@ -163,7 +163,7 @@ static void addStandIns(Game& game, const Player& player, const Record& playersD
     standIn["name"] = name;
     standIn["qvuid"] = id;
     standIn["avatar"] = lobby::UserPersonalData::EMPTY;
-    standIn["rating"] = lowestRating + game.pick(ratingRange);
+    standIn["rating"] = lowestRating + game.randomBelow(ratingRange);
     victims.push_back(std::move(standIn));
   }
 }
@@ -229,7 +229,7 @@ static Record beginRaid(const Request& request) {
   logFirstDeniedRefund(request);
   takeAttempt(player);
   raid["slot"] = slot;
-  raid["salt"] = secretText();  // for the signature of the result
+  raid["salt"] = randomSecret();  // for the signature of the result
   raid["since"] = player.now;
   const Record own = describe(request.game, player);  // "grinds" has the levels of the player's cards
   const Record answer = {{"units", own["units"]}, {"grinds", own["grinds"]}, {"salt", raid["salt"]}};

@@ -26,8 +26,8 @@ namespace server {
 static bool needsTutorialCard(const Request& request) {
   static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   const Player& player = request.player();
-  const bool hasCard = player.itemNumber(card) > 0;
-  const bool hasFinishedLesson = player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) > 0;
+  const bool hasCard = player.amountOf(card) > 0;
+  const bool hasFinishedLesson = player.amountOf(lobby::TutorialStages::STAGE_COMPLEX) > 0;
   return request["tutorial_mode"] == card && !hasCard && !hasFinishedLesson;
 }
 
@@ -36,7 +36,7 @@ static Record giveBooster(const Request& request, const std::string& item) {
   std::vector<std::string> cards = drawBooster(request.game, item);
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   Record answer{{"resulting_cards", runtime::join(cards, ";")}};
-  player.giveGolden(cards, answer);
+  player.addGoldenCards(cards, answer);
   player.increment(StatisticKey::BOOSTERS_GOT);
   return answer;
 }
@@ -69,7 +69,7 @@ static Record giveVip(const Request& request, const std::string& item) {
 
 static Record giveBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
-  rejectUnless(player.itemNumber(item) == 0, "the building already exists");
+  rejectUnless(player.amountOf(item) == 0, "the building already exists");
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
   building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
   if (runtime::holds(request.game.rules.items.mines, item))
@@ -98,7 +98,7 @@ static Record giveFusedCards(const Request& request, const std::string& item) {
   for (const std::string& card : cards) {
     if (!player.ownsCard(card)) {
       wasAnyMissing = true;
-      player.give(card);
+      player.addItem(card);
     }
     player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }

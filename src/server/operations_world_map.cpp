@@ -160,7 +160,7 @@ static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
 static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const char* fountain = lobby::ClanBuildingType::FOUNTAIN;
-  const std::optional<std::uint32_t> level = player.clanBuilding(fountain);
+  const std::optional<std::uint32_t> level = player.clanBuildingLevel(fountain);
   const std::int32_t limit = level ? variables.buildingValue(fountain, *level) : 0;
   return {.cap = static_cast<std::uint32_t>(limit),
           .period = static_cast<double>(variables.RESSURECTION_POINTS_REGEN_SEC)};
@@ -300,14 +300,14 @@ static bool repeatsRevival(Player& player, const std::vector<std::uint32_t>& que
 static void payExploration(Player& player, std::uint32_t points) {
   const Record& begun = member(member(player.record, "explores"), "since");
   const double exploringSince = begun.is_null() ? player.now : toNumber(begun);
-  player.spend("expts", points, explorationRate(player), exploringSince);
+  player.spendPoints("expts", points, explorationRate(player), exploringSince);
 }
 
 // Pays for the revival of a boss with a revival point.
 static void payRevival(Player& player, PackedCell deadBoss) {
   const lobby::RegeneratingPool::Rate rate = revivalRate(player);
   rejectUnless(player.points("respts", rate) > 0, "no revival points");
-  player.spend("respts", 1, rate, player.now);
+  player.spendPoints("respts", 1, rate, player.now);
   player.increment(StatisticKey::RESSURECTIONS);
   revivedBosses(player).push_back(deadBoss);
 }
@@ -390,11 +390,11 @@ static Record takeResource(const Request& request, const Cell& cell) {
   rejectUnless(request["resource_type"] == resource, "the cell contains another resource");
   const Record& range = game.rules.value(std::string("rules.resources.") + resource);
   const std::uint32_t least = toUnsigned(range[0]), most = toUnsigned(range[1]);
-  const std::uint32_t gain = player.earn(resource, least + game.pick(most - least + 1));
+  const std::uint32_t gain = player.earn(resource, least + game.randomBelow(most - least + 1));
   Record answer = {{"resource_gain", gain},
                    {lobby::resourceOf(resource).total_key, player.total(resource)},
                    {"new_miners", 0}};
-  if (game.pick(100) < game.rules.number("rules.resources.miner_chance")) {
+  if (game.randomBelow(100) < game.rules.number("rules.resources.miner_chance")) {
     answer["new_miners"] = 1;
     answer["miners"] = player.gain("miners", 1);
   }

@@ -52,7 +52,7 @@ void Pictures::logUnknownHost(const std::string& host) const {
   log_.write("Players' pictures from " + quote(host) + " aren't shown: rules.pictures.hosts doesn't name it");
 }
 
-std::string Pictures::shown(const std::string& address) const {
+std::string Pictures::allowedOrDefault(const std::string& address) const {
   static constexpr std::size_t longest = 300;
   if (address.size() > longest) return defaultPicture;
 

@@ -18,7 +18,7 @@ class Pictures {
   std::string server;  // the address of this server, whose pictures are allowed
 
   // What others get: the address, or "?" for the default picture
-  std::string shown(const std::string& address) const;
+  std::string allowedOrDefault(const std::string& address) const;
 
  private:
   bool isKnown(const std::string& address) const;

@@ -47,7 +47,7 @@ std::uint32_t Player::coinsEarned() const {
 }
 
 // The actual time is saved, too, since new players may begin with an earlier REG_DATE, that of their model.
-double Player::registered() const {
+double Player::registrationTime() const {
   const Record& actualTime = member(record, "registered");
   return toNumber(actualTime.is_null() ? member(user(), UserKey::REG_DATE) : actualTime);
 }
@@ -162,7 +162,7 @@ void Player::fillInQuestProgress(Record& questUpdate) const {
 
 std::uint32_t Player::withBonuses(std::string_view name, std::uint32_t amount, bool inDuel) const {
   if (resourceOf(name).name != ResourceType::COINS) return amount;
-  const std::uint32_t rank = itemNumber(platform::StaticConfig::MILITARY_RANK_ID);
+  const std::uint32_t rank = amountOf(platform::StaticConfig::MILITARY_RANK_ID);
   return rules.variables.earnedCoins(amount, rank, vip(), inDuel);
 }
 
@@ -232,34 +232,36 @@ void Player::updateAchievements(std::uint32_t category, std::uint32_t reached) {
 
 // Items
 
-std::uint32_t Player::itemNumber(const std::string& item, const char* field) const {
+std::uint32_t Player::amountOf(const std::string& item) const { return itemValue(item, ItemKey::AMOUNT); }
+
+std::uint32_t Player::itemValue(const std::string& item, const char* field) const {
   return toUnsigned(member(member(member(member(user(), UserKey::INV_ITEMS), "items"), item), field));
 }
 
-void Player::give(const std::string& item, std::uint32_t amount) {
+void Player::addItem(const std::string& item, std::uint32_t amount) {
   increase(user()[UserKey::INV_ITEMS]["items"][item][ItemKey::AMOUNT], amount);
 }
 
 // A golden card with a level is black.
-bool Player::hasBlack(const std::string& card) const { return itemNumber(card, ItemKey::LEVEL) > 0; }
+bool Player::hasBlack(const std::string& card) const { return itemValue(card, ItemKey::LEVEL) > 0; }
 
-void Player::giveGolden(const std::vector<std::string>& cards, Record& answer) {
+void Player::addGoldenCards(const std::vector<std::string>& cards, Record& answer) {
   for (const std::string& card : cards) {
-    give(card);
+    addItem(card);
     turnBlackDuplicatesIntoScrolls(card, answer);
   }
 }
 
 void Player::blacken(const std::string& card, Record& answer) {
   static constexpr int blackLevel = 1;  // golden cards have level 0, and are used up when they are played
-  if (itemNumber(card) == 0) give(card);
+  if (amountOf(card) == 0) addItem(card);
   user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = blackLevel;
   turnBlackDuplicatesIntoScrolls(card, answer);
 }
 
 // Turns all copies of a black card but one into scrolls. Other cards don't change.
 void Player::turnBlackDuplicatesIntoScrolls(const std::string& card, Record& answer) {
-  const std::uint32_t copies = itemNumber(card);
+  const std::uint32_t copies = amountOf(card);
   if (!hasBlack(card) || copies < 2) return;
   user()[UserKey::INV_ITEMS]["items"][card][ItemKey::AMOUNT] = 1;
   const std::uint32_t scrolls = (copies - 1) * rules.number("rules.scrolls_per_card");
@@ -267,8 +269,8 @@ void Player::turnBlackDuplicatesIntoScrolls(const std::string& card, Record& ans
   answer["scrolls"] = gain("scrolls", scrolls);
 }
 
-void Player::take(const std::string& item) {
-  const std::uint32_t owned = itemNumber(item);
+void Player::removeItem(const std::string& item) {
+  const std::uint32_t owned = amountOf(item);
   rejectUnless(owned > 0, "no such item");
   Record& items = user()[UserKey::INV_ITEMS]["items"];
   if (owned > 1) {
@@ -290,13 +292,13 @@ void Player::removeFromDecks(const std::string& card) {
 }
 
 bool Player::ownsCard(const std::string& card) const {
-  return itemNumber(card) > 0 || runtime::holds(rules.items.default_cards, card);
+  return amountOf(card) > 0 || runtime::holds(rules.items.default_cards, card);
 }
 
-bool Player::giveShards(const std::string& card, std::uint32_t amount) {
+bool Player::addShards(const std::string& card, std::uint32_t amount) {
   const std::string shards = lobby::AllItemsDatabase::ExtractShardId(card);
-  give(shards, amount);
-  const bool isComplete = itemNumber(shards) >= rules.variables.CONQUEST_CARD_SHARDS_REQUIRED;
+  addItem(shards, amount);
+  const bool isComplete = amountOf(shards) >= rules.variables.CONQUEST_CARD_SHARDS_REQUIRED;
   // The skill of such a card is unlocked from the beginning.
   if (isComplete) user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   return isComplete;
@@ -368,7 +370,7 @@ std::int32_t Player::changeRating(std::int32_t gain) {
   return rating - before;
 }
 
-std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) const {
+std::optional<std::uint32_t> Player::clanBuildingLevel(const std::string& building) const {
   const Clan* ownClan = clan();
   return ownClan ? ownClan->building(building) : std::nullopt;
 }
@@ -413,7 +415,7 @@ void Player::completeUpgrade(const std::string& building) {
   // The builder's achievements need a level that all mines have reached.
   std::uint32_t lowestMine = std::numeric_limits<std::uint32_t>::max();
   for (const std::string& mine : rules.items.mines) {
-    const std::uint32_t level = itemNumber(mine) > 0 ? itemNumber(mine, ItemKey::LEVEL) : 0;
+    const std::uint32_t level = amountOf(mine) > 0 ? itemValue(mine, ItemKey::LEVEL) : 0;
     lowestMine = std::min(lowestMine, level);
   }
   updateAchievements(lobby::AchievementsSet::BUILDER, lowestMine);
@@ -432,8 +434,8 @@ std::uint32_t Player::points(const std::string& name, lobby::RegeneratingPool::R
   return pool(name).points(now * 0.001, rate);
 }
 
-void Player::spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
-                   double since) {
+void Player::spendPoints(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
+                         double since) {
   // For example, a player has used 5 points since noon (`since`), and had 3 at noon. These 3 are spent as of
   // noon, so that the pool has been regenerating from then on.
   lobby::RegeneratingPool pool = this->pool(name);
@@ -487,13 +489,13 @@ Record Player::beginDayIfDue() {
 Record Player::collectDueQuests() {
   const auto findDue = [this] {
     return std::ranges::find_if(lobby::QuestType::all_known, [this](const lobby::QuestType& quest) {
-      return isDue(std::string(quest.id));
+      return canCollectQuest(std::string(quest.id));
     });
   };
   Record gains;
   // Searches all quests again each time, since paying one may reveal another completed one.
   for (auto quest = findDue(); quest != lobby::QuestType::all_known.end(); quest = findDue()) {
-    const Record reward = collect(std::string(quest->id));
+    const Record reward = collectQuest(std::string(quest->id));
     for (const auto& [name, value] : reward.items()) {
       if (name.ends_with("_gain")) increase(gains[name], toUnsigned(value));
     }
@@ -519,7 +521,7 @@ void Player::addQuestProgress(Record& answer) const {
 }
 
 // Whether the reward can be collected: the quest is complete, not collected yet, and not hidden by another.
-bool Player::isDue(const std::string& name) const {
+bool Player::canCollectQuest(const std::string& name) const {
   const Record& quests = member(session(), LoginKey::DAILY_QUESTS);
   const Record& quest = member(quests, name);
   const auto isCollected = [](const Record& quest) {
@@ -534,9 +536,9 @@ bool Player::isDue(const std::string& name) const {
   return isComplete && !isHidden;
 }
 
-Record Player::collect(const std::string& name) {
+Record Player::collectQuest(const std::string& name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
-  rejectUnless(isDue(name), "not all conditions are met");
+  rejectUnless(canCollectQuest(name), "not all conditions are met");
   Record& quest = quests[name];
   quest[DailyQuest::PROGRESS] = DailyQuest::CONSUMED;
   increment(StatisticKey::QUESTS_DONE);

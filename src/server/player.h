@@ -60,7 +60,7 @@ class Player {
   const std::string formerClan;       // the clan's tag when this transaction began
   std::uint32_t coinsEarned() const;  // in total
   const std::uint32_t formerCoinsEarned;
-  double registered() const;  // Unix time in milliseconds
+  double registrationTime() const;  // Unix time in milliseconds
   const Rules& rules;
   std::uint32_t coinsInBet = 0;  // coins in a bet, which can't be spent
   // What was spent in this transaction, by resource. Payments from the clan's treasury have their own key.
@@ -89,16 +89,17 @@ class Player {
   void updateTotals(runtime::Record& answer) const;
 
   // Items
-  std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
-  void give(const std::string& id, std::uint32_t amount = 1);
+  std::uint32_t amountOf(const std::string& id) const;
+  std::uint32_t itemValue(const std::string& id, const char* field) const;  // of an ItemKey; 0 if not owned
+  void addItem(const std::string& id, std::uint32_t amount = 1);
   // Gives the player golden cards, which are used up when they are played. A black card is a permanent golden
   // one: if the player has it, all other copies become scrolls, which are added to the answer.
-  void giveGolden(const std::vector<std::string>& cards, runtime::Record& answer);
+  void addGoldenCards(const std::vector<std::string>& cards, runtime::Record& answer);
   void blacken(const std::string& card, runtime::Record& answer);
   bool hasBlack(const std::string& card) const;
-  void take(const std::string& id);            // one copy; the last one is removed from the decks, too
+  void removeItem(const std::string& id);      // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
-  bool giveShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
+  bool addShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
   // Completes an upgrade. Those whose time is up are completed when a player is loaded.
   void completeUpgrade(const std::string& building);
 
@@ -113,19 +114,21 @@ class Player {
   std::uint32_t league() const;
   std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league
 
-  std::function<Clan*()> clan = [] { return nullptr; };                    // null without a clan
-  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // the level; not set if not built
+  std::function<Clan*()> clan = [] { return nullptr; };  // null without a clan
+  std::optional<std::uint32_t> clanBuildingLevel(
+      const std::string& id) const;  // the level; not set if not built
 
   // Points that regenerate, by their names in the record: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
   // Spends points that the player has used since the time `since`. Clients report this late, so points may
   // have regenerated meanwhile. Throws a Refusal if the player can't have had that many.
-  void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
+  void spendPoints(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
+                   double since);
 
   // Daily quests. `addQuestProgress` adds the progress in this transaction to an answer, as "quest_update".
   void addQuestProgress(runtime::Record& answer) const;
-  runtime::Record collect(const std::string& quest);  // pays its reward, once
-  bool isDue(const std::string& quest) const;
+  runtime::Record collectQuest(const std::string& quest);  // pays its reward, once
+  bool canCollectQuest(const std::string& quest) const;
   // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
   // a share, so `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
   runtime::Record beginDayIfDue();

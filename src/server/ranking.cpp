@@ -69,7 +69,7 @@ void Ranking::endSeasons() {
   if (areAllUnchanged) return;
 
   Record state;
-  game_.database.change([&] {
+  game_.database.runTransaction([&] {
     state = savedState();
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);

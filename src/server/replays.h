@@ -1,6 +1,6 @@
 // Finished duels and wars can be watched again for a time that the rules set, and longer while mail, a clan's
 // log or the chat's events link to them. The size of all duels is limited. Call all functions within
-// Game::change.
+// Game::runTransaction.
 #pragma once
 
 #include <cstdint>

@@ -30,7 +30,7 @@ void restrict(Player& player, const char* kind, double minutes, const std::strin
   player.record[kind] = {{"endtime", end}, {"reason", reason}};
 }
 
-void release(Player& player, const char* kind) { player.record.erase(kind); }
+void liftRestriction(Player& player, const char* kind) { player.record.erase(kind); }
 
 void replaceAtLogin(Player& player, Record belongings) { player.record["next"] = std::move(belongings); }
 

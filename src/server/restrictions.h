@@ -16,7 +16,7 @@ runtime::Record banOf(const Player& player);
 bool isMuted(const Player& player);
 // The kind of a restriction is "ban" or "mute".
 void restrict(Player& player, const char* kind, double minutes, const std::string& reason);
-void release(Player& player, const char* kind);
+void liftRestriction(Player& player, const char* kind);
 
 // At the next login, the player gets the data of `belongings`. If that is null, the player gets the data of a
 // new player. The id, the key and the clan stay.

@@ -12,7 +12,7 @@
 
 namespace server {
 
-inline void fillWithSecrets(std::span<std::uint8_t> bytes) {
+inline void fillWithRandomBytes(std::span<std::uint8_t> bytes) {
   static constexpr std::size_t mostAtOnce = 256;  // the limit of getentropy
   while (!bytes.empty()) {
     const std::size_t length = std::min(mostAtOnce, bytes.size());
@@ -22,10 +22,10 @@ inline void fillWithSecrets(std::span<std::uint8_t> bytes) {
   }
 }
 
-inline constexpr std::size_t secretTextLength = 32;  // hexadecimal digits
-inline std::string secretText() {
-  std::array<std::uint8_t, secretTextLength / 2> bytes{};
-  fillWithSecrets(bytes);
+inline constexpr std::size_t randomSecretLength = 32;  // hexadecimal digits
+inline std::string randomSecret() {
+  std::array<std::uint8_t, randomSecretLength / 2> bytes{};
+  fillWithRandomBytes(bytes);
   std::string text;
   for (const std::uint8_t byte : bytes) {
     for (const int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];

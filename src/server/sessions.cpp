@@ -63,11 +63,11 @@ static Record refuse(const Record& message, const std::string& error, const char
   return reply;
 }
 
-Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
+Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbacks)
     : sendAnswer([](const auto& exchange, std::string answer) { exchange->answer(std::move(answer)); }),
       timers_(timers),
       log_(log),
-      game_(std::move(game)) {}
+      callbacks_(std::move(callbacks)) {}
 
 // The client's cookie: "" if it was just started, and that of its last session after standby
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
@@ -81,7 +81,7 @@ static std::string cookieOf(const HttpServer::Exchange& exchange) {
 // The id of the client's run, which follows the session's id in a cookie; "" if it isn't one of this server
 static std::string clientRunIn(const std::string& cookie) {
   const std::string run = cookie.substr(cookie.find('.') + 1);
-  const bool isOurs = run.size() == secretTextLength &&
+  const bool isOurs = run.size() == randomSecretLength &&
                       std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
   return isOurs ? run : "";
 }
@@ -108,7 +108,7 @@ std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::Excha
   return request;
 }
 
-bool Sessions::handleNext(Request& request) {
+bool Sessions::handleNextMessage(Request& request) {
   try {
     const bool isFirstCall = request.queuedMessages.empty();
     if (isFirstCall) {
@@ -121,7 +121,7 @@ bool Sessions::handleNext(Request& request) {
     if (!request.queuedMessages.empty()) return true;
   } catch (const std::exception& error) {
     log_.write("Rejected a request from " + request.asker + ", " +
-               std::to_string(request.exchange->body.size()) + " bytes: " + faultOf(error));
+               std::to_string(request.exchange->body.size()) + " bytes: " + messageForLog(error));
   }
   sendAnswer(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
   return false;
@@ -151,7 +151,7 @@ void Sessions::handleMessage(Request& request, const Record& message, bool isAlo
       throw std::runtime_error("a login must be the only message of its request");  // logins are expensive
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
-    log_.write("Rejected a message from " + request.asker + ": " + faultOf(error));
+    log_.write("Rejected a message from " + request.asker + ": " + messageForLog(error));
     Record rejection = refuse(message, "400::Refused", /*reconnect=*/isLogin ? "handshake" : "retry");
     // With the error "later", clients repeat the login. They wait longer after each failure.
     if (isLogin) rejection["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
@@ -179,12 +179,12 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
 // A login. Running clients also log in by themselves, such as after standby. They must not interrupt a battle
 // on another device. But players may start the game on any device, which replaces their other clients.
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
-  Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
+  Login login = callbacks_.login(member(member(message, "ext"), "authentication"), exchange);
   // Identifies the client program from its start until it is closed, over all its logins.
   std::string clientRun = clientRunIn(cookieOf(exchange));
   const bool isFirstLogin = clientRun.empty();  // since the client was started
   if (isFirstLogin) {
-    clientRun = secretText();
+    clientRun = randomSecret();
   } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, clientRun)) {
     login.refusal = "fights_elsewhere";
   }
@@ -194,7 +194,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     return rejection;
   }
 
-  const auto session = std::make_shared<Session>(Session{secretText(), login.player, clientRun});
+  const auto session = std::make_shared<Session>(Session{randomSecret(), login.player, clientRun});
   const auto former = players_.find(login.player);
   if (former != players_.end()) replace(former->second, *session);
   sessions_[session->id] = session;
@@ -218,7 +218,7 @@ void Sessions::replace(SessionPtr former, Session& newer) {
   former->isReplaced = true;
   newer.replacedSession = former;
   players_.erase(former->player);
-  game_.onLeave(former->player, /*isAnnounced=*/false);
+  callbacks_.onLeave(former->player, /*isAnnounced=*/false);
 
   // Only one replaced session stays: if a third login replaces the second session, the first one ends now.
   const SessionPtr oldest = former->replacedSession.lock();
@@ -243,7 +243,7 @@ bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string&
   const Session& latest = *found->second;
   if (latest.clientRun == clientRun) return false;  // online on this device
   // The server only knows of duels. Clients report all battles, but not before their next poll.
-  return latest.isInBattle || game_.isInDuel(player, latest.clientRun);
+  return latest.isInBattle || callbacks_.isInDuel(player, latest.clientRun);
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
@@ -255,7 +255,8 @@ void Sessions::subscribe(Session& session, const std::string& channel) {
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
-  if (!game_.mayRead(session.player, channel)) throw std::runtime_error("the player isn't in this channel");
+  if (!callbacks_.mayRead(session.player, channel))
+    throw std::runtime_error("the player isn't in this channel");
   session.subscriptions.insert(channel);
 }
 
@@ -267,9 +268,9 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
   if (!isSigned) log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
   if (session.isReplaced) return;
   if (channel == "/do") {
-    game_.onRequest(session.player, data);
+    callbacks_.onRequest(session.player, data);
   } else {
-    game_.onPublish(session.player, channel, data);
+    callbacks_.onPublish(session.player, channel, data);
   }
 }
 
@@ -362,7 +363,7 @@ void Sessions::end(const SessionPtr& session, bool isAnnounced) {
   sessions_.erase(session->id);
   if (session->isReplaced) return;  // the player has a newer session
   players_.erase(session->player);
-  game_.onLeave(session->player, isAnnounced);
+  callbacks_.onLeave(session->player, isAnnounced);
 }
 
 // Messages of the game

@@ -24,7 +24,7 @@ class Sessions {
   struct Login {
     std::string player, refusal;
   };
-  struct Game {
+  struct Callbacks {
     std::function<Login(const runtime::Record& authentication, const HttpServer::Exchange& asker)> login;
     std::function<void(const std::string& player, const runtime::Record& data)> onRequest;
     // Called when a player publishes a message on a channel. Throws if players can't publish there.
@@ -36,7 +36,7 @@ class Sessions {
     std::function<bool(const std::string& player, const std::string& channel)> mayRead;
   };
 
-  Sessions(runtime::Timers& timers, runtime::Log& log, Game game);
+  Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbacks);
 
   // For the log: the player of the device's session, or the client's address before a login
   std::string askerOf(const HttpServer::Exchange& exchange) const;
@@ -51,7 +51,7 @@ class Sessions {
   std::shared_ptr<Request> makeRequest(const HttpServer::ExchangePtr& exchange);
   // Handles the next message of a request, and answers when all are handled. Returns true if there are more.
   // Other requests can be handled in between, since a message may take long.
-  bool handleNext(Request& request);
+  bool handleNextMessage(Request& request);
 
   void answer(const std::string& player, runtime::Record data);  // the answer to a request
   void push(const std::string& player, runtime::Record data);    // a message that the client hasn't requested
@@ -99,7 +99,7 @@ class Sessions {
 
   runtime::Timers& timers_;
   runtime::Log& log_;
-  Game game_;
+  Callbacks callbacks_;
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
   std::vector<SessionPtr> sessionsToFlush_;     // sessions whose messages the next flush sends

@@ -76,7 +76,7 @@ Record storePrices(const Rules& rules) {
 std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   const auto& [amount, choice] = game.rules.variables.boosters.at(booster);
   std::vector<std::string> cards(amount);
-  for (std::string& card : cards) card = choice.at(game.pick(choice.size()));
+  for (std::string& card : cards) card = choice.at(game.randomBelow(choice.size()));
   return cards;
 }
 
@@ -149,7 +149,7 @@ void startVideo(Player& player, const std::string& type) {
   const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.REWADS_BASE_CAP),
                                            static_cast<double>(variables.REWADS_REGEN_SEC)};
   answerErrorUnless(player.points("rewads", rate) > 0, "no_points");
-  player.spend("rewads", 1, rate, player.now);
+  player.spendPoints("rewads", 1, rate, player.now);
   player.record["video"] = {{"type", type}, {"time", player.now}};
 }
 
@@ -248,9 +248,9 @@ static void addGift(Game& game, const Player& player, std::size_t size, Record& 
     goods["lootbox_hardcurrency"] = amountForSize(variables.LOOTBOX_EMERALDS, size);
     return;
   }
-  const std::string& card = missing[game.pick(missing.size())];
+  const std::string& card = missing[game.randomBelow(missing.size())];
   const std::uint32_t shards = amountForSize(variables.LOOTBOX_SHARDS, size),
-                      owned = player.itemNumber(lobby::AllItemsDatabase::ExtractShardId(card));
+                      owned = player.amountOf(lobby::AllItemsDatabase::ExtractShardId(card));
   goods["lootbox_card_id"] = card;
   goods["lootbox_card_shards"] = shards;
   goods["lootbox_card_complete"] = owned + shards >= variables.CONQUEST_CARD_SHARDS_REQUIRED;
@@ -326,11 +326,11 @@ static void giveGoods(Game& game, Player& player, const Record& goods) {
   increase(user["paid_hard_currency"], amount("lootbox_hardcurrency"));
   increase(user[UserKey::LOTTERY_TICKETS], amount("lottery_tickets"));
 
-  if (member(goods, "starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  if (member(goods, "starterpack") == true) player.addItem(platform::StaticConfig::STARTER_PACK_SKU_ID);
   const std::string goldenCards = toText(member(goods, "starterpack_special_cards"));
   if (!goldenCards.empty()) {
     Record ignored;  // scrolls for duplicates, which clients read from "starterpack_scrolls"
-    player.giveGolden(runtime::split(goldenCards, ","), ignored);
+    player.addGoldenCards(runtime::split(goldenCards, ","), ignored);
   }
   const std::string giftedCard = toText(member(goods, "lootbox_card_id"));
   if (!giftedCard.empty() && !player.ownsCard(giftedCard)) {

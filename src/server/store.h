@@ -24,8 +24,8 @@ void startVideo(Player& player, const std::string& type);
 runtime::Record openOrder(Game& game, Player& player, const std::string& product);
 bool isPaid(Game& game, const std::string& txn, const std::string& order);
 
-// Call all of these within Game::change. A payment has an "id", a "product" and the "payload" that names the
-// player; if it is repeated, nothing changes. Throws a Refusal for unknown products and players.
+// Call all of these within Game::runTransaction. A payment has an "id", a "product" and the "payload" that
+// names the player; if it is repeated, nothing changes. Throws a Refusal for unknown products and players.
 void bookPayment(Game& game, const runtime::Record& payment);
 // Returns what the client should add to the player's items next, or null if there is nothing.
 runtime::Record nextTransaction(Game& game, Player& player);

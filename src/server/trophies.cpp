@@ -19,7 +19,7 @@ static double secondsToOpen(const Player& player, const std::string& size) {
   const auto kind = variables.trophy_chests_info.find(size);
   if (kind == variables.trophy_chests_info.end()) return 0;
   static constexpr unsigned savedPercent = 1;  // column in the warehouse's table
-  const std::uint32_t level = player.itemNumber(BuildingType::WAREHOUSE, ItemKey::LEVEL);
+  const std::uint32_t level = player.itemValue(BuildingType::WAREHOUSE, ItemKey::LEVEL);
   const std::int32_t saved = variables.buildingValue(BuildingType::WAREHOUSE, level, savedPercent);
   return kind->second.time_to_open_minutes * 60.0 * (100 - std::clamp(saved, 0, 100)) / 100;
 }
@@ -27,7 +27,7 @@ static double secondsToOpen(const Player& player, const std::string& size) {
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
   using namespace platform::StaticConfig;
   const Record& contents = game.rules.value("rules.chests." + size);
-  const Record& content = contents[game.pick(contents.size())];  // such as ["coins", 150]
+  const Record& content = contents[game.randomBelow(contents.size())];  // such as ["coins", 150]
   const Record &type = content[0], &amount = content[1];
   const double end = player.now * 0.001 + secondsToOpen(player, size);
   Record chest = {
@@ -37,9 +37,9 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
     return lobby::AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(slot);
   };
   std::uint32_t slot = 1;
-  while (player.itemNumber(idInSlot(slot)) > 0) ++slot;
-  const bool hasWarehouse = player.itemNumber(BuildingType::WAREHOUSE) > 0;
-  const bool isFull = slot > FREE_TROPHY_CHEST_SLOTS + player.itemNumber(WAREHOUSE_SLOT_ID);
+  while (player.amountOf(idInSlot(slot)) > 0) ++slot;
+  const bool hasWarehouse = player.amountOf(BuildingType::WAREHOUSE) > 0;
+  const bool isFull = slot > FREE_TROPHY_CHEST_SLOTS + player.amountOf(WAREHOUSE_SLOT_ID);
   if (!hasWarehouse || isFull) {
     chest["error"] = hasWarehouse ? "no_free_slot" : "missing_building";
     answer["trophy_chest"] = std::move(chest);
@@ -60,7 +60,7 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
 void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, Record& answer) {
   const Record& chances =
       game.rules.value("rules.finds." + occasion);  // percent, such as {"SMALL": 15, "BIG": 3}
-  std::uint32_t roll = game.pick(100);
+  std::uint32_t roll = game.randomBelow(100);
   for (const auto& [size, chance] : chances.items()) {
     if (roll < toUnsigned(chance)) {
       giveTrophyChest(game, player, size, answer);

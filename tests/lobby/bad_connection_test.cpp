@@ -387,7 +387,7 @@ struct FullDiskTest : BadConnectionTest {
 TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDatabaseIsLocked) {
   server->database.setBusyTimeout(0);
   // Another connection's transaction locks the database.
-  server::Database((folder / "server.db").string()).change([&] { reportVictoryInVain(); });
+  server::Database((folder / "server.db").string()).runTransaction([&] { reportVictoryInVain(); });
   expectRewardAfterRetry();
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }

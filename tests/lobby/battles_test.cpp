@@ -472,7 +472,7 @@ TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
   wait(10s);
   server->database.setBusyTimeout(0);  // the server doesn't wait for the lock
-  server::Database((folder / "server.db").string()).change([&] {
+  server::Database((folder / "server.db").string()).runTransaction([&] {
     retreat(device);
     wait(2s);
   });

@@ -204,7 +204,8 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
   enterLesson("anna", longLesson);
   playUntilStep(7);  // of 46
   const std::string player = user().qvuid();
-  editPlayerOnServer(player, [](server::Player& owner) { owner.give(longLesson); });  // marks it as finished
+  editPlayerOnServer(player,
+                     [](server::Player& owner) { owner.addItem(longLesson); });  // marks it as finished
   restartGame();
   EXPECT_EQ(client->frame.tutorial, "") << "the lesson shouldn't continue here";
 }
@@ -277,7 +278,7 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
 TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   enterLesson("anna", longLesson);
   editPlayerOnServer(client->session->user.qvuid(), [](server::Player& player) {
-    player.give(longLesson);  // marks it as finished
+    player.addItem(longLesson);  // marks it as finished
     player.gain("softcurrency", 1000);
   });
 

@@ -264,7 +264,7 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
 
     // A new mail shows its age.
     closeDialogs();
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
     });
     client->navigator.showMailbox();

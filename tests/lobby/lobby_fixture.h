@@ -111,7 +111,7 @@ struct LobbyFixture : testing::Test {
     // Waits until the client has ended overdue timers. On the server, they end a second earlier.
     for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) runFrame();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       next.init(server::findOperation("users.fetch_own_data")
                     ->run({server->game(), player, {{"given_up", Record::array()}}}));
     });
@@ -145,7 +145,7 @@ struct LobbyFixture : testing::Test {
   }
   // Changes a player on the server, without the client's knowledge.
   void editPlayerOnServer(const std::string& id, const std::function<void(server::Player& player)>& edit) {
-    server->game().change([&] { edit(server->game().player(id)); });
+    server->game().runTransaction([&] { edit(server->game().player(id)); });
   }
 
   // Returns the signature with which a social network confirms a player's login.

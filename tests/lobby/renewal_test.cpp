@@ -312,7 +312,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   };
 
   // While it is open, another message arrives.
-  server->game().change([&] {
+  server->game().runTransaction([&] {
     server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
   });
   renewSession();
@@ -512,7 +512,7 @@ struct PaymentTest : RenewalTest {
     const std::string player = user().qvuid();
     const std::size_t at = player.find('@');
     const std::string payload = player.substr(0, at) + ";" + player.substr(at + 1) + ";USD;99";
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
     });
     client->requests.renewSession();

@@ -373,7 +373,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   logIn("anna");
   const std::string clan = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
   const auto writeToClan = [&](const std::string& author, const std::string& text) {
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server->game().chat.handleMessage(server->game().player(author), "/chat/" + clan + "/say",
                                         {{"text", text}});
     });

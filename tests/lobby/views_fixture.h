@@ -83,7 +83,7 @@ struct ViewsFixture : BadConnectionFixture {
   // Returns the amount of each resource.
   std::map<std::string, std::uint32_t> balancesOnServer() {
     std::map<std::string, std::uint32_t> all;
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       const server::Player& player = server->game().player(user().qvuid());
       for (const Resource& resource : resources)
         all[std::string(resource.name)] = player.total(resource.name);

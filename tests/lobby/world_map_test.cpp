@@ -316,7 +316,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
   saveDiscoveredCells({{northOfCastle, boss}});
   server::Game& game = server->game();
-  game.change([&] {
+  game.runTransaction([&] {
     const std::string id = user().qvuid();
     game.clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
     const int revivalPoints = 2;
@@ -362,7 +362,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
 
   // Players who fight too often get no reward, but don't lose anything, such as the bonus health that a fight
   // uses up.
-  game.change([&] {
+  game.runTransaction([&] {
     server::Player& player = game.player(user().qvuid());
     player.user()["bonus_hp"] = 1;
     const int mostFightsPerHour = 40;

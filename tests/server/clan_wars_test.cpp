@@ -520,7 +520,8 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   const std::string id = startWarAgainstBots(ruth);
   const auto deleteOldWars = [&] {
     // Each call checks the next few wars. If the last one has been checked, the second call begins again.
-    for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
+    for (int i = 0; i < 2; ++i)
+      server->game().runTransaction([&] { server->game().replays.forgetOldWars(); });
   };
   const auto isKept = [&] { return server->database.find(Table::wars, id).has_value(); };
   pass(wholeWar);

@@ -529,7 +529,7 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
 
 TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   server::Game& game = server->game();
-  game.change([&] {
+  game.runTransaction([&] {
     for (const char* id : {"se@anna", "se@otto"}) {
       server::Player& player = game.player(id);
       player.user()["inv_items"]["items"]["mrank"] = {{"N", 5}};  // the fifth military rank
@@ -544,7 +544,7 @@ TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
 
 TEST_F(DuelTest, VictoryOverAWeakerPlayerHardlyRaisesTheEloRating) {
   server::Game& game = server->game();
-  game.change([&] {
+  game.runTransaction([&] {
     game.player("se@anna").user()["rating_elo"] = 1400;
     game.player("se@otto").user()["rating_elo"] = 1000;
   });
@@ -561,7 +561,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
     game.duels.leave("se@otto");
     throw std::runtime_error("the disk is full");
   };
-  for (int i = 0; i < 3; ++i) EXPECT_THROW(game.change(leaveWithFullDisk), std::runtime_error);
+  for (int i = 0; i < 3; ++i) EXPECT_THROW(game.runTransaction(leaveWithFullDisk), std::runtime_error);
   EXPECT_TRUE(savedDuel().is_null());
   pass(1.5s);  // the server tries again after 1 s, and the disk isn't full any more
   EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
@@ -572,7 +572,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   matchPlayers();
   beginLoading();
   reportLoaded(anna);
-  EXPECT_THROW(game.change(leaveWithFullDisk), std::runtime_error);
+  EXPECT_THROW(game.runTransaction(leaveWithFullDisk), std::runtime_error);
   pass(1.5s);
   EXPECT_EQ(awaitResult(anna), calledOff);
 }
@@ -988,7 +988,7 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
                    {{"v", 20}, {"maps_list", maps}, {"agressive_mode", acceptsNextLeague}});
   };
   for (const auto& [annasLeague, ottosLeague, annaAcceptsNext, ottoAcceptsNext, meet] : cases) {
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server->game().player("se@anna").user()["league"] = annasLeague;
       server->game().player("se@otto").user()["league"] = ottosLeague;
     });
@@ -1012,7 +1012,7 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
 TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
   // Anna has 16 units of tier 1, three of tier 2 with level 3, and one of tier 3 with a skill.
   constexpr int levelOfTier2 = 3;
-  server->game().change([&] {
+  server->game().runTransaction([&] {
     Record& user = server->game().player("se@anna").user();
     user["league"] = 2;
     user["bonus_hp"] = 1;

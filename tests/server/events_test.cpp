@@ -253,6 +253,7 @@ TEST(Calendar, SampleRulesHaveOnlyTheirOwnEvent) {
   for (const auto& [file, event] : samples) {
     const server::Rules rules(applicationFolder() / "assets", projectFolder() / "tests/server" / file);
     const server::Calendar calendar(rules);
-    for (const double unixTime : {0., EventsTest::week}) EXPECT_EQ(calendar.at(unixTime).type, event) << file;
+    for (const double unixTime : {0., EventsTest::week})
+      EXPECT_EQ(calendar.eventAt(unixTime).type, event) << file;
   }
 }

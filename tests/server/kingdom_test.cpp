@@ -116,7 +116,7 @@ TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
   assignToGoldMine(1, "vera");
   // Anna joins a clan whose masonry shortens cycles by 10 percent.
   give("bld_clanhall", {{"N", 1}, {"L", 0}});
-  server->game().change([&] {
+  server->game().runTransaction([&] {
     Record& clan = server->game().clan("Green Oath")->mutableRecord();
     clan["snapshot"]["inv_items"]["items"]["bld_clanmasonry"] = {{"N", 1}, {"L", 1}};
   });
@@ -158,7 +158,7 @@ TEST_F(KingdomTest, WarehouseHasUpToTwelvePlacesForChests) {
     EXPECT_EQ(anna.request("trophy.unlock_slot")["hardcurrency"], emeralds);
   }
   EXPECT_TRUE(isRejected(anna.request("trophy.unlock_slot"))) << "there are only twelve places";
-  server->game().change([&] {
+  server->game().runTransaction([&] {
     Record answer;
     for (int i = 0; i < 12; ++i) {
       EXPECT_TRUE(server::giveTrophyChest(server->game(), server->game().player("se@anna"), "SMALL", answer))
@@ -345,7 +345,7 @@ TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
   constexpr unsigned hunter = 6;
   const std::uint32_t neededBosses = rules().variables.achievement_thresholds[hunter][0];
   anna.request("users.fetch_own_data");
-  server->game().change([&] {
+  server->game().runTransaction([&] {
     server::Player& player = server->game().player("se@anna");
     player.increment(lobby::StatisticKey::RESBOSS_KILLS);
     Record answer;

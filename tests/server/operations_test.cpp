@@ -377,7 +377,7 @@ struct RaidOperationsTest : OperationsTest {
 
 TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
   logIn("vera").request("personal_data.update", {{"name", "Vera"}});
-  server->game().change([&] {  // nobody else has such a high rating
+  server->game().runTransaction([&] {  // nobody else has such a high rating
     for (const char* player : {"se@anna", "se@vera"}) server->game().player(player).user()["rating"] = 9000;
   });
   const Record victims = findVictims();
@@ -739,7 +739,7 @@ TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
   const auto request = [&](const char* name, const Record& data) {
     server::Game& game = server->game();
     Record answer;
-    game.change([&] { answer = server::findOperation(name)->run({game, "se@anna", data}); });
+    game.runTransaction([&] { answer = server::findOperation(name)->run({game, "se@anna", data}); });
     return answer;
   };
   lobby::WorldMap::ExtraChances chances{};

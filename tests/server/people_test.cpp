@@ -10,7 +10,7 @@ using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
 struct PeopleTest : GameFixture {
   void joinClan(const std::string& name, const std::string& tag) {
     server::Game& game = server->game();
-    game.change([&] {
+    game.runTransaction([&] {
       const std::string id = "se@" + name;
       server::Clan* clan = game.clan(tag);
       if (!clan) clan = &game.addClan(server::Clan::newRecord(tag, id, clock->unixTime()));
@@ -69,7 +69,7 @@ struct PeopleTest : GameFixture {
   }
   void sendMail(const std::string& name, const server::Mail& mail) {
     server::Game& game = server->game();
-    game.change([&] { server::writeMail(game, "se@" + name, mail); });
+    game.runTransaction([&] { server::writeMail(game, "se@" + name, mail); });
   }
   // All answers tell the client whether there is new mail.
   Record hasNewMail(Client& client) { return client.request("time.sync")["__m"]; }
@@ -86,7 +86,7 @@ struct PeopleTest : GameFixture {
   }
   void setClanPoints(const std::string& tag, int points) {
     server::Game& game = server->game();
-    game.change([&] { game.clan(tag)->mutableRecord()["snapshot"]["points"] = points; });
+    game.runTransaction([&] { game.clan(tag)->mutableRecord()["snapshot"]["points"] = points; });
   }
 
   void makeSuperuser(const std::string& name) {
@@ -162,7 +162,7 @@ TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   const auto chat = listen(ben, "global_en");
   std::size_t deliveries = 0, formerLines = 0;
   for (int i = 0; i < 40; ++i) {  // two seconds
-    server->game().change([&] { server->game().publish("/chat/global_en", {{"msg", "[]"}}); });
+    server->game().runTransaction([&] { server->game().publish("/chat/global_en", {{"msg", "[]"}}); });
     pass(50ms);
     deliveries += formerLines != chat->lines.size();
     formerLines = chat->lines.size();
@@ -210,7 +210,7 @@ TEST_F(PeopleTest, ClanChatIsOnlyForMembers) {
   EXPECT_THAT(carlasChat->lines, IsEmpty());
 
   server::Game& game = server->game();
-  game.change([&] { game.player("se@ben").user().erase("clan_tag"); });
+  game.runTransaction([&] { game.player("se@ben").user().erase("clan_tag"); });
   EXPECT_TRUE(say(anna, "Iron Oak", "he is gone"));
   EXPECT_THAT(bensChat->lines, SizeIs(1)) << "he shouldn't get lines after he has left the clan";
 }

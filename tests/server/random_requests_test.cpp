@@ -187,7 +187,7 @@ struct RandomRequests : GameFixture {
                       .encounter_value = i / 3 % (i % 3 == 0 ? 4 : 3)};
       encounters.push_back(CellWord::PackCellWithCoords(cell.storageValue(), i, 0));
     }
-    game.change([&] {
+    game.runTransaction([&] {
       for (const std::string& name : playerNames) {
         server::Player& player = game.player("se@" + name);
         for (const char* good : {"scrolls", "runes", "tomes", "honor", "catalysts"}) player.gain(good, 10000);
@@ -343,7 +343,7 @@ struct RandomRequests : GameFixture {
     const std::string id = anyIn(server::Database::Table::wars);
     if (id.empty()) return Record::object();
     std::uint32_t turn = 0;
-    server->game().change([&] { turn = server->game().wars.loadAndSettle(id).turn(); });
+    server->game().runTransaction([&] { turn = server->game().wars.loadAndSettle(id).turn(); });
     return {{"war_id", id},   {"action", any(std::vector{"move", "buff", "debuff"})},
             {"turn", turn},   {"x", below(12)},
             {"y", below(12)}, {"target", below(12)}};
@@ -565,7 +565,7 @@ struct RandomRequests : GameFixture {
   // Adds players who are never online, but whom searches have to skip.
   void addOtherPlayers(double count) {
     Record player = savedPlayer(playerNames.front());
-    server->database.change([&] {
+    server->database.runTransaction([&] {
       for (int i = 0; i < count; ++i) {
         player["user"]["rating"] = i % 1000;
         server->database.save(server::Database::Table::players, "se@other" + std::to_string(i), player);

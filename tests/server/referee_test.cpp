@@ -182,7 +182,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
     const auto send = [&](int side, const Record& data) {
       if (!result.empty()) return;
       const bool leaves = data["command"] == "leave";
-      game.change([&] { leaves ? duel.leave(side) : void(duel.command(side, data)); });
+      game.runTransaction([&] { leaves ? duel.leave(side) : void(duel.command(side, data)); });
     };
     for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {  // both load the battle
       for (const int side : {one, two}) send(side, request(command));
@@ -229,9 +229,9 @@ TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
     for (const auto& [card, cell] : cards) {
       // The player's client also reports the bot's moves.
       const Record move = requestToPlace(card, cell, ++turn);
-      game.change([&] { duel.command(one, move); });
+      game.runTransaction([&] { duel.command(one, move); });
     }
-    game.change([&] { duel.leave(one); });
+    game.runTransaction([&] { duel.leave(one); });
     EXPECT_EQ(result, expectedResult) << what;
   }
 }

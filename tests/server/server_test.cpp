@@ -447,7 +447,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   sqlite3_close(old);
   using Table = server::Database::Table;
   const auto setRatingOfGood = [](server::Database& database, int rating) {
-    database.change([&] { database.save(Table::players, "good", {{"user", {{"rating", rating}}}}); });
+    database.runTransaction([&] { database.save(Table::players, "good", {{"user", {{"rating", rating}}}}); });
   };
   const auto found = [](server::Database& database, std::uint32_t least, std::uint32_t most) {
     std::vector<std::string> ids = database.playersRated(least, most, 9);
@@ -469,7 +469,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
 TEST(Database, PlayersWithARatingAreChosenAtRandom) {
   server::Database database(":memory:");
   constexpr std::uint32_t frequentRating = 5000, rareRating = 7000;  // of 900 and of 100 players
-  database.change([&] {
+  database.runTransaction([&] {
     for (int i = 0; i < 1000; ++i) {
       const std::uint32_t rating = i % 10 == 0 ? rareRating : frequentRating;
       database.save(server::Database::Table::players, std::to_string(i), {{"user", {{"rating", rating}}}});
@@ -495,11 +495,11 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
     database.cacheSize = memory;
     const Record anna = {{"name", "Anna"}, {"user", {{"vip", true}, {"cards", {1, 2.5}}}}},
                  ben = {{"name", "Ben"}};
-    database.change([&] {
+    database.runTransaction([&] {
       database.save(Table::players, "anna", anna);
       database.save(Table::players, "ben", ben);
     });
-    EXPECT_THROW(database.change([&] {
+    EXPECT_THROW(database.runTransaction([&] {
       database.save(Table::players, "anna", ben);
       EXPECT_EQ(database.find(Table::players, "anna"), ben);
       database.remove(Table::players, "ben");
@@ -635,7 +635,7 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   for (const char* known :
        {"default://elf.png", "http://127.0.0.1:7780/images/1.jpg", "https://faces.example/p/1.jpg",
         "https://pics.net/1", "http://a.b.PICS.net:80/1?type=normal", "https://evil.net\\@pics.net/1"}) {
-    EXPECT_EQ(pictures.shown(known), known);
+    EXPECT_EQ(pictures.allowedOrDefault(known), known);
   }
   for (const char* unknown :
        {"", "?", "file:///etc/passwd", "default://../x", "http://192.168.0.1/", "http://127.0.0.1:77801/",
@@ -643,7 +643,7 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
         "https://evilpics.net/", "https://pics.net.evil.net/", "https://pics.net@evil.net/",
         "https://pics.net\\@evil.net/", "https://evil.net#@pics.net/", "https://evil.net?.pics.net/",
         "https://evil.net%2f.pics.net/", "https:///evil.net/.pics.net", "https://evil.net/\n.pics.net"}) {
-    EXPECT_EQ(pictures.shown(unknown), "?") << unknown;
+    EXPECT_EQ(pictures.allowedOrDefault(unknown), "?") << unknown;
   }
   const auto namesEvilNet = [](const std::string& line) { return line.find("\"evil.net\"") != line.npos; };
   EXPECT_EQ(std::ranges::count_if(serverLog, namesEvilNet), 1) << "each host should be logged once";
@@ -683,7 +683,7 @@ TEST_F(ServerTest, SizeOfSavedDuelsIsLimited) {
   const char *bot = "ai", *player = "se@otto";
   const auto saveDuel = [&](const std::string& id, const char* opponent) {
     skipTime(1s);
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server->game().replays.keep(
           id, {{"creation", clock->unixTime()}, {"player2", opponent}, {"log", std::string(300000, 'x')}});
     });
@@ -708,7 +708,7 @@ TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   }
   server->database.save(Table::duels, "new", {{"creation", now - 3 * week}});
   // Each call checks only some of the duels.
-  for (int i = 0; i < 4; ++i) server->game().change([&] { server->game().replays.forgetOldDuels(); });
+  for (int i = 0; i < 4; ++i) server->game().runTransaction([&] { server->game().replays.forgetOldDuels(); });
   EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 

@@ -49,7 +49,7 @@ void Bot::changePlayer(const std::string& purpose, const std::function<void(Play
     return totals;
   };
   Totals before, after;
-  game.change([&] {
+  game.runTransaction([&] {
     before = currentTotals();
     change(game.player(id));
     after = currentTotals();
@@ -83,14 +83,14 @@ std::uint32_t Bot::total(const char* resource) {
 
 std::uint32_t Bot::level(const std::string& item) {
   return readPlayer([&](const Player& player) {
-    const bool isOwned = player.itemNumber(item) > 0;
-    return isOwned ? player.itemNumber(item, ItemKey::LEVEL) + 1 : 0;
+    const bool isOwned = player.amountOf(item) > 0;
+    return isOwned ? player.itemValue(item, ItemKey::LEVEL) + 1 : 0;
   });
 }
 
 bool Bot::isBeingUpgraded(const std::string& building) {
   return readPlayer(
-      [&](const Player& player) { return player.itemNumber(building, ItemKey::UPGRADE_END) > 0; });
+      [&](const Player& player) { return player.itemValue(building, ItemKey::UPGRADE_END) > 0; });
 }
 
 void Bot::passTime(double minutes) {
@@ -119,7 +119,7 @@ std::vector<std::string> Bot::bestUnits(UnitLevel comparedAt) {
       const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
       if (!player.ownsCard(id) || kind.tier > player.league() + 1) continue;
       const std::uint32_t level = comparedAt == UnitLevel::highest ? rules.variables.MAX_UNIT_CARD_LEVEL - 1
-                                                                   : player.itemNumber(id, ItemKey::LEVEL);
+                                                                   : player.itemValue(id, ItemKey::LEVEL);
       units.emplace_back(-powerOf(kind, level), id);
     }
     std::ranges::sort(units);

@@ -46,7 +46,7 @@ class Bot {
   template <class Read>
   auto readPlayer(Read&& read) {
     std::invoke_result_t<Read, server::Player&> result{};
-    game.change([&] { result = read(game.player(id)); });
+    game.runTransaction([&] { result = read(game.player(id)); });
     return result;
   }
   std::uint32_t total(const char* resource);

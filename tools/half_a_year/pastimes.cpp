@@ -14,7 +14,7 @@ using server::Player;
 // Begins a duel against the computer opponent, which has the same deck.
 static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
   std::shared_ptr<server::Duel> duel;
-  bot.game.change([&] {
+  bot.game.runTransaction([&] {
     const std::string deck = bot.game.player(bot.id).deck().serialize();
     const Record side = {{"name", ""}, {"rating", 0}, {"deck", deck}, {"hand", Record::array()}};
     const Record battle = {{"session_uuid", "duel"},

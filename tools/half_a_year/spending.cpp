@@ -46,7 +46,7 @@ class Shopping {
     for (const std::string& id : items_.special_cards) {
       const std::uint32_t spare = bot_.readPlayer([&](const Player& player) {
         if (player.hasBlack(id)) return 0u;  // black cards can't be dissolved
-        const std::uint32_t owned = player.itemNumber(id);
+        const std::uint32_t owned = player.amountOf(id);
         return owned - std::min(owned, neededForFusions(player, id));
       });
       for (std::uint32_t i = 0; i < spare; ++i)
@@ -168,9 +168,9 @@ class Shopping {
   bool hasIngredients(const Player& player, const lobby::InventoryUnitCardSKU& fused,
                       const std::array<std::string, 2>& recipe) const {
     const auto& [baseUnit, goldenCard] = recipe;
-    const std::uint32_t baseLevel = player.itemNumber(baseUnit, ItemKey::LEVEL) + 1;  // counted from 1
-    const bool isBlack = player.hasBlack(goldenCard);                                 // isn't used up
-    return baseLevel >= fused.tier && (isBlack || player.itemNumber(goldenCard) >= goldenCardsFor(fused));
+    const std::uint32_t baseLevel = player.itemValue(baseUnit, ItemKey::LEVEL) + 1;  // counted from 1
+    const bool isBlack = player.hasBlack(goldenCard);                                // isn't used up
+    return baseLevel >= fused.tier && (isBlack || player.amountOf(goldenCard) >= goldenCardsFor(fused));
   }
 
   std::uint32_t goldenCardsFor(const lobby::InventoryUnitCardSKU& fused) const {
@@ -186,7 +186,7 @@ class Shopping {
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       const bool isUnlocked =
-          bot_.readPlayer([&](const Player& player) { return player.itemNumber(id, ItemKey::SKILL) > 0; });
+          bot_.readPlayer([&](const Player& player) { return player.itemValue(id, ItemKey::SKILL) > 0; });
       if (kind.tierless() || isUnlocked) continue;
       const std::uint32_t tomes = std::min(bot_.total("tomes"), kind.tier);
       if (!bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, /*purpose=*/"skills"))
@@ -214,7 +214,7 @@ class Shopping {
 
   // Ranks from the clan's shop increase all coins that are earned.
   bool buyNextRank() {
-    const auto rank = bot_.readPlayer([](const Player& player) { return player.itemNumber("mrank"); });
+    const auto rank = bot_.readPlayer([](const Player& player) { return player.amountOf("mrank"); });
     return bot_.perform("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks");
   }
 

@@ -211,7 +211,7 @@ void DeviceOwner::compareWithMemory() {
   memory_.forgetAllButMap(playerId());
   const auto late = [this] {
     double now = 0;  // the player's time on the server, in milliseconds
-    server->game().change([&] { now = server->game().player(playerId()).now; });
+    server->game().runTransaction([&] { now = server->game().player(playerId()).now; });
     return now / 1000 - client().loop.clock.now();
   };
   constexpr double unnoticed = 3;  // in seconds

@@ -453,7 +453,7 @@ void RandomPlayer::lockDatabase() {
 void RandomPlayer::expel() {
   const std::string player = playerId();
   const auto change = [&](const std::function<void(server::Player&, const server::Clan&)>& call) {
-    server->game().change([&] {
+    server->game().runTransaction([&] {
       server::Player& he = server->game().player(player);
       if (const server::Clan* clan = he.clan(); clan && clan->leader() != player) call(he, *clan);
     });
