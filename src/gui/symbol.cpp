@@ -94,7 +94,7 @@ void Symbol::updateLight(const runtime::PointerEvent& event) {
   const bool mayClick = event.kind == (gui.mobile ? press : over);
   if (mayClick) setLit(true);
 
-  const bool fingerSlides = event.kind == move && !gui.application.stage.mayTap();
+  const bool fingerSlides = event.kind == move && !gui.application.stage.pointerTracker().mayTap();
   const bool fingerCantClick = gui.mobile && (event.kind == release || fingerSlides);
   if (event.kind == out || fingerCantClick) setLit(false);
 }

@@ -31,7 +31,7 @@ void DisplayObject::removeFromParent() {
 
 void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
   if (change == StageChange::left) {
-    stage.movePointerOutOf(*this);
+    stage.pointerTracker_.moveOutOf(*this);
     if (stage.focus.lock().get() == this) stage.focus.reset();
   }
   if (!signals_) return;  // nobody has subscribed

@@ -81,7 +81,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
 
  private:
   friend class Container;
-  friend class Stage;
+  friend class PointerTracker;
   struct Signals;
   Signals& signals();
   enum class StageChange { reached, left };

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "runtime/container.h"
+#include "runtime/pointer_tracker.h"
 
 namespace runtime {
 
@@ -25,15 +26,13 @@ class Stage : public Container {
   // The pointer. An event is sent to the object that was hit, then to its parents up to the stage. `over` and
   // `out` are only sent to the objects that the pointer enters or leaves.
   Signal<PointerEvent&> pointerFilter;  // gets each event before its target does, and may stop it
+  const PointerTracker& pointerTracker() const { return pointerTracker_; }  // knows what is under the pointer
   // Positions of all fingers on the screen, and of the mouse while its button is pressed, by id.
   const std::map<int, Point>& touches() const { return touches_; }
-  double tapTolerance() const { return height_ / 50.0; }   // pixels that the pointer may move during a tap
-  bool mayTap() const { return !tapCandidates_.empty(); }  // whether releasing the pointer now is a tap
-  DisplayObject* mouseactiveObject() const { return hovered_.empty() ? nullptr : hovered_.front(); }
-  bool showsHand() const;
+  double tapTolerance() const { return height_ / 50.0; }  // pixels that the pointer may move during a tap
   // No pointer events are sent while the caller holds the returned object. Keys still work.
   [[nodiscard]] std::shared_ptr<void> blockInput() const { return block_; }
-  bool isInputBlocked() const { return block_.use_count() > 1; }
+  bool isInputBlocked() const { return block_.use_count() > 1; }  // the stage itself is the first user
 
   Signal<KeyEvent&> keyDown, keyUp;
   Signal<const std::string&> typed;    // typed text, in the keyboard's layout
@@ -70,27 +69,15 @@ class Stage : public Container {
     std::string typed = {};
   };
   friend class DisplayObject;
+  bool isOutdated(const Input& input) const;
   void deliverPointer(const Input& input);
   void updateTouches(const Input& input);
-  void movePointerAndDispatch(PointerEvent::Kind kind, Point position, double delta = 0);
-  DisplayObject& objectUnderPointer() { return hovered_.empty() ? *this : *hovered_.front(); }
-  void endPreviousPress();
-  DisplayObject* tappedObject() const;
-  void setHovered(DisplayObject* target);
-  void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
-                       bool isTakenOver = false);
-  void movePointerOutOf(DisplayObject& object);  // also called when the object leaves the stage
 
   Errors& errors_;
   int width_, height_;
   std::deque<Input> waitingInput_;
-  Point pointerPosition_;
   std::map<int, Point> touches_;
-  std::optional<int> pressedPointer_;  // id of the finger or mouse that is the pointer while it is pressed
-  Point pressedAt_;
-  // What a release would tap: the pressed object and its ancestors. Empty once the pointer has moved.
-  std::vector<std::weak_ptr<DisplayObject>> tapCandidates_;
-  std::vector<DisplayObject*> hovered_;  // objects under the pointer, from the innermost to the stage's child
+  PointerTracker pointerTracker_;
   std::shared_ptr<void> block_;
   bool isActive_ = true;
 };

@@ -241,7 +241,7 @@ struct Window::Screen : Window::Surface {
     const auto field = stage.focus.lock();
     if (field.get() == editedField) return;
     // Closing the keyboard moves the view, so that a tap that has already begun would miss its target.
-    const bool mustWaitForRelease = !field && stage.mayTap();
+    const bool mustWaitForRelease = !field && stage.pointerTracker().mayTap();
     if (mustWaitForRelease) return;
     editedField = field.get();  // only compared, since the field may be destroyed
     if (!field) return SDL_StopTextInput();
@@ -258,7 +258,7 @@ struct Window::Screen : Window::Surface {
       isFullScreen = stage.fullScreen;
       SDL_SetWindowFullscreen(window, isFullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     }
-    if (isHandShown != stage.showsHand()) {
+    if (isHandShown != stage.pointerTracker().showsHand()) {
       isHandShown = !isHandShown;
       SDL_SetCursor(isHandShown ? handCursor.get() : SDL_GetDefaultCursor());
     }

@@ -59,13 +59,13 @@ struct ControlsOnAPhone : Controls {
 TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
   const int normal = brightnessOfYes();
   movePointer(onYes);
-  EXPECT_TRUE(application.stage.showsHand());
+  EXPECT_TRUE(application.stage.pointerTracker().showsHand());
   const int lit = brightnessOfYes();
   EXPECT_NEAR(lit, normal + 20, 2) << "a lit button should be brighter by 20 of 255";
   tap(yes);
   EXPECT_EQ(brightnessOfYes(), lit) << "a click shouldn't change the light";
   yes.setEnabled(false);
-  EXPECT_FALSE(application.stage.showsHand());
+  EXPECT_FALSE(application.stage.pointerTracker().showsHand());
   yes.setEnabled(true);
   EXPECT_EQ(brightnessOfYes(), normal) << "disabling the button should have switched off its light";
 }

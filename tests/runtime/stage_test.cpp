@@ -168,12 +168,12 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   group.handCursor = true;
   stage.press({5, 5});
   deliverInput();
-  EXPECT_TRUE(stage.showsHand());
+  EXPECT_TRUE(stage.pointerTracker().showsHand());
   notes.clear();
   const auto kept = group.shared_from_this();  // otherwise it would be destroyed
   group.removeFromParent();
   EXPECT_THAT(notes, ElementsAre("button out 5"));
-  EXPECT_FALSE(stage.showsHand());
+  EXPECT_FALSE(stage.pointerTracker().showsHand());
   stage.release({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre("stage release 5"));
 }

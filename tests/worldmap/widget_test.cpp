@@ -121,7 +121,7 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
     EXPECT_EQ(reportOfTap(shownAt(x, y)), expected) << what;
     EXPECT_EQ(uselessCellWasTapped, !isUseful) << what;
     movePointer(shownAt(x, y));
-    EXPECT_EQ(application.stage.showsHand(), isUseful) << what;
+    EXPECT_EQ(application.stage.pointerTracker().showsHand(), isUseful) << what;
   }
 
   widget->removeCustomObject();

@@ -1,0 +1,202 @@
+#include "runtime/pointer_tracker.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "runtime/lists.h"
+#include "runtime/stage.h"
+
+namespace runtime {
+
+static constexpr int mouseId = 0;
+
+DisplayObject* PointerTracker::mouseactiveObject() const {
+  return hovered_.empty() ? nullptr : hovered_.front();
+}
+
+bool PointerTracker::showsHand() const {
+  for (const DisplayObject* object : hovered_) {
+    if (object->handCursor) return true;
+  }
+  return false;
+}
+
+// Input
+
+void PointerTracker::press(Point position, int id) {
+  if (pressedId_) endPreviousPress();  // another finger becomes the pointer
+  pressedId_ = id;
+  pressedAt_ = position;
+  moveTo(position);
+  sendToTargetAndAncestors(newEvent(PointerEvent::press, objectUnderPointer()));
+}
+
+void PointerTracker::move(Point position, int id) {
+  const int pointerId = pressedId_.value_or(mouseId);
+  if (id != pointerId) return;
+  moveTo(position);
+  sendToTargetAndAncestors(newEvent(PointerEvent::move, objectUnderPointer()));
+}
+
+void PointerTracker::release(Point position, int id) {
+  if (id != pressedId_) return;  // isn't the pointer, or was pressed outside the window
+  moveTo(position);
+  sendToTargetAndAncestors(newEvent(PointerEvent::release, objectUnderPointer()));
+  tap();
+
+  tapCandidates_.clear();
+  pressedId_.reset();
+  const bool isFinger = id != mouseId;
+  if (isFinger) setHovered(nullptr);  // a lifted finger isn't over any object
+}
+
+void PointerTracker::turnWheel(double delta) {
+  moveTo(position_);  // the objects under the pointer may have changed
+  PointerEvent event = newEvent(PointerEvent::wheel, objectUnderPointer());
+  event.delta = delta;
+  sendToTargetAndAncestors(event);
+}
+
+void PointerTracker::leaveWindow() {
+  const int pointerId = pressedId_.value_or(mouseId);
+  if (pointerId == mouseId) setHovered(nullptr);
+}
+
+void PointerTracker::cancelPress() {
+  setHovered(nullptr);
+  pressedId_.reset();
+  tapCandidates_.clear();
+}
+
+// Moves the pointer, which sends `over` and `out`.
+void PointerTracker::moveTo(Point position) {
+  position_ = position;
+  const double distance = (position - pressedAt_).length();
+  const bool isDragged = distance > stage_.tapTolerance();
+  if (isDragged) tapCandidates_.clear();
+  setHovered(stage_.hit(position));
+}
+
+// Called when another finger becomes the pointer. Objects that follow the previous one get its release now.
+void PointerTracker::endPreviousPress() {
+  tapCandidates_.clear();
+  PointerEvent event = newEvent(PointerEvent::release, objectUnderPointer());
+  event.isTakenOver = true;
+  sendToTargetAndAncestors(event);
+}
+
+// Called after a release. A tap is a press and a release on the same object, without moving in between.
+void PointerTracker::tap() {
+  DisplayObject* object = tappedObject();
+  if (!object) return;
+  if (stage_.isInputBlocked()) return;  // by a listener of the release
+  sendToTargetAndAncestors(newEvent(PointerEvent::tap, *object));
+}
+
+static bool isAmong(const std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject* object) {
+  const auto isSame = [object](const auto& other) { return other.lock().get() == object; };
+  return std::ranges::any_of(objects, isSame);
+}
+
+// The innermost object that was pressed and is still under the pointer; null if there is none.
+DisplayObject* PointerTracker::tappedObject() const {
+  for (DisplayObject* object : hovered_) {
+    if (isAmong(tapCandidates_, object)) return object;
+  }
+  return nullptr;
+}
+
+// The objects under the pointer
+
+// Moves the pointer into the target and its ancestors, and out of all other objects. A null target means that
+// it is over no object. Listeners may remove objects from the stage, which also removes them from `hovered_`.
+// So each object is checked before its event.
+void PointerTracker::setHovered(DisplayObject* target) {
+  const Objects newHovered = withAncestors(target);
+
+  const std::vector<DisplayObject*> oldHovered = hovered_;
+  for (DisplayObject* object : oldHovered) {
+    const auto isSame = [object](const auto& other) { return other.get() == object; };
+    const bool isStillHovered = std::ranges::any_of(newHovered, isSame);
+    if (!isStillHovered && holds(hovered_, object)) moveOutOf(*object);
+  }
+
+  // Enters parents before their children.
+  for (const auto& object : std::views::reverse(newHovered)) {
+    const bool wasHovered = holds(hovered_, object.get());
+    const bool isOnStage = object->stage() == &stage_;
+    if (wasHovered || !isOnStage) continue;
+    hovered_.insert(hovered_.begin(), object.get());  // the list begins with the innermost object
+    sendToTarget(newEvent(PointerEvent::over, *object));
+  }
+}
+
+static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
+  std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
+}
+
+void PointerTracker::moveOutOf(DisplayObject& object) {
+  // Removes the weak pointer to an object that has left the stage. It mustn't outlive the module that created
+  // the object, because destroying it runs code of the module.
+  const bool hasLeftStage = !object.stage();
+  if (hasLeftStage) eraseFrom(tapCandidates_, object);
+
+  const bool wasHovered = std::erase(hovered_, &object) > 0;
+  if (wasHovered) sendToTarget(newEvent(PointerEvent::out, object));
+}
+
+// Returns the object and its ancestors, without the stage. For null, the list is empty.
+PointerTracker::Objects PointerTracker::withAncestors(DisplayObject* object) const {
+  Objects objects;
+  while (object && object != &stage_) {
+    objects.push_back(object->shared_from_this());
+    object = object->parent();
+  }
+  return objects;
+}
+
+DisplayObject& PointerTracker::objectUnderPointer() const {
+  DisplayObject* object = mouseactiveObject();
+  return object ? *object : stage_;
+}
+
+// Events
+
+PointerEvent PointerTracker::newEvent(PointerEvent::Kind kind, DisplayObject& target) const {
+  const bool isDown = pressedId_.has_value();
+  return {.kind = kind, .position = position_, .isDown = isDown, .target = &target};
+}
+
+// For `over` and `out`, which ancestors don't get.
+void PointerTracker::sendToTarget(PointerEvent event) {
+  const auto target = event.target->shared_from_this();  // keeps it alive, since a listener may remove it
+  stage_.pointerFilter.dispatch(errors_, event);
+  if (!event.stopped) callListeners(*target, event);
+}
+
+// Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
+void PointerTracker::sendToTargetAndAncestors(PointerEvent event) {
+  const Objects receivers =
+      withAncestors(event.target);  // collected first, since listeners may change the tree
+  const bool isPress = event.kind == PointerEvent::press;
+  if (isPress) tapCandidates_.assign(receivers.begin(), receivers.end());
+
+  stage_.pointerFilter.dispatch(errors_, event);
+  if (event.stopped) return;
+  for (const auto& receiver : receivers) {
+    if (!event.stopped) {
+      callListeners(*receiver, event);
+    } else if (isPress) {
+      eraseFrom(tapCandidates_, *receiver);  // ancestors that the press hasn't reached can't be tapped
+    }
+  }
+  if (!event.stopped) stage_.pointer().dispatch(errors_, event);
+}
+
+void PointerTracker::callListeners(DisplayObject& object, PointerEvent& event) {
+  const bool hasSignals =
+      object.signals_ != nullptr;  // otherwise it has no listeners, and `pointer` would create them
+  if (hasSignals) object.pointer().dispatch(errors_, event);
+}
+
+}  // namespace runtime
