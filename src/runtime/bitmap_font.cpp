@@ -6,30 +6,44 @@
 
 namespace runtime {
 
+// Joins two characters to a key of `kernings_`.
 static std::uint64_t pairOf(char32_t first, char32_t second) { return std::uint64_t{first} << 32 | second; }
+
+// Reads an entry such as
+//   <char id="38" x="1372" y="8" width="88" height="102" xoffset="2" yoffset="24" xadvance="93"/>
+// The first four numbers say where the character is in the texture.
+static BitmapFont::Character readCharacter(pugi::xml_node entry, const TexturePtr& allCharacters) {
+  const auto number = [&](const char* name) { return entry.attribute(name).as_double(); };
+  BitmapFont::Character character;
+  character.x = number("xoffset");
+  character.y = number("yoffset");
+  character.advance = number("xadvance");
+
+  const Rectangle region{number("x"), number("y"), number("width"), number("height")};
+  const bool isVisible = allCharacters && !region.empty();  // blanks are empty
+  if (isVisible) character.texture = std::make_shared<Texture>(*allCharacters, region);
+  return character;
+}
 
 BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& description) {
   const pugi::xml_node font = description.child("font");
-  const double size = std::abs(font.child("info").attribute("size").as_double());
+  const double size = std::abs(font.child("info").attribute("size").as_double());  // some tools negate it
   if (size > 0) size_ = size;
-  lineHeight_ = font.child("common").attribute("lineHeight").as_double(size_);
-  // Uses mipmaps, because texts are shown much smaller than the characters in the font's texture.
-  const auto allCharacters =
-      texture ? std::make_shared<Texture>(texture->picture(), /*scale=*/1, /*mipmaps=*/true) : nullptr;
+  lineHeight_ = font.child("common").attribute("lineHeight").as_double(/*default=*/size_);
 
-  for (pugi::xml_node node : font.child("chars").children("char")) {
-    const auto number = [&](const char* name) { return node.attribute(name).as_double(); };
-    const Rectangle region{number("x"), number("y"), number("width"), number("height")};
-    const bool isVisible = allCharacters && !region.empty();
-    Character& character = characters_[node.attribute("id").as_uint()];
-    character.texture = isVisible ? std::make_shared<Texture>(*allCharacters, region) : nullptr;
-    character.x = number("xoffset");
-    character.y = number("yoffset");
-    character.advance = number("xadvance");
+  TexturePtr allCharacters;
+  if (texture) {
+    // Uses mipmaps, because texts are shown much smaller than the characters in the font's texture.
+    allCharacters = std::make_shared<Texture>(texture->picture(), /*scale=*/1, /*mipmaps=*/true);
   }
-  for (pugi::xml_node node : font.child("kernings").children("kerning")) {
-    const char32_t first = node.attribute("first").as_uint(), second = node.attribute("second").as_uint();
-    kernings_[pairOf(first, second)] = node.attribute("amount").as_double();
+  for (const pugi::xml_node entry : font.child("chars").children("char")) {
+    const char32_t code = entry.attribute("id").as_uint();
+    characters_[code] = readCharacter(entry, allCharacters);
+  }
+  for (const pugi::xml_node entry : font.child("kernings").children("kerning")) {
+    const char32_t first = entry.attribute("first").as_uint();
+    const char32_t second = entry.attribute("second").as_uint();
+    kernings_[pairOf(first, second)] = entry.attribute("amount").as_double();
   }
 }
 
@@ -56,26 +70,32 @@ double BitmapFont::kerning(char32_t first, char32_t second) const {
   return found == kernings_.end() ? 0 : found->second;
 }
 
-// Returns the code itself if the font has this character, otherwise that of the one which replaces it.
-char32_t BitmapFont::shownInsteadOf(char32_t code) const {
+// Returns the character that is shown for this one, which the font may not have.
+char32_t BitmapFont::replacementFor(char32_t code) const {
   if (code == '\t') code = ' ';
   if (character(code)) return code;
   const char32_t uppercase = toUpper(code);
-  return character(uppercase) ? uppercase : U'?';
+  if (character(uppercase)) return uppercase;
+  return U'?';
 }
 
 Font::Line BitmapFont::layOut(std::u32string_view text) const {
   Line line;
-  char32_t previous = 0;
+  char32_t previousCode = 0;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const char32_t code = shownInsteadOf(text[i]);
+    const char32_t code = replacementFor(text[i]);
     const Character* character = this->character(code);
     if (!character) continue;  // the font doesn't even have a question mark
-    if (!line.clusters.empty()) line.clusters.back().advance += kerning(previous, code);
-    const std::size_t firstGlyph = line.glyphs.size();
-    line.clusters.push_back({i, character->advance, /*level=*/0, firstGlyph, /*numGlyphs=*/1});
-    line.glyphs.push_back({character, 0, 0});
-    previous = code;
+
+    const bool isFirst = line.clusters.empty();
+    if (!isFirst) line.clusters.back().advance += kerning(previousCode, code);
+    line.clusters.push_back({.character = i,
+                             .advance = character->advance,
+                             .level = 0,  // from left to right
+                             .firstGlyph = line.glyphs.size(),
+                             .numGlyphs = 1});
+    line.glyphs.push_back({.shape = character, .x = 0, .y = 0});
+    previousCode = code;
   }
   return line;
 }
@@ -86,6 +106,7 @@ Rectangle BitmapFont::bounds(const Glyph& glyph) const {
   return {image.x, image.y, image.texture->width(), image.texture->height()};
 }
 
+// Returns the same picture for all sizes.
 const Font::Image& BitmapFont::image(const Glyph& glyph, double /*pixelsPerUnit*/) const {
   return *static_cast<const Character*>(glyph.shape);
 }

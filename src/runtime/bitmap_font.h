@@ -18,18 +18,18 @@ class BitmapFont : public Font {
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
   static FontPtr placeholder();  // for a missing font: shows a box for every character
 
-  const Character* character(char32_t code) const;  // null if the font doesn't have it
-  double kerning(char32_t first, char32_t second) const;
+  const Character* character(char32_t code) const;        // null if the font doesn't have it
+  double kerning(char32_t first, char32_t second) const;  // added to their distance, such as -2 for "AV"
 
   Line layOut(std::u32string_view text) const override;
   Rectangle bounds(const Glyph& glyph) const override;
   const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
-  char32_t shownInsteadOf(char32_t code) const;
+  char32_t replacementFor(char32_t code) const;
 
   std::unordered_map<char32_t, Character> characters_;
-  std::unordered_map<std::uint64_t, double> kernings_;
+  std::unordered_map<std::uint64_t, double> kernings_;  // by pair of characters
 };
 
 }  // namespace runtime

@@ -12,45 +12,74 @@ namespace {
 
 // Returns how often a picture must be halved before it is drawn. Of two reduced copies, the larger one is
 // chosen, because it looks sharper. If width and height are scaled differently, the smaller scale counts.
+// `pixelSize` is the size of the picture's pixels, in units of the object.
 int halvingsFor(const Matrix& toStage, double pixelSize) {
   const double squaredScaleX = toStage.a * toStage.a + toStage.b * toStage.b;
   const double squaredScaleY = toStage.c * toStage.c + toStage.d * toStage.d;
-  constexpr double quarter = 0.2501;  // with tolerance for rounding errors
-  constexpr int most = 12;
+  const double squaredScale = std::min(squaredScaleX, squaredScaleY);
   // The stage's area per pixel of the picture. Each halving makes it four times as large.
-  double pixelArea = std::min(squaredScaleX, squaredScaleY) * pixelSize * pixelSize;
+  double pixelArea = squaredScale * pixelSize * pixelSize;
+
+  constexpr double quarter = 0.2501;  // with tolerance for rounding errors
+  constexpr int mostHalvings = 12;
   int halvings = 0;
-  for (; pixelArea < quarter && halvings < most; ++halvings) pixelArea *= 4;
+  while (pixelArea < quarter && halvings < mostHalvings) {
+    pixelArea *= 4;
+    ++halvings;
+  }
   return halvings;
 }
 
 // The box that the texture's pixels fill, in units of the object. Empty edges may have been cut off: if two
 // columns of pixels are missing on the left, `frame().x` is -2, and the box begins two pixels farther right.
 Rectangle boxOfPixels(const Texture& texture) {
-  const Rectangle &region = texture.region(), &frame = texture.frame();
+  const Rectangle& region = texture.region();
+  const Rectangle& frame = texture.frame();
   const double pixelSize = 1 / texture.scale();
-  return {-frame.x * pixelSize, -frame.y * pixelSize, region.width * pixelSize, region.height * pixelSize};
+  return {.x = -frame.x * pixelSize,
+          .y = -frame.y * pixelSize,
+          .width = region.width * pixelSize,
+          .height = region.height * pixelSize};
 }
 
+// Whether the quad is completely on one side of the clip, so that it can't be seen.
 bool isOutside(const Frame::Quad& quad, const Frame::Box& clip) {
-  const auto all = [&](auto&& test) { return std::all_of(quad.begin(), quad.end(), test); };
-  return all([&](const auto& corner) { return corner.x <= clip.left; }) ||
-         all([&](const auto& corner) { return corner.x >= clip.right; }) ||
-         all([&](const auto& corner) { return corner.y <= clip.top; }) ||
-         all([&](const auto& corner) { return corner.y >= clip.bottom; });
+  using Corner = Frame::Corner;
+  const auto isLeft = [&](const Corner& corner) { return corner.x <= clip.left; };
+  const auto isRight = [&](const Corner& corner) { return corner.x >= clip.right; };
+  const auto isAbove = [&](const Corner& corner) { return corner.y <= clip.top; };
+  const auto isBelow = [&](const Corner& corner) { return corner.y >= clip.bottom; };
+  return std::ranges::all_of(quad, isLeft) || std::ranges::all_of(quad, isRight) ||
+         std::ranges::all_of(quad, isAbove) || std::ranges::all_of(quad, isBelow);
 }
 
 // Whether the quad hides the whole box. Always false for rotated quads.
 bool covers(const Frame::Quad& quad, const Frame::Box& box) {
   const auto& [topLeft, topRight, bottomLeft, bottomRight] = quad;
   const bool isUpright = topLeft.y == topRight.y && topLeft.x == bottomLeft.x;
-  return isUpright &&  // but maybe mirrored
-         std::min(topLeft.x, bottomRight.x) <= box.left && std::max(topLeft.x, bottomRight.x) >= box.right &&
-         std::min(topLeft.y, bottomRight.y) <= box.top && std::max(topLeft.y, bottomRight.y) >= box.bottom;
+  if (!isUpright) return false;
+
+  // If the quad is mirrored, its first corner is on the right or at the bottom.
+  const float left = std::min(topLeft.x, bottomRight.x);
+  const float right = std::max(topLeft.x, bottomRight.x);
+  const float top = std::min(topLeft.y, bottomRight.y);
+  const float bottom = std::max(topLeft.y, bottomRight.y);
+  return left <= box.left && right >= box.right && top <= box.top && bottom >= box.bottom;
 }
 
 bool isSame(const Frame::Quad& one, const Frame::Quad& other) {
   return std::memcmp(&one, &other, sizeof one) == 0;
+}
+
+// Whether both frames look the same.
+bool isSame(const Frame& one, const Frame& other) {
+  if (one.numQuads != other.numQuads) return false;
+  if (one.batches != other.batches || one.clips != other.clips) return false;
+  if (one.recolorings != other.recolorings) return false;
+  for (int i = 0; i < one.numQuads; ++i) {
+    if (!isSame(one.quads[i], other.quads[i])) return false;
+  }
+  return true;
 }
 
 // Returns the value's index in the list, after adding it if it is new.
@@ -70,20 +99,26 @@ Rectangle grown(const Rectangle& box, double marginX, double marginY) {
 Frame::Recoloring recoloringWithoutAlpha(const ColorMatrix& matrix) {
   Frame::Recoloring recoloring;
   for (int row = 0; row < 3; ++row) {
-    const double* const factors = &matrix[5 * row];
-    const double offset = factors[4] / 255;
-    recoloring[row] = {float(factors[0]), float(factors[1]), float(factors[2]), float(offset)};
+    // Each row has factors for red, green, blue and alpha, and then an offset.
+    const double* const numbers = &matrix[5 * row];
+    const auto redFactor = static_cast<float>(numbers[0]);
+    const auto greenFactor = static_cast<float>(numbers[1]);
+    const auto blueFactor = static_cast<float>(numbers[2]);
+    const auto offset = static_cast<float>(numbers[4] / 255);
+    recoloring[row] = {redFactor, greenFactor, blueFactor, offset};
   }
   return recoloring;
 }
 
 // A quad for a filter's effect, which reads a layer instead of a page.
-Frame::Quad effectQuad(const Rectangle& stageBox) { return makeQuad({}, stageBox, {}); }
+Frame::Quad effectQuad(const Rectangle& stageBox) { return makeQuad(/*place=*/{}, stageBox, /*part=*/{}); }
 
 // Multiplies each pixel by `factor` and then adds `added`.
 Frame::Recoloring recoloringOf(Color factor, Color added = {0, 0, 0}) {
-  return {
-      {{factor.red, 0, 0, added.red}, {0, factor.green, 0, added.green}, {0, 0, factor.blue, added.blue}}};
+  const std::array<float, 4> redRow{factor.red, 0, 0, added.red};
+  const std::array<float, 4> greenRow{0, factor.green, 0, added.green};
+  const std::array<float, 4> blueRow{0, 0, factor.blue, added.blue};
+  return {redRow, greenRow, blueRow};
 }
 
 // Returns a recolouring that has the effect of `first`, followed by `second`. This is the matrix product
@@ -93,9 +128,10 @@ Frame::Recoloring combined(const Frame::Recoloring& first, const Frame::Recolori
   Frame::Recoloring product;
   for (int row = 0; row < 3; ++row) {
     for (int column = 0; column < 4; ++column) {
-      float& sum = product[row][column];
-      sum = column == alphaColumn ? second[row][alphaColumn] : 0;  // the share of the fourth row
+      float sum = 0;
+      if (column == alphaColumn) sum = second[row][alphaColumn];  // multiplied by the 1 of the fourth row
       for (int i = 0; i < 3; ++i) sum += second[row][i] * first[i][column];
+      product[row][column] = sum;
     }
   }
   return product;
@@ -112,9 +148,24 @@ Frame::Batch::Blend blendFor(BlendMode mode) {
   return Frame::Batch::normal;  // also for `add`, whose quads have alpha 0
 }
 
+// The length of the cross product of two sides
 double parallelogramArea(const Frame::Quad& quad) {
-  const Frame::Corner &corner = quad[0], &right = quad[1], &down = quad[2];
+  const Frame::Corner& corner = quad[0];
+  const Frame::Corner& right = quad[1];
+  const Frame::Corner& down = quad[2];
   return std::abs((right.x - corner.x) * (down.y - corner.y) - (right.y - corner.y) * (down.x - corner.x));
+}
+
+// Returns the part of a displacement's map that is behind the result, in pixels of the map's picture. The
+// result begins `reachX` to the left of the filtered object, and `reachY` above it.
+Rectangle partOfMap(const Displacement& filter, const Rectangle& resultBox, double reachX, double reachY) {
+  const Texture& map = *filter.map;
+  // From the map's top left corner to that of the result, in units of the object
+  const Point mapToResult{-reachX - filter.mapOffset.x, -reachY - filter.mapOffset.y};
+  return {.x = map.region().x + mapToResult.x * map.scale(),
+          .y = map.region().y + mapToResult.y * map.scale(),
+          .width = resultBox.width * map.scale(),
+          .height = resultBox.height * map.scale()};
 }
 
 }  // namespace
@@ -127,34 +178,35 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
                      const Background* background) {
   std::swap(frame_, previousFrame_);  // reuses the memory of the frame before
   frame_.clear();
-  frame_.clips.push_back({0, 0, width, height});
-  state_ = {};
-  state_.toStage = place;
+  frame_.clips.push_back({0, 0, width, height});  // has the index `Frame::wholeTarget`
+  state_ = {.toStage = place};
   layer_ = 0;
-  if (background) fill(*background, width, height);
+  if (background) fillTarget(*background, width, height);
   drawFiltered(root, root.filters);
-
-  return frame_.numQuads != previousFrame_.numQuads || frame_.batches != previousFrame_.batches ||
-         frame_.clips != previousFrame_.clips || frame_.recolorings != previousFrame_.recolorings ||
-         !std::equal(frame_.quads.begin(), frame_.quads.begin() + frame_.numQuads,
-                     previousFrame_.quads.begin(), isSame);
+  return !isSame(frame_, previousFrame_);
 }
 
-void Canvas::fill(const Background& background, int width, int height) {
+void Canvas::fillTarget(const Background& background, int width, int height) {
+  // Without a texture, the white pixel is drawn in the background's colour.
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
   const auto [u, v] = middleOf(whitePixel);
-  const std::array<float, 4> wholeTexture{0, 0, 1, 1}, whitePoint{u, v, u, v};
-  const bool hasTexture = background.texture != 0;  // otherwise, the white pixel is drawn in the colour
-  const unsigned page = hasTexture ? background.texture : whitePixel.page;
-  frame_.open({.blend = Batch::opaque, .page = {page, Page::sharp}});
+  unsigned page = whitePixel.page;
+  std::array<float, 4> part{u, v, u, v};
+  if (background.texture) {
+    page = background.texture;
+    part = {0, 0, 1, 1};  // all of it
+  }
+  frame_.beginBatch({.blend = Batch::opaque, .page = {page, Page::sharp}});
+
   // The texture is as large as the target. If it is shifted to the left or upwards, further copies of it fill
   // the space on the right and below.
   for (const int left : {-background.left, width - background.left}) {
     for (const int top : {-background.top, height - background.top}) {
-      if (left >= width || top >= height) continue;  // outside the target
+      const bool isOutsideTarget = left >= width || top >= height;
+      if (isOutsideTarget) continue;
       const Rectangle box{double(left), double(top), double(width), double(height)};
       // If the version differs from the previous frame's, the renderer draws the quad again.
-      Quad quad = makeQuad(Matrix{}, box, hasTexture ? wholeTexture : whitePoint, background.contentVersion);
+      Quad quad = makeQuad(/*place=*/{}, box, part, background.contentVersion);
       setColors(quad, background.color, /*alpha=*/1);
       frame_.add(quad);
     }
@@ -162,7 +214,9 @@ void Canvas::fill(const Background& background, int width, int height) {
 }
 
 void Canvas::draw(const DisplayObject& child) {
-  if (!child.visible || !(child.alpha > 0)) return;
+  const bool isVisible = child.visible && child.alpha > 0;
+  if (!isVisible) return;
+
   const State outer = state_;
   state_.toStage = outer.toStage * child.matrix();
   state_.alpha = outer.alpha * static_cast<float>(std::min(child.alpha, 1.0));
@@ -183,54 +237,72 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.toStage * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), u, v};
+    quad[i] = {.x = float(corner.x), .y = float(corner.y), .u = u, .v = v};
   }
+
   // A single pixel looks the same with any sampling. That of the last batch allows the quad to join it.
-  const bool isOnLastPage = !frame_.batches.empty() && frame_.batches.back().page.name == whitePixel.page;
-  const Page::Sampling sampling = isOnLastPage ? frame_.batches.back().page.sampling : Page::smooth;
-  add(quad, {.color = color, .alpha = alpha, .page = {whitePixel.page, sampling}});
+  Page page{whitePixel.page, Page::smooth};
+  if (!frame_.batches.empty()) {
+    const Page& lastPage = frame_.batches.back().page;
+    if (lastPage.name == page.name) page.sampling = lastPage.sampling;
+  }
+  add(quad, {.color = color, .alpha = alpha, .page = page});
 }
 
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
   const Rectangle region = texture.region();
   if (region.empty()) return;
+
+  // If the picture is shown much smaller, a reduced copy is drawn, whose size was halved once or more.
   const Matrix toStage = state_.toStage * place;
-  // If the picture is shown much smaller, a copy is drawn that has been reduced to half its size this often.
-  const int halvings = smoothing ? halvingsFor(toStage, 1 / texture.scale()) : 0;
+  const double pixelSize = 1 / texture.scale();
+  const int halvings = smoothing ? halvingsFor(toStage, pixelSize) : 0;
   const TexturePages::Place& picture = pages_.findOrUpload(texture, halvings);
+
   // Without smoothing, a pixel of the stage may lie exactly between two pixels of the picture. This small
   // shift makes the choice between them definite. Otherwise rounding errors could change it in parts of a
   // frame that are redrawn separately.
   const double shift = smoothing ? 0 : 0.01;
-  const auto part = picture.coordinatesOf({region.x + shift, region.y + shift, region.width, region.height});
+  const Rectangle shiftedRegion{region.x + shift, region.y + shift, region.width, region.height};
+  const std::array<float, 4> part = picture.coordinatesOf(shiftedRegion);
   const Quad quad = makeQuad(toStage, boxOfPixels(texture), part, picture.contentVersion);
 
-  const bool hidesAllBefore = picture.isOpaque && alpha == 1 && hasNoAlphaClipOrEffect() &&
-                              covers(quad, frame_.clips[Frame::wholeTarget]);
+  // If the picture hides everything that was drawn before, that needn't be drawn at all.
+  const bool hidesAllBefore =
+      picture.isOpaque && alpha == 1 && isDrawnPlainly() && covers(quad, frame_.clips[Frame::wholeTarget]);
   if (hidesAllBefore) frame_.removeQuads();
-  const Page::Sampling sampling = smoothing ? Page::smooth : Page::sharp;
-  add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}, .isOpaque = hidesAllBefore});
+  const Page page{picture.page, smoothing ? Page::smooth : Page::sharp};
+  add(quad, {.color = color, .alpha = alpha, .page = page, .isOpaque = hidesAllBefore});
 }
 
-bool Canvas::hasNoAlphaClipOrEffect() const {
-  return layer_ == 0 && state_.clip == Frame::wholeTarget && state_.alpha == 1 && !state_.isRecolored() &&
-         (state_.blendMode == BlendMode::inherit || state_.blendMode == BlendMode::normal);
+// Whether the current object has no transparency, clip, blend mode or filter.
+bool Canvas::isDrawnPlainly() const {
+  const bool isFilterInput = layer_ != 0;
+  const bool isClipped = state_.clip != Frame::wholeTarget;
+  if (isFilterInput || isClipped || state_.isRecolored()) return false;
+  return state_.alpha == 1 && state_.blendMode == BlendMode::normal;
 }
 
 double Canvas::pixelsPerUnit() const {
-  return std::sqrt(std::abs(state_.toStage.a * state_.toStage.d - state_.toStage.b * state_.toStage.c));
+  const Matrix& toStage = state_.toStage;
+  const double pixelsPerSquareUnit = std::abs(toStage.a * toStage.d - toStage.b * toStage.c);
+  return std::sqrt(pixelsPerSquareUnit);
 }
 
 // Clips
 
 void Canvas::clip(const Rectangle& box) { setClip(state_.toStage.boundsOf(box), state_.clip); }
 
+// Clips what is drawn from now on to a box of the stage, and to the outer clip.
 void Canvas::setClip(const Rectangle& box, int outerClip) {
   const Frame::Box limits = frame_.clips[outerClip];
   const auto rounded = [](double edge, int least, int most) {
-    return static_cast<int>(std::lround(std::clamp<double>(edge, least, most)));
+    const double limited = std::clamp<double>(edge, least, most);
+    return static_cast<int>(std::lround(limited));
   };
-  Frame::Box clip{rounded(box.x, limits.left, limits.right), rounded(box.y, limits.top, limits.bottom), 0, 0};
+  Frame::Box clip;
+  clip.left = rounded(box.x, limits.left, limits.right);
+  clip.top = rounded(box.y, limits.top, limits.bottom);
   clip.right = rounded(box.right(), clip.left, limits.right);
   clip.bottom = rounded(box.bottom(), clip.top, limits.bottom);
   state_.clip = findOrAdd(frame_.clips, clip);
@@ -238,32 +310,40 @@ void Canvas::setClip(const Rectangle& box, int outerClip) {
 
 // Filters
 
-// Applies the last of these filters to what a recursive call draws with the earlier ones.
+// Draws the child with these filters. The last one is applied to what a recursive call draws with the others.
 void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
   if (filters.empty()) return child.draw(*this);
-  const Filter& filter = *filters.back();
+
+  const Filter& lastFilter = *filters.back();
   const Filters earlierFilters = filters.first(filters.size() - 1);
-  if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
-    // Changes how the recursive call draws; `draw` restores the state after the child. Each new recolouring
-    // is applied before those that are already set, so those of the earlier filters come first.
-    recolor(recoloringWithoutAlpha(color->matrix));
-    constexpr int alphaFactor = 18;  // index of the only number in the matrix that changes alpha
-    state_.alpha *= static_cast<float>(color->matrix[alphaFactor]);
-    drawFiltered(child, earlierFilters);
-  } else if (const auto* glow = dynamic_cast<const Glow*>(&filter)) {
+  if (const auto* color = dynamic_cast<const ColorFilter*>(&lastFilter)) {
+    drawRecolored(child, *color, earlierFilters);
+  } else if (const auto* glow = dynamic_cast<const Glow*>(&lastFilter)) {
     drawGlowing(child, *glow, earlierFilters);
-  } else if (const auto* displacement = dynamic_cast<const Displacement*>(&filter);
-             displacement && displacement->map) {
+  } else if (const auto* displacement = dynamic_cast<const Displacement*>(&lastFilter)) {
     drawDisplaced(child, *displacement, earlierFilters);
   } else {
     drawFiltered(child, earlierFilters);
   }
 }
 
+// Changes how the child is drawn. `draw` restores the state after the child.
+void Canvas::drawRecolored(const DisplayObject& child, const ColorFilter& filter, Filters earlierFilters) {
+  // Each new recolouring is applied before those that are already set, so those of the earlier filters, which
+  // are set last, come first.
+  recolor(recoloringWithoutAlpha(filter.matrix));
+  constexpr int alphaFactor = 18;  // index of the only number in the matrix that changes alpha
+  state_.alpha *= static_cast<float>(filter.matrix[alphaFactor]);
+  drawFiltered(child, earlierFilters);
+}
+
 // Applies `first` to what is drawn from now on, then the current colour, and then the current recolouring.
 void Canvas::recolor(const Frame::Recoloring& first) {
   Frame::Recoloring next = recoloringOf(state_.color);
-  if (state_.isRecolored()) next = combined(next, frame_.recolorings[state_.recoloring]);
+  if (state_.isRecolored()) {
+    const Frame::Recoloring& current = frame_.recolorings[state_.recoloring];
+    next = combined(next, current);
+  }
   state_.color = {};  // white, since the recolouring contains its factors now
   state_.recoloring = findOrAdd(frame_.recolorings, combined(first, next));
 }
@@ -276,7 +356,7 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
   state_ = {.toStage = outerState.toStage};  // the rest is applied when the filter's result is drawn
   setClip(box, Frame::wholeTarget);
   layer_ = layer;
-  frame_.open({.layer = layer, .clip = state_.clip});  // a batch without quads, which clears the layer
+  frame_.beginBatch({.layer = layer, .clip = state_.clip});  // a batch without quads, which clears the layer
   drawContent();
   layer_ = outerLayer;
   state_ = outerState;
@@ -286,11 +366,13 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
 bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box) {
   const int numQuadsBefore = frame_.numQuads;
   const std::size_t numBatchesBefore = frame_.batches.size();
-  drawInLayer(layer, box, [&] {
-    const Frame::Box& clip = frame_.clips[state_.clip];
+  const auto drawChild = [&] {
+    const Frame::Box& clip = frame_.clips[state_.clip];  // the part of `box` that is on the stage
     const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
     if (isOnStage) drawFiltered(child, filters);
-  });
+  };
+  drawInLayer(layer, box, drawChild);
+
   const bool hasContent = frame_.numQuads > numQuadsBefore;
   if (!hasContent) frame_.batches.resize(numBatchesBefore);  // the layer needn't even be cleared
   return hasContent;
@@ -299,56 +381,69 @@ bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int la
 // Draws the child into a layer, and then shows the layer distorted: each pixel is read from a place that is
 // scaleX * (red - 0.5) to the right and scaleY * (green - 0.5) below, with red and green of the filter's map.
 void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters) {
-  const auto bounds = child.contentBounds({});
-  if (!bounds) return;
+  if (!filter.map) return drawFiltered(child, earlierFilters);
+  const std::optional<Rectangle> childBox = child.contentBounds(/*toSpace=*/{});
+  if (!childBox) return;
+
   // Pixels move by up to this distance. So the result is larger than the object, and reads pixels that are up
   // to this distance outside of the result. Smooth sampling reads one more pixel.
-  const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
-  const Rectangle resultBox = grown(*bounds, reachX, reachY);
+  const double reachX = std::abs(filter.scaleX) / 2;
+  const double reachY = std::abs(filter.scaleY) / 2;
+  const Rectangle resultBox = grown(*childBox, reachX, reachY);
+  const Rectangle boxToRead = grown(resultBox, reachX, reachY);
   const Matrix& toStage = state_.toStage;
-  const Rectangle boxToRead = grown(toStage.boundsOf(grown(resultBox, reachX, reachY)), 1, 1);
+  const Rectangle stageBoxToRead = grown(toStage.boundsOf(boxToRead), 1, 1);
   const int childLayer = layer_ + 1;
-  if (!drawFilterInput(child, earlierFilters, childLayer, boxToRead)) return;
+  const bool hasContent = drawFilterInput(child, earlierFilters, childLayer, stageBoxToRead);
+  if (!hasContent) return;
 
-  // From the object's top left corner, the result begins at -reach, and the map at `mapOffset`.
-  const Point mapToResult{-reachX - filter.mapOffset.x, -reachY - filter.mapOffset.y};
-  const Texture& map = *filter.map;
-  const Rectangle mapBox = map.region();  // in pixels of its picture, like `resultOnMap`
-  const Rectangle resultOnMap{mapBox.x + mapToResult.x * map.scale(), mapBox.y + mapToResult.y * map.scale(),
-                              resultBox.width * map.scale(), resultBox.height * map.scale()};
-  const TexturePages::Place& mapPlace = pages_.findOrUpload(map);
+  const TexturePages::Place& map = pages_.findOrUpload(*filter.map);
   // The shifts are the distances (scaleX, 0) and (0, scaleY) of the object, in pixels of the stage.
   const Effect effect{.kind = Effect::displacement,
                       .inputLayer = childLayer,
-                      .map = mapPlace.coordinatesOf(mapBox),
+                      .map = map.coordinatesOf(filter.map->region()),
                       .shiftForRed = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX)},
                       .shiftForGreen = {float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
-  add(makeQuad(toStage, resultBox, mapPlace.coordinatesOf(resultOnMap), mapPlace.contentVersion),
-      {.page = {mapPlace.page, Page::smooth}, .effect = effect});
+  const Rectangle mapBehindResult = partOfMap(filter, resultBox, reachX, reachY);
+  const Quad quad = makeQuad(toStage, resultBox, map.coordinatesOf(mapBehindResult), map.contentVersion);
+  add(quad, {.page = {map.page, Page::smooth}, .effect = effect});
 }
 
 // Draws the child with a glow. Its shape is blurred horizontally into a second layer, and that layer is
 // blurred vertically when it is drawn behind the child.
 void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters) {
   const Matrix& toStage = state_.toStage;
-  const auto bounds = child.contentBounds(toStage);
-  if (!bounds) return;
+  const std::optional<Rectangle> childBox = child.contentBounds(toStage);
+  if (!childBox) return;
+
+  // In pixels of the stage
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(toStage.a, toStage.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(toStage.c, toStage.d));
-  const float reachX = blurX / 2, reachY = blurY / 2;  // the blur mixes pixels up to this distance
-  const Rectangle blurBox = grown(*bounds, reachX, reachY);
+  const float reachX = blurX / 2;  // the blur mixes pixels up to this distance
+  const float reachY = blurY / 2;
+  const Rectangle blurBox = grown(*childBox, reachX, reachY);
   const Rectangle boxToRead = grown(blurBox, reachX + 1, reachY + 1);  // 1 more for smooth sampling
-  const int childLayer = layer_ + 1, blurredLayer = layer_ + 2;
-  if (!drawFilterInput(child, earlierFilters, childLayer, boxToRead)) return;
+  const int childLayer = layer_ + 1;
+  const int blurredLayer = layer_ + 2;
+  const bool hasContent = drawFilterInput(child, earlierFilters, childLayer, boxToRead);
+  if (!hasContent) return;
 
   drawInLayer(blurredLayer, boxToRead, [&] {
     const Effect horizontalBlur{.kind = Effect::blur, .inputLayer = childLayer, .blurLength = {.x = blurX}};
     add(effectQuad(blurBox), {.effect = horizontalBlur});
   });
+  drawGlow(glow, blurredLayer, blurBox, blurY);
 
+  // Draws the child itself in front of its glow. A displacement by 0 only copies its layer.
+  const Effect copy{.kind = Effect::displacement, .inputLayer = childLayer};
+  add(effectQuad(blurBox), {.effect = copy});
+}
+
+// Draws the layer in the glow's colour, blurred vertically by `blurY` pixels.
+void Canvas::drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurBox, float blurY) {
   // The glow is drawn at this distance from the child. The shader subtracts it again to read the layer, where
   // the glow is still at the child's place.
-  const Point offset = toStage * glow.offset - toStage * Point{};
+  const Point offset = state_.toStage * glow.offset - state_.toStage * Point{};
   const Rectangle glowBox{blurBox.x + offset.x, blurBox.y + offset.y, blurBox.width, blurBox.height};
   const Effect verticalBlur{.kind = Effect::blur,
                             .inputLayer = blurredLayer,
@@ -356,11 +451,9 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
                             .blurLength = {.y = blurY},
                             .blurStrength = float(glow.strength)};
   add(effectQuad(glowBox), {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
-
-  // Draws the child itself in front of its glow. A displacement by 0 only copies its layer.
-  add(effectQuad(blurBox), {.effect = {.kind = Effect::displacement, .inputLayer = childLayer}});
 }
 
+// Adds a quad, which is already in its place on the stage, with the current object's looks.
 void Canvas::add(Quad quad, const Paint& paint) {
   // Any invalid number in the object's place or size affects at least one of these opposite corners.
   const bool isFinite = std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y);
@@ -388,20 +481,27 @@ void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
   } else {
     plainAreaInARow_ = 0;
   }
-  if (!joinsLastBatch) frame_.open(batch);
+  if (!joinsLastBatch) frame_.beginBatch(batch);
   frame_.add(quad);
 }
 
+// Multiplies the current object's colour by `color`. Like those of the pages, colours are premultiplied.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
-  // Additive quads get alpha 0, so that they don't cover the background to which they are added. Recolouring
-  // still needs the real alpha. So its number is negative, which makes the shader set alpha to 0 afterwards.
-  const bool isAdditive = state_.blendMode == BlendMode::add;
-  const float quadAlpha = isAdditive && !state_.isRecolored() ? 0 : alpha;
-  const int recoloring = isAdditive ? -state_.recoloringNumber() : state_.recoloringNumber();
+  float quadAlpha = alpha;
+  int recoloring = state_.recoloringNumber();
+  if (state_.blendMode == BlendMode::add) {
+    // Additive quads get alpha 0, so that they don't cover the background to which they are added.
+    // Recolouring still needs the real alpha. So its number is negative, which makes the shader set alpha to
+    // 0 afterwards.
+    if (!state_.isRecolored()) quadAlpha = 0;
+    recoloring = -recoloring;
+  }
+
+  const Color product = state_.color * color;
   for (Frame::Corner& corner : quad) {
-    corner.red = state_.color.red * color.red * alpha;
-    corner.green = state_.color.green * color.green * alpha;
-    corner.blue = state_.color.blue * color.blue * alpha;
+    corner.red = product.red * alpha;
+    corner.green = product.green * alpha;
+    corner.blue = product.blue * alpha;
     corner.alpha = quadAlpha;
     corner.recoloring = recoloring;
   }

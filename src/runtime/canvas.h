@@ -10,6 +10,7 @@
 
 namespace runtime {
 
+struct ColorFilter;
 struct Displacement;
 struct Glow;
 
@@ -70,7 +71,7 @@ class Canvas {
     int recoloringBlock() const { return isRecolored() ? recoloring / Frame::recoloringsPerBlock : -1; }
     int recoloringNumber() const { return isRecolored() ? recoloring % Frame::recoloringsPerBlock + 1 : 0; }
   };
-  struct Paint {
+  struct Paint {  // how a quad is drawn
     Color color = {};
     float alpha = 1;
     Page page = {};
@@ -78,14 +79,16 @@ class Canvas {
     bool isOpaque = false;  // replaces what is behind it, without blending
   };
 
-  void fill(const Background& background, int width, int height);
-  bool hasNoAlphaClipOrEffect() const;                // whether this is true for the current object
-  void setClip(const Rectangle& box, int outerClip);  // clips to a box of the stage, within the other clip
+  void fillTarget(const Background& background, int width, int height);
+  bool isDrawnPlainly() const;
+  void setClip(const Rectangle& box, int outerClip);
   void drawFiltered(const DisplayObject& child, Filters filters);
   void drawInLayer(int layer, const Rectangle& box, auto drawContent);
   bool drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box);
+  void drawRecolored(const DisplayObject& child, const ColorFilter& filter, Filters earlierFilters);
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters);
+  void drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurBox, float blurY);
   void recolor(const Frame::Recoloring& first);
   void add(Quad quad, const Paint& paint);
   void setColors(Quad& quad, Color color, float alpha) const;

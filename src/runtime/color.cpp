@@ -5,11 +5,15 @@
 namespace runtime {
 
 Rgb mix(Rgb from, Rgb to, double share) {
-  share = share > 0 ? std::min(share, 1.0) : 0;
+  const bool isPositive = share > 0;  // false for NaN, too
+  share = isPositive ? std::min(share, 1.0) : 0;
+
   Rgb mixed = 0;
-  for (int shift : {16, 8, 0}) {
-    const int start = (from >> shift) & 255, end = (to >> shift) & 255;
-    mixed |= static_cast<Rgb>(start + (end - start) * share) << shift;
+  for (const int shift : {16, 8, 0}) {  // red, green, blue
+    const int start = (from >> shift) & 255;
+    const int end = (to >> shift) & 255;
+    const double channel = start + (end - start) * share;
+    mixed |= static_cast<Rgb>(channel) << shift;
   }
   return mixed;
 }

@@ -8,21 +8,22 @@ namespace runtime {
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
                      int version) {
   const Point topLeft = place * Point{box.x, box.y};
-  const auto x = static_cast<float>(topLeft.x), y = static_cast<float>(topLeft.y);
-  // The steps on the stage from the left to the right corners, and from the upper to the lower ones
-  const auto rightX = float(place.a * box.width), rightY = float(place.b * box.width);
-  const auto downX = float(place.c * box.height), downY = float(place.d * box.height);
-  const auto& [partLeft, partTop, partRight, partBottom] = part;
-  Frame::Quad quad;
-  for (int i = 0; i < 4; ++i) {
-    const bool isRight = i & 1, isLower = i & 2;
-    quad[i] = {.x = x + isRight * rightX + isLower * downX,
-               .y = y + isRight * rightY + isLower * downY,
-               .u = isRight ? partRight : partLeft,
-               .v = isLower ? partBottom : partTop,
-               .version = version};  // of the page's content, for comparing frames
-  }
-  return quad;
+  const auto x = static_cast<float>(topLeft.x);
+  const auto y = static_cast<float>(topLeft.y);
+  // The way on the stage from the left corners to the right ones
+  const auto rightX = static_cast<float>(place.a * box.width);
+  const auto rightY = static_cast<float>(place.b * box.width);
+  // The way from the upper corners to the lower ones
+  const auto downX = static_cast<float>(place.c * box.height);
+  const auto downY = static_cast<float>(place.d * box.height);
+
+  const auto& [left, top, right, bottom] = part;
+  using Corner = Frame::Corner;
+  return {
+      Corner{.x = x, .y = y, .u = left, .v = top, .version = version},
+      Corner{.x = x + rightX, .y = y + rightY, .u = right, .v = top, .version = version},
+      Corner{.x = x + downX, .y = y + downY, .u = left, .v = bottom, .version = version},
+      Corner{.x = x + rightX + downX, .y = y + rightY + downY, .u = right, .v = bottom, .version = version}};
 }
 
 bool Frame::Batch::drawsLike(const Batch& other) const {
@@ -31,10 +32,10 @@ bool Frame::Batch::drawsLike(const Batch& other) const {
 }
 
 bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
+  if (page != next.page || layer != next.layer || blend != next.blend || clip != next.clip) return false;
+  if (effect.kind != Effect::none || next.effect.kind != Effect::none) return false;
   // A recoloured batch also accepts plain quads, since each quad says whether it is recoloured.
-  return page == next.page && layer == next.layer && blend == next.blend && clip == next.clip &&
-         effect.kind == Effect::none && next.effect.kind == Effect::none &&
-         (!next.isRecolored() || next.recoloringBlock == recoloringBlock);
+  return !next.isRecolored() || next.recoloringBlock == recoloringBlock;
 }
 
 void Frame::clear() {
@@ -48,41 +49,45 @@ void Frame::removeQuads() {
   batches.clear();
 }
 
-void Frame::begin(const Frame& like) {
+void Frame::startLike(const Frame& other) {
   clear();
-  recolorings = like.recolorings;
-  clips = like.clips;
+  recolorings = other.recolorings;
+  clips = other.clips;
 }
 
 void Frame::addToBatchLike(const Batch& like, const Quad& quad) {
   // A batch that clears its layer must stay without quads.
   const bool fitsLastBatch =
       !batches.empty() && !batches.back().clearsLayer() && batches.back().acceptsQuadsOf(like);
-  if (!fitsLastBatch) open(like);
+  if (!fitsLastBatch) beginBatch(like);
   add(quad);
 }
 
-void Frame::append(const Frame& other, int first, int end) {
+void Frame::appendQuads(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
-    if (batch.clearsLayer()) {  // has no quads; `firstQuad` is the one that follows it
+    if (batch.clearsLayer()) {
+      // It has no quads, and `firstQuad` is the one that follows it.
       const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
-      if (isInRange) open(batch);
-    } else {
-      const int firstCopied = std::max(first, batch.firstQuad);
-      const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
-      for (int i = firstCopied; i < endCopied; ++i) addToBatchLike(batch, other.quads[i]);
+      if (isInRange) beginBatch(batch);
+      continue;
     }
+
+    const int endOfBatch = batch.firstQuad + batch.numQuads;
+    const int firstCopied = std::max(first, batch.firstQuad);
+    const int endCopied = std::min(end, endOfBatch);
+    for (int i = firstCopied; i < endCopied; ++i) addToBatchLike(batch, other.quads[i]);
   }
 }
 
-void Frame::open(Batch batch) {
+void Frame::beginBatch(Batch batch) {
   batch.firstQuad = numQuads;
   batch.numQuads = 0;
   batches.push_back(batch);
 }
 
 void Frame::add(const Quad& quad) {
-  if (numQuads == static_cast<int>(quads.size())) {
+  const bool isFull = numQuads == static_cast<int>(quads.size());
+  if (isFull) {
     quads.resize(std::max<std::size_t>(256, 2 * quads.size()));
     owners.resize(quads.size());
   }
@@ -93,23 +98,29 @@ void Frame::add(const Quad& quad) {
 }
 
 Frame::Box Frame::boundsOf(int quad) const {
+  const auto& [topLeft, topRight, bottomLeft, bottomRight] = quads[quad];  // maybe rotated or mirrored
+  const float left = std::min({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+  const float top = std::min({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+  const float right = std::max({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+  const float bottom = std::max({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+
   const Box& clip = clips[batchOf(quad).clip];
-  const auto [left, right] = std::ranges::minmax(quads[quad], {}, &Corner::x);
-  const auto [top, bottom] = std::ranges::minmax(quads[quad], {}, &Corner::y);
-  const auto between = [](float place, int least, int most) {
-    return static_cast<int>(std::clamp(place, float(least), float(most)));
+  const auto limited = [](float edge, int least, int most) {
+    return static_cast<int>(std::clamp(edge, float(least), float(most)));
   };
-  return {between(std::floor(left.x), clip.left, clip.right),
-          between(std::floor(top.y), clip.top, clip.bottom),
-          between(std::ceil(right.x), clip.left, clip.right),
-          between(std::ceil(bottom.y), clip.top, clip.bottom)};
+  return {.left = limited(std::floor(left), clip.left, clip.right),
+          .top = limited(std::floor(top), clip.top, clip.bottom),
+          .right = limited(std::ceil(right), clip.left, clip.right),
+          .bottom = limited(std::ceil(bottom), clip.top, clip.bottom)};
 }
 
 std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) const {
   if (!batch.isRecolored()) return {};
-  const std::span all(recolorings);
+  const std::span<const Recoloring> all(recolorings);
   const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;
-  return all.subspan(first, std::min<std::size_t>(recoloringsPerBlock, all.size() - first));
+  const std::size_t numUntilEnd = all.size() - first;
+  return all.subspan(first,
+                     std::min<std::size_t>(recoloringsPerBlock, numUntilEnd));  // the last block is shorter
 }
 
 }  // namespace runtime

@@ -80,14 +80,14 @@ struct Frame {
 
   // Building a frame
   void clear();
-  void removeQuads();             // with their batches
-  void begin(const Frame& like);  // starts an empty frame with the recolourings and clips of `like`
-  void open(Batch batch);         // starts a new batch, which has no quads yet
-  void add(const Quad& quad);     // adds the quad to the last batch
+  void removeQuads();                  // with their batches
+  void startLike(const Frame& other);  // starts an empty frame with the other's recolourings and clips
+  void beginBatch(Batch batch);        // starts a new batch, which has no quads yet
+  void add(const Quad& quad);          // adds the quad to the last batch
   // Adds the quad to the last batch if that accepts it, otherwise to a new batch that is drawn like `like`.
   void addToBatchLike(const Batch& like, const Quad& quad);
   // Copies the quads from `first` up to `end`, with their batches. Recolourings and clips must be the same.
-  void append(const Frame& other, int first, int end);
+  void appendQuads(const Frame& other, int first, int end);
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }
   Box boundsOf(int quad) const;  // bounding box of the quad, limited to its clip

@@ -5,12 +5,33 @@
 
 namespace runtime {
 
-// Returns how far ahead the quads match again, or `farthest` + 1 if they don't.
+// Where the frames differ, this many quads of one frame are skipped at most to find the next one that both
+// have.
+static constexpr int mostSkippedQuads = 8;
+
+// Returns how many quads must be skipped until `matches` returns true. If there are too many, returns
+// `mostSkippedQuads` + 1.
 template <class Matches>
-static int distanceToMatch(int farthest, Matches matches) {
-  int distance = 1;
-  while (distance <= farthest && !matches(distance)) ++distance;
-  return distance;
+static int numQuadsToSkip(Matches matches) {
+  int numSkipped = 1;
+  while (numSkipped <= mostSkippedQuads && !matches(numSkipped)) ++numSkipped;
+  return numSkipped;
+}
+
+// Whether both frames have these quads, and draw them alike.
+static inline bool hasSameQuad(const Frame& newFrame, int newIndex, const Frame& oldFrame, int oldIndex,
+                               bool hasSameRecolorings) {
+  if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
+  const Frame::Quad& newQuad = newFrame.quads[newIndex];
+  const Frame::Quad& oldQuad = oldFrame.quads[oldIndex];
+  if (newQuad[0].x != oldQuad[0].x) return false;  // faster than comparing all numbers, and mostly enough
+  if (std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
+
+  const Frame::Batch& newBatch = newFrame.batchOf(newIndex);
+  const Frame::Batch& oldBatch = oldFrame.batchOf(oldIndex);
+  if (!newBatch.drawsLike(oldBatch)) return false;
+  if (newFrame.clips[newBatch.clip] != oldFrame.clips[oldBatch.clip]) return false;
+  return !newBatch.isRecolored() || hasSameRecolorings;
 }
 
 // Compares the quads of both frames in their order. Where they differ, it looks for the quads that were added
@@ -24,17 +45,10 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
 
   const bool hasSameRecolorings = newFrame.recolorings == oldFrame.recolorings;
   const auto isSame = [&](int newIndex, int oldIndex) {
-    if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
-    const Frame::Quad &newQuad = newFrame.quads[newIndex], &oldQuad = oldFrame.quads[oldIndex];
-    // The first comparison is only there because it is faster, and mostly enough.
-    if (newQuad[0].x != oldQuad[0].x || std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
-    const Frame::Batch &newBatch = newFrame.batchOf(newIndex), &oldBatch = oldFrame.batchOf(oldIndex);
-    return newBatch.drawsLike(oldBatch) && newFrame.clips[newBatch.clip] == oldFrame.clips[oldBatch.clip] &&
-           (!newBatch.isRecolored() || hasSameRecolorings);
+    return hasSameQuad(newFrame, newIndex, oldFrame, oldIndex, hasSameRecolorings);
   };
-
-  constexpr int farthest = 8;  // how many quads to look ahead for the next match
-  int newIndex = 0, oldIndex = 0;
+  int newIndex = 0;
+  int oldIndex = 0;
   while (newIndex < newFrame.numQuads && oldIndex < oldFrame.numQuads) {
     if (isSame(newIndex, oldIndex)) {
       isNew[newIndex] = false;
@@ -43,12 +57,11 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
       ++oldIndex;
       continue;
     }
-    const int numAdded =
-        distanceToMatch(farthest, [&](int distance) { return isSame(newIndex + distance, oldIndex); });
-    const int numRemoved =
-        distanceToMatch(farthest, [&](int distance) { return isSame(newIndex, oldIndex + distance); });
-    const bool hasNoMatch = numAdded > farthest && numRemoved > farthest;
-    if (hasNoMatch) {  // the quad was replaced by another one
+
+    const int numAdded = numQuadsToSkip([&](int count) { return isSame(newIndex + count, oldIndex); });
+    const int numRemoved = numQuadsToSkip([&](int count) { return isSame(newIndex, oldIndex + count); });
+    const bool isReplaced = numAdded > mostSkippedQuads && numRemoved > mostSkippedQuads;
+    if (isReplaced) {
       ++newIndex;
       ++oldIndex;
     } else if (numAdded <= numRemoved) {
@@ -60,7 +73,8 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
 }
 
 bool FrameChanges::isMostlyNew() const {
-  const auto numNew = std::count(isNew.begin(), isNew.begin() + newFrame->numQuads, true);
+  const auto endOfQuads = isNew.begin() + newFrame->numQuads;  // the rest is unused, as in `Frame::quads`
+  const auto numNew = std::count(isNew.begin(), endOfQuads, true);
   return numNew > newFrame->numQuads * 9L / 10;
 }
 

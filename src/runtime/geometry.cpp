@@ -18,40 +18,47 @@ bool Rectangle::intersects(const Rectangle& other) const {
 Rectangle Rectangle::united(const Rectangle& other) const {
   if (other.empty()) return *this;
   if (empty()) return other;
-  const double left = std::min(x, other.x), top = std::min(y, other.y);
-  return {left, top, std::max(right(), other.right()) - left, std::max(bottom(), other.bottom()) - top};
+  const double leftEdge = std::min(x, other.x);
+  const double topEdge = std::min(y, other.y);
+  const double rightEdge = std::max(right(), other.right());
+  const double bottomEdge = std::max(bottom(), other.bottom());
+  return {leftEdge, topEdge, rightEdge - leftEdge, bottomEdge - topEdge};
 }
 
+// The product of two matrices with the columns (a, b), (c, d) and (tx, ty)
 Matrix Matrix::operator*(const Matrix& inner) const {
-  const Point origin = *this * Point{inner.tx, inner.ty};
-  return {a * inner.a + c * inner.b,
-          b * inner.a + d * inner.b,
-          a * inner.c + c * inner.d,
-          b * inner.c + d * inner.d,
-          origin.x,
-          origin.y};
+  const Point translation = *this * Point{inner.tx, inner.ty};
+  return {.a = a * inner.a + c * inner.b,
+          .b = b * inner.a + d * inner.b,
+          .c = a * inner.c + c * inner.d,
+          .d = b * inner.c + d * inner.d,
+          .tx = translation.x,
+          .ty = translation.y};
 }
 
 Matrix Matrix::inverted() const {
   const double determinant = a * d - b * c;
   if (determinant == 0) return {0, 0, 0, 0, 0, 0};
-  return {d / determinant,
-          -b / determinant,
-          -c / determinant,
-          a / determinant,
-          (c * ty - d * tx) / determinant,
-          (b * tx - a * ty) / determinant};
+  return {.a = d / determinant,
+          .b = -b / determinant,
+          .c = -c / determinant,
+          .d = a / determinant,
+          .tx = (c * ty - d * tx) / determinant,
+          .ty = (b * tx - a * ty) / determinant};
 }
 
 Rectangle Matrix::boundsOf(const Rectangle& box) const {
-  const Point corners[] = {*this * Point{box.x, box.y}, *this * Point{box.right(), box.y},
-                           *this * Point{box.x, box.bottom()}, *this * Point{box.right(), box.bottom()}};
-  Point low = corners[0], high = corners[0];
-  for (Point corner : corners) {
-    low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
-    high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
-  }
-  return {low.x, low.y, high.x - low.x, high.y - low.y};
+  const Point topLeft = *this * Point{box.x, box.y};
+  const Point topRight = *this * Point{box.right(), box.y};
+  const Point bottomLeft = *this * Point{box.x, box.bottom()};
+  const Point bottomRight = *this * Point{box.right(), box.bottom()};
+
+  // The matrix may rotate and mirror, so any of the corners can be the leftmost one.
+  const double left = std::min({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+  const double top = std::min({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+  const double right = std::max({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+  const double bottom = std::max({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+  return {left, top, right - left, bottom - top};
 }
 
 }  // namespace runtime

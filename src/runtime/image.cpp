@@ -18,8 +18,9 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
 }
 
 bool Image::covers(Point point) const {
-  if (!DisplayObject::covers(point)) return false;
+  if (!DisplayObject::covers(point)) return false;  // outside the bounds, or there is no texture
   if (!hitByPixels) return true;
+
   const Point pixel = texture->pixelAt(point);
   const bool isOnEmptyMargin = !texture->region().contains(pixel);
   if (isOnEmptyMargin) return false;
@@ -29,7 +30,7 @@ bool Image::covers(Point point) const {
 }
 
 void Image::draw(Canvas& canvas) const {
-  if (texture) canvas.draw(*texture, {}, Color(tint), smoothing);
+  if (texture) canvas.draw(*texture, /*place=*/{}, Color(tint), smoothing);
 }
 
 }  // namespace runtime

@@ -10,7 +10,9 @@ namespace {
 constexpr int cellSize = 8;  // in pixels
 
 bool isAxisAligned(const Frame::Quad& quad) {
-  return quad[0].x == quad[2].x && quad[0].y == quad[1].y && quad[1].x == quad[3].x && quad[2].y == quad[3].y;
+  const auto& [topLeft, topRight, bottomLeft, bottomRight] = quad;
+  return topLeft.x == bottomLeft.x && topLeft.y == topRight.y && topRight.x == bottomRight.x &&
+         bottomLeft.y == bottomRight.y;
 }
 
 bool overlap(const Frame::Box& one, const Frame::Box& other) {
@@ -18,23 +20,36 @@ bool overlap(const Frame::Box& one, const Frame::Box& other) {
 }
 
 Frame::Box intersection(const Frame::Box& one, const Frame::Box& other) {
-  return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
-          std::min(one.bottom, other.bottom)};
+  return {.left = std::max(one.left, other.left),
+          .top = std::max(one.top, other.top),
+          .right = std::min(one.right, other.right),
+          .bottom = std::min(one.bottom, other.bottom)};
 }
 
 // The part of an axis-aligned quad that is in the box.
 Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
-  const Frame::Corner &topLeft = quad[0], &bottomRight = quad[3];
+  const Frame::Corner& topLeft = quad[0];
+  const Frame::Corner& bottomRight = quad[3];
   Frame::Quad part = quad;
   for (Frame::Corner& corner : part) {
     corner.x = std::clamp(corner.x, float(box.left), float(box.right));
     corner.y = std::clamp(corner.y, float(box.top), float(box.bottom));
+    // The texture coordinates move by the same share as the corner.
     const float shareX = (corner.x - topLeft.x) / (bottomRight.x - topLeft.x);
     const float shareY = (corner.y - topLeft.y) / (bottomRight.y - topLeft.y);
     corner.u = topLeft.u + (bottomRight.u - topLeft.u) * shareX;
     corner.v = topLeft.v + (bottomRight.v - topLeft.v) * shareY;
   }
   return part;
+}
+
+// The batches of a filter first draw its input, and then its result. Returns the index of the first batch
+// after them.
+std::size_t endOfFilter(const std::vector<Frame::Batch>& batches, std::size_t firstBatch) {
+  std::size_t i = firstBatch;
+  while (i < batches.size() && batches[i].isFilterInput()) ++i;
+  while (i < batches.size() && batches[i].isFilterResult()) ++i;
+  return i;
 }
 
 }  // namespace
@@ -58,7 +73,7 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
 // Marks the cells where a quad of the last frame was removed, or the new frame has a new one.
 void Patches::markChangedCells(const FrameChanges& changes) {
   const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];
-  columns_ = (target.right + cellSize - 1) / cellSize;
+  columns_ = (target.right + cellSize - 1) / cellSize;  // rounded up
   rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
   markQuads(*changes.oldFrame, [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; });
@@ -69,16 +84,16 @@ void Patches::markChangedCells(const FrameChanges& changes) {
 // result, which follow them. So if any of the input differs, the result is marked.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  int i = 0;
-  while (i < frame.numQuads) {
-    bool inputDiffers = false;
-    for (; i < frame.numQuads && frame.batchOf(i).isFilterInput(); ++i) {
+  bool inputDiffers = false;  // of the latest filter
+  for (int i = 0; i < frame.numQuads; ++i) {
+    const Frame::Batch& batch = frame.batchOf(i);
+    if (batch.isFilterInput()) {
+      const bool isFirstOfFilter = i == 0 || !frame.batchOf(i - 1).isFilterInput();
+      if (isFirstOfFilter) inputDiffers = false;
       if (differs(i)) inputDiffers = true;
-    }
-    // The filter's result, and then quads without a filter, up to the input of the next one
-    for (; i < frame.numQuads && !frame.batchOf(i).isFilterInput(); ++i) {
-      const bool showsChangedInput = inputDiffers && frame.batchOf(i).isFilterResult();
-      if (showsChangedInput || differs(i)) mark(areaOf(frame, i));
+    } else {
+      const bool showsChangedInput = inputDiffers && batch.isFilterResult();
+      if (showsChangedInput || differs(i)) markCells(cellsOf(frame, i));
     }
   }
 }
@@ -88,13 +103,18 @@ void Patches::coverMarkedCells() {
   markedBoxes_.clear();
   numMarkedCells_ = 0;
   for (int row = 0; row < rows_; ++row) {
-    const auto rowStart = cells_.begin() + row * columns_, rowEnd = rowStart + columns_;
+    const auto rowStart = cells_.begin() + row * columns_;
+    const auto rowEnd = rowStart + columns_;
     auto runStart = std::find(rowStart, rowEnd, true);
     while (runStart != rowEnd) {
       const auto runEnd = std::find(runStart, rowEnd, false);
-      numMarkedCells_ += static_cast<int>(runEnd - runStart);
-      const int left = static_cast<int>(runStart - rowStart), right = static_cast<int>(runEnd - rowStart);
-      addMarkedRun({left * cellSize, row * cellSize, right * cellSize, (row + 1) * cellSize});
+      const int firstColumn = static_cast<int>(runStart - rowStart);
+      const int endColumn = static_cast<int>(runEnd - rowStart);
+      numMarkedCells_ += endColumn - firstColumn;
+      addMarkedRun({.left = firstColumn * cellSize,
+                    .top = row * cellSize,
+                    .right = endColumn * cellSize,
+                    .bottom = (row + 1) * cellSize});
       runStart = std::find(runEnd, rowEnd, true);
     }
   }
@@ -102,9 +122,10 @@ void Patches::coverMarkedCells() {
 
 // Adds a run of marked cells in a row. If the row above has the same run, its box grows downwards.
 void Patches::addMarkedRun(const Frame::Box& run) {
-  const auto boxAbove = std::ranges::find_if(markedBoxes_, [&](const Frame::Box& box) {
+  const auto isSameRunAbove = [&](const Frame::Box& box) {
     return box.bottom == run.top && box.left == run.left && box.right == run.right;
-  });
+  };
+  const auto boxAbove = std::ranges::find_if(markedBoxes_, isSameRunAbove);
   if (boxAbove == markedBoxes_.end()) {
     markedBoxes_.push_back(run);
   } else {
@@ -112,55 +133,60 @@ void Patches::addMarkedRun(const Frame::Box& run) {
   }
 }
 
+// Collects the quads and parts of quads that are in marked cells, in `parts_`.
 void Patches::collectParts(const Frame& wholeFrame) {
-  parts_.begin(wholeFrame);
-  std::size_t batch = 0;
-  while (batch < wholeFrame.batches.size()) {
-    const Frame::Batch& next = wholeFrame.batches[batch];
-    if (next.isFilterInput() || next.isFilterResult()) {
-      batch = addFilter(wholeFrame, batch);
+  parts_.startLike(wholeFrame);
+  const std::vector<Frame::Batch>& batches = wholeFrame.batches;
+  std::size_t i = 0;
+  while (i < batches.size()) {
+    const bool beginsFilter = batches[i].isFilterInput() || batches[i].isFilterResult();
+    if (beginsFilter) {
+      const std::size_t end = endOfFilter(batches, i);
+      addFilter(wholeFrame, i, end);
+      i = end;
     } else {
-      addParts(wholeFrame, next);
-      ++batch;
+      addParts(wholeFrame, batches[i]);
+      ++i;
     }
   }
 }
 
-// Adds the batches of one filter: first those that draw its input, then those that draw its result. Adds none
-// of them if no part of the result must be redrawn. Returns the index of the batch after the filter.
-std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) {
+// Adds the batches of one filter, from `firstBatch` up to `endBatch`, unless no part of its result must be
+// redrawn.
+void Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch) {
   const int numQuadsBefore = parts_.numQuads;
   const std::size_t numBatchesBefore = parts_.batches.size();
-  const std::vector<Frame::Batch>& batches = wholeFrame.batches;
-  std::size_t i = firstBatch;
-  for (; i < batches.size() && batches[i].isFilterInput(); ++i) addParts(wholeFrame, batches[i]);
   bool isResultRedrawn = false;
-  for (; i < batches.size() && batches[i].isFilterResult(); ++i) {
-    if (addParts(wholeFrame, batches[i])) isResultRedrawn = true;
+  for (std::size_t i = firstBatch; i < endBatch; ++i) {
+    const Frame::Batch& batch = wholeFrame.batches[i];
+    const int numQuadsBeforeBatch = parts_.numQuads;
+    addParts(wholeFrame, batch);
+    const bool hasParts = parts_.numQuads > numQuadsBeforeBatch;
+    if (hasParts && batch.isFilterResult()) isResultRedrawn = true;
   }
-  if (!isResultRedrawn) {  // removes the input again
-    parts_.numQuads = numQuadsBefore;
-    parts_.batches.resize(numBatchesBefore);
-  }
-  return i;
+  if (isResultRedrawn) return;
+
+  // Removes the input again.
+  parts_.numQuads = numQuadsBefore;
+  parts_.batches.resize(numBatchesBefore);
 }
 
-// Adds the batch's quads as far as they must be redrawn. Returns whether there are any.
-bool Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
+// Adds the batch's quads as far as they must be redrawn.
+void Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
   if (batch.clearsLayer()) {  // has no quads, but must be there before the quads of the next batches
-    parts_.open(batch);
-    return false;
+    parts_.beginBatch(batch);
+    return;
   }
-  const int numQuadsBefore = parts_.numQuads;
-  for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
+
+  const int endQuad = batch.firstQuad + batch.numQuads;
+  for (int i = batch.firstQuad; i < endQuad; ++i) {
     // A filter needs all of its input, since it also reads around the pixels that it draws.
-    if (batch.isFilterInput() || isAllMarked(areaOf(wholeFrame, i))) {
+    if (batch.isFilterInput() || areAllMarked(cellsOf(wholeFrame, i))) {
       parts_.addToBatchLike(batch, wholeFrame.quads[i]);
     } else {
       addMarkedParts(wholeFrame, i, batch);
     }
   }
-  return parts_.numQuads > numQuadsBefore;
 }
 
 // Adds the parts of the quad that are in marked cells.
@@ -171,35 +197,39 @@ void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame
     if (!overlap(bounds, box)) continue;
     if (isAxisAligned(quad)) {
       parts_.addToBatchLike(batch, partOf(quad, box));
-    } else {  // a rotated quad can't be cut, but it can be clipped
-      Frame::Batch clippedBatch = batch;
-      clippedBatch.clip = static_cast<int>(parts_.clips.size());
-      parts_.clips.push_back(intersection(box, wholeFrame.clips[batch.clip]));
-      parts_.addToBatchLike(clippedBatch, quad);
+      continue;
     }
+
+    // A rotated quad can't be cut, but it can be clipped.
+    Frame::Batch clippedBatch = batch;
+    clippedBatch.clip = static_cast<int>(parts_.clips.size());  // the index of the clip that is added here
+    parts_.clips.push_back(intersection(box, wholeFrame.clips[batch.clip]));
+    parts_.addToBatchLike(clippedBatch, quad);
   }
 }
 
-// Cells
-
-Patches::Area Patches::areaOf(const Frame& frame, int quad) {
+// Returns the cells that the quad touches.
+Patches::Cells Patches::cellsOf(const Frame& frame, int quad) {
   const Frame::Box box = frame.boundsOf(quad);
-  return {box.left / cellSize, box.top / cellSize, (box.right + cellSize - 1) / cellSize,
-          (box.bottom + cellSize - 1) / cellSize};
+  return {.left = box.left / cellSize,
+          .top = box.top / cellSize,
+          .right = (box.right + cellSize - 1) / cellSize,  // rounded up
+          .bottom = (box.bottom + cellSize - 1) / cellSize};
 }
 
-bool Patches::isAllMarked(const Area& area) const {
-  for (int row = area.top; row < area.bottom; ++row) {
-    const char* rowStart = cells_.data() + row * columns_;
-    const bool hasUnmarkedCell = std::memchr(rowStart + area.left, false, area.right - area.left);
+bool Patches::areAllMarked(const Cells& cells) const {
+  for (int row = cells.top; row < cells.bottom; ++row) {
+    const char* const firstCell = cells_.data() + row * columns_ + cells.left;
+    const bool hasUnmarkedCell = std::memchr(firstCell, false, cells.right - cells.left);
     if (hasUnmarkedCell) return false;
   }
   return true;
 }
 
-void Patches::mark(const Area& area) {
-  for (int row = area.top; row < area.bottom; ++row) {
-    std::fill_n(cells_.begin() + row * columns_ + area.left, area.right - area.left, true);
+void Patches::markCells(const Cells& cells) {
+  for (int row = cells.top; row < cells.bottom; ++row) {
+    const auto firstCell = cells_.begin() + row * columns_ + cells.left;
+    std::fill_n(firstCell, cells.right - cells.left, true);
   }
 }
 

@@ -14,7 +14,7 @@ class Patches {
   const Frame& changedParts(const FrameChanges& changes, const Frame& wholeFrame);
 
  private:
-  struct Area {  // in cells
+  struct Cells {  // a box of cells, from column `left` up to `right`, and from row `top` up to `bottom`
     int left, top, right, bottom;
   };
 
@@ -24,13 +24,13 @@ class Patches {
   void coverMarkedCells();
   void addMarkedRun(const Frame::Box& run);
   void collectParts(const Frame& wholeFrame);
-  std::size_t addFilter(const Frame& wholeFrame, std::size_t firstBatch);
-  bool addParts(const Frame& wholeFrame, const Frame::Batch& batch);
+  void addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch);
+  void addParts(const Frame& wholeFrame, const Frame::Batch& batch);
   void addMarkedParts(const Frame& wholeFrame, int quad, const Frame::Batch& batch);
 
-  static Area areaOf(const Frame& frame, int quad);
-  bool isAllMarked(const Area& area) const;
-  void mark(const Area& area);
+  static Cells cellsOf(const Frame& frame, int quad);
+  bool areAllMarked(const Cells& cells) const;
+  void markCells(const Cells& cells);
 
   int columns_ = 0, rows_ = 0, numMarkedCells_ = 0;
   std::vector<char> cells_;              // for each cell of the target, whether something differs there

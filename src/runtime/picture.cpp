@@ -93,7 +93,9 @@ Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   int subsampling = 0, colors = 0;
   const bool isReadable = tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width,
                                               &size.height, &subsampling, &colors) == 0;
-  constexpr std::string_view endMarker = "\xFF\xD9", pixelsMarker = "\xFF\xDA";
+
+  constexpr std::string_view endMarker = "\xFF\xD9";
+  constexpr std::string_view pixelsMarker = "\xFF\xDA";
   const std::size_t end = bytes.rfind(endMarker);
   // The end marker of a thumbnail is followed by the pixels of the picture itself.
   const bool isTruncated = end == bytes.npos || bytes.find(pixelsMarker, end) != bytes.npos;
@@ -163,7 +165,7 @@ std::string rowsOfSavedPng(const std::string& bytes) {
 }
 
 // Reverses the filter of a PNG row, which has stored each pixel as its difference to another one. Returns
-// false for filters that `save` doesn't use.
+// false for filters that `save` doesn't use. `lineAbove` is null for the first row.
 bool reverseFilter(char filter, Picture::Pixel* line, std::size_t width, const Picture::Pixel* lineAbove) {
   if (filter == PNG_FILTER_VALUE_SUB) {
     toPrefixSum(line, width);
@@ -175,53 +177,73 @@ bool reverseFilter(char filter, Picture::Pixel* line, std::size_t width, const P
   return true;
 }
 
+// Decompresses data of a known size. Returns null if the data is broken or has another size.
+std::unique_ptr<char[]> decompressed(const std::string& packed, std::size_t size) {
+  auto result = std::make_unique_for_overwrite<char[]>(size);
+  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
+      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+  const auto status = libdeflate_zlib_decompress(unpacker.get(), packed.data(), packed.size(), result.get(),
+                                                 size, /*actual size=*/nullptr);
+  if (status != LIBDEFLATE_SUCCESS) return nullptr;
+  return result;
+}
+
 // Decodes files in the form that `save` writes, in a third of libpng's time. Returns false for other forms.
 bool unpackSavedPng(const std::string& bytes, Picture& picture) {
   const std::string packedRows = rowsOfSavedPng(bytes);
   if (packedRows.empty()) return false;
 
-  const std::size_t width = picture.width(), height = picture.height();
+  const std::size_t width = picture.width();
+  const std::size_t height = picture.height();
   const std::size_t rowSize = 1 + sizeof(Picture::Pixel) * width;  // the filter's number, then the pixels
-  const auto rows = std::make_unique_for_overwrite<char[]>(rowSize * height);
-  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
-      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-  const auto result = libdeflate_zlib_decompress(unpacker.get(), packedRows.data(), packedRows.size(),
-                                                 rows.get(), rowSize * height, nullptr);
-  if (result != LIBDEFLATE_SUCCESS) return false;
+  const std::unique_ptr<char[]> rows = decompressed(packedRows, rowSize * height);
+  if (!rows) return false;
 
-  Picture::Pixel *line = picture.pixels(), *lineAbove = nullptr;
+  Picture::Pixel* line = picture.pixels();
+  Picture::Pixel* lineAbove = nullptr;
   for (std::size_t y = 0; y < height; ++y) {
     const char* row = rows.get() + y * rowSize;
+    const char filter = row[0];
     std::memcpy(line, row + 1, sizeof(Picture::Pixel) * width);
     // PNG files store red first, pictures blue. This may precede the filter, which treats all channels alike.
     std::transform(line, line + width, line, swapRedAndBlue);
-    const char filter = row[0];
-    if (!reverseFilter(filter, line, width, lineAbove)) return false;
+    const bool isFilterSupported = reverseFilter(filter, line, width, lineAbove);
+    if (!isFilterSupported) return false;
     lineAbove = line;
     line += width;
   }
   return true;
 }
 
+// If the file is broken, the picture is filled with the placeholder colour.
 void unpackPng(const std::string& bytes, Picture& picture) {
-  if (unpackSavedPng(bytes, picture)) return;  // faster than libpng, but only for the form that `save` writes
+  const bool isUnpacked = unpackSavedPng(bytes, picture);  // faster than libpng
+  if (isUnpacked) return;
+
   Png image;
   png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
   image.format = PNG_FORMAT_BGRA;
-  if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(placeholderColor);
+  const bool isRead = png_image_finish_read(&image, /*background=*/nullptr, picture.pixels(),
+                                            /*row stride=*/0, /*colormap=*/nullptr);
+  if (!isRead) picture.fill(placeholderColor);
 }
 
+// If the file is broken, shows what could be decoded, or the placeholder colour.
 void unpackJpeg(const std::string& bytes, Picture& picture) {
   const Jpeg jpeg(tjInitDecompress(), tjDestroy);
   auto* target = reinterpret_cast<std::uint8_t*>(picture.pixels());
-  const bool hasFaults = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(), target, picture.width(),
-                                       /*pitch=*/0, picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS) != 0;
+  const int status = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(), target, picture.width(),
+                                   /*pitch=*/0, picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS);
+  const bool hasFaults = status != 0;
   if (hasFaults && tjGetErrorCode(jpeg.get()) == TJERR_FATAL) picture.fill(placeholderColor);
 }
 
 void unpack(const std::string& bytes, Picture& picture) {
-  const auto unpackFormat = isJpeg(bytes) ? unpackJpeg : unpackPng;
-  unpackFormat(bytes, picture);
+  if (isJpeg(bytes)) {
+    unpackJpeg(bytes, picture);
+  } else {
+    unpackPng(bytes, picture);
+  }
 }
 
 // Decodes a file that was loaded earlier. If it has been deleted, damaged or replaced by a picture of another
@@ -238,15 +260,22 @@ void unpackFile(const std::filesystem::path& file, Picture& picture) {
 
 // Blends two pixels.
 Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
-  const unsigned aboveAlpha = above >> 24, belowAlpha = below >> 24;
-  const unsigned aboveWeight = aboveAlpha * 255, belowWeight = belowAlpha * (255 - aboveAlpha);
-  const unsigned weight = aboveWeight + belowWeight;  // 255 times the resulting alpha
+  const unsigned aboveAlpha = above >> 24;
+  const unsigned belowAlpha = below >> 24;
+  // The shares of both colours in the result. Their sum is 255 times the resulting alpha.
+  const unsigned aboveWeight = aboveAlpha * 255;
+  const unsigned belowWeight = belowAlpha * (255 - aboveAlpha);
+  const unsigned weight = aboveWeight + belowWeight;
   if (weight == 0) return 0;
-  Picture::Pixel result = (weight + 127) / 255 << 24;
-  for (int shift = 0; shift < 24; shift += 8) {
-    const unsigned aboveChannel = above >> shift & 255, belowChannel = below >> shift & 255;
+
+  const unsigned alpha = (weight + 127) / 255;  // rounded
+  Picture::Pixel result = alpha << 24;
+  for (int shift = 0; shift < 24; shift += 8) {  // blue, green, red
+    const unsigned aboveChannel = above >> shift & 255;
+    const unsigned belowChannel = below >> shift & 255;
     const unsigned sum = aboveChannel * aboveWeight + belowChannel * belowWeight;
-    result |= (sum + weight / 2) / weight << shift;
+    const unsigned average = (sum + weight / 2) / weight;  // rounded
+    result |= average << shift;
   }
   return result;
 }
@@ -257,24 +286,33 @@ struct Mix {
   std::vector<float> shares;
 };
 
-// Returns how each pixel of the new size is mixed from those of the old one. The nearer a source pixel is to
-// the new pixel's centre, the larger its share.
+// Mixes the old pixels within `reach` of `center`. The nearer a pixel is, the larger its share.
+Mix mixAround(double center, double reach, int oldSize) {
+  const int first = std::max(0, static_cast<int>(std::ceil(center - reach)));
+  const int last = std::min(oldSize - 1, static_cast<int>(std::floor(center + reach)));
+  Mix mix{.firstSource = first, .shares = {}};
+  float sum = 0;
+  for (int pixel = first; pixel <= last; ++pixel) {
+    const double distance = std::abs(pixel - center);
+    const double share = std::max(0.0, 1 - distance / reach);
+    mix.shares.push_back(static_cast<float>(share));
+    sum += mix.shares.back();
+  }
+  for (float& share : mix.shares) share /= sum;  // so that they add up to 1
+  return mix;
+}
+
+// For scaling a picture's width or height: returns how each new pixel is mixed from old ones.
 std::vector<Mix> mixesFor(int oldSize, int newSize) {
-  const double step = static_cast<double>(oldSize) / newSize, reach = std::max(1.0, step);
-  std::vector<Mix> mixes(newSize);
+  const double oldPixelsPerNewOne = static_cast<double>(oldSize) / newSize;
+  // Enlarged pictures need at least 1, so that each new pixel reaches the nearest old ones.
+  const double reach = std::max(1.0, oldPixelsPerNewOne);
+  std::vector<Mix> mixes;
+  mixes.reserve(newSize);
   for (int i = 0; i < newSize; ++i) {
-    const double center = (i + 0.5) * step - 0.5;
-    const int first = std::max(0, static_cast<int>(std::ceil(center - reach)));
-    const int last = std::min(oldSize - 1, static_cast<int>(std::floor(center + reach)));
-    Mix& mix = mixes[i];
-    mix.firstSource = first;
-    float sum = 0;
-    for (int source = first; source <= last; ++source) {
-      const double distance = std::abs(source - center);
-      mix.shares.push_back(static_cast<float>(std::max(0.0, 1 - distance / reach)));
-      sum += mix.shares.back();
-    }
-    for (float& share : mix.shares) share /= sum;
+    // The new pixel's centre, measured so that the old pixels' centres are at 0, 1, 2 and so on
+    const double center = (i + 0.5) * oldPixelsPerNewOne - 0.5;
+    mixes.push_back(mixAround(center, reach, oldSize));
   }
   return mixes;
 }
@@ -306,7 +344,7 @@ struct ColorSum {
 };
 
 // Scales only the width. The result has as many rows as the picture.
-std::vector<ColorSum> withWidth(const Picture& picture, int width) {
+std::vector<ColorSum> scaledToWidth(const Picture& picture, int width) {
   const std::vector<Mix> columns = mixesFor(picture.width(), width);
   std::vector<ColorSum> result(static_cast<std::size_t>(width) * picture.height());
   const Picture::Pixel* line = picture.pixels();
@@ -321,6 +359,13 @@ std::vector<ColorSum> withWidth(const Picture& picture, int width) {
     line += picture.width();
   }
   return result;
+}
+
+// Called by libpng with each piece of a file that is written. Appends it to the string that was passed to
+// png_set_write_fn.
+void appendBytes(png_struct* writer, std::uint8_t* newBytes, std::size_t size) {
+  auto* bytes = static_cast<std::string*>(png_get_io_ptr(writer));
+  bytes->append(reinterpret_cast<char*>(newBytes), size);
 }
 
 }  // namespace
@@ -360,21 +405,17 @@ void Picture::save(const std::filesystem::path& png) const {
     png_destroy_write_struct(&writer, &info);
     throw std::runtime_error("cannot write picture " + png.string());
   }
-  png_set_write_fn(
-      writer, &bytes,
-      [](png_struct* writer, std::uint8_t* newBytes, std::size_t size) {
-        auto* bytes = static_cast<std::string*>(png_get_io_ptr(writer));
-        bytes->append(reinterpret_cast<char*>(newBytes), size);
-      },
-      nullptr);
+
+  png_set_write_fn(writer, &bytes, appendBytes, /*flush=*/nullptr);
   constexpr int bitsPerChannel = 8;
   png_set_IHDR(writer, info, width_, height_, bitsPerChannel, PNG_COLOR_TYPE_RGBA, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_set_filter(writer, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB | PNG_FILTER_UP);
-  png_set_bgr(writer);
+  png_set_bgr(writer);  // pictures have blue first
   png_write_info(writer, info);
-  for (int y = 0; y < height_; ++y, line += width_) {
+  for (int y = 0; y < height_; ++y) {
     png_write_row(writer, reinterpret_cast<const std::uint8_t*>(line));
+    line += width_;
   }
   png_write_end(writer, info);
   png_destroy_write_struct(&writer, &info);
@@ -385,17 +426,22 @@ std::string Picture::encodeJpeg(int quality) const {
   const Jpeg jpeg(tjInitCompress(), tjDestroy);
   std::uint8_t* bytes = nullptr;
   unsigned long size = 0;
-  const int failed = tjCompress2(jpeg.get(), reinterpret_cast<const std::uint8_t*>(pixels()), width_, 0,
-                                 height_, TJPF_BGRX, &bytes, &size, TJSAMP_420, quality, 0);
+  const auto* source = reinterpret_cast<const std::uint8_t*>(pixels());
+  const int status = tjCompress2(jpeg.get(), source, width_, /*pitch=*/0, height_, TJPF_BGRX, &bytes, &size,
+                                 TJSAMP_420, quality, /*flags=*/0);
   const std::unique_ptr<std::uint8_t, void (*)(std::uint8_t*)> owner(bytes, tjFree);
-  if (failed)
-    throw std::runtime_error(std::string("cannot write a picture as JPEG: ") + tjGetErrorStr2(jpeg.get()));
+  const bool hasFailed = status != 0;
+  if (hasFailed) {
+    const std::string reason = tjGetErrorStr2(jpeg.get());
+    throw std::runtime_error("cannot write a picture as JPEG: " + reason);
+  }
   return std::string(reinterpret_cast<const char*>(bytes), size);
 }
 
 Picture::Pixel Picture::pixel(int x, int y) const {
-  if (x < 0 || y < 0 || x >= width_ || y >= height_) return 0;
-  return pixels()[static_cast<std::size_t>(y) * width_ + x];
+  const bool isOutside = x < 0 || y < 0 || x >= width_ || y >= height_;
+  if (isOutside) return 0;
+  return row(y)[x];
 }
 
 // Computes the pixels if that hasn't been done yet. If it fails, for example because memory is short, the
@@ -430,27 +476,39 @@ void Picture::freePixels() const {
 void Picture::fill(Pixel color) { fill(0, 0, width_, height_, color); }
 
 void Picture::fill(int x, int y, int width, int height, Pixel color) {
-  const int left = std::max(0, x), right = std::min(width_, x + width);
-  for (int row = std::max(0, y); row < std::min(height_, y + height); ++row) {
-    Pixel* line = pixels() + static_cast<std::size_t>(row) * width_;
-    if (left < right) std::fill(line + left, line + right, color);
+  const int left = std::max(0, x);
+  const int right = std::min(width_, x + width);
+  const int top = std::max(0, y);
+  const int bottom = std::min(height_, y + height);
+  for (int i = top; i < bottom; ++i) {
+    Pixel* const target = row(i);
+    if (left < right) std::fill(target + left, target + right, color);
   }
 }
 
 void Picture::copy(const Picture& source, int x, int y) {
-  const int left = std::max(0, x), right = std::min(width_, x + source.width_);
+  // The part of this picture that is replaced
+  const int left = std::max(0, x);
+  const int right = std::min(width_, x + source.width_);
+  const int top = std::max(0, y);
+  const int bottom = std::min(height_, y + source.height_);
   if (left >= right) return;
-  for (int row = std::max(0, y); row < std::min(height_, y + source.height_); ++row) {
-    const Pixel* from = source.pixels() + static_cast<std::size_t>(row - y) * source.width_ + (left - x);
-    std::copy_n(from, right - left, pixels() + static_cast<std::size_t>(row) * width_ + left);
+  for (int i = top; i < bottom; ++i) {
+    const Pixel* const from = source.row(i - y) + (left - x);
+    Pixel* const to = row(i) + left;
+    std::copy_n(from, right - left, to);
   }
 }
 
 void Picture::draw(const Picture& source, int x, int y) {
-  const int left = std::max(0, x), right = std::min(width_, x + source.width_);
-  for (int row = std::max(0, y); row < std::min(height_, y + source.height_); ++row) {
-    const Pixel* from = source.pixels() + static_cast<std::size_t>(row - y) * source.width_;
-    Pixel* to = pixels() + static_cast<std::size_t>(row) * width_;
+  // The part of this picture that changes
+  const int left = std::max(0, x);
+  const int right = std::min(width_, x + source.width_);
+  const int top = std::max(0, y);
+  const int bottom = std::min(height_, y + source.height_);
+  for (int i = top; i < bottom; ++i) {
+    const Pixel* const from = source.row(i - y);
+    Pixel* const to = row(i);
     for (int column = left; column < right; ++column) to[column] = over(from[column - x], to[column]);
   }
 }
@@ -459,14 +517,14 @@ PicturePtr Picture::scaled(int width, int height) const {
   auto result = std::make_shared<Picture>(width, height);
   if (width_ == 0 || height_ == 0) return result;
 
-  const std::vector<ColorSum> oldRows = withWidth(*this, width);  // have the new width already
-  const std::vector<Mix> newRows = mixesFor(height_, height);     // how each one is mixed from the old rows
+  const std::vector<ColorSum> oldRows = scaledToWidth(*this, width);  // have the new width already
+  const std::vector<Mix> newRows = mixesFor(height_, height);  // how each one is mixed from the old rows
   Pixel* target = result->pixels();
-  for (const Mix& row : newRows) {
+  for (const Mix& newRow : newRows) {
     for (int x = 0; x < width; ++x) {
       ColorSum sum;
-      for (std::size_t i = 0; i < row.shares.size(); ++i) {
-        sum.add(oldRows[(row.firstSource + i) * width + x], row.shares[i]);
+      for (std::size_t i = 0; i < newRow.shares.size(); ++i) {
+        sum.add(oldRows[(newRow.firstSource + i) * width + x], newRow.shares[i]);
       }
       *target = sum.toPixel();
       ++target;
@@ -478,8 +536,8 @@ PicturePtr Picture::scaled(int width, int height) const {
 PicturePtr Picture::mirrored() const {
   auto result = std::make_shared<Picture>(width_, height_);
   for (int y = 0; y < height_; ++y) {
-    const Pixel* line = pixels() + static_cast<std::size_t>(y) * width_;
-    std::reverse_copy(line, line + width_, result->pixels() + static_cast<std::size_t>(y) * width_);
+    const Pixel* const from = row(y);
+    std::reverse_copy(from, from + width_, result->row(y));
   }
   return result;
 }

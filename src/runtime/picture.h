@@ -51,6 +51,9 @@ class Picture {
   PicturePtr mirrored() const;  // swaps left and right
 
  private:
+  const Pixel* row(int y) const { return pixels() + static_cast<std::size_t>(y) * width_; }
+  Pixel* row(int y) { return pixels() + static_cast<std::size_t>(y) * width_; }
+
   int width_, height_;
   mutable std::vector<Pixel> pixels_;
   mutable Paint paint_;

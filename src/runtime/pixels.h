@@ -25,14 +25,15 @@ inline Pixels sumOfBytes(Pixels some, Pixels others) {
 inline Pixels premultiplied(Pixels pixels) {
   using Channels [[gnu::vector_size(16)]] = std::uint16_t;
   const Pixels alphas = pixels >> 24;
+  // Contains each alpha twice, since two channels of a pixel are multiplied at a time.
   const auto factors = reinterpret_cast<Channels>(alphas | alphas << 16);
-  // Multiplies two channels of each pixel at a time, and divides them by 255 with rounding.
   const auto multiplied = [&](Pixels channels) {
     const Channels products = reinterpret_cast<Channels>(channels) * factors + 128;
-    return reinterpret_cast<Pixels>((products + (products >> 8)) >> 8);
+    return reinterpret_cast<Pixels>((products + (products >> 8)) >> 8);  // divides by 255, with rounding
   };
-  const Pixels redAndBlue = multiplied(pixels & 0x00FF00FF), green = multiplied(pixels >> 8 & 0x000000FF);
-  return redAndBlue | green << 8 | alphas << 24;
+  const Pixels redAndBlue = multiplied(pixels & 0x00FF00FF);
+  const Pixels green = multiplied(pixels >> 8 & 0x000000FF);
+  return alphas << 24 | redAndBlue | green << 8;
 }
 
 }  // namespace runtime

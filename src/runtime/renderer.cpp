@@ -54,9 +54,13 @@ flat in int recoloring;
 
 vec4 recolored(vec4 from) {
   if (recoloring == 0) return from;
-  int row = 3 * (abs(recoloring) - 1);
-  vec3 to = vec3(dot(recolorings[row], from), dot(recolorings[row + 1], from), dot(recolorings[row + 2], from));
-  return vec4(clamp(to, 0.0, from.a), recoloring < 0 ? 0.0 : from.a);
+  int row = 3 * (abs(recoloring) - 1);  // the first one; the numbers of recolourings begin at 1
+  float red = dot(recolorings[row], from);
+  float green = dot(recolorings[row + 1], from);
+  float blue = dot(recolorings[row + 2], from);
+  vec3 to = clamp(vec3(red, green, blue), 0.0, from.a);
+  bool isAdditive = recoloring < 0;
+  return vec4(to, isAdditive ? 0.0 : from.a);
 }
 )";
 
@@ -68,8 +72,10 @@ const char* const displacementShader = R"(
 uniform vec4 map;     // left, top, right, bottom
 uniform vec4 shifts;  // for red (x, y), then for green (z, w)
 void main() {
-  vec2 share = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
-  pixel = recolored(color * texture(layer, onLayer + shifts.xy * share.r + shifts.zw * share.g));
+  vec2 mapColor = texture(page, clamp(onPage, map.xy, map.zw)).rg;
+  vec2 share = mapColor - 128.0 / 255.0;  // about -0.5 to 0.5
+  vec2 source = onLayer + shifts.xy * share.r + shifts.zw * share.g;
+  pixel = recolored(color * texture(layer, source));
 }
 )";
 
@@ -81,9 +87,11 @@ void main() {
   const int steps = 16;
   float sum = 0.0;
   for (int i = 0; i < steps; ++i) {
-    sum += texture(layer, onLayer - blurOffset + blurLength * ((float(i) + 0.5) / float(steps) - 0.5)).a;
+    float share = (float(i) + 0.5) / float(steps) - 0.5;  // of the line's length: -0.5 to 0.5
+    sum += texture(layer, onLayer - blurOffset + blurLength * share).a;
   }
-  pixel = recolored(color * min(1.0, blurStrength * sum / float(steps)));
+  float alpha = blurStrength * sum / float(steps);
+  pixel = recolored(color * min(1.0, alpha));
 }
 )";
 
@@ -105,6 +113,13 @@ void setUpSampler(unsigned sampler, int filter) {
   glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 }
 
+// Lets the vertex shader read `count` numbers of each corner, which begin at this byte of the corner.
+void setUpInput(unsigned location, int count, std::size_t firstByte) {
+  glEnableVertexAttribArray(location);
+  glVertexAttribPointer(location, count, GL_FLOAT, /*normalized=*/false, sizeof(Frame::Corner),
+                        reinterpret_cast<const void*>(firstByte));
+}
+
 // Limits drawing and clearing to the box. A layer's first row is the top one, so `top` needn't be flipped.
 void limitDrawingTo(const Frame::Box& box) {
   glScissor(box.left, box.top, box.right - box.left, box.bottom - box.top);
@@ -115,10 +130,13 @@ Picture::Pixel toPicturePixel(std::uint32_t drawn) {
   const std::uint32_t alpha = drawn >> 24;
   if (alpha == 0) return 0;
   const auto channel = [&](int shift) {
-    const std::uint32_t value = drawn >> shift & 255;
-    return std::min<std::uint32_t>(255, (value * 255 + alpha / 2) / alpha);
+    const std::uint32_t premultiplied = drawn >> shift & 255;
+    const std::uint32_t value = (premultiplied * 255 + alpha / 2) / alpha;  // rounded
+    return std::min<std::uint32_t>(value, 255);
   };
-  const std::uint32_t red = channel(0), green = channel(8), blue = channel(16);
+  const std::uint32_t red = channel(0);
+  const std::uint32_t green = channel(8);
+  const std::uint32_t blue = channel(16);
   return alpha << 24 | red << 16 | green << 8 | blue;
 }
 
@@ -127,41 +145,45 @@ Picture::Pixel toPicturePixel(std::uint32_t drawn) {
 Renderer::Renderer(Target target) : target_(target) {
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
-  glGenBuffers(1, &corners_);
-  glBindBuffer(GL_ARRAY_BUFFER, corners_);
-  glGenBuffers(1, &indices_);
-  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
+  glGenBuffers(1, &cornerBuffer_);
+  glBindBuffer(GL_ARRAY_BUFFER, cornerBuffer_);
+  glGenBuffers(1, &indexBuffer_);
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer_);
 
-  // The attributes have the locations that the vertex shader gives them.
+  // The vertex shader gives its inputs these locations.
   using Corner = Frame::Corner;
-  const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
-  for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
-  glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
-  glVertexAttribPointer(1, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, u)));
-  glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
-  glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
+  setUpInput(/*location=*/0, /*count=*/2, offsetof(Corner, x));    // x and y
+  setUpInput(/*location=*/1, /*count=*/2, offsetof(Corner, u));    // u and v
+  setUpInput(/*location=*/2, /*count=*/4, offsetof(Corner, red));  // red, green, blue and alpha
+  constexpr unsigned recoloringLocation = 3;
+  glEnableVertexAttribArray(recoloringLocation);
+  glVertexAttribIPointer(recoloringLocation, /*count=*/1, GL_INT, sizeof(Corner),
+                         reinterpret_cast<const void*>(offsetof(Corner, recoloring)));
 
   glGenSamplers(2, samplers_);
   setUpSampler(samplers_[Frame::Page::sharp], GL_NEAREST);
   setUpSampler(samplers_[Frame::Page::smooth], GL_LINEAR);
 }
 
+// Returns the program with this number of the enumeration. Creates it first if necessary.
 const Renderer::Program& Renderer::program(int which) {
-  auto& program = programs_[which];
+  std::optional<Program>& program = programs_[which];
   if (program) return *program;
+
+  // In the order of the enumeration
   const std::string shaders[] = {quadShader, effectHead + recoloredShader, effectHead + displacementShader,
                                  effectHead + blurShader};
   static_assert(std::size(shaders) == numPrograms);
   const unsigned name = linkProgram(shaders[which]);
-  const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
-  program = {name,
-             uniform("view"),
-             uniform("recolorings"),
-             uniform("map"),
-             uniform("shifts"),
-             uniform("blurOffset"),
-             uniform("blurLength"),
-             uniform("blurStrength")};
+  const auto locationOf = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
+  program = {.name = name,
+             .view = locationOf("view"),
+             .recolorings = locationOf("recolorings"),
+             .map = locationOf("map"),
+             .shifts = locationOf("shifts"),
+             .blurOffset = locationOf("blurOffset"),
+             .blurLength = locationOf("blurLength"),
+             .blurStrength = locationOf("blurStrength")};
   return *program;
 }
 
@@ -171,24 +193,25 @@ Renderer::~Renderer() {
   }
   freeLayers();
   glDeleteSamplers(2, samplers_);
-  glDeleteBuffers(1, &corners_);
-  glDeleteBuffers(1, &indices_);
+  glDeleteBuffers(1, &cornerBuffer_);
+  glDeleteBuffers(1, &indexBuffer_);
   glDeleteVertexArrays(1, &vertexArray_);
 }
 
 bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   const bool isResized = width_ != stage.stageWidth() || height_ != stage.stageHeight();
   if (isResized) {
-    freeLayers();
+    freeLayers();  // because they have the old size
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
     hasLastFrame_ = false;
   }
   pages_.beginFrame(pictureMemory);
-  const Canvas::Background background = backgroundOf(stage);
+
   const bool canReuseLastFrame = hasLastFrame_;
   hasLastFrame_ = false;  // stays false if an object throws while it is drawn
   // Collects what all objects draw, and compares it with the last frame.
+  const Canvas::Background background = backgroundOf(stage);
   const bool differsFromLastFrame = canvas_.collect(stage, /*place=*/{}, width_, height_, &background);
   const bool mustDraw = differsFromLastFrame || !canReuseLastFrame || isRedrawRequested_;
   if (mustDraw) {
@@ -209,12 +232,17 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   pages_.freeUnused();
   const Stage* stage = object.stage();
-  const bool isStage = &object == stage;
-  const Canvas::Background background = isStage ? backgroundOf(*stage) : Canvas::Background{};
-  pictureCanvas_.collect(object, place, width, height, isStage ? &background : nullptr);
+  const bool isStageItself = &object == stage;
+  if (isStageItself) {
+    const Canvas::Background background = backgroundOf(*stage);
+    pictureCanvas_.collect(object, place, width, height, &background);
+  } else {
+    pictureCanvas_.collect(object, place, width, height);
+  }
 
   // Draws into new layers of the picture's size, and then restores those of the stage.
-  const int stageWidth = std::exchange(width_, width), stageHeight = std::exchange(height_, height);
+  const int stageWidth = std::exchange(width_, width);
+  const int stageHeight = std::exchange(height_, height);
   std::vector<Layer> stageLayers = std::exchange(layers_, {});
   resetDrawingState();
   const Layer pictureLayer = findOrMakeLayer(outputLayer);
@@ -222,7 +250,7 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
   limitDrawingTo({0, 0, width, height});
   glClear(GL_COLOR_BUFFER_BIT);
   paint(pictureCanvas_.frame(), pictureLayer);
-  auto picture = readPicture();
+  const PicturePtr picture = readPicture();
   freeLayers();
   layers_ = std::move(stageLayers);
   width_ = stageWidth;
@@ -231,11 +259,14 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
 }
 
 void Renderer::setBackdrop(unsigned texture, int left, int top) {
-  backdrop_ = {{}, texture, backdrop_.contentVersion + 1, left, top};
+  const int nextVersion = backdrop_.contentVersion + 1;  // makes the next frame draw it again
+  backdrop_ = {.color = {}, .texture = texture, .contentVersion = nextVersion, .left = left, .top = top};
 }
 
 Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
-  return backdrop_.texture ? backdrop_ : Canvas::Background{Color(stage.clearColor)};
+  const bool hasBackdrop = backdrop_.texture != 0;
+  if (hasBackdrop) return backdrop_;
+  return {.color = Color(stage.clearColor)};
 }
 
 // Painting
@@ -243,18 +274,19 @@ Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
 // Sets the state of OpenGL, since other code draws in this context, too.
 void Renderer::resetDrawingState() {
   for (const unsigned unused : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(unused);
-  glEnable(GL_SCISSOR_TEST);
+  glEnable(GL_SCISSOR_TEST);  // for `limitDrawingTo`
   glBlendEquation(GL_FUNC_ADD);
   glColorMask(true, true, true, true);
   glViewport(0, 0, width_, height_);
   glClearColor(0, 0, 0, 0);
 }
 
+// Copies the frame's quads to the graphics memory.
 void Renderer::upload(const Frame& frame) {
   const std::size_t numQuads = frame.numQuads;
   glBindVertexArray(vertexArray_);
   if (numIndexedQuads_ < numQuads) enlargeIndexBuffer(2 * numQuads);  // rarely needed again
-  glBindBuffer(GL_ARRAY_BUFFER, corners_);
+  glBindBuffer(GL_ARRAY_BUFFER, cornerBuffer_);
   glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }
 
@@ -265,7 +297,10 @@ void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
   numIndexedQuads_ = numQuads;
   std::vector<QuadIndices> indices(numQuads);
   for (std::uint32_t i = 0; i < numQuads; ++i) {
-    const unsigned topLeft = 4 * i, topRight = 4 * i + 1, bottomLeft = 4 * i + 2, bottomRight = 4 * i + 3;
+    const std::uint32_t topLeft = 4 * i;  // each quad has four corners
+    const std::uint32_t topRight = topLeft + 1;
+    const std::uint32_t bottomLeft = topLeft + 2;
+    const std::uint32_t bottomRight = topLeft + 3;
     indices[i] = {topLeft, topRight, bottomLeft, bottomLeft, topRight, bottomRight};
   }
   glBufferData(GL_ELEMENT_ARRAY_BUFFER, numQuads * sizeof(QuadIndices), indices.data(), GL_STATIC_DRAW);
@@ -300,23 +335,26 @@ void Renderer::paintChanges(double now) {
   }
 }
 
+// Draws the quads of a still picture into a layer, and copies the picture from there.
 void Renderer::makePicture(StillPictures::Still& still) {
-  const auto& [left, top, right, bottom] = still.box;
   const Layer spareLayer = findOrMakeLayer(1);  // only filters use it, and these quads have none
   glBindFramebuffer(GL_FRAMEBUFFER, spareLayer.frameBuffer);
   limitDrawingTo(still.box);
   glClear(GL_COLOR_BUFFER_BIT);
   paint(stillPictures_.quadsOf(still, canvas_.frame()), spareLayer);
+
+  const auto& [left, top, right, bottom] = still.box;
   still.picture = pages_.copyFromFramebuffer(left, top, right - left, bottom - top);
 }
 
-// Draws the frame into `target`, and its filters into their layers.
+// Draws the frame into `target`, and the input of its filters into their layers.
 void Renderer::paint(const Frame& frame, Layer target) {
   upload(frame);
   int boundLayer = -1;
   for (const Frame::Batch& batch : frame.batches) {
-    if (batch.layer != boundLayer) {
-      const Layer destination = batch.layer == 0 ? target : findOrMakeLayer(batch.layer);
+    const bool isLayerBound = batch.layer == boundLayer;
+    if (!isLayerBound) {
+      const Layer destination = batch.isFilterInput() ? findOrMakeLayer(batch.layer) : target;
       glBindFramebuffer(GL_FRAMEBUFFER, destination.frameBuffer);
       boundLayer = batch.layer;
     }
@@ -333,7 +371,8 @@ void Renderer::paint(const Frame& frame, Layer target) {
 const Renderer::Program& Renderer::programFor(const Frame::Batch& batch) {
   if (batch.effect.kind == Frame::Effect::blur) return program(blur);
   if (batch.effect.kind == Frame::Effect::displacement) return program(displacement);
-  return program(batch.isRecolored() ? recolored : plain);
+  if (batch.isRecolored()) return program(recolored);
+  return program(plain);
 }
 
 static void setBlending(Frame::Batch::Blend blend) {
@@ -343,16 +382,21 @@ static void setBlending(Frame::Batch::Blend blend) {
   } else {
     glEnable(GL_BLEND);
   }
-  glBlendFunc(blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
-              blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
+  // The quad's colours and those behind it are multiplied by these factors, and then added.
+  unsigned quadFactor = GL_ONE;
+  unsigned backgroundFactor = GL_ONE_MINUS_SRC_ALPHA;
+  if (blend == Batch::multiply) quadFactor = GL_DST_COLOR;
+  if (blend == Batch::screen) backgroundFactor = GL_ONE_MINUS_SRC_COLOR;
+  glBlendFunc(quadFactor, backgroundFactor);
 }
 
 static void drawQuads(int first, int count) {
   // Software drivers fill upright boxes in half the time, but only in calls with at most this many quads.
   constexpr int quadsPerCall = 20;
   for (int i = 0; i < count; i += quadsPerCall) {
-    const int numIndices = 6 * std::min(quadsPerCall, count - i);
-    const std::size_t offset = (first + i) * sizeof(QuadIndices);
+    const int numQuads = std::min(quadsPerCall, count - i);
+    const int numIndices = 6 * numQuads;
+    const std::size_t offset = (first + i) * sizeof(QuadIndices);  // in bytes of the index buffer
     glDrawElements(GL_TRIANGLES, numIndices, GL_UNSIGNED_INT, reinterpret_cast<const void*>(offset));
   }
 }
@@ -360,14 +404,15 @@ static void drawQuads(int first, int count) {
 void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings) {
   const Program& program = programFor(batch);
   glUseProgram(program.name);
-  glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);
+  glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);  // OpenGL's target goes from -1 to 1
   glActiveTexture(GL_TEXTURE0 + pageUnit);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
   glBindSampler(pageUnit, samplers_[batch.page.sampling]);
   if (batch.effect.kind != Frame::Effect::none) setEffect(batch.effect, program);
   if (!recolorings.empty()) {
     const int numRows = 3 * static_cast<int>(recolorings.size());
-    glUniform4fv(program.recolorings, numRows, recolorings[0][0].data());
+    const float* const firstRow = recolorings[0][0].data();  // the others follow it in memory
+    glUniform4fv(program.recolorings, numRows, firstRow);
   }
   setBlending(batch.blend);
   drawQuads(batch.firstQuad, batch.numQuads);
@@ -378,13 +423,16 @@ void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
   glActiveTexture(GL_TEXTURE0 + layerUnit);
   glBindTexture(GL_TEXTURE_2D, findOrMakeLayer(effect.inputLayer).texture);
   glBindSampler(layerUnit, samplers_[Frame::Page::smooth]);
-  const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
+
+  const auto width = static_cast<float>(width_);
+  const auto height = static_cast<float>(height_);
   if (effect.kind == Frame::Effect::blur) {
     glUniform2f(program.blurOffset, effect.blurOffset.x / width, effect.blurOffset.y / height);
     glUniform2f(program.blurLength, effect.blurLength.x / width, effect.blurLength.y / height);
     glUniform1f(program.blurStrength, effect.blurStrength);
   } else {  // a displacement, which shifts each pixel by the red and green of another picture, the map
-    const auto &red = effect.shiftForRed, &green = effect.shiftForGreen;
+    const Frame::Effect::Distance& red = effect.shiftForRed;
+    const Frame::Effect::Distance& green = effect.shiftForGreen;
     glUniform4fv(program.map, 1, effect.map.data());  // its left, top, right and bottom edge on the page
     glUniform4f(program.shifts, red.x / width, red.y / height, green.x / width, green.y / height);
   }
@@ -403,10 +451,12 @@ void Renderer::copyToWindow() {
 // Returns what the output layer shows. As in a picture, a layer's first row is the top one.
 PicturePtr Renderer::readPicture() const {
   auto picture = std::make_shared<Picture>(width_, height_);
-  Picture::Pixel* pixels = picture->pixels();
+  Picture::Pixel* const pixels = picture->pixels();
   glBindFramebuffer(GL_FRAMEBUFFER, layers_[outputLayer].frameBuffer);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
-  std::transform(pixels, pixels + width_ * height_, pixels, toPicturePixel);
+
+  Picture::Pixel* const endOfPixels = pixels + width_ * height_;
+  std::transform(pixels, endOfPixels, pixels, toPicturePixel);
   return picture;
 }
 
@@ -416,7 +466,8 @@ void Renderer::freeLayers() {
 }
 
 Layer Renderer::findOrMakeLayer(int index) {
-  while (layers_.size() <= static_cast<std::size_t>(index)) layers_.push_back(Layer::make(width_, height_));
+  const auto numNeeded = static_cast<std::size_t>(index) + 1;
+  while (layers_.size() < numNeeded) layers_.push_back(Layer::make(width_, height_));
   return layers_[index];
 }
 

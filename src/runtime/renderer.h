@@ -76,7 +76,7 @@ class Renderer {
   static constexpr int outputLayer = 0;  // index in `layers_`; the others are for filters and still pictures
   // As large as the target
   std::vector<Layer> layers_;
-  unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
+  unsigned vertexArray_ = 0, cornerBuffer_ = 0, indexBuffer_ = 0, samplers_[2] = {};
   std::size_t numIndexedQuads_ = 0;  // number of quads that the index buffer is large enough for
 };
 

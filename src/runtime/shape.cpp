@@ -19,27 +19,31 @@ Shape& Shape::ellipse(Rectangle box, Rgb color, double alpha) {
 
 // Adds a box with rounded corners. Its top and bottom are approximated by slices with straight sides.
 Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, double alpha) {
+  // An inset is the distance from the sides of the box at which the slice's upper or lower edge begins and
+  // ends.
   const auto addSlice = [&](double top, double topInset, double bottom, double bottomInset) {
-    areas_.push_back({{{{box.x + topInset, top},
-                        {box.right() - topInset, top},
-                        {box.x + bottomInset, bottom},
-                        {box.right() - bottomInset, bottom}}},
-                      color,
-                      static_cast<float>(alpha)});
+    const Point topLeft{box.x + topInset, top};
+    const Point topRight{box.right() - topInset, top};
+    const Point bottomLeft{box.x + bottomInset, bottom};
+    const Point bottomRight{box.right() - bottomInset, bottom};
+    areas_.push_back({{topLeft, topRight, bottomLeft, bottomRight}, color, static_cast<float>(alpha)});
   };
+
   const int numSlices = radiusY > 0 ? std::clamp(static_cast<int>(radiusY), 2, 16) : 0;
   // The outer edge of the next slice: its distance from the top or bottom of the box, and from the sides.
-  double outerDepth = 0, outerInset = radiusX;
+  double outerDepth = 0;
+  double outerInset = radiusX;
   for (int i = 1; i <= numSlices; ++i) {
     const double angle = std::numbers::pi / 2 * i / numSlices;
-    const double innerDepth = radiusY * (1 - std::cos(angle)), innerInset = radiusX * (1 - std::sin(angle));
+    const double innerDepth = radiusY * (1 - std::cos(angle));
+    const double innerInset = radiusX * (1 - std::sin(angle));
     addSlice(box.y + outerDepth, outerInset, box.y + innerDepth, innerInset);
     addSlice(box.bottom() - innerDepth, innerInset, box.bottom() - outerDepth, outerInset);
     outerDepth = innerDepth;
     outerInset = innerInset;
   }
   const bool hasStraightSides = box.height > 2 * radiusY;
-  if (hasStraightSides) addSlice(box.y + radiusY, 0, box.bottom() - radiusY, 0);
+  if (hasStraightSides) addSlice(box.y + radiusY, /*topInset=*/0, box.bottom() - radiusY, /*bottomInset=*/0);
   return *this;
 }
 
@@ -47,40 +51,53 @@ Shape& Shape::line(Point from, Point to, double thickness, Rgb color, double alp
   const Point way = to - from;
   const double length = way.length();
   // From the middle of the line to its lower edge, if the line leads to the right
-  const Point down = length > 0 ? Point{-way.y, way.x} * (thickness / 2 / length) : Point{};
-  const Point topLeft = from - down, topRight = to - down, bottomLeft = from + down, bottomRight = to + down;
-  areas_.push_back({{{topLeft, topRight, bottomLeft, bottomRight}}, color, static_cast<float>(alpha)});
+  Point down;
+  if (length > 0) down = Point{-way.y, way.x} * (thickness / 2 / length);
+
+  const Point topLeft = from - down;
+  const Point topRight = to - down;
+  const Point bottomLeft = from + down;
+  const Point bottomRight = to + down;
+  areas_.push_back({{topLeft, topRight, bottomLeft, bottomRight}, color, static_cast<float>(alpha)});
   return *this;
 }
 
 std::optional<Rectangle> Shape::contentBounds(const Matrix& toSpace) const {
-  const auto isLeftOf = [](Point one, Point other) { return one.x < other.x; };
-  const auto isAbove = [](Point one, Point other) { return one.y < other.y; };
   std::optional<Rectangle> bounds;
   for (const Area& area : areas_) {
-    const auto [left, right] = std::minmax_element(area.corners.begin(), area.corners.end(), isLeftOf);
-    const auto [top, bottom] = std::minmax_element(area.corners.begin(), area.corners.end(), isAbove);
-    const Rectangle box = toSpace.boundsOf({left->x, top->y, right->x - left->x, bottom->y - top->y});
+    const auto& [topLeft, topRight, bottomLeft, bottomRight] = area.corners;
+    const double left = std::min({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+    const double top = std::min({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+    const double right = std::max({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
+    const double bottom = std::max({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
+    const Rectangle box = toSpace.boundsOf({left, top, right - left, bottom - top});
     bounds = bounds ? bounds->united(box) : box;
   }
   return bounds;
 }
 
+// Whether the point is on the same side of all edges.
+static bool isInside(const std::array<Point, 4>& corners, Point point) {
+  const auto& [topLeft, topRight, bottomLeft, bottomRight] = corners;
+  const Point cornersAround[] = {topLeft, topRight, bottomRight, bottomLeft, topLeft};
+  bool isLeftOfAny = false;
+  bool isRightOfAny = false;
+  for (int i = 0; i < 4; ++i) {
+    const Point corner = cornersAround[i];
+    const Point edge = cornersAround[i + 1] - corner;
+    const Point toPoint = point - corner;
+    const double crossProduct = edge.x * toPoint.y - edge.y * toPoint.x;  // its sign shows the side
+    if (crossProduct < 0) isLeftOfAny = true;
+    if (crossProduct > 0) isRightOfAny = true;
+  }
+  return isLeftOfAny != isRightOfAny;
+}
+
 bool Shape::covers(Point point) const {
-  // A point is inside if it is on the same side of all edges.
-  const auto isInside = [&](const Area& area) {
-    constexpr int cornersAround[] = {0, 1, 3, 2, 0};
-    bool isLeftOfAny = false, isRightOfAny = false;
-    for (int i = 0; i < 4; ++i) {
-      const Point corner = area.corners[cornersAround[i]];
-      const Point edge = area.corners[cornersAround[i + 1]] - corner;
-      const double crossProduct = edge.x * (point.y - corner.y) - edge.y * (point.x - corner.x);
-      if (crossProduct < 0) isLeftOfAny = true;
-      if (crossProduct > 0) isRightOfAny = true;
-    }
-    return isLeftOfAny != isRightOfAny;
-  };
-  return std::any_of(areas_.begin(), areas_.end(), isInside);
+  for (const Area& area : areas_) {
+    if (isInside(area.corners, point)) return true;
+  }
+  return false;
 }
 
 void Shape::draw(Canvas& canvas) const {

@@ -7,8 +7,10 @@ namespace runtime {
 static double areaOf(const Frame::Box& box) { return double(box.right - box.left) * (box.bottom - box.top); }
 
 static Frame::Box unionOf(const Frame::Box& one, const Frame::Box& other) {
-  return {std::min(one.left, other.left), std::min(one.top, other.top), std::max(one.right, other.right),
-          std::max(one.bottom, other.bottom)};
+  return {.left = std::min(one.left, other.left),
+          .top = std::min(one.top, other.top),
+          .right = std::max(one.right, other.right),
+          .bottom = std::max(one.bottom, other.bottom)};
 }
 
 void StillPictures::update(const FrameChanges& changes) {
@@ -28,13 +30,16 @@ void StillPictures::update(const FrameChanges& changes) {
   stills_.swap(newStills_);
 }
 
+// Quads that the new frame shares with the old one become a frame older. The age of all others is 0.
 void StillPictures::updateAges(const FrameChanges& changes) {
+  const std::size_t numOldQuads = changes.newIndexOfOld.size();
   previousAges_.swap(ages_);
-  previousAges_.resize(changes.newIndexOfOld.size());
+  previousAges_.resize(numOldQuads);  // adds zeros if `clear` has removed the ages
   ages_.assign(changes.newFrame->quads.size(), 0);
-  for (std::size_t i = 0; i < changes.newIndexOfOld.size(); ++i) {
+  for (std::size_t i = 0; i < numOldQuads; ++i) {
     const int newIndex = changes.newIndexOfOld[i];
-    if (newIndex >= 0) ages_[newIndex] = previousAges_[i] + 1;
+    const bool isRemoved = newIndex < 0;
+    if (!isRemoved) ages_[newIndex] = previousAges_[i] + 1;
   }
 }
 
@@ -43,17 +48,21 @@ void StillPictures::clear() {
   ages_.clear();
 }
 
-// Keeps the pictures whose quads are unchanged and still adjacent.
+// Whether the new frame contains all quads of the picture, one after the other as in the old frame.
+static bool isUnchanged(const StillPictures::Still& still, const FrameChanges& changes) {
+  const int newFirstQuad = changes.newIndexOfOld[still.firstQuad];
+  const bool isFirstRemoved = newFirstQuad < 0;
+  if (isFirstRemoved) return false;
+  for (int i = still.firstQuad; i < still.endQuad; ++i) {
+    const int expectedIndex = newFirstQuad + i - still.firstQuad;
+    if (changes.newIndexOfOld[i] != expectedIndex) return false;
+  }
+  return true;
+}
+
+// Keeps the pictures whose quads are unchanged, with the indices that these have in the new frame.
 void StillPictures::keepUnchanged(const FrameChanges& changes) {
-  std::erase_if(stills_, [&](const Still& still) {
-    const int newFirst = changes.newIndexOfOld[still.firstQuad];
-    if (newFirst < 0) return true;
-    for (int i = still.firstQuad; i < still.endQuad; ++i) {
-      const bool isInPlace = changes.newIndexOfOld[i] == newFirst + i - still.firstQuad;
-      if (!isInPlace) return true;
-    }
-    return false;
-  });
+  std::erase_if(stills_, [&](const Still& still) { return !isUnchanged(still, changes); });
   for (Still& still : stills_) {
     const int numQuads = still.endQuad - still.firstQuad;
     still.firstQuad = changes.newIndexOfOld[still.firstQuad];
@@ -63,12 +72,12 @@ void StillPictures::keepUnchanged(const FrameChanges& changes) {
 
 // Whether the quad hasn't changed for some frames and can be drawn into a picture.
 bool StillPictures::isStill(const Frame& frame, int quad) const {
-  constexpr int patience = 4;  // frames
-  if (ages_[quad] < patience) return false;
+  constexpr int leastAge = 4;  // in frames
+  if (ages_[quad] < leastAge) return false;
+
   const Frame::Batch& batch = frame.batchOf(quad);
-  const bool coversBackground = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
-  // Filters use other layers than 0, and effects.
-  return coversBackground && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
+  if (batch.isFilterInput() || batch.isFilterResult()) return false;
+  return batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
 }
 
 // Whether the quad's colours are added to those behind it.
@@ -80,20 +89,27 @@ static bool isAdditive(const Frame& frame, int quad) {
   return std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
 }
 
+// Whether the quad covers an additive one before it.
+static bool coversAdditive(const Frame& frame, int quad) {
+  return isAdditive(frame, quad - 1) && !isAdditive(frame, quad);
+}
+
 // Looks for groups of still quads from `first` up to `end`, and adds those that are worth a picture.
 void StillPictures::addStills(const Frame& frame, int first, int end) {
-  constexpr double worthwhile = 100 * 100;  // a picture must save at least this many pixels
-  while (first < end) {
-    if (!isStill(frame, first)) {
-      ++first;
+  constexpr double leastSavedPixels = 100 * 100;
+  int quad = first;
+  while (quad < end) {
+    if (!isStill(frame, quad)) {
+      ++quad;
       continue;
     }
-    Still still{.firstQuad = first, .endQuad = first + 1, .box = frame.boundsOf(first)};
+    Still still{.firstQuad = quad, .endQuad = quad + 1, .box = frame.boundsOf(quad)};
     still.areaOfQuads = areaOf(still.box);
     addFollowingQuads(still, frame, end);
-    first = still.endQuad;
+    quad = still.endQuad;
+
     const double savedPixels = still.areaOfQuads - areaOf(still.box);
-    if (savedPixels > worthwhile) newStills_.push_back(std::move(still));
+    if (savedPixels > leastSavedPixels) newStills_.push_back(std::move(still));
   }
 }
 
@@ -101,44 +117,49 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 void StillPictures::addFollowingQuads(Still& still, const Frame& frame, int end) const {
   // An opaque quad is the stage's background itself.
   const bool hasBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
-  const auto coversAdditive = [&](int i) { return isAdditive(frame, i - 1) && !isAdditive(frame, i); };
-  for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
+  while (still.endQuad < end && isStill(frame, still.endQuad)) {
+    const int quad = still.endQuad;
     // An additive quad brightens the background up to white, and the next quad may darken this white again. A
     // picture without the background doesn't know where white was reached, so it ends before the next quad.
-    if (!hasBackground && coversAdditive(still.endQuad)) break;
-    const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
+    if (!hasBackground && coversAdditive(frame, quad)) break;
+
+    const Frame::Box quadBox = frame.boundsOf(quad);
+    const Frame::Box commonBox = unionOf(still.box, quadBox);
     const double areaOfQuads = still.areaOfQuads + areaOf(quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads;  // the quad is far away
     if (isMostlyEmpty) break;
+
     still.box = commonBox;
     still.areaOfQuads = areaOfQuads;
+    ++still.endQuad;
   }
 }
 
 const Frame& StillPictures::quadsOf(const Still& still, const Frame& frame) {
-  quads_.begin(frame);
-  quads_.append(frame, still.firstQuad, still.endQuad);
+  quads_.startLike(frame);
+  quads_.appendQuads(frame, still.firstQuad, still.endQuad);
   return quads_;
 }
 
 const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages) {
   if (stills_.empty()) return frame;
-  Frame& result = frameWithPictures_;
-  result.begin(frame);
+  Frame& result = frameWithPictures_;  // a member, which keeps its memory
+  result.startLike(frame);
   int nextQuad = 0;  // the first one that the result doesn't contain yet
   for (const Still& still : stills_) {
-    result.append(frame, nextQuad, still.firstQuad);  // those before the picture stay as they are
+    result.appendQuads(frame, nextQuad, still.firstQuad);  // those before the picture stay as they are
     nextQuad = still.endQuad;
 
     const auto& [left, top, right, bottom] = still.box;
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
     const std::array<float, 4> wholePicture = place.coordinatesOf({0, 0, box.width, box.height});
-    // A batch with a single quad, which shows the picture where its quads were
-    result.open({.blend = frame.batchOf(still.firstQuad).blend, .page = {place.page, Frame::Page::sharp}});
+    // Adds a batch with a single quad, which shows the picture where its quads were.
+    const Frame::Batch::Blend blend = frame.batchOf(still.firstQuad).blend;
+    result.beginBatch({.blend = blend, .page = {place.page, Frame::Page::sharp}});
     result.add(makeQuad(/*place=*/{}, box, wholePicture, place.contentVersion));
   }
-  result.append(frame, nextQuad, frame.numQuads);
+  result.appendQuads(frame, nextQuad, frame.numQuads);
   return result;
 }
 

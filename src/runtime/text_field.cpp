@@ -9,6 +9,15 @@
 
 namespace runtime {
 
+namespace {
+
+struct Paragraph {
+  std::size_t start;  // index of its first character in the text
+  Font::Line shapes;  // all of it in a single line
+};
+
+}  // namespace
+
 // All lengths here are in units of the font. Multiplied by `scale` they are in the field's own units.
 struct TextField::Layout {
   struct Cluster : Font::Cluster {
@@ -29,30 +38,37 @@ struct TextField::Layout {
   std::size_t numCharacters = 0;
   bool wordBroken = false;  // whether a word had to be broken because it was longer than a line
 
-  std::size_t endOf(std::size_t line) const {
-    return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
+  // Lays out a text in lines of up to this length.
+  Layout(std::u32string_view text, const std::vector<Paragraph>& paragraphs, const Font& font, double scale,
+         double longestLine);
+
+  std::size_t endOfLine(std::size_t line) const {  // index of the cluster after the line's last one
+    const bool isLast = line + 1 == lines.size();
+    return isLast ? clusters.size() : lines[line + 1].firstCluster;
   }
-  void addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
-                    double longestLine);
-  void arrange(std::size_t first, std::size_t last);
+
+ private:
+  class LineBreaker;
+  void addParagraph(const Paragraph& paragraph, std::u32string_view text, double longestLine);
+  void placeClusters(std::size_t first, std::size_t end);
 };
 
 // Sets the horizontal positions of a line's clusters. As usual for bidirectional text, the parts with the
 // highest embedding level are reversed first.
-void TextField::Layout::arrange(std::size_t first, std::size_t last) {
+void TextField::Layout::placeClusters(std::size_t first, std::size_t end) {
   std::vector<Cluster*> fromLeft;
   int highestLevel = 0;
-  for (std::size_t i = first; i < last; ++i) {
+  for (std::size_t i = first; i < end; ++i) {
     fromLeft.push_back(&clusters[i]);
     highestLevel = std::max(highestLevel, clusters[i].level);
   }
   for (int level = highestLevel; level > 0; --level) {
     const auto isInPart = [&](const Cluster* cluster) { return cluster->level >= level; };
-    for (auto start = fromLeft.begin(); start != fromLeft.end();) {
-      start = std::find_if(start, fromLeft.end(), isInPart);
-      const auto end = std::find_if_not(start, fromLeft.end(), isInPart);
-      std::reverse(start, end);
-      start = end;
+    auto partStart = std::find_if(fromLeft.begin(), fromLeft.end(), isInPart);
+    while (partStart != fromLeft.end()) {
+      const auto partEnd = std::find_if_not(partStart, fromLeft.end(), isInPart);
+      std::reverse(partStart, partEnd);
+      partStart = std::find_if(partEnd, fromLeft.end(), isInPart);
     }
   }
   double x = 0;
@@ -60,6 +76,130 @@ void TextField::Layout::arrange(std::size_t first, std::size_t last) {
     cluster->x = x;
     x += cluster->advance;
   }
+}
+
+// Chinese and Japanese have no blanks: lines may break next to each character, but not before punctuation.
+static bool mayBreakBetween(char32_t before, char32_t after) {
+  const auto isEastAsian = [](char32_t code) {
+    const bool isPunctuation = code >= 0x3000 && code <= 0x303F;
+    const bool isKanaOrChinese = code >= 0x2E80 && code < 0xA000 && !isPunctuation;
+    const bool isChineseVariant = code >= 0xF900 && code < 0xFB00;
+    const bool isRareChinese = code >= 0x20000;
+    return isKanaOrChinese || isChineseVariant || isRareChinese;
+  };
+  const auto isLetter = [](char32_t code) { return toUpper(code) != toLower(code); };
+  return isEastAsian(after) || (isEastAsian(before) && isLetter(after));
+}
+
+// A blank between groups of digits doesn't separate words, so that a number like "12 345" is never broken.
+static bool isInNumber(std::u32string_view text, std::size_t blank) {
+  if (text[blank] != ' ' || blank == 0) return false;
+  const auto isDigit = [&](std::size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
+  if (!isDigit(blank - 1)) return false;
+  // Exactly three digits must follow.
+  return isDigit(blank + 1) && isDigit(blank + 2) && isDigit(blank + 3) && !isDigit(blank + 4);
+}
+
+// Returns the character as it counts for line breaks: a tab is a blank, but a blank in a number isn't.
+static char32_t breakingCode(std::u32string_view text, std::size_t index) {
+  constexpr char32_t noBreakSpace = 0xA0;
+  if (text[index] == '\t') return ' ';
+  if (isInNumber(text, index)) return noBreakSpace;
+  return text[index];
+}
+
+// Adds the clusters of a paragraph to the layout, and breaks them into lines.
+class TextField::Layout::LineBreaker {
+ public:
+  LineBreaker(Layout& layout, std::size_t paragraphStart, double longestLine)
+      : layout_(layout), paragraphStart_(paragraphStart), longestLine_(longestLine) {}
+
+  // `code` is the cluster's character as it counts for line breaks.
+  void add(const Font::Cluster& cluster, char32_t code) {
+    const std::size_t index = layout_.clusters.size();
+    const bool endsWord = previousCode_ != ' ' && (code == ' ' || mayBreakBetween(previousCode_, code));
+    if (endsWord) lastBreak_ = {.wordEnd = index, .nextWord = index, .width = x_, .nextWordX = x_};
+    const bool isLineFull = code != ' ' && x_ + cluster.advance > longestLine_;
+    if (isLineFull) breakLine(index, cluster.advance);
+
+    layout_.clusters.push_back({cluster});
+    x_ += cluster.advance;
+    if (code == ' ') {  // the next word begins after it
+      lastBreak_.nextWord = index + 1;
+      lastBreak_.nextWordX = x_;
+    }
+    previousCode_ = code;
+  }
+
+  void endParagraph() { endLine(layout_.clusters.size(), layout_.clusters.size(), x_); }
+
+ private:
+  // Begins a new line, because the next cluster doesn't fit. Afterwards, `x_` is its position in that line.
+  void breakLine(std::size_t nextCluster, double advance) {
+    const bool canBreakBetweenWords = lastBreak_.nextWordX > 0;
+    if (canBreakBetweenWords) {  // the current word moves to the new line
+      endLine(lastBreak_.wordEnd, lastBreak_.nextWord, lastBreak_.width);
+      x_ -= lastBreak_.nextWordX;
+    }
+    const bool isWordTooLong = x_ + advance > longestLine_ && x_ > 0;
+    if (isWordTooLong) {  // only the next cluster moves to the new line
+      endLine(nextCluster, nextCluster, x_);
+      x_ = 0;
+      layout_.wordBroken = true;
+    }
+    lastBreak_.nextWordX = 0;  // the new line has no complete word yet
+  }
+
+  // Adds the clusters up to `end` as a line of this width. Those between `end` and `nextLineStart` are
+  // blanks.
+  void endLine(std::size_t end, std::size_t nextLineStart, double width) {
+    std::vector<Cluster>& clusters = layout_.clusters;
+    layout_.placeClusters(lineStart_, end);
+    for (std::size_t i = end; i < nextLineStart; ++i) {  // blanks at the end of a full line have no width
+      clusters[i].x = width;
+      clusters[i].advance = 0;
+    }
+    const bool isEmpty = lineStart_ == clusters.size();
+    const std::size_t firstCharacter = isEmpty ? paragraphStart_ : clusters[lineStart_].character;
+    layout_.lines.push_back({lineStart_, firstCharacter, width});
+    layout_.size.x = std::max(layout_.size.x, width);
+    lineStart_ = nextLineStart;
+  }
+
+  // The last place where the line can be broken: between the last complete word and the current one.
+  struct Break {
+    std::size_t wordEnd, nextWord;  // clusters; blanks are between them
+    double width;                   // of the line up to `wordEnd`
+    double nextWordX;               // 0 while the line has no such place
+  };
+
+  Layout& layout_;
+  const std::size_t paragraphStart_;
+  const double longestLine_;
+  std::size_t lineStart_ = layout_.clusters.size();  // the current line's first cluster
+  double x_ = 0;                                     // of the next cluster, from the start of its line
+  Break lastBreak_{.wordEnd = lineStart_, .nextWord = lineStart_, .width = 0, .nextWordX = 0};
+  char32_t previousCode_ = ' ';
+};
+
+void TextField::Layout::addParagraph(const Paragraph& paragraph, std::u32string_view text,
+                                     double longestLine) {
+  LineBreaker lineBreaker(*this, paragraph.start, longestLine);
+  for (Font::Cluster cluster : paragraph.shapes.clusters) {
+    // So far, both indices are relative to the paragraph.
+    cluster.character += paragraph.start;
+    cluster.firstGlyph += glyphs.size();
+    lineBreaker.add(cluster, breakingCode(text, cluster.character));
+  }
+  lineBreaker.endParagraph();
+  glyphs.insert(glyphs.end(), paragraph.shapes.glyphs.begin(), paragraph.shapes.glyphs.end());
+}
+
+TextField::Layout::Layout(std::u32string_view text, const std::vector<Paragraph>& paragraphs,
+                          const Font& font, double scale, double longestLine)
+    : scale(scale), numCharacters(text.size()) {
+  for (const Paragraph& paragraph : paragraphs) addParagraph(paragraph, text, longestLine);
+  size.y = static_cast<double>(lines.size()) * font.lineHeight();
 }
 
 TextField::Style TextField::Style::centered(double size, double boxWidth, double boxHeight, Rgb color) {
@@ -93,115 +233,31 @@ void TextField::shrinkToFit(double width, double height, double smallest) {
 Point TextField::textSize() const { return layout().size * layout().scale; }
 
 bool TextField::fits() const {
+  if (layout().wordBroken) return false;
   constexpr double roundingError = 1e-6;
-  const Point size = textSize(), box = boxSize();
-  return size.x <= box.x + roundingError && size.y <= box.y + roundingError && !layout().wordBroken;
+  const Point size = textSize();
+  const Point box = boxSize();
+  return size.x <= box.x + roundingError && size.y <= box.y + roundingError;
 }
 
 int TextField::numLines() const { return static_cast<int>(layout().lines.size()); }
 
+// Where the box has no size of its own, it is as large as the text.
 Point TextField::boxSize() const {
-  const Point size = textSize();
-  return {style_.boxWidth > 0 ? style_.boxWidth : size.x, style_.boxHeight > 0 ? style_.boxHeight : size.y};
+  Point size = textSize();
+  if (style_.boxWidth > 0) size.x = style_.boxWidth;
+  if (style_.boxHeight > 0) size.y = style_.boxHeight;
+  return size;
 }
 
-// Chinese and Japanese have no blanks: lines may break next to each character, but not before punctuation.
-static bool mayBreakBetween(char32_t before, char32_t after) {
-  const auto isEastAsian = [](char32_t code) {
-    const bool isPunctuation = code >= 0x3000 && code <= 0x303F;
-    const bool isKanaOrChinese = code >= 0x2E80 && code < 0xA000 && !isPunctuation;
-    const bool isChineseVariant = code >= 0xF900 && code < 0xFB00, isRareChinese = code >= 0x20000;
-    return isKanaOrChinese || isChineseVariant || isRareChinese;
-  };
-  const auto isLetter = [](char32_t code) { return toUpper(code) != toLower(code); };
-  return isEastAsian(after) || (isEastAsian(before) && isLetter(after));
-}
-
-// A blank between groups of digits doesn't separate words, so that a number like "12 345" is never broken.
-static bool isInNumber(std::u32string_view text, std::size_t blank) {
-  const auto isDigit = [&](std::size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
-  return text[blank] == ' ' && blank > 0 && isDigit(blank - 1) && isDigit(blank + 1) && isDigit(blank + 2) &&
-         isDigit(blank + 3) && !isDigit(blank + 4);
-}
-
-// Returns the character as it counts for line breaks: a tab is a blank, but a blank in a number isn't.
-static char32_t breakingCode(std::u32string_view text, std::size_t index) {
-  constexpr char32_t noBreakSpace = 0xA0;
-  if (text[index] == '\t') return ' ';
-  return isInNumber(text, index) ? noBreakSpace : text[index];
-}
-
-// Breaks a paragraph that begins at character `start` of the text into lines.
-void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
-                                     double longestLine) {
-  std::size_t lineStart = clusters.size();
-  double x = 0;  // of the next cluster, from the start of its line
-  // The last place where the line can be broken: between the last complete word and the current one.
-  struct Break {
-    std::size_t wordEnd, nextWord;  // clusters; blanks are between them
-    double width, nextWordX;        // `width` is that of the line up to `wordEnd`
-  };
-  Break lastBreak{lineStart, lineStart, 0, 0};  // `nextWordX` is 0 while the line has no such place
-
-  const auto endLine = [&](std::size_t end, std::size_t nextLineStart, double width) {
-    arrange(lineStart, end);
-    for (std::size_t i = end; i < nextLineStart; ++i) {  // blanks at the end of a full line have no width
-      clusters[i].x = width;
-      clusters[i].advance = 0;
-    }
-    const bool isEmpty = lineStart == clusters.size();
-    lines.push_back({lineStart, isEmpty ? start : clusters[lineStart].character, width});
-    size.x = std::max(size.x, width);
-    lineStart = nextLineStart;
-  };
-  // Begins a new line, because the next cluster doesn't fit. Afterwards, `x` is its position in that line.
-  const auto breakLine = [&](std::size_t nextCluster, double advance) {
-    const bool canBreakBetweenWords = lastBreak.nextWordX > 0;
-    if (canBreakBetweenWords) {  // the current word moves to the new line
-      endLine(lastBreak.wordEnd, lastBreak.nextWord, lastBreak.width);
-      x -= lastBreak.nextWordX;
-    }
-    const bool isWordTooLong = x + advance > longestLine && x > 0;
-    if (isWordTooLong) {  // only the next cluster moves to the new line
-      endLine(nextCluster, nextCluster, x);
-      x = 0;
-      wordBroken = true;
-    }
-    lastBreak.nextWordX = 0;  // the new line has no complete word yet
-  };
-
-  char32_t previousCode = ' ';
-  for (Font::Cluster cluster : shapes.clusters) {
-    cluster.character += start;
-    cluster.firstGlyph += glyphs.size();
-    const std::size_t index = clusters.size();
-    const char32_t code = breakingCode(text, cluster.character);
-    const bool endsWord = previousCode != ' ' && (code == ' ' || mayBreakBetween(previousCode, code));
-    if (endsWord) lastBreak = {.wordEnd = index, .nextWord = index, .width = x, .nextWordX = x};
-    const bool isLineFull = code != ' ' && x + cluster.advance > longestLine;
-    if (isLineFull) breakLine(index, cluster.advance);
-
-    clusters.push_back({cluster});
-    x += cluster.advance;
-    if (code == ' ') {  // the next word begins after it
-      lastBreak.nextWord = index + 1;
-      lastBreak.nextWordX = x;
-    }
-    previousCode = code;
-  }
-  endLine(clusters.size(), clusters.size(), x);
-  glyphs.insert(glyphs.end(), shapes.glyphs.begin(), shapes.glyphs.end());
-}
-
-// Each paragraph in a single line, with the index of its first character.
-static std::vector<std::pair<std::size_t, Font::Line>> paragraphsOf(std::u32string_view text,
-                                                                    const Font& font) {
-  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;
+static std::vector<Paragraph> paragraphsOf(std::u32string_view text, const Font& font) {
+  std::vector<Paragraph> paragraphs;
   std::size_t start = 0;
   while (start <= text.size()) {
     const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
-    paragraphs.emplace_back(start, font.layOut(text.substr(start, end - start)));
-    const bool hasTwoCharacters = text.compare(end, 2, U"\r\n") == 0;
+    const std::u32string_view paragraph = text.substr(start, end - start);
+    paragraphs.push_back({.start = start, .shapes = font.layOut(paragraph)});
+    const bool hasTwoCharacters = text.compare(end, 2, U"\r\n") == 0;  // the line break
     start = end + (hasTwoCharacters ? 2 : 1);
   }
   return paragraphs;
@@ -209,10 +265,11 @@ static std::vector<std::pair<std::size_t, Font::Line>> paragraphsOf(std::u32stri
 
 // Looks for the narrowest lines, between half and all of the width, that aren't more than in `layout`.
 static auto withEvenLines(auto layout, double width, const auto& breakLines) {
-  double tooNarrow = width / 2, sufficient = width;
-  for (int step = 0; step < 6; ++step) {
+  double tooNarrow = width / 2;
+  double sufficient = width;
+  for (int step = 0; step < 6; ++step) {  // binary search
     const double middle = (tooNarrow + sufficient) / 2;
-    auto narrower = breakLines(middle);
+    auto narrower = breakLines(/*longestLine=*/middle);
     const bool isAsGood = narrower->lines.size() == layout->lines.size() && !narrower->wordBroken;
     if (isAsGood) {
       sufficient = middle;
@@ -227,19 +284,14 @@ static auto withEvenLines(auto layout, double width, const auto& breakLines) {
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   const std::u32string text = decode(text_);
+  const std::vector<Paragraph> paragraphs = paragraphsOf(text, *font_);
   const double scale = style_.size / font_->size();
-  const auto paragraphs = paragraphsOf(text, *font_);
   const auto breakLines = [&](double longestLine) {
-    auto layout = std::make_shared<Layout>();
-    layout->scale = scale;
-    layout->numCharacters = text.size();
-    for (const auto& [start, shapes] : paragraphs) layout->addParagraph(shapes, text, start, longestLine);
-    layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();
-    return layout;
+    return std::make_shared<Layout>(text, paragraphs, *font_, scale, longestLine);
   };
   const bool wraps = style_.wrap && style_.boxWidth > 0;
   if (!wraps) {
-    layout_ = breakLines(std::numeric_limits<double>::infinity());
+    layout_ = breakLines(/*longestLine=*/std::numeric_limits<double>::infinity());
     return *layout_;
   }
 
@@ -247,7 +299,11 @@ const TextField::Layout& TextField::layout() const {
   const double width = style_.boxWidth / scale + 1e-6;
   const auto layout = breakLines(width);
   const bool hasBrokenLines = layout->lines.size() > paragraphs.size();
-  layout_ = style_.even && hasBrokenLines ? withEvenLines(layout, width, breakLines) : layout;
+  if (style_.even && hasBrokenLines) {
+    layout_ = withEvenLines(layout, width, breakLines);
+  } else {
+    layout_ = layout;
+  }
   return *layout_;
 }
 
@@ -260,11 +316,14 @@ std::optional<Rectangle> TextField::contentBounds(const Matrix& toSpace) const {
 static double spaceBefore(auto align, double freeSpace) { return freeSpace * static_cast<int>(align) / 2; }
 
 double TextField::textTop() const {
-  return spaceBefore(style_.verticalAlign, boxSize().y - textSize().y) - scroll_.y;
+  const double freeHeight = boxSize().y - textSize().y;
+  return spaceBefore(style_.verticalAlign, freeHeight) - scroll_.y;
 }
 
 double TextField::lineLeft(std::size_t line) const {
-  return spaceBefore(style_.align, boxSize().x - layout().lines[line].width * layout().scale) - scroll_.x;
+  const double lineWidth = layout().lines[line].width * layout().scale;
+  const double freeWidth = boxSize().x - lineWidth;
+  return spaceBefore(style_.align, freeWidth) - scroll_.x;
 }
 
 // Calls `call` with each glyph and its position.
@@ -274,12 +333,14 @@ void TextField::forEachGlyph(Call call) const {
   double lineTop = textTop();
   for (std::size_t line = 0; line < layout.lines.size(); ++line) {
     const double left = lineLeft(line);
-    for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+    const std::size_t end = layout.endOfLine(line);
+    for (std::size_t i = layout.lines[line].firstCluster; i < end; ++i) {
       const Layout::Cluster& cluster = layout.clusters[i];
       for (std::size_t j = 0; j < cluster.numGlyphs; ++j) {
         const Font::Glyph& glyph = layout.glyphs[cluster.firstGlyph + j];
         const double x = left + (cluster.x + glyph.x) * layout.scale;
-        call(glyph, Point{x, lineTop + glyph.y * layout.scale});
+        const double y = lineTop + glyph.y * layout.scale;
+        call(glyph, Point{x, y});
       }
     }
     lineTop += font_->lineHeight() * layout.scale;
@@ -290,19 +351,23 @@ Rectangle TextField::drawnBounds() const {
   Rectangle bounds;  // empty, which `united` ignores
   const double scale = layout().scale;
   forEachGlyph([&](const Font::Glyph& glyph, Point position) {
-    const Matrix toField{scale, 0, 0, scale, position.x, position.y};
-    bounds = bounds.united(toField.boundsOf(font_->bounds(glyph)));
+    const Matrix toField{.a = scale, .d = scale, .tx = position.x, .ty = position.y};
+    const Rectangle glyphBounds = toField.boundsOf(font_->bounds(glyph));
+    bounds = bounds.united(glyphBounds);
   });
   return bounds;
 }
 
 void TextField::draw(Canvas& canvas) const {
   const Color color(style_.color);
-  const double scale = layout().scale, pixelsPerFontUnit = scale * canvas.pixelsPerUnit();
+  const double scale = layout().scale;
+  const double pixelsPerFontUnit = scale * canvas.pixelsPerUnit();
   forEachGlyph([&](const Font::Glyph& glyph, Point position) {
     const auto& [texture, x, y] = font_->image(glyph, pixelsPerFontUnit);
     if (!texture) return;
-    canvas.draw(*texture, {scale, 0, 0, scale, position.x + x * scale, position.y + y * scale}, color);
+    const double left = position.x + x * scale;
+    const double top = position.y + y * scale;
+    canvas.draw(*texture, {.a = scale, .d = scale, .tx = left, .ty = top}, color);
   });
 }
 
@@ -310,17 +375,22 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   const Layout& layout = this->layout();
   std::size_t line = layout.lines.size() - 1;
   while (line > 0 && layout.lines[line].firstCharacter > character) --line;
+
   // A cluster is a character, or a letter with its accents. The caret is at the start of the character's
   // cluster, in a Hebrew text its right edge. At the end of the line, it is at the end of the last cluster.
   double x = 0;
-  for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+  const std::size_t end = layout.endOfLine(line);
+  for (std::size_t i = layout.lines[line].firstCluster; i < end; ++i) {
     const Layout::Cluster& cluster = layout.clusters[i];
     const std::size_t firstCharacter = cluster.character;
     if (firstCharacter > character) break;
     x = firstCharacter == character ? cluster.startX() : cluster.endX();
   }
-  const double height = font_->lineHeight() * layout.scale;
-  return {lineLeft(line) + x * layout.scale, textTop() + static_cast<double>(line) * height, 0, height};
+
+  const double lineHeight = font_->lineHeight() * layout.scale;
+  const double left = lineLeft(line) + x * layout.scale;
+  const double top = textTop() + static_cast<double>(line) * lineHeight;
+  return {left, top, /*width=*/0, lineHeight};
 }
 
 Rectangle TextField::characterBox(std::size_t character) const {
@@ -329,21 +399,27 @@ Rectangle TextField::characterBox(std::size_t character) const {
   // Line breaks have no cluster, and accents belong to the cluster of their letter.
   const bool hasOwnCluster = cluster != layout.clusters.end() && cluster->character == character;
   if (!hasOwnCluster) return {};
+
   const Rectangle caret = caretBefore(character);
   const double width = cluster->advance * layout.scale;
-  return {cluster->isRightToLeft() ? caret.x - width : caret.x, caret.y, width, caret.height};
+  const double left = cluster->isRightToLeft() ? caret.x - width : caret.x;
+  return {left, caret.y, width, caret.height};
 }
 
 std::size_t TextField::caretNear(Point point) const {
   const Layout& layout = this->layout();
-  const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
+  const double lineHeight = font_->lineHeight() * layout.scale;
   const std::size_t lastLine = layout.lines.size() - 1;
-  const auto line = static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(lastLine)));
+  const double row = std::clamp((point.y - textTop()) / lineHeight, 0., static_cast<double>(lastLine));
+  const auto line = static_cast<std::size_t>(row);
+
   // The caret may be at the end of the line: if "one two" is wrapped, that is before the blank, character 3.
-  std::size_t nearest = line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
+  std::size_t nearest = layout.numCharacters;
+  if (line < lastLine) nearest = layout.lines[line + 1].firstCharacter - 1;
   // Or it may be before any cluster of the line, which is a character, or a letter with its accents.
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
-  for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+  const std::size_t end = layout.endOfLine(line);
+  for (std::size_t i = layout.lines[line].firstCluster; i < end; ++i) {
     const std::size_t firstCharacter = layout.clusters[i].character;
     if (distance(firstCharacter) < distance(nearest)) nearest = firstCharacter;
   }

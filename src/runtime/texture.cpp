@@ -37,8 +37,12 @@ TexturePtr TextureAtlas::get(const std::string& name) const {
 
 std::vector<TexturePtr> TextureAtlas::getAll(const std::string& prefix) const {
   std::vector<TexturePtr> result;
-  auto part = parts_.lower_bound(prefix);
-  for (; part != parts_.end() && part->first.starts_with(prefix); ++part) result.push_back(part->second);
+  // The names are sorted, so those with the prefix follow each other.
+  for (auto part = parts_.lower_bound(prefix); part != parts_.end(); ++part) {
+    const auto& [name, texture] = *part;
+    if (!name.starts_with(prefix)) break;
+    result.push_back(texture);
+  }
   return result;
 }
 
@@ -61,9 +65,9 @@ struct Skyline {
 
   // The least y at which a box may be placed that begins at this step.
   int leastY(std::size_t firstStep, int width) const {
-    const int end = steps[firstStep].x + width;
+    const int boxEnd = steps[firstStep].x + width;
     int y = 0;
-    for (std::size_t i = firstStep; i < steps.size() && steps[i].x < end; ++i) {
+    for (std::size_t i = firstStep; i < steps.size() && steps[i].x < boxEnd; ++i) {
       y = std::max(y, steps[i].freeY);
     }
     return y;
@@ -71,10 +75,13 @@ struct Skyline {
   // Finds the place with the least y. Returns nothing if the box doesn't fit anywhere.
   std::optional<Place> find(int width, int height) const {
     std::optional<Place> best;
-    for (std::size_t i = 0; i < steps.size() && steps[i].x + width <= right; ++i) {
+    for (std::size_t i = 0; i < steps.size(); ++i) {
+      const int x = steps[i].x;
+      if (x + width > right) break;  // further steps are even farther right
       const int y = leastY(i, width);
-      const bool fits = y + height <= bottom;
-      if (fits && (!best || y < best->y)) best = {i, steps[i].x, y};
+      if (y + height > bottom) continue;
+      const bool isBetter = !best || y < best->y;
+      if (isBetter) best = {.step = i, .x = x, .y = y};
     }
     return best;
   }
@@ -87,33 +94,39 @@ struct Skyline {
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
     auto next = firstCovered;  // the first step that stays
     while (next != steps.end() && next->x < boxEnd) ++next;
+
     const int coveredEnd = next == steps.end() ? right : next->x;
-    if (coveredEnd > boxEnd) {  // a part of the last covered step stays
-      --next;
+    const bool isLastCoveredPartly = coveredEnd > boxEnd;
+    if (isLastCoveredPartly) {
+      --next;  // it stays, but begins after the box
       next->x = boxEnd;
     }
     next = steps.erase(firstCovered, next);
-    steps.insert(next, {place.x, place.y + height});
+    steps.insert(next, {.x = place.x, .freeY = place.y + height});
   }
 };
 
 std::vector<int> RectanglePacker::pack() {
+  placed_.clear();
+  const auto comesFirst = [](const Box& one, const Box& other) {
+    if (one.width != other.width) return one.width > other.width;
+    return one.height > other.height;
+  };
+  std::ranges::stable_sort(boxes_, comesFirst);
+
   // Boxes have padding on their right and lower side. At the edges of the area, it may be outside.
   Skyline skyline{.right = width_ + padding_, .bottom = height_ + padding_};
   std::vector<int> leftOut;
-  placed_.clear();
-  std::ranges::stable_sort(boxes_, [](const Box& one, const Box& other) {
-    return one.width != other.width ? one.width > other.width : one.height > other.height;
-  });
   for (const Box& box : boxes_) {
-    const int width = box.width + padding_, height = box.height + padding_;
-    const std::optional<Skyline::Place> place = skyline.find(width, height);
-    if (!place) {
+    const int paddedWidth = box.width + padding_;
+    const int paddedHeight = box.height + padding_;
+    const std::optional<Skyline::Place> place = skyline.find(paddedWidth, paddedHeight);
+    if (place) {
+      skyline.occupy(*place, paddedWidth, paddedHeight);
+      placed_[box.id] = {double(place->x), double(place->y), double(box.width), double(box.height)};
+    } else {
       leftOut.push_back(box.id);
-      continue;
     }
-    skyline.occupy(*place, width, height);
-    placed_[box.id] = {double(place->x), double(place->y), double(box.width), double(box.height)};
   }
   return leftOut;
 }

@@ -80,7 +80,9 @@ class TexturePages {
   bool writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
                    int fullHeight) const;
   PixelArea reserve(int width, int height);
-  PixelArea take(Page& page, std::size_t shelf, int width, int height);
+  bool canHold(const Shelf& shelf, int width, int height) const;
+  PixelArea takeFromShelf(Page& page, std::size_t shelfIndex, int width, int height);
+  void removeIdlePictures(std::size_t memory);
   void release(const Entry& entry);
   void release(const PixelArea& area);
   static void addGap(std::vector<Gap>& gaps, Gap newGap);

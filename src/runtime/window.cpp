@@ -5,10 +5,10 @@
 #include <GLES3/gl3.h>
 #include <SDL.h>
 
-#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
+#include <vector>
 
 #include "runtime/keys.h"
 #include "runtime/renderer.h"
@@ -16,16 +16,16 @@
 
 namespace runtime {
 
-// An OpenGL context with its surface, and the renderer that uses it.
+// An OpenGL context with its surface, and the renderer that uses it. The functions are those of Window.
 struct Window::Surface {
   virtual ~Surface() = default;
   virtual void makeCurrent() = 0;
   virtual bool pollEvents(Stage&) { return false; }
   virtual bool hasEvents() { return false; }
-  virtual bool visible() const { return true; }
+  virtual bool isVisible() const { return true; }
   virtual void setIcon(const PicturePtr&) {}
-  virtual void show() {}  // shows what has been drawn
-  virtual void renewContext() = 0;
+  virtual void showFrame() {}       // called when a frame has been drawn
+  virtual void renewContext() = 0;  // replaces the OpenGL context, see Window::loseDevice
 
   // Destroys the old renderer first: the new context may reuse the OpenGL names of the old one, so the old
   // renderer would delete objects of the new one.
@@ -50,25 +50,57 @@ int codeOf(const SDL_Keysym& pressed) {
   const SDL_Keycode key = pressed.sym;
   if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) return keyBack;
   if (key == SDLK_KP_ENTER) return keyEnter;
+
   const SDL_Scancode place = pressed.scancode;
-  const bool isForeign = key > 0x7F && !(key & SDLK_SCANCODE_MASK);
-  if (isForeign && place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z) return place - SDL_SCANCODE_A + 'A';
-  return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
+  const bool hasCharacter = !(key & SDLK_SCANCODE_MASK);  // unlike arrows, for example
+  const bool isForeign = hasCharacter && key > 0x7F;
+  const bool isPlaceOfLetter = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z;
+  if (isForeign && isPlaceOfLetter) return place - SDL_SCANCODE_A + 'A';
+
+  const bool isLowercase = key >= 'a' && key <= 'z';
+  if (isLowercase) return key - 'a' + 'A';
+  return key;
 }
 
 // Whether the modifiers make a key a shortcut. Some keyboards report AltGr, for typing, as Ctrl and Alt.
-bool isCommand(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
+bool isCommand(unsigned modifiers) {
+  const bool isCtrlHeld = modifiers & (KMOD_CTRL | KMOD_GUI);
+  const bool isAltHeld = modifiers & KMOD_ALT;
+  return isCtrlHeld && !isAltHeld;
+}
 
 // Limits Mesa's software driver to four threads. It wakes all in every frame, so more would take longer.
 void limitSoftwareDriver() { setenv("LP_NUM_THREADS", "4", false); }
 
+// Copies a text from SDL, and frees the original. Null becomes "".
 std::string takeText(char* text) {
   const std::unique_ptr<char, decltype(&SDL_free)> owner(text, SDL_free);
   return text ? text : "";
 }
 
+// All graphics devices. Mesa's software driver is one of them.
+std::vector<EGLDeviceEXT> graphicsDevices() {
+  const auto queryDevices =
+      reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
+  if (!queryDevices) return {};
+  std::vector<EGLDeviceEXT> devices(16);
+  EGLint numDevices = 0;
+  queryDevices(static_cast<EGLint>(devices.size()), devices.data(), &numDevices);
+  devices.resize(numDevices);
+  return devices;
+}
+
+bool isSoftwareDriver(EGLDeviceEXT device) {
+  const auto queryDevice =
+      reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(eglGetProcAddress("eglQueryDeviceStringEXT"));
+  if (!queryDevice) return false;
+  const char* const extensions = queryDevice(device, EGL_EXTENSIONS);
+  return extensions && std::strstr(extensions, "EGL_MESA_device_software");
+}
+
 }  // namespace
 
+// A window on the screen, opened by SDL.
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
     limitSoftwareDriver();
@@ -85,19 +117,25 @@ struct Window::Screen : Window::Surface {
     close();
   }
 
+  // Throws NoDisplay without a display.
   void startVideo() {
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");   // otherwise SDL reports fingers as a mouse, too
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");  // otherwise SDL prefers GLX, made for desktop OpenGL
     // Without this variable, there can't be a Wayland server, and its library would log an error.
     if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
+
     const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
-    // Without a display, SDL still starts, but with a driver whose windows are invisible.
-    const std::string driver = isStarted ? SDL_GetCurrentVideoDriver() : "dummy";
-    const bool hasDisplay = driver != "offscreen" && driver != "dummy";
-    if (hasDisplay) return;
-    if (isStarted) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    if (isStarted) {
+      // Without a display, SDL still starts, but with a driver whose windows are invisible.
+      const std::string driver = SDL_GetCurrentVideoDriver();
+      const bool hasDisplay = driver != "offscreen" && driver != "dummy";
+      if (hasDisplay) return;
+      SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    }
     throw NoDisplay("no display to open a window on");
   }
+
+  // Throws an error if the window can't be drawn.
   void openWindow(const std::string& title, int width, int height) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
@@ -107,11 +145,13 @@ struct Window::Screen : Window::Surface {
                               SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (window) context = SDL_GL_CreateContext(window);
     if (context) return;
+
     const std::string error = SDL_GetError();
     close();
     throw std::runtime_error("the game needs OpenGL ES 3, which the graphics driver doesn't support: " +
                              error);
   }
+
   void close() {
     handCursor.reset();
     if (context) SDL_GL_DeleteContext(context);
@@ -120,19 +160,19 @@ struct Window::Screen : Window::Surface {
   }
 
   void makeCurrent() override { SDL_GL_MakeCurrent(window, context); }
-  bool visible() const override {
-    return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+  bool isVisible() const override {
+    const bool isHidden = SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED);
+    return !isHidden;
   }
   void setIcon(const PicturePtr& icon) override {
     constexpr int bitsPerPixel = 32;
     const int bytesPerRow = icon->width() * static_cast<int>(sizeof(Picture::Pixel));
-    const std::unique_ptr<SDL_Surface, decltype(&SDL_FreeSurface)> surface(
-        SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels(), icon->width(), icon->height(), bitsPerPixel,
-                                           bytesPerRow, SDL_PIXELFORMAT_ARGB8888),
-        SDL_FreeSurface);
-    SDL_SetWindowIcon(window, surface.get());
+    SDL_Surface* const surface = SDL_CreateRGBSurfaceWithFormatFrom(
+        icon->pixels(), icon->width(), icon->height(), bitsPerPixel, bytesPerRow, SDL_PIXELFORMAT_ARGB8888);
+    SDL_SetWindowIcon(window, surface);
+    SDL_FreeSurface(surface);
   }
-  void show() override { SDL_GL_SwapWindow(window); }
+  void showFrame() override { SDL_GL_SwapWindow(window); }
   void renewContext() override {
     SDL_GL_DeleteContext(context);
     context = SDL_GL_CreateContext(window);
@@ -144,13 +184,18 @@ struct Window::Screen : Window::Surface {
     SDL_PumpEvents();
     return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT) == SDL_TRUE;
   }
+
+  // Called in each turn of the loop, to pass size and input to the stage.
   bool pollEvents(Stage& stage) override {
-    int width = 0, height = 0;
+    int width = 0;
+    int height = 0;
     SDL_GetWindowSize(window, &width, &height);
     SDL_GL_GetDrawableSize(window, &pixelWidth, &pixelHeight);
     stage.resize(pixelWidth, pixelHeight);
     pixelsPerUnit = width > 0 ? static_cast<double>(pixelWidth) / width : 1;
-    if (systemClipboard != stage.clipboard) {  // a shortcut has copied a text
+
+    const bool hasCopiedText = systemClipboard != stage.clipboard;  // by a shortcut
+    if (hasCopiedText) {
       systemClipboard = stage.clipboard;
       SDL_SetClipboardText(systemClipboard.c_str());
     }
@@ -166,18 +211,9 @@ struct Window::Screen : Window::Surface {
   }
 
   void deliver(const SDL_Event& event, Stage& stage) {
-    const auto inPixels = [this](int x, int y) { return Point{double(x), double(y)} * pixelsPerUnit; };
-    const auto fingerPosition = [&] {  // SDL reports it as a share of the window's size
-      return Point{event.tfinger.x * pixelWidth, event.tfinger.y * pixelHeight};
-    };
-    const bool isLeftButton = event.button.button == SDL_BUTTON_LEFT;  // only valid for buttons
     switch (event.type) {
       case SDL_WINDOWEVENT:
-        if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
-        if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
-        if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
-        if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
-        if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
+        deliverWindowEvent(event.window, stage);
         break;
       case SDL_RENDER_DEVICE_RESET:  // SDL has already created a new context
         context = SDL_GL_GetCurrentContext();
@@ -187,22 +223,16 @@ struct Window::Screen : Window::Surface {
         stage.move(inPixels(event.motion.x, event.motion.y));
         break;
       case SDL_MOUSEBUTTONDOWN:
-        if (isLeftButton) stage.press(inPixels(event.button.x, event.button.y));
-        break;
       case SDL_MOUSEBUTTONUP:
-        if (isLeftButton) stage.release(inPixels(event.button.x, event.button.y));
+        deliverButton(event.button, stage);
         break;
       case SDL_MOUSEWHEEL:
         stage.wheel(event.wheel.preciseY);
         break;
       case SDL_FINGERDOWN:
-        stage.press(fingerPosition(), touchOf(event.tfinger));
-        break;
       case SDL_FINGERMOTION:
-        stage.move(fingerPosition(), touchOf(event.tfinger));
-        break;
       case SDL_FINGERUP:
-        stage.release(fingerPosition(), touchOf(event.tfinger));
+        deliverFinger(event.tfinger, stage);
         break;
       case SDL_KEYDOWN:
       case SDL_KEYUP:
@@ -216,6 +246,48 @@ struct Window::Screen : Window::Surface {
     }
   }
 
+  void deliverWindowEvent(const SDL_WindowEvent& event, Stage& stage) {
+    switch (event.event) {
+      case SDL_WINDOWEVENT_EXPOSED:  // the window may have lost its content
+        renderer->requestRedraw();
+        break;
+      case SDL_WINDOWEVENT_LEAVE:
+        stage.leave();
+        break;
+      case SDL_WINDOWEVENT_FOCUS_GAINED:
+        stage.setActive(true);
+        break;
+      case SDL_WINDOWEVENT_FOCUS_LOST:
+      case SDL_WINDOWEVENT_MINIMIZED:
+        stage.setActive(false);
+        break;
+      default:
+        break;
+    }
+  }
+
+  // SDL measures the position in units of the window, which may have several pixels.
+  Point inPixels(int x, int y) const { return Point{double(x), double(y)} * pixelsPerUnit; }
+
+  void deliverButton(const SDL_MouseButtonEvent& event, Stage& stage) {
+    if (event.button != SDL_BUTTON_LEFT) return;
+    const Point position = inPixels(event.x, event.y);
+    if (event.type == SDL_MOUSEBUTTONDOWN) {
+      stage.press(position);
+    } else {
+      stage.release(position);
+    }
+  }
+
+  void deliverFinger(const SDL_TouchFingerEvent& event, Stage& stage) {
+    const Point position{event.x * pixelWidth,
+                         event.y * pixelHeight};  // x and y are shares of the window's size
+    const int touch = touchOf(event);
+    if (event.type == SDL_FINGERDOWN) stage.press(position, touch);
+    if (event.type == SDL_FINGERMOTION) stage.move(position, touch);
+    if (event.type == SDL_FINGERUP) stage.release(position, touch);
+  }
+
   void deliverKey(const SDL_KeyboardEvent& event, Stage& stage) {
     const int code = codeOf(event.keysym);
     const bool isShiftHeld = event.keysym.mod & KMOD_SHIFT;
@@ -224,6 +296,7 @@ struct Window::Screen : Window::Surface {
       stage.releaseKey(code, isShiftHeld, isCommandHeld);
       return;
     }
+
     // Pasting reads the stage's clipboard, and copying changes it. Both need the system's text there first:
     // `pollEvents` recognises a copied text because it differs from that of the system.
     const bool usesClipboard = isCommandHeld && (code == 'C' || code == 'X' || code == 'V');
@@ -238,13 +311,15 @@ struct Window::Screen : Window::Surface {
   void updateKeyboard(Stage& stage) {
     const bool isClosedByUser = editedField && SDL_IsTextInputActive() == SDL_FALSE;
     if (isClosedByUser) stage.focus.reset();
-    const auto field = stage.focus.lock();
+    const auto field = stage.focus.lock();  // null if no field has the focus
     if (field.get() == editedField) return;
+
     // Closing the keyboard moves the view, so that a tap that has already begun would miss its target.
     const bool mustWaitForRelease = !field && stage.pointerTracker().mayTap();
     if (mustWaitForRelease) return;
     editedField = field.get();  // only compared, since the field may be destroyed
     if (!field) return SDL_StopTextInput();
+
     const Rectangle box = field->globalBounds();
     const auto inUnits = [this](double pixels) { return static_cast<int>(pixels / pixelsPerUnit); };
     const SDL_Rect place{inUnits(box.x), inUnits(box.y), inUnits(box.width), inUnits(box.height)};
@@ -282,17 +357,9 @@ struct Window::Screen : Window::Surface {
 struct Window::Memory : Window::Surface {
   Memory() {
     limitSoftwareDriver();
-    const auto queryDevices =
-        reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
-    const auto queryDevice =
-        reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(eglGetProcAddress("eglQueryDeviceStringEXT"));
-    std::array<EGLDeviceEXT, 16> devices{};
-    EGLint numDevices = 0;
-    if (queryDevices && queryDevice) queryDevices(devices.size(), devices.data(), &numDevices);
-    for (int i = 0; i < numDevices && !context; ++i) {
-      const char* extensions = queryDevice(devices[i], EGL_EXTENSIONS);
-      const bool isSoftware = extensions && std::strstr(extensions, "EGL_MESA_device_software");
-      if (isSoftware) open(devices[i]);  // sets `context`, unless it fails
+    for (const EGLDeviceEXT device : graphicsDevices()) {
+      if (isSoftwareDriver(device)) open(device);  // sets `context`, unless it fails
+      if (context) break;
     }
     if (!context) throw std::runtime_error("cannot draw off-screen: Mesa's software driver is missing");
     makeCurrent();
@@ -301,37 +368,43 @@ struct Window::Memory : Window::Surface {
   ~Memory() override {
     makeCurrent();
     renderer.reset();
-    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-    eglDestroyContext(display, context);  // the display stays open, since the whole process shares it
-  }
-
-  void renewContext() override {
-    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-    eglDestroyContext(display, context);
-    createContext();
-    makeCurrent();
-    renewRenderer(Renderer::Target::memory);
+    destroyContext();  // the display stays open, since the whole process shares it
   }
 
   void open(EGLDeviceEXT device) {
-    display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
-    if (!eglInitialize(display, nullptr, nullptr)) return;  // `context` stays null
+    display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, /*attributes=*/nullptr);
+    const bool isOpened = eglInitialize(display, /*major=*/nullptr, /*minor=*/nullptr);
+    if (!isOpened) return;  // `context` stays null
     eglBindAPI(EGL_OPENGL_ES_API);
     createContext();
   }
+
   void createContext() {
     constexpr EGLint anySurface = 0;  // none is used, since the renderer only draws into frame buffers
     const EGLint wanted[] = {EGL_SURFACE_TYPE, anySurface, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
     const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
     EGLConfig config = nullptr;
     EGLint numConfigs = 0;
-    if (eglChooseConfig(display, wanted, &config, 1, &numConfigs) && numConfigs > 0) {
-      context = eglCreateContext(display, config, EGL_NO_CONTEXT, version);
+    const bool hasSucceeded = eglChooseConfig(display, wanted, &config, /*most=*/1, &numConfigs);
+    if (hasSucceeded && numConfigs > 0) {
+      context = eglCreateContext(display, config, /*shared with=*/EGL_NO_CONTEXT, version);
     }
   }
 
+  void destroyContext() {
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display, context);
+  }
+
+  void renewContext() override {
+    destroyContext();
+    createContext();
+    makeCurrent();
+    renewRenderer(Renderer::Target::memory);
+  }
+
   void makeCurrent() override { eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context); }
-  void show() override { glFinish(); }  // waits until the frame is drawn, otherwise frames would pile up
+  void showFrame() override { glFinish(); }  // waits until it is drawn, otherwise frames would pile up
 
   EGLDisplay display = EGL_NO_DISPLAY;
   EGLContext context = EGL_NO_CONTEXT;
@@ -346,16 +419,16 @@ bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }
 
 bool Window::hasEvents() { return surface_->hasEvents(); }
 
-bool Window::isVisible() const { return surface_->visible(); }
+bool Window::isVisible() const { return surface_->isVisible(); }
 
 void Window::setIcon(const PicturePtr& icon) { surface_->setIcon(icon); }
 
 bool Window::draw(const Stage& stage, double now) {
   if (!isVisible()) return false;
   surface_->makeCurrent();
-  if (!surface_->renderer->draw(stage, now, pictureMemory)) return false;  // nothing has changed
-  surface_->show();
-  return true;
+  const bool hasDrawn = surface_->renderer->draw(stage, now, pictureMemory);
+  if (hasDrawn) surface_->showFrame();
+  return hasDrawn;
 }
 
 PicturePtr Window::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
