@@ -5,8 +5,9 @@
 namespace battle {
 
 bool Action::Equal(const std::string& cardID, const std::string& word) {
-  const auto pieces = runtime::split(cardID, "_");
-  return pieces.size() > 2 && pieces[2] == word;
+  const auto partsOfID = runtime::split(cardID, "_");
+  const bool hasThirdPart = partsOfID.size() > 2;
+  return hasThirdPart && partsOfID[2] == word;
 }
 
 }  // namespace battle

@@ -16,6 +16,7 @@ inline constexpr const char* FROZEN = "frozen";
 inline constexpr const char* ANTIMAGIC = "antimagic";
 inline constexpr const char* SUICIDE = "suicide";
 inline constexpr const char* GHOST = "ghost";
-bool Equal(const std::string& cardID, const std::string& word);  // whether `word` is the third part of the id
+// Whether `word` is the third part of the card's id, such as "mirror" in "sp_blue_mirror"
+bool Equal(const std::string& cardID, const std::string& word);
 
 }  // namespace battle::Action

@@ -14,62 +14,78 @@ namespace battle {
 
 namespace {
 
-constexpr std::array debuffElements{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
+constexpr std::array elementsOfSpells{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
 
 }  // namespace
 
 CardObjectUnit* unitOn(const CardCell* cell) {
-  return cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
+  if (!cell) return nullptr;
+  return dynamic_cast<CardObjectUnit*>(cell->childCard);  // null for a spell
 }
 
 bool withinReach(const CardCell& one, const CardCell& other) {
-  return FMath::Dist(one.x, one.y, other.x, other.y) <= Game::CARD_CARD_TEST_SIZE;
+  const int distance = FMath::Dist(one.x, one.y, other.x, other.y);
+  return distance <= Game::CARD_CARD_TEST_SIZE;  // a bit more than the distance between neighbouring cells
 }
 
 void LayCells(Game& game, const std::string& mapName) {
   Scene& scene = game.scene;
-  while (!scene.cells.empty()) scene.Remove(scene.cells.back());  // removed cells leave the list
-  game.grid.Create(mapName);
-  for (std::size_t i = 0; i < game.grid.points.size(); ++i) {
-    const CellData& point = game.grid.points[i];
+  while (!scene.cells.empty()) {
+    CardCell* oldCell = scene.cells.back();
+    scene.Remove(oldCell);  // also removes it from `scene.cells`
+  }
+
+  game.grid.Create(mapName);  // reads the map into `points`
+  const std::vector<CellData>& points = game.grid.points;
+  for (std::size_t index = 0; index < points.size(); ++index) {
+    const CellData& point = points[index];
     auto* cell = game.make<CardCell>(point.x, point.y, point.type, point.team);
     cell->element = point.element;
-    cell->id = static_cast<int>(i);
+    cell->id = static_cast<int>(index);
     scene.Add(cell, scene.cellsContainer);
   }
+
   // The lights are added last, so that they are in front of all cells.
   for (CardCell* cell : scene.cells) cell->AddLight();
 }
 
 CardCell::CardCell(Game& game, double x, double y, int type, int team)
     : Entity(game, x, y), type(type), team(team) {
-  isCollidable = true;
-  isMorvShape = true;  // a diamond
+  isCollidable = true;  // can be tapped
+  isMorvShape = true;   // a diamond
 }
 
+// Called when the cell has been added to the scene. Creates its pictures, and adds it to the lists of cells.
 void CardCell::Added() {
   Entity::Added();
   name = "CardCell_" + std::to_string(id);
-  for (const char* debuffElement : debuffElements) debuffs[debuffElement] = 0;
+  for (const char* spellElement : elementsOfSpells) debuffs[spellElement] = 0;
 
-  frame = &make<runtime::Image>(game.texture(isForUnits() ? "cell_unit" : "cell_spell")).center();
-  if (!element.empty()) make<runtime::Image>(game.texture(element)).center();
+  const char* framePicture = isForUnits() ? "cell_unit" : "cell_spell";
+  frame = &make<runtime::Image>(game.texture(framePicture)).center();
+  const bool hasElement = !element.empty();
+  if (hasElement) make<runtime::Image>(game.texture(element)).center();  // a picture such as "ele_fire"
   setScale(game.assetsScaleFactor);
-  if (game.application.device.debug) {
+  if (game.application.device.debug) {  // developers also see the id
     make<runtime::TextField>(game.font, std::to_string(id), runtime::TextField::Style{.size = 35});
   }
 
   game.scene.cells.push_back(this);
-  (isForUnits() ? game.scene.unitCells : game.scene.supportCells).push_back(this);
+  if (isForUnits()) {
+    game.scene.unitCells.push_back(this);
+  } else {
+    game.scene.supportCells.push_back(this);
+  }
 }
 
+// Called when the cell has been removed from the scene, for example before another map is laid.
 void CardCell::Removed() {
   std::erase(game.scene.cells, this);
   std::erase(game.scene.unitCells, this);
   std::erase(game.scene.supportCells, this);
   childCard = nullptr;
-  frame = elementGround_ = elementGlow_ = nullptr;
-  if (light_) light_->removeFromParent();
+  frame = elementGround_ = elementGlow_ = nullptr;  // Entity::Removed removes these pictures
+  if (light_) light_->removeFromParent();           // the light isn't one of the cell's children
   light_ = nullptr;
   Entity::Removed();
 }
@@ -80,30 +96,35 @@ void CardCell::SetElement(const std::string& newElement) {
   if (elementGround_) elementGround_->removeFromParent();
   const auto ground = std::make_shared<runtime::Image>(game.texture("cell_" + newElement));
   elementGround_ = &ground->center();
-  addChildAt(ground, 0);  // behind the cell's other pictures
+  addChildAt(ground, /*index=*/0);  // behind the cell's other pictures
 }
 
-CardCell::Direction CardCell::directionTo(const CardCell& neighbour) const {
-  if (neighbour.y < y) return up;
-  if (neighbour.x > x) return right;
-  if (neighbour.y > y) return down;
-  return left;
-}
-
-// Called only once, because cells never move.
-void CardCell::FindNeighbours() {
-  areNeighboursKnown_ = true;
-  for (CardCell* other : game.scene.unitCells) {
-    if (other == this || !withinReach(*this, *other)) continue;
-    connections[directionTo(*other)] = other;
-    ++connectionsCount;
-  }
-}
+// The neighbourhood
 
 void CardCell::UpdateState() {
   if (!areNeighboursKnown_) FindNeighbours();
   UpdateInfluences();
   UpdateDebuffs();
+}
+
+// Fills `connections`. Called only once, because cells never move.
+void CardCell::FindNeighbours() {
+  areNeighboursKnown_ = true;
+  for (CardCell* other : game.scene.unitCells) {
+    const bool isNeighbour = other != this && withinReach(*this, *other);
+    if (!isNeighbour) continue;
+    const Direction direction = directionTo(*other);
+    connections[direction] = other;
+    ++connectionsCount;
+  }
+}
+
+// Returns on which side of this cell the neighbouring cell is.
+CardCell::Direction CardCell::directionTo(const CardCell& neighbour) const {
+  if (neighbour.y < y) return up;  // y increases downwards
+  if (neighbour.x > x) return right;
+  if (neighbour.y > y) return down;
+  return left;
 }
 
 // Finds the corners with which the neighbouring cards face this cell. Takes the directions from the cells,
@@ -113,8 +134,10 @@ void CardCell::UpdateInfluences() {
   influenceEnemy.fill(0);
   influencedByPlayer = influencedByEnemy = false;
   for (int direction = 0; direction < 4; ++direction) {
-    const CardObject* card = connections[direction] ? connections[direction]->childCard : nullptr;
+    const CardCell* neighbour = connections[direction];
+    const CardObject* card = neighbour ? neighbour->childCard : nullptr;
     if (!card) continue;
+
     const int corner = card->params[facingCorner(direction)];
     if (card->isPlayers()) {
       influencePlayer[direction] = corner;
@@ -128,15 +151,21 @@ void CardCell::UpdateInfluences() {
 
 // Finds the spells that reach this cell.
 void CardCell::UpdateDebuffs() {
-  for (auto& [debuffElement, power] : debuffs) power = 0;
+  for (auto& [spellElement, power] : debuffs) power = 0;
   debuffCards.clear();
   for (CardObjectSpell* spell : game.scene.spells) {
-    if (!spell->parentCell || !withinReach(*spell->parentCell, *this)) continue;
-    debuffs[spell->cardInfo->element] = spell->params[0];
+    const CardCell* cellOfSpell = spell->parentCell;  // null if the spell is about to leave the board
+    const bool reachesThisCell = cellOfSpell && withinReach(*cellOfSpell, *this);
+    if (!reachesThisCell) continue;
+
+    const int power = spell->params[0];
+    debuffs[spell->cardInfo->element] = power;  // replaces that of an earlier spell of the same element
     debuffCards.push_back(spell);
   }
   debuffed = !debuffCards.empty();
 }
+
+// Lights
 
 void CardCell::AddLight() {
   const char* picture = isForUnits() ? "cell_units_glow" : "cell_spells_glow";
@@ -148,13 +177,14 @@ void CardCell::AddLight() {
 }
 
 void CardCell::Glow(bool on) {
-  const bool canTakeCard = isCollidable && !childCard;
-  isGlowing_ = on && canTakeCard;
-  if (!isGlowing_ || !light_) return;  // Update fades the light out
+  const bool canBeTapped = isCollidable;
+  const bool isFree = childCard == nullptr;
+  isGlowing_ = on && canBeTapped && isFree;
+  if (!isGlowing_ || !light_) return;  // if the light is still on, Update fades it out
 
-  setUpdatable(true);
   light_->visible = true;
   isBrightening_ = true;
+  setUpdatable(true);  // lets Update change the brightness in each frame
 }
 
 void CardCell::GlowElement(bool on) {
@@ -163,7 +193,9 @@ void CardCell::GlowElement(bool on) {
     elementGlow_ = nullptr;
     return;
   }
-  if (elementGlow_ || element.empty()) return;
+  const bool isOnAlready = elementGlow_ != nullptr;
+  const bool hasElement = !element.empty();
+  if (isOnAlready || !hasElement) return;
 
   elementGlow_ = &make<runtime::Image>(game.texture("ele_glow")).center();
   elementGlow_->setScale(2);
@@ -173,6 +205,7 @@ void CardCell::GlowElement(bool on) {
   elementGlow_->tint = game.colorOfElement(elementName);
 }
 
+// Called in each frame while the light is on or fading out.
 void CardCell::Update(double seconds) {
   if (!light_) return;
   if (isGlowing_) {
@@ -183,24 +216,25 @@ void CardCell::Update(double seconds) {
 }
 
 void CardCell::FadeLightOut(double seconds) {
-  light_->alpha -= 2 * seconds;
+  light_->alpha -= 2 * seconds;  // takes half a second at most
   if (light_->alpha > 0) return;
   light_->alpha = 0;
   light_->visible = false;
-  setUpdatable(false);
+  setUpdatable(false);  // Update has nothing to do until the light is switched on again
 }
 
 // Brightens the light, then lets it pulse between `dimmest` and full brightness.
 void CardCell::PulseLight(double seconds) {
   constexpr double dimmest = 0.75;
-  double& alpha = light_->alpha;
+  double& brightness = light_->alpha;  // from 0 to 1
   if (isBrightening_) {
-    const double speed = alpha < dimmest ? 2 : 1;
-    alpha = std::min(1.0, alpha + speed * seconds);
-    isBrightening_ = alpha < 1;
+    const bool hasJustBeenSwitchedOn = brightness < dimmest;
+    const double speed = hasJustBeenSwitchedOn ? 2 : 1;
+    brightness = std::min(1.0, brightness + speed * seconds);
+    isBrightening_ = brightness < 1;
   } else {
-    alpha = std::max(0.0, alpha - seconds);
-    isBrightening_ = alpha <= dimmest;
+    brightness = std::max(0.0, brightness - seconds);
+    isBrightening_ = brightness <= dimmest;
   }
 }
 

@@ -15,7 +15,8 @@ class CardObject;
 class CardObjectSpell;
 class CardObjectUnit;
 
-// The corner with which a neighbouring unit in this direction faces the cell
+// Returns the index of the corner with which a neighbouring unit in this direction faces the cell. For
+// example, the unit above a cell faces it with its lower corner.
 constexpr int facingCorner(int direction) { return (direction + 2) % 4; }
 
 class CardCell : public Entity {
@@ -26,14 +27,16 @@ class CardCell : public Entity {
   const int type;  // 0 for a unit cell, 1 for a support cell
   bool isForUnits() const { return type == 0; }
   int team;  // the owner, in modes with fixed sides
+  // Empty for most cells. In a dungeon, the cell's element in a riddle, such as "ele_fire"; in other modes,
+  // the only element whose units can be placed here, such as "fire"
   std::string element;
-  void SetElement(const std::string& newElement);
+  void SetElement(const std::string& newElement);  // also shows the ground of this element
   bool Admits(const std::string& unitsElement) const { return element.empty() || element == unitsElement; }
   CardObject* childCard = nullptr;
   runtime::Image* frame = nullptr;
 
   // The cell's neighbourhood, updated by UpdateState. Support cells have none.
-  std::array<CardCell*, 4> connections{};
+  std::array<CardCell*, 4> connections{};  // the neighbouring cell in each direction, or null
   int connectionsCount = 0;
   // For each direction, the corner value with which a neighbouring unit of the player, or of the enemy, faces
   // this cell
@@ -47,7 +50,7 @@ class CardCell : public Entity {
   // Adds the light that shows where the selected card can be placed. The light is drawn in front of all
   // cells, so that the cells needn't be redrawn when it changes.
   void AddLight();
-  void Glow(bool on);
+  void Glow(bool on);  // switches this light on or off; it stays off if no card can be placed here
   bool isGlowed() const { return isGlowing_; }
   void GlowElement(bool on);  // switches a glow in the colour of the cell's element
 

@@ -6,16 +6,21 @@
 namespace battle {
 
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
+  bridge::CardLook look;
+  look.kind = static_cast<bridge::CardLook::Kind>(info.kind());  // both enumerations have the same order
+  look.picture = info.name;
+  look.element = info.element;
+
   const bool isPlayers = team == 0;
   const runtime::Rgb elementColor = game.colorOfElement(info.element);
+  // Blue for the player's side, and red for the opponent's
   const runtime::Rgb sideColor = game.colorOfElement(isPlayers ? Element::WATER : Element::FIRE);
-  const auto kind = static_cast<bridge::CardLook::Kind>(info.kind());
-  bridge::CardLook look{.kind = kind, .picture = info.name, .element = info.element};
   if (info.isUnit()) {
+    // In some modes, units have the colour of their element instead of their side's.
     look.frameColor = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
     look.spikeColor = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
     look.numberColor = isPlayers ? 0xFFFFFF : 0xFF0000;
-  } else if (info.kind() != CardInfo::ID_SPECIAL) {
+  } else if (info.kind() != CardInfo::ID_SPECIAL) {  // special cards keep their golden frame
     look.frameColor = elementColor;
   }
   return look;

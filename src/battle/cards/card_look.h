@@ -10,9 +10,11 @@ class Game;
 using bridge::addFourQuadrants;
 using bridge::CardFace;
 
+// Returns how a card of this side looks in the running battle.
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);
-// Finds pictures in the atlas for this kind of card.
+// Returns a function that finds pictures by name in the atlas for this kind of card.
 CardFace::FindPicture picturesOf(const Game& game, int kind);
+// Adds the card's face to `parent`, without its values and the marks of a skilled card.
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team);
 
 }  // namespace battle

@@ -31,7 +31,7 @@ struct CardPlay {
   // The id of the card that replaces this one in the hand. If empty, a random card is drawn from the deck.
   std::string addedCardID = {};
   bool canGetCardFromDeck = true;
-  bool calcImmidiatly = true;              // whether the board is resolved when the card arrives
+  bool calcImmidiatly = true;              // resolves the board when the card arrives
   std::function<void()> useCallback = {};  // called when the card arrives at its target
 };
 
@@ -61,7 +61,7 @@ class CardObject : public UIButton {
   int inHubID = 0;                // the card's index in the hand, -1 once it has left
   CardCell* parentCell = nullptr;
   int parentCellID() const;       // -1 if it isn't in a cell
-  void TakeCell(CardCell& cell);  // also leaves the previous cell
+  void TakeCell(CardCell& cell);  // also leaves the previous cell; doesn't move the card on the screen
   void LeaveCell();
 
   // State
@@ -98,11 +98,11 @@ class CardObject : public UIButton {
   std::string specialName;  // the word of the special card that has marked this card, or empty
 
   // Looks
-  CardFace* face = nullptr;  // created in Added
-  virtual void CreateSkilledImages();
-  void SkillContainerVisibility(bool visible);
-  void CreateCover();
-  void HideCover();
+  CardFace* face = nullptr;                     // created in Added
+  virtual void CreateSkilledImages();           // adds the marks of a skilled card, if it is one
+  void SkillContainerVisibility(bool visible);  // shows or hides these marks
+  void CreateCover();                           // turns the card face down
+  void HideCover();                             // turns it face up
   bool isCovered() const;
   void Glow();   // lights the card up for a moment
   void Block();  // darkens the card and keeps it from being played

@@ -1,6 +1,5 @@
 #include "battle/cards/card_object_spell.h"
 
-#include <cmath>
 #include <utility>
 
 #include "battle/board/scene.h"
@@ -16,23 +15,30 @@ namespace battle {
 CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
 
+// Called when the card has been added to a hand or to the board, and when it has moved to another layer.
 void CardObjectSpell::Added() {
   CardObject::Added();
-  if (targetMark_) return;  // the card has only changed layers
+  const bool hasOnlyChangedLayers = targetMark_ != nullptr;
+  if (hasOnlyChangedLayers) return;
   targetMark_ = &make<runtime::Image>(texture("curse_glow")).center();
   targetMark_->setScale(2);
   targetMark_->visible = false;
 }
 
+// Called when the card's face has been created. Shows the spell's power.
 void CardObjectSpell::CreateParams() {
-  if (!customParameter) return CardObject::CreateParams();
+  const bool isCreatedBySkill = customParameter.has_value();
+  if (!isCreatedBySkill) return CardObject::CreateParams();  // the power of the card, with upgrades
   params[0] = *customParameter;
   face->showValues(params);
 }
 
+// Plays the card: moves it from the hand to a free support cell.
 void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
-  if (!targetCell || targetCell->isForUnits() || targetCell->childCard) return;
+  const bool isFreeSupportCell = targetCell && !targetCell->isForUnits() && !targetCell->childCard;
+  if (!isFreeSupportCell) return;
+
   game.mode->isSupportUsed = true;                // only units can be played in the next phase
   MoveToLayer(*game.scene.unitsContainer, play);  // the layer of all played cards, including spells
   TakeCell(*targetCell);
@@ -44,14 +50,19 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
   face->frame.visible = false;
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
-  face->addChildAt(glass, face->childIndex(face->values));
+  const int indexOfValues = face->childIndex(face->values);
+  face->addChildAt(glass, indexOfValues);
+
   // Moves the values to the edge of the glass. Further out, they would cover the corners of neighbouring
   // units.
-  constexpr double rim = 114;
-  for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
+  constexpr double edge = 114;  // distance from the card's centre
+  for (const auto& value : face->values.children()) {
+    const bool isAboveCentre = value->y < 0;
+    value->y = isAboveCentre ? -edge : edge;
+  }
 
-  EffectSpellSetup(*this, position());  // starts an animation
-  if (play.calcImmidiatly) game.mode->StartCalcs();
+  EffectSpellSetup(*this, position());               // starts an animation
+  if (play.calcImmidiatly) game.mode->StartCalcs();  // resolves the board
   if (play.useCallback) play.useCallback();
 }
 
@@ -63,27 +74,35 @@ void CardObjectSpell::UpdateState(Done debuffCallback) {
   DebuffNext(std::move(unitsToDebuff), std::move(debuffCallback));
 }
 
+// Returns whether the unit is within reach, isn't protected, and isn't weakened by this spell yet.
 bool CardObjectSpell::canDebuff(const CardObjectUnit& unit) const {
-  if (!parentCell || !unit.parentCell || unit.isImmune) return false;
+  const bool areBothOnBoard = parentCell && unit.parentCell;
+  if (!areBothOnBoard || unit.isImmune) return false;
   if (unit.cardInfo->element == cardInfo->element) return false;
   for (const char* protection : {Action::ANTIMAGIC, Action::FROZEN, Action::GHOST}) {
     if (unit.HasAction(protection)) return false;
   }
-  if (runtime::holds(debuffedUnits, &unit) || runtime::holds(immuneToDebuffUnits, &unit)) return false;
+
+  const bool isWeakenedAlready = runtime::holds(debuffedUnits, &unit);
+  const bool ignoresThisSpell = runtime::holds(immuneToDebuffUnits, &unit);  // by its skill
+  if (isWeakenedAlready || ignoresThisSpell) return false;
   return withinReach(*unit.parentCell, *parentCell);
 }
 
-// Weakens the first of the units, then the others one after another.
+// Weakens the first of the units, then the others one after another. At the end, calls `debuffCallback`.
 void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback) {
   if (units.empty() || isDestroyed) return debuffCallback();
   CardObjectUnit* unit = runtime::takeFirst(units);
   debuffedUnits.push_back(unit);
-  const Done debuffOthers = game.callback(
-      [this, others = std::move(units), debuffCallback] { DebuffNext(others, debuffCallback); });
+  const auto debuffOthers = [this, others = std::move(units), debuffCallback] {
+    DebuffNext(others, debuffCallback);
+  };
   const int power = params[0];
-  unit->Debuff(power, cardInfo->element, debuffOthers);
+  unit->Debuff(power, cardInfo->element, game.callback(debuffOthers));
 }
 
+// Called when the spell has been removed from a hand or from the board. The units that it has weakened
+// recover.
 void CardObjectSpell::Removed() {
   if (isReplacing) return;  // the card is only changing layers
   const auto weakenedUnits = std::exchange(debuffedUnits, {});
@@ -95,13 +114,16 @@ void CardObjectSpell::Removed() {
 }
 
 void CardObjectSpell::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool isAllowed = allowedTeam == team || allowedTeam < 0;  // -1 allows both teams
+  const bool areBothTeamsAllowed = allowedTeam < 0;
+  const bool isAllowed = areBothTeamsAllowed || allowedTeam == team;
   if (targetMark_) targetMark_->visible = show && isAllowed;
 }
 
+// Called in each frame. Rotates the mark for golden cards.
 void CardObjectSpell::Update(double seconds) {
   CardObject::Update(seconds);
-  if (targetMark_ && targetMark_->visible) targetMark_->rotation += seconds;
+  const bool isMarked = targetMark_ && targetMark_->visible;
+  if (isMarked) targetMark_->rotation += seconds;  // by one radian per second
 }
 
 }  // namespace battle

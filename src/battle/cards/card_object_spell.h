@@ -18,7 +18,7 @@ class CardObjectSpell : public CardObject {
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
-  void SetupInCell(const CardPlay& play = {});
+  void SetupInCell(const CardPlay& play = {});  // to be called when the spell has arrived in its cell
   void UpdateState(Done debuffCallback);  // weakens units that have come within reach, one after another
   void SpecialSelectorTarget(bool show, int allowedTeam = -1);  // shows or hides the mark for golden cards
 

@@ -91,8 +91,8 @@ class CardObjectUnit : public UnitFigure {
     bool silent = false;
     bool showAnim = true;
   };
-  void SetMarker(Marker marker, Done callback = {});
-  void CompleteMarkerEquiping();
+  void SetMarker(Marker marker, Done callback = {});  // CompleteMarkerEquiping has to follow
+  void CompleteMarkerEquiping();                      // shows the marker's picture
   void RemoveMarker(Done callback = {});
   void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed
   EffectHandle frozenFx;
@@ -121,6 +121,8 @@ class CardObjectUnit : public UnitFigure {
   void PlacedOnBoard() override;
 
  private:
+  void EndRaisesOfKind(Until kind);
+
   void ApplyDebuff(int value);
   void LowerCornersBySpell(int value);
 
@@ -128,6 +130,7 @@ class CardObjectUnit : public UnitFigure {
   struct Chain;
   Chain* chainTo(const CardObjectUnit& partner);
   void LinkNext();
+  void LinkTo(CardObjectUnit& neighbour);
   void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
   void RemoveChainTo(CardObjectUnit& partner);
 

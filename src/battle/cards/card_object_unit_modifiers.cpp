@@ -39,26 +39,29 @@ std::vector<CardObjectUnit*>& unitsOfSide(Scene& scene, int team) {
 
 void CardObjectUnit::Debuff(int value, const std::string& element, Done callback) {
   if (!isDestroyed) inflictedDebuffs[element] = true;
-  game.after(debuffDelay, [this, value, callback] {
+  const auto takeEffect = [this, value, callback] {
     if (!isDestroyed) ApplyDebuff(value);
     callback();
-  });
+  };
+  game.after(debuffDelay, takeEffect);
 }
 
-// Raises the corners if the value is negative. RemoveAllDebuffs undoes the sum of all these changes.
-void CardObjectUnit::LowerCornersBySpell(int value) {
-  if (!lossBySpells_) lossBySpells_.emplace();  // the first spell; all losses begin with 0
-  SubtractCorners(params, inAllCorners(value));
-  AddCorners(*lossBySpells_, inAllCorners(value));
-}
-
+// Lowers all corners by this value, and shows that.
 void CardObjectUnit::ApplyDebuff(int value) {
   LowerCornersBySpell(value);
-  if (!parentCell) return;
+  if (!parentCell) return;  // the unit is flying off the board
   EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
   EffectDebuff(game, parentCell->position());
   game.sounds.PlaySound("debuff_count_new");
   UpdateParamsTexts();
+}
+
+// Raises the corners if the value is negative. RemoveAllDebuffs undoes the sum of all these changes.
+void CardObjectUnit::LowerCornersBySpell(int value) {
+  const bool isFirstSpell = !lossBySpells_.has_value();
+  if (isFirstSpell) lossBySpells_ = Corners{};
+  SubtractCorners(params, inAllCorners(value));
+  AddCorners(*lossBySpells_, inAllCorners(value));
 }
 
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
@@ -74,7 +77,7 @@ void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
 void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
   for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
-  if (!lossBySpells_) return;
+  if (!lossBySpells_) return;          // no spell has ever weakened this unit
   AddCorners(params, *lossBySpells_);  // undoes the effect of all spells
   lossBySpells_->fill(0);
   UpdateParamsTexts();
@@ -85,7 +88,8 @@ void CardObjectUnit::RemoveAllDebuffs() {
 void CardObjectUnit::Assist(Done callback) {
   onAllLinked_ = std::move(callback);
   toAssist_.clear();
-  if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
+  const bool canBeLinked = canAssist && parentCell && !HasAction(Action::FROZEN);
+  if (canBeLinked) {
     for (CardCell* cell : parentCell->connections) {
       CardObjectUnit* neighbour = unitOn(cell);
       if (neighbour && canLinkTo(*neighbour)) toAssist_.push_back(neighbour);
@@ -95,39 +99,53 @@ void CardObjectUnit::Assist(Done callback) {
 }
 
 bool CardObjectUnit::canLinkTo(const CardObjectUnit& neighbour) const {
-  if (neighbour.team != team || runtime::holds(assisted, &neighbour)) return false;
+  const bool isFriend = neighbour.team == team;
+  const bool isLinkedAlready = runtime::holds(assisted, &neighbour);
+  if (!isFriend || isLinkedAlready) return false;
   const bool isDefeated = !neighbour.visible || neighbour.isAttacked;
   return !isDefeated && !neighbour.isImmune && !neighbour.HasAction(Action::FROZEN) && neighbour.canAssist;
 }
 
-// Links the next neighbour that is still able to assist, and is called again when the chain has closed. Calls
-// the callback of Assist when none is left.
+// Links the next of the neighbours in `toAssist_`, and is called again when their chain has closed. If none
+// is left, calls the callback of Assist.
 void CardObjectUnit::LinkNext() {
   partnerBeingLinked_ = nullptr;
-  while (!toAssist_.empty() && canAssist && !isDestroyed) {
+  // While a chain was closing, this unit or its neighbours may have been destroyed, or linked in another way.
+  const bool canStillAssist = canAssist && !isDestroyed;
+  if (!canStillAssist) toAssist_.clear();
+  while (!toAssist_.empty()) {
     CardObjectUnit* neighbour = runtime::takeFirst(toAssist_);
-    if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
-    partnerBeingLinked_ = neighbour;
-    game.sounds.PlaySound("card_chaining");
-    // Each of the two units gets a chain of its own. They close during the next frames.
-    AddChainTo(*neighbour, /*onClosed=*/game.callback([this] { LinkNext(); }));
-    neighbour->AddChainTo(*this);
-    return;
+    const bool canNeighbourAssist = neighbour->canAssist && !neighbour->isDestroyed;
+    const bool isLinkedAlready = runtime::holds(assisted, neighbour);
+    if (canNeighbourAssist && !isLinkedAlready) return LinkTo(*neighbour);
   }
-  toAssist_.clear();
-  const Done callback = std::exchange(onAllLinked_, {});
-  callback();
+
+  const Done onAllLinked = std::exchange(onAllLinked_, {});
+  onAllLinked();
+}
+
+// Starts to link this unit with its neighbour. Each of the two gets a chain of its own, which closes during
+// the next frames.
+void CardObjectUnit::LinkTo(CardObjectUnit& neighbour) {
+  partnerBeingLinked_ = &neighbour;
+  game.sounds.PlaySound("card_chaining");
+  const auto onClosed = [this] { LinkNext(); };
+  AddChainTo(neighbour, game.callback(onClosed));
+  neighbour.AddChainTo(*this);
 }
 
 void CardObjectUnit::AddChainTo(CardObjectUnit& partner, Done onClosed) {
   assisted.push_back(&partner);
-  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(onClosed))});
+  const EffectHandle effect = EffectAssistChain(*this, partner, std::move(onClosed));
+  assistChains_.push_back({effect});
 }
 
 // Returns the chain that links the unit to this partner, or null if there is none.
 CardObjectUnit::Chain* CardObjectUnit::chainTo(const CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  return place == assisted.end() ? nullptr : &assistChains_[place - assisted.begin()];
+  if (place == assisted.end()) return nullptr;
+  const auto index = place - assisted.begin();
+  return &assistChains_[index];  // has the same index as the partner
 }
 
 void CardObjectUnit::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
@@ -154,9 +172,13 @@ void CardObjectUnit::RemoveChainTo(CardObjectUnit& partner) {
 
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
+  int closedChains = 0;
+  for (const Chain& chain : assistChains_) {
+    if (chain.isClosed) ++closedChains;
+  }
   // Each of this unit's chains has raised all its corners by 1 when it closed.
-  const auto closedChains = static_cast<int>(std::ranges::count(assistChains_, true, &Chain::isClosed));
   if (closedChains > 0) ChangeParams(-closedChains);
+
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
     CardObjectUnit& partner = *assisted.back();
@@ -185,6 +207,7 @@ void CardObjectUnit::RemoveWeaponOrMarker(Done callback) {
   }
 }
 
+// Shows the plate of a weapon or marker.
 void CardObjectUnit::ShowArmed() {
   if (!armedPlate_) {
     armedPlate_ = &markersContainer->make<runtime::Image>(texture("card_armed")).center();
@@ -195,7 +218,8 @@ void CardObjectUnit::ShowArmed() {
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   if (hasWeaponOrMarker()) {
     // The reference stays valid, because `weapon` is in the game's list of all cards.
-    RemoveWeaponOrMarker(game.callback([this, &weapon, power] { EquipWeapon(weapon, power); }));
+    const auto equip = [this, &weapon, power] { EquipWeapon(weapon, power); };
+    RemoveWeaponOrMarker(game.callback(equip));
     return;
   }
 
@@ -225,13 +249,14 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
 
 void CardObjectUnit::SetMarker(Marker marker, Done callback) {
   if (hasWeaponOrMarker()) {
-    RemoveWeaponOrMarker(game.callback([this, marker, callback] { SetMarker(marker, callback); }));
+    const auto setMarker = [this, marker, callback] { SetMarker(marker, callback); };
+    RemoveWeaponOrMarker(game.callback(setMarker));
     return;
   }
 
   specialName = marker.action;
   SetAction(specialName);
-  undoMarker_ = std::move(marker.undo);
+  undoMarker_ = std::move(marker.undo);  // called when the marker is removed
   if (!marker.silent) game.sounds.PlaySound("card_weapon_set");
   if (marker.showAnim) {
     EffectWeaponEquip(game, position(), std::move(callback));
@@ -241,11 +266,12 @@ void CardObjectUnit::SetMarker(Marker marker, Done callback) {
 }
 
 void CardObjectUnit::CompleteMarkerEquiping() {
-  if (isDestroyed || specialName.empty()) return;
+  const bool hasMarker = !specialName.empty();
+  if (isDestroyed || !hasMarker) return;
   const auto addPicture = [&](const std::string& picture, double scale, double top) {
     auto& image = markersContainer->make<runtime::Image>(texture(picture));
     image.setScale(scale);
-    image.x = -image.width() / 2;
+    image.x = -image.width() / 2;  // centred
     image.y = top;
     return &image;
   };
@@ -262,17 +288,20 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 
 // Ends the effect of the special card that has marked the unit.
 void CardObjectUnit::RemoveMarker(Done callback) {
-  if (specialName.empty()) return callback.cancel();  // never called, since there is no marker to remove
+  const bool hasMarker = !specialName.empty();
+  if (!hasMarker) return callback.cancel();  // never called, since there is no marker to remove
 
   specialToggleHandler = nullptr;  // hits no longer make the unit explode
   const auto undoSpecialCard = std::exchange(undoMarker_, nullptr);
-  if (undoSpecialCard) {  // such as a change of sides; the marker is removed when this is done
-    undoSpecialCard(*this, game.callback([this, callback] { RemoveMarker(callback); }));
+  if (undoSpecialCard) {  // such as a change of sides
+    const auto onUndone = [this, callback] { RemoveMarker(callback); };
+    undoSpecialCard(*this, game.callback(onUndone));
   } else {
     TakeOffMarker(std::move(callback));
   }
 }
 
+// Called when there is nothing left to undo, except for changed corners.
 void CardObjectUnit::TakeOffMarker(Done callback) {
   if (addedByMarker_) RestoreCorners();  // only set by berserk and toxin
   RemoveAction(specialName);
@@ -291,7 +320,8 @@ void CardObjectUnit::RestoreCorners() {
   addedByMarker_.reset();
   UpdateParamsTexts();
   const bool wereLowered = specialName == Action::TOXIN;
-  if (areParamsShown()) EffectParamsChange(*this, wereLowered ? CornerChange::rise : CornerChange::drop);
+  const CornerChange change = wereLowered ? CornerChange::rise : CornerChange::drop;
+  if (areParamsShown()) EffectParamsChange(*this, change);
 }
 
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
@@ -300,30 +330,38 @@ void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
   constexpr double stepLength = 10;
   constexpr int steps = static_cast<int>(distanceOfCorners / stepLength) + 1;
   for (int step = 1; step < steps; ++step) {
-    game.after(step * interval, [this, one, other, step] {
+    const auto moveValues = [this, one, other, step] {
       if (!isDestroyed) PlaceSwappedValues(one, other, step * stepLength);
-    });
+    };
+    game.after(step * interval, moveValues);
   }
-  game.after(steps * interval, [this, one, other, callback] {
+
+  const auto swapValues = [this, one, other, callback] {
     if (!isDestroyed) {
       // Each value returns to its corner, but shows the other one's number.
-      PlaceSwappedValues(one, other, 0);
+      PlaceSwappedValues(one, other, /*path=*/0);
       std::swap(params[one], params[other]);
       UpdateParamsTexts();
     }
     callback();
-  });
+  };
+  game.after(steps * interval, swapValues);
 }
 
 // Moves the values of two opposite corners towards each other. `path` is the distance from their own corner.
 void CardObjectUnit::PlaceSwappedValues(int one, int other, double path) {
+  const double distanceFromCentre = distanceOfCorners / 2 - path;  // negative beyond the centre
   const bool isHorizontal = one == CardCell::right || one == CardCell::left;
   for (const int corner : {one, other}) {
     runtime::Container* value = face->corners[corner];
     if (!value) continue;
-    const double side = corner == CardCell::up || corner == CardCell::left ? -1 : 1;
-    double& coordinate = isHorizontal ? value->x : value->y;
-    coordinate = side * (distanceOfCorners / 2 - path);
+    const bool isUpperOrLeft = corner == CardCell::up || corner == CardCell::left;
+    const double coordinate = isUpperOrLeft ? -distanceFromCentre : distanceFromCentre;
+    if (isHorizontal) {
+      value->x = coordinate;
+    } else {
+      value->y = coordinate;
+    }
   }
 }
 
@@ -338,7 +376,7 @@ void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midfli
     if (to == FlipTo::otherTeam) ChangeTeam();
     callback();
   };
-  Turn(onMidway, onTurned);
+  Turn(onMidway, onTurned);  // shows the animation
 }
 
 void CardObjectUnit::ChangeTeam() {
@@ -346,9 +384,10 @@ void CardObjectUnit::ChangeTeam() {
   Scene& scene = game.scene;
   std::erase(unitsOfSide(scene, team), this);
   team = 1 - team;
-  if (runtime::holds(scene.units, this)) unitsOfSide(scene, team).push_back(this);
+  const bool isOnBoard = runtime::holds(scene.units, this);
+  if (isOnBoard) unitsOfSide(scene, team).push_back(this);
 
-  if (face) face->look = lookOf(game, *cardInfo, team);
+  if (face) face->look = lookOf(game, *cardInfo, team);  // changes the colour of the values
   if (isPlayers()) {
     RemoveEnemyGlow();
   } else {
@@ -360,22 +399,27 @@ void CardObjectUnit::ChangeTeam() {
 
 // Effects on the whole board
 
+// Called when the unit has been placed on the board.
 void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
 
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
-  if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;
+  const bool isNew = effect && effect != globalEffect_;
+  if (!isNew || isImmune || isAttacked || isDestroyed) return;
   // The effect changes either the units of its own element, or all others.
   const bool affectsOwnElement = effect->idSelfElementAffected;
   const bool hasElementOfEffect = cardInfo->element == effect->element;
   if (hasElementOfEffect != affectsOwnElement) return;
-  if (HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST)) return;
-  RemoveGlobalEffect();
+  const bool isProtected =
+      HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST);
+  if (isProtected) return;
+
+  RemoveGlobalEffect();  // the previous one, if any
   globalEffect_ = effect;
   ChangeParams(effect->value);
 }
 
 void CardObjectUnit::RemoveGlobalEffect(GlobalEffect* effect) {
-  const bool isAnother = effect && effect != globalEffect_;
+  const bool isAnother = effect && effect != globalEffect_;  // the unit isn't under this effect
   if (!globalEffect_ || isAnother) return;
   const int value = globalEffect_->value;
   globalEffect_ = nullptr;

@@ -11,21 +11,29 @@ namespace battle {
 CardObjectWeapon::CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
 
+// Plays the card: the weapon flies from the hand to the unit in `targetCell`, which takes it.
 void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell) return;
   game.mode->isSupportUsed = true;  // only units can be played in the next phase
   MoveToLayer(*game.scene.unitsContainer, play);
-  SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, targetCell, play] {
-    if (auto* unit = dynamic_cast<CardObjectUnit*>(targetCell->childCard)) {
-      const int power = params[0];  // weapons have only this value
-      unit->EquipWeapon(*cardInfo, power);
-    } else {
-      game.mode->StartCalcs();  // the unit was removed while the weapon was flying
-    }
+
+  const auto onArrival = [this, targetCell, play] {
+    ArmUnit(*targetCell);
     game.scene.Remove(this);
     if (play.useCallback) play.useCallback();
-  });
+  };
+  SetDestination(targetCell->x, targetCell->y, Movement::steady, onArrival);
+}
+
+void CardObjectWeapon::ArmUnit(const CardCell& cell) {
+  if (CardObjectUnit* unit = unitOn(&cell)) {
+    const int power = params[0];  // weapons have only this value
+    unit->EquipWeapon(*cardInfo, power);
+  } else {
+    // The unit was removed while the weapon was flying. Resolves the board, after which the battle continues.
+    game.mode->StartCalcs();
+  }
 }
 
 }  // namespace battle

@@ -11,7 +11,8 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-constexpr const char* values[] = {"params_0", "params_1", "params_2",     "params_3",
+// Digits and signs, for the values of all cards
+constexpr const char* digits[] = {"params_0", "params_1", "params_2",     "params_3",
                                   "params_4", "params_5", "params_6",     "params_7",
                                   "params_8", "params_9", "params_minus", "params_plus"};
 constexpr const char* bothAtlases[] = {
@@ -55,35 +56,43 @@ void append(Names& names, const char* const (&added)[count]) {
 }  // namespace
 
 CardPictures::CardPictures(const Game& game) : game_(game) {
-  // UW is the atlas of units and weapons, DC that of spells and special cards.
-  for (Names* atlas : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
-    append(*atlas, values);
-    append(*atlas, bothAtlases);
-  }
-  append(ATLAS_CLASSES_CARDS_UW, unitsAndWeapons);
-  if (game.traits().has(UNIT_BARS)) append(ATLAS_CLASSES_CARDS_UW, unitBars);
-  append(ATLAS_CLASSES_CARDS_DC, spellsAndSpecials);
-}
-
-void CardPictures::add(const CardInfo& card) {
   // The names of the pictures that the two atlases will contain
   Names& forUnitsAndWeapons = ATLAS_CLASSES_CARDS_UW;
   Names& forSpellsAndSpecials = ATLAS_CLASSES_CARDS_DC;
+
+  append(forUnitsAndWeapons, digits);
+  append(forUnitsAndWeapons, bothAtlases);
+  append(forUnitsAndWeapons, unitsAndWeapons);
+  if (game.traits().has(UNIT_BARS)) append(forUnitsAndWeapons, unitBars);
+
+  append(forSpellsAndSpecials, digits);
+  append(forSpellsAndSpecials, bothAtlases);
+  append(forSpellsAndSpecials, spellsAndSpecials);
+}
+
+void CardPictures::add(const CardInfo& card) {
   const bool isUnitOrWeapon = card.isUnit() || card.kind() == CardInfo::ID_WEAPON;
-  runtime::addOnce(isUnitOrWeapon ? forUnitsAndWeapons : forSpellsAndSpecials, card.name);
+  addPicture(card.name, isUnitOrWeapon);
   if (!isUnitOrWeapon) return;  // other cards have no companions
 
-  const auto& dungeonConfig = game_.dungeonConfig;
-  const std::string boss = dungeonConfig ? runtime::toText(runtime::member(*dungeonConfig, "boss")) : "";
+  // Some cards need a second picture, and some bosses that of another card.
+  const bool isInDungeon = game_.dungeonConfig != nullptr;
+  std::string boss;
+  if (isInDungeon) boss = runtime::toText(runtime::member(*game_.dungeonConfig, "boss"));  // a card's id
   for (const Companion& companion : companions) {
     const bool belongsToCard = companion.card == card.name;
     const bool belongsToBoss = !boss.empty() && companion.boss == boss;
-    if (!belongsToCard && !belongsToBoss) continue;
-    runtime::addOnce(companion.isUnit ? forUnitsAndWeapons : forSpellsAndSpecials, companion.picture);
+    if (belongsToCard || belongsToBoss) addPicture(companion.picture, companion.isUnit);
   }
+
   // Its skill creates flames, but not in dungeons, where units have other skills.
-  const bool createsFlames = card.name == "c_red_pyroman" && !dungeonConfig;
-  if (createsFlames) runtime::addOnce(forSpellsAndSpecials, "d_red_flame");
+  const bool createsFlames = card.name == "c_red_pyroman" && !isInDungeon;
+  if (createsFlames) addPicture("d_red_flame", /*isUnitOrWeapon=*/false);
+}
+
+void CardPictures::addPicture(const std::string& name, bool isUnitOrWeapon) {
+  Names& atlas = isUnitOrWeapon ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC;
+  runtime::addOnce(atlas, name);
 }
 
 }  // namespace battle

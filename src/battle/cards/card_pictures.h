@@ -16,9 +16,11 @@ class CardPictures {
 
   // Each name once, in the order in which it was first needed
   std::vector<std::string> ATLAS_CLASSES_CARDS_UW;  // units and weapons
-  std::vector<std::string> ATLAS_CLASSES_CARDS_DC;  // spells and specials
+  std::vector<std::string> ATLAS_CLASSES_CARDS_DC;  // spells and special cards
 
  private:
+  void addPicture(const std::string& name, bool isUnitOrWeapon);
+
   const Game& game_;
 };
 

@@ -10,39 +10,52 @@ namespace {
 
 constexpr const char* smash = "sp_red_smash";  // the golden card that no protection stops
 
-// Some cells take only units, all others only spells. The remaining cards are played on other cards.
-bool takesKindOf(const CardCell& cell, const CardInfo& card) { return cell.type == card.id; }
+// Units are placed in unit cells, and spells in support cells. The other kinds of cards are played on cards.
+bool isForKindOf(const CardCell& cell, const CardInfo& card) {
+  if (cell.isForUnits()) return card.kind() == CardInfo::ID_FIGHTER;
+  return card.kind() == CardInfo::ID_DEBUFF;
+}
+
+// Returns whether a golden card can be played on this target, which nothing protects.
+bool canPlayGoldOn(const CardObject& card, const CardObject& target) {
+  const CardInfo& info = *card.cardInfo;
+  const bool isRightKind = info.targetID == target.cardInfo->kind();
+  // Some golden cards can only be played on one side. This restriction only applies to the player's cards.
+  const bool areBothSidesAllowed = !card.isPlayers() || info.allowedTeam < 0;
+  const bool isRightSide = areBothSidesAllowed || info.allowedTeam == target.team;
+  // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
+  const bool isMarkedByThisCard = Action::Equal(info.name, target.specialName);
+  return isRightKind && isRightSide && !isMarkedByThisCard;
+}
 
 // Returns whether the rules allow playing a golden card or a weapon on this target.
-bool canTarget(const CardObject& card, const CardObject& target) {
+bool canPlayOn(const CardObject& card, const CardObject& target) {
   const CardInfo& info = *card.cardInfo;
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);  // null if the target is a spell
-  if (!target.parentCell || (unit && unit->isImmune)) return false;
+  const bool isOnBoard = target.parentCell != nullptr;
+  const bool isImmune = unit && unit->isImmune;
+  if (!isOnBoard || isImmune) return false;
   if (info.name == smash) return unit != nullptr;  // even if the unit is protected
   for (const char* protection : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
     if (target.HasAction(protection)) return false;
   }
 
-  if (info.id == CardInfo::ID_WEAPON) {
+  if (info.kind() == CardInfo::ID_WEAPON) {
     return unit && unit->cardInfo->element == info.element && unit->team == card.team;
   }
-  if (info.id != CardInfo::ID_SPECIAL) return false;
-  const bool isRightKind = info.targetID == target.cardInfo->id;
-  // The restriction to one side only applies to the player's cards.
-  const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
-  // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
-  const bool isMarkedByThisCard = Action::Equal(info.name, target.specialName);
-  return isRightKind && isRightSide && !isMarkedByThisCard;
+  if (info.kind() == CardInfo::ID_SPECIAL) return canPlayGoldOn(card, target);
+  return false;  // units and spells aren't played on other cards
 }
 
 }  // namespace
 
 bool Fits(const CardObject& card, const CardCell* cell) {
   if (!cell) return false;
-  const int kind = card.cardInfo->id;
+  const CardInfo::Kind kind = card.cardInfo->kind();
+  const bool isFree = cell->childCard == nullptr;
   const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
-  if (!needsFreeCell) return cell->childCard != nullptr;
-  return takesKindOf(*cell, *card.cardInfo) && !cell->childCard;
+  if (!needsFreeCell) return !isFree;  // golden cards and weapons are played on another card
+  return isFree && isForKindOf(*cell, *card.cardInfo);
 }
 
 bool Repels(const CardObject& target, const CardObject& card) {
@@ -52,11 +65,15 @@ bool Repels(const CardObject& target, const CardObject& card) {
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    const bool isFree = takesKindOf(*cell, info) && !cell->childCard;
-    return isFree && cell->Admits(info.element) ? cell : nullptr;
+    const bool isFree = cell->childCard == nullptr;
+    const bool isAllowed = isFree && isForKindOf(*cell, info) && cell->Admits(info.element);
+    return isAllowed ? cell : nullptr;
   }
-  const auto* target = dynamic_cast<const CardObject*>(entity);  // for golden cards and weapons
-  return target && canTarget(card, *target) ? target->parentCell : nullptr;
+
+  // Golden cards and weapons are played on other cards.
+  const auto* target = dynamic_cast<const CardObject*>(entity);
+  if (!target || !canPlayOn(card, *target)) return nullptr;
+  return target->parentCell;
 }
 
 }  // namespace battle

@@ -22,12 +22,15 @@ constexpr double turnSpeed = 5;  // change of a card's scaleX per second while i
 
 // Life cycle
 
+// Called when the unit has been added to a hand or to the board, and when it has moved to another layer.
 void UnitFigure::Added() {
   CardObject::Added();
-  if (effectsContainer) return;  // the card has only changed layers
+  const bool hasOnlyChangedLayers = effectsContainer != nullptr;
+  if (hasOnlyChangedLayers) return;
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
 
+  // These marks are shown if the selected card can be played on this unit.
   specialTargetMark_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
   specialTargetMark_->setScale(2);
   specialTargetMark_->visible = false;
@@ -36,6 +39,7 @@ void UnitFigure::Added() {
   weaponTargetMark_->visible = false;
 }
 
+// Called when the unit has been removed from a hand or from the board.
 void UnitFigure::Removed() {
   if (isReplacing) return;  // the card is only changing layers
   effectsContainer = markersContainer = enemyGlow_ = weaponTargetMark_ = nullptr;
@@ -45,20 +49,23 @@ void UnitFigure::Removed() {
 
 // Placement
 
+// Plays the card: moves it from the hand to a free unit cell.
 void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
   if (!targetCell) return;
   CardObject::Use(targetCell, play);
   const bool isFreeUnitCell = targetCell->isForUnits() && !targetCell->childCard;
-  if (!isFreeUnitCell || !game.scene.unitsContainer) return;
+  if (!isFreeUnitCell || !game.scene.unitsContainer) return;  // the container is null after the battle
 
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
   // CardObject::Use has turned the card face up, but in raids the enemy's units are placed face down.
   const bool isPlacedFaceDown = game.traits().has(COVERED_UNITS) && !isShowing;
   if (isPlacedFaceDown) CreateCover();
-  SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] {
+
+  const auto onArrival = [this, play] {
     SetupInCell({.calcImmediately = play.calcImmidiatly, .setupCallback = play.useCallback});
-  });
+  };
+  SetDestination(targetCell->x, targetCell->y, Movement::steady, onArrival);
 }
 
 void UnitFigure::SetupInCell(const CellSetup& setup) {
@@ -66,10 +73,10 @@ void UnitFigure::SetupInCell(const CellSetup& setup) {
     EmitParticles(game, "pe_cardset", *game.scene.CONTAINER_EFFECTS, position());
     game.sounds.PlaySound("card_unit_setup");
   }
-  if (!isClone) SkillContainerVisibility(!isCovered());
+  if (!isClone) SkillContainerVisibility(!isCovered());  // copies have no skill to show
   if (!isPlayers()) CreateEnemyGlow();
   PlacedOnBoard();
-  if (setup.calcImmediately) game.mode->StartCalcs();
+  if (setup.calcImmediately) game.mode->StartCalcs();  // resolves the board
   if (setup.setupCallback) setup.setupCallback();
 }
 
@@ -79,27 +86,39 @@ void UnitFigure::Turn(std::function<void()> onMidway, std::function<void()> onTu
   halfOfTurn_ = Half::first;
   onMidway_ = std::move(onMidway);
   onTurned_ = std::move(onTurned);
-  setUpdatable(true);
+  setUpdatable(true);  // lets Update call UpdateTurn in each frame
 }
 
 // Narrows the card until it is seen from the edge, then widens it again.
 void UnitFigure::UpdateTurn(double seconds) {
   const double change = turnSpeed * seconds;
-  if (halfOfTurn_ == Half::second) {
-    scaleX += change;
-    if (scaleX <= 0.95) return;
-    scaleX = 1;
-    halfOfTurn_ = Half::none;
-    const auto onTurned = std::exchange(onTurned_, nullptr);
-    onTurned();
-  } else if (scaleX > 0.025) {
-    scaleX = std::max(0.0, scaleX - change);
+  if (halfOfTurn_ == Half::first) {
+    NarrowCard(change);
   } else {
-    scaleX = 0.1;
-    halfOfTurn_ = Half::second;
-    const auto onMidway = std::exchange(onMidway_, nullptr);
-    onMidway();
+    WidenCard(change);
   }
+}
+
+void UnitFigure::NarrowCard(double change) {
+  const bool isSeenFromEdge = scaleX <= 0.025;
+  if (!isSeenFromEdge) {
+    scaleX = std::max(0.0, scaleX - change);
+    return;
+  }
+  scaleX = 0.1;
+  halfOfTurn_ = Half::second;
+  const auto onMidway = std::exchange(onMidway_, nullptr);
+  onMidway();
+}
+
+void UnitFigure::WidenCard(double change) {
+  scaleX += change;
+  const bool isTurned = scaleX > 0.95;
+  if (!isTurned) return;
+  scaleX = 1;
+  halfOfTurn_ = Half::none;
+  const auto onTurned = std::exchange(onTurned_, nullptr);
+  onTurned();
 }
 
 // Removal
@@ -127,14 +146,15 @@ void UnitFigure::CreateEnemyGlow() {
   enemyGlow_ = &effectsContainer->make<runtime::Container>();
   enemyGlow_->setScale(2);
   enemyGlow_->alpha = 0.5;
-  const auto half = texture("corner_compare_marker_1");  // null in battles without card pictures
-  const double height = half ? half->height() : 0;
+
+  const auto rightHalf = texture("corner_compare_marker_1");  // null in battles without card pictures
+  const double height = rightHalf ? rightHalf->height() : 0;
   for (const int direction : {1, -1}) {  // the right half, and its mirror image on the left
-    auto& image = enemyGlow_->make<runtime::Image>(half);
+    auto& image = enemyGlow_->make<runtime::Image>(rightHalf);
     image.scaleX = direction;
-    image.y = -height / 2;
+    image.y = -height / 2;  // centred
   }
-  setUpdatable(true);  // lets the glow pulse
+  setUpdatable(true);  // lets Update change the glow's brightness in each frame
 }
 
 void UnitFigure::RemoveEnemyGlow() {
@@ -143,32 +163,39 @@ void UnitFigure::RemoveEnemyGlow() {
 }
 
 void UnitFigure::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool isAllowed = allowedTeam == team || allowedTeam < 0;  // -1 allows both teams
+  const bool areBothTeamsAllowed = allowedTeam < 0;
+  const bool isAllowed = areBothTeamsAllowed || allowedTeam == team;
   if (specialTargetMark_) specialTargetMark_->visible = show && isAllowed;
 }
 
 void UnitFigure::WeaponSelectorTarget(bool show) {
-  if (weaponTargetMark_ && isPlayers()) weaponTargetMark_->visible = show;
+  const bool canTakeWeapon = isPlayers();  // weapons are only played on units of their own side
+  if (weaponTargetMark_ && canTakeWeapon) weaponTargetMark_->visible = show;
 }
 
 void UnitFigure::Desaturate() {
-  if (face) face->tintFrame(0xFFFFFF);
+  constexpr runtime::Rgb untinted = 0xFFFFFF;  // the frame's picture is grey
+  if (face) face->tintFrame(untinted);
 }
 
+// Called in each frame. Animates the unit's marks, and the unit itself while it is shaking or turned over.
 void UnitFigure::Update(double seconds) {
   CardObject::Update(seconds);
   const bool isInHand = parentHub != nullptr;
   if (isInHand || isDestroyed) return;
   if (isShaking && parentCell) Shake();
-  // These marks never fade out completely, because they always have to be visible.
+
   const double pulse = game.scene.tick;  // rises from 0 to 1 in a second, then falls back
-  for (runtime::Container* mark : {enemyGlow_, weaponTargetMark_}) {
-    if (mark) mark->alpha = (1 + pulse) / 2;
-  }
-  if (specialTargetMark_ && specialTargetMark_->visible) specialTargetMark_->rotation += seconds;
+  const double alpha = (1 + pulse) / 2;  // never 0, because these marks always have to be visible
+  if (enemyGlow_) enemyGlow_->alpha = alpha;
+  if (weaponTargetMark_) weaponTargetMark_->alpha = alpha;
+
+  const bool isMarkedForSpecial = specialTargetMark_ && specialTargetMark_->visible;
+  if (isMarkedForSpecial) specialTargetMark_->rotation += seconds;  // by one radian per second
   if (halfOfTurn_ != Half::none) UpdateTurn(seconds);
 }
 
+// Moves the unit to a random place near the centre of its cell.
 void UnitFigure::Shake() {
   x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
   y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();

@@ -19,7 +19,7 @@ class UnitFigure : public CardObject {
 
   // Placement
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
-  void SetupInCell(const CellSetup& setup = {});
+  void SetupInCell(const CellSetup& setup = {});  // to be called when the unit has arrived in its cell
 
   // Turns the card over. Calls `onMidway` when it is seen from the edge, and `onTurned` at the end.
   void Turn(std::function<void()> onMidway, std::function<void()> onTurned);
@@ -50,6 +50,8 @@ class UnitFigure : public CardObject {
  private:
   void FlyOff();
   void UpdateTurn(double seconds);
+  void NarrowCard(double change);
+  void WidenCard(double change);
   void Shake();
 
   enum class Half { none, first, second };
