@@ -1,7 +1,5 @@
 // Units whose skill acts once, as soon as they are on the board. The resolution of the board doesn't wait for
 // its animation.
-#include <algorithm>
-
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
@@ -12,12 +10,14 @@ namespace battle {
 
 namespace {
 
+// What the skill does. `settings` are the parameters of its card.
 using Act = void(CardObjectUnit& unit, const SkillRow& settings);
 
 class Arrival : public Skill {
  public:
   Arrival(CardObjectUnit& owner, const SkillRow& row, Act* act) : Skill(owner, row), act_(act) {}
 
+  // Called each time that the board is resolved. The skill only acts the first time.
   void Use(PausedResolution resolution) override {
     if (!isUsed) {
       MarkUsed();
@@ -34,25 +34,76 @@ SkillPtr actingOnce(CardObjectUnit& owner, const SkillRow& row, Act* act) {
   return std::make_unique<Arrival>(owner, row, act);
 }
 
+void doNothing(CardObjectUnit&, const SkillRow&) {}
+
+// Spells
+
 std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
-  std::vector<CardObjectSpell*> spells = unit.parentCell->debuffCards;
-  // Ignores spells that have been removed from the board since the list was made.
-  std::erase_if(spells, [](const CardObjectSpell* spell) { return !spell->parentCell; });
+  std::vector<CardObjectSpell*> spells;
+  for (CardObjectSpell* spell : unit.parentCell->debuffCards) {
+    const bool isOnBoard = spell->parentCell != nullptr;  // it may have been removed since the list was made
+    if (isOnBoard) spells.push_back(spell);
+  }
   return spells;
 }
 
-enum class Counted { taken, free };
+// The spells around the unit don't weaken it. Those of its own element never do.
+void ignoreSpells(CardObjectUnit& unit, const SkillRow&) {
+  bool ignoresAny = false;
+  for (CardObjectSpell* spell : spellsAround(unit)) {
+    const bool isHarmless = spell->cardInfo->element == unit.cardInfo->element;
+    if (isHarmless) continue;
+    spell->immuneToDebuffUnits.push_back(&unit);
+    ignoresAny = true;
+  }
+  if (ignoresAny) EffectAntimagicFlash(unit.game, unit.position());
+}
 
-// Raises all corners by the skill's amount for each taken or free cell in a list of the scene, such as
-// `unitCells`.
-template <std::vector<CardCell*> Scene::*cells, Counted counted>
-void grow(CardObjectUnit& unit, const SkillRow& settings) {
-  const auto isCounted = [](const CardCell* cell) {
-    const bool isTaken = cell->childCard != nullptr;
-    return isTaken == (counted == Counted::taken);
-  };
-  const int count = static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, isCounted));
-  const int bonus = settings.amount * count;
+void removeSpells(CardObjectUnit& unit, const SkillRow&) {
+  for (CardObjectSpell* spell : spellsAround(unit)) {
+    EffectSpellSetup(*spell, spell->position());  // the spell bursts
+    unit.game.scene.Remove(spell);
+  }
+}
+
+// Adds the power of the spells around the unit to its corners, if they are of its element. They stay on the
+// board.
+void gainPowerOfSpells(CardObjectUnit& unit, const SkillRow&) {
+  int gain = 0;
+  for (const CardObjectSpell* spell : spellsAround(unit)) {
+    const bool isOfOwnElement = spell->cardInfo->element == unit.cardInfo->element;
+    const int power = spell->params[0];
+    if (isOfOwnElement) gain += power;
+  }
+  if (gain > 0) unit.ChangeParams(gain);
+}
+
+// Replaces each spell around the unit by a tornado of the unit's side with the same power.
+void turnSpellsIntoTornados(CardObjectUnit& unit, const SkillRow&) {
+  for (CardObjectSpell* spell : spellsAround(unit)) {
+    CardCell& cell = *spell->parentCell;
+    const int power = spell->params[0];
+    unit.game.scene.Remove(spell);
+    MakeSpell(unit.game, "d_yellow_tornado", cell, unit.team, power);
+  }
+}
+
+// Growth
+
+int countTaken(const std::vector<CardCell*>& cells) {
+  int taken = 0;
+  for (const CardCell* cell : cells) {
+    if (cell->childCard) ++taken;
+  }
+  return taken;
+}
+
+int countFree(const std::vector<CardCell*>& cells) {
+  return static_cast<int>(cells.size()) - countTaken(cells);
+}
+
+// Adds the bonus to all corners of the unit.
+void growBy(CardObjectUnit& unit, int bonus) {
   if (bonus == 0) return;
   // A rule of these skills: if the unit returns to its hand, its new card has only the bonus as its corners.
   const Corners cornersInHand{bonus, bonus, bonus, bonus};
@@ -60,104 +111,99 @@ void grow(CardObjectUnit& unit, const SkillRow& settings) {
   unit.ChangeParams(bonus);         // adds the bonus to its present corners
 }
 
-template <EffectHandle (*showReward)(Game&, Point, int)>
-void earn(CardObjectUnit& unit, const SkillRow&) {
-  showReward(unit.game, unit.position(), unit.team);
+void growByUnits(CardObjectUnit& unit, const SkillRow& settings) {
+  const int unitsOnBoard = countTaken(unit.game.scene.unitCells);
+  growBy(unit, settings.amount * unitsOnBoard);
+}
+
+void growByFreeUnitCells(CardObjectUnit& unit, const SkillRow& settings) {
+  const int freeCells = countFree(unit.game.scene.unitCells);
+  growBy(unit, settings.amount * freeCells);
+}
+
+void growBySpells(CardObjectUnit& unit, const SkillRow& settings) {
+  const int spellsOnBoard = countTaken(unit.game.scene.supportCells);
+  growBy(unit, settings.amount * spellsOnBoard);
+}
+
+void growByFreeSpellCells(CardObjectUnit& unit, const SkillRow& settings) {
+  const int freeCells = countFree(unit.game.scene.supportCells);
+  growBy(unit, settings.amount * freeCells);
+}
+
+// Rewards. They are only shown here; the server adds them after the battle.
+
+void showCoins(CardObjectUnit& unit, const SkillRow&) {
+  FMath& random = unit.game.random;
+  constexpr int greatestDistance = 36;  // of a coin from the unit's centre, on each axis
+  const auto randomDistance = [&] { return random.RandomInt(greatestDistance) * random.RandomSign(); };
+  constexpr int coins = 10;
+  for (int coin = 0; coin < coins; ++coin) {
+    const double dx = randomDistance();
+    const double dy = randomDistance();
+    const Point place = unit.position() + Point{dx, dy};
+    EffectGoldCoin(unit.game, place, coin, unit.team);
+  }
+}
+
+void showCatalyst(CardObjectUnit& unit, const SkillRow&) {
+  EffectCatalizator(unit.game, unit.position(), unit.team);
+}
+
+void showDiamond(CardObjectUnit& unit, const SkillRow&) {
+  EffectDiamond(unit.game, unit.position(), unit.team);
+}
+
+void showScroll(CardObjectUnit& unit, const SkillRow&) {
+  EffectScroll(unit.game, unit.position(), unit.team);
 }
 
 }  // namespace
 
-SkillPtr Idle(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit&, const SkillRow&) {});
-}
-
-// Skills that affect the spells within reach
+SkillPtr Idle(CardObjectUnit& owner, const SkillRow& row) { return actingOnce(owner, row, doNothing); }
 
 SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    bool ignoresAny = false;
-    for (CardObjectSpell* spell : spellsAround(unit)) {
-      if (spell->cardInfo->element == unit.cardInfo->element) continue;
-      spell->immuneToDebuffUnits.push_back(&unit);
-      ignoresAny = true;
-    }
-    if (ignoresAny) EffectAntimagicFlash(unit.game, unit.position());
-  });
+  return actingOnce(owner, row, ignoreSpells);
 }
 
 SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    for (CardObjectSpell* spell : spellsAround(unit)) {
-      EffectSpellSetup(*spell, spell->position());  // the spell bursts
-      unit.game.scene.Remove(spell);
-    }
-  });
+  return actingOnce(owner, row, removeSpells);
 }
 
-// Adds the power of these spells to the unit's corners. The spells stay on the board.
 SkillPtr DevourSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    int powerOfOwnElement = 0;
-    for (const CardObjectSpell* spell : spellsAround(unit)) {
-      if (spell->cardInfo->element == unit.cardInfo->element) powerOfOwnElement += spell->params[0];
-    }
-    if (powerOfOwnElement > 0) unit.ChangeParams(powerOfOwnElement);
-  });
+  return actingOnce(owner, row, gainPowerOfSpells);
 }
 
-// Replaces each spell around the unit by a tornado of the unit's side with the same power.
 SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    for (CardObjectSpell* spell : spellsAround(unit)) {
-      CardCell& cell = *spell->parentCell;
-      const int power = spell->params[0];
-      unit.game.scene.Remove(spell);
-      MakeSpell(unit.game, "d_yellow_tornado", cell, unit.team, power);
-    }
-  });
+  return actingOnce(owner, row, turnSpellsIntoTornados);
 }
-
-// Skills that depend on the whole board
 
 SkillPtr GrowByUnits(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, grow<&Scene::unitCells, Counted::taken>);
+  return actingOnce(owner, row, growByUnits);
 }
 
 SkillPtr GrowByRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, grow<&Scene::unitCells, Counted::free>);
+  return actingOnce(owner, row, growByFreeUnitCells);
 }
 
 SkillPtr GrowBySpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, grow<&Scene::supportCells, Counted::taken>);
+  return actingOnce(owner, row, growBySpells);
 }
 
 SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, grow<&Scene::supportCells, Counted::free>);
+  return actingOnce(owner, row, growByFreeSpellCells);
 }
 
-// Rewards are only shown here; the server adds them after the battle.
-SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    constexpr int coins = 10, spread = 36;
-    FMath& random = unit.game.random;
-    const auto randomOffset = [&] { return random.RandomInt(spread) * random.RandomSign(); };
-    for (int coin = 0; coin < coins; ++coin) {
-      const double dx = randomOffset(), dy = randomOffset();
-      EffectGoldCoin(unit.game, unit.position() + Point{dx, dy}, coin, unit.team);
-    }
-  });
-}
+SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) { return actingOnce(owner, row, showCoins); }
 
 SkillPtr EarnCatalyst(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, earn<EffectCatalizator>);
+  return actingOnce(owner, row, showCatalyst);
 }
 
 SkillPtr EarnDiamond(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, earn<EffectDiamond>);
+  return actingOnce(owner, row, showDiamond);
 }
 
-SkillPtr EarnScroll(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, earn<EffectScroll>);
-}
+SkillPtr EarnScroll(CardObjectUnit& owner, const SkillRow& row) { return actingOnce(owner, row, showScroll); }
 
 }  // namespace battle

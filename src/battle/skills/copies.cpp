@@ -15,16 +15,18 @@ class CopyNearby : public Skill {
  public:
   using Skill::Skill;
 
-  // Sends a copy of the unit to a free cell nearby. Some cells only admit units of one element.
+  // Called before the fights, each time that the board is resolved. Sends a copy of the unit to a free cell
+  // nearby, if there is one. Some cells only admit units of one element.
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
     if (!centre) return resolution.continueWithNextSkill();
     CardCell* cell = PickFreeCellNear(*centre, settings.element);
     if (!cell) return resolution.continueWithNextSkill();
+
     MarkUsed();
-    SendCopy(*owner(), home.position(), *cell,
-             game.callback([this, resolution] { EndSkillAndResolveBoardAgain(resolution); }));
+    const auto onArrival = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
+    SendCopy(*owner(), home.position(), *cell, game.callback(onArrival));
   }
 
  private:
@@ -37,10 +39,13 @@ class CopyNextToSpellSkill : public CopyNearby {
   using CopyNearby::CopyNearby;
 
  private:
+  // Returns the cell of a spell that reaches the unit and has the skill's element, or null if there is none.
   const CardCell* ChooseCentre(const CardCell& home) override {
-    std::vector<CardObjectSpell*> spells = home.debuffCards;
-    std::erase_if(spells, [&](const auto* spell) { return spell->cardInfo->element != settings.element; });
-    const CardObjectSpell* spell = PickRandomCard(game, spells);
+    std::vector<CardObjectSpell*> spells;
+    for (CardObjectSpell* spell : home.debuffCards) {
+      if (spell->cardInfo->element == settings.element) spells.push_back(spell);
+    }
+    const CardObjectSpell* spell = PickRandomCard(game, std::move(spells));
     return spell ? spell->parentCell : nullptr;
   }
 };
@@ -50,9 +55,10 @@ class CopyNextToUnitSkill : public CopyNearby {
   using CopyNearby::CopyNearby;
 
  private:
+  // Returns the unit's own cell, but null if the unit has no neighbours, because it isn't copied then.
   const CardCell* ChooseCentre(const CardCell& home) override {
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
-    return hasNeighbour ? &home : nullptr;  // a unit without neighbours isn't copied
+    return hasNeighbour ? &home : nullptr;
   }
 };
 
@@ -60,34 +66,34 @@ class SplittingSkill : public Skill {
  public:
   using Skill::Skill;
 
-  // When the unit is beaten, copies of it appear on cells nearby. Their cells are chosen now, the copies
-  // follow in the end step. By the rules, there are four draws, and those of a cell that was drawn before or
-  // doesn't admit the unit are lost.
+  // Called when the unit has lost a fight. Copies of it will appear on cells nearby. Their cells are chosen
+  // now, and the copies follow in the end step, in Complete.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     ownersCell_ = owner()->parentCell;
     cellsForCopies_.clear();
+    // By the rules, there are four draws, and those of a cell that was drawn before or doesn't admit the unit
+    // are lost.
     for (int draw = 0; draw < 4; ++draw) {
-      CardCell* cell = PickRandomCell(game, FreeCellsNear(*ownersCell_, game.scene.unitCells));
+      const std::vector<CardCell*> freeCells = FreeCellsNear(*ownersCell_, game.scene.unitCells);
+      CardCell* cell = PickRandomCell(game, freeCells);
       if (cell && cell->Admits(settings.element)) runtime::addOnce(cellsForCopies_, cell);
     }
     if (!cellsForCopies_.empty()) CompleteInEndStep();
   }
+
+  // Called before a beam, a rocket or a counterstrike destroys the unit.
   Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
-  // Sends copies of the beaten unit to the cells that OwnerTakeDamage has drawn.
+
+  // Called in the end step. Sends copies of the beaten unit to the cells that OwnerTakeDamage has drawn.
   void Complete(PausedResolution resolution) override {
     if (cellsForCopies_.empty()) return resolution.continueWithNextSkill();
     MarkUsed();
-    // The board may have changed since the cells were drawn.
-    std::erase_if(cellsForCopies_, [&](CardCell* cell) { return !isFreeFor(*cell, settings.element); });
+    LimitCells();
     if (cellsForCopies_.empty()) return EndSkillAndResolveBoardAgain(resolution);
 
-    // If there are too many cells, those with the highest ids are used.
-    const std::size_t mostCopies = settings.amount;
-    std::ranges::sort(cellsForCopies_, std::greater(), &CardCell::id);
-    cellsForCopies_.resize(std::min(cellsForCopies_.size(), mostCopies));
     copiesInFlight_ = cellsForCopies_.size();
     const auto onArrival = [this, resolution] {
       --copiesInFlight_;
@@ -99,6 +105,15 @@ class SplittingSkill : public Skill {
   }
 
  private:
+  // Removes cells that are no longer free, and surplus ones.
+  void LimitCells() {
+    std::erase_if(cellsForCopies_, [&](CardCell* cell) { return !isFreeFor(*cell, settings.element); });
+    // If there are too many cells, those with the highest ids are used.
+    std::ranges::sort(cellsForCopies_, std::greater(), &CardCell::id);
+    const std::size_t mostCopies = settings.amount;
+    if (cellsForCopies_.size() > mostCopies) cellsForCopies_.resize(mostCopies);
+  }
+
   const CardCell* ownersCell_ = nullptr;
   std::vector<CardCell*> cellsForCopies_;
   std::size_t copiesInFlight_ = 0;
@@ -108,22 +123,26 @@ class CopierOntoBeaten : public Skill {
  public:
   using Skill::Skill;
 
+  // Called before the fights, each time that the board is resolved.
   void Use(PausedResolution resolution) override {
     ownersCell_ = owner()->parentCell;  // where the copy will start, even if the owner falls
     resolution.continueWithNextSkill();
   }
-  // When the unit has beaten another one, a copy of it takes the other's cell in the end step.
+
+  // Called when the unit has won a fight. In the end step, a copy of it takes the cell of the beaten unit.
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (Ignores(target) || !targetCell->Admits(settings.element)) return;
     beatenUnitsCell_ = targetCell;
     MarkUsed();
     CompleteInEndStep();
   }
+
+  // Called in the end step. Sends the copy if OwnerHit has chosen a cell for it, and if this is free now.
   void Complete(PausedResolution resolution) override {
     if (!beatenUnitsCell_) return resolution.continueWithNextSkill();
     if (!isFreeFor(*beatenUnitsCell_, settings.element)) return EndSkillAndResolveBoardAgain(resolution);
-    SendCopy(*owner(), ownersCell_->position(), *beatenUnitsCell_,
-             game.callback([this, resolution] { EndSkillAndResolveBoardAgain(resolution); }));
+    const auto onArrival = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
+    SendCopy(*owner(), ownersCell_->position(), *beatenUnitsCell_, game.callback(onArrival));
   }
 
  private:

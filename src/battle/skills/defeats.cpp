@@ -11,20 +11,27 @@ namespace battle {
 
 namespace {
 
+// Base class of skills that take effect in the end step after their owner was beaten.
 class ActingWhenBeaten : public Skill {
  public:
   using Skill::Skill;
 
+  // Called before the fights, each time that the board is resolved.
   void Use(PausedResolution resolution) override {
     if (!ownersCell_) ownersCell_ = owner()->parentCell;  // needed after the owner has fallen
     resolution.continueWithNextSkill();
   }
+
+  // Called when the owner has lost a fight. The effect follows in Complete.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
     CompleteInEndStep();
   }
+
+  // Called in the end step.
   void Complete(PausedResolution resolution) override {
-    const bool hasActed = isBeaten_ && ApplyEffect();
+    if (!isBeaten_) return resolution.continueWithNextSkill();
+    const bool hasActed = TryToApplyEffect();
     if (!hasActed) return resolution.continueWithNextSkill();
     MarkUsed();
     EndSkillAndResolveBoardAgain(resolution);
@@ -33,7 +40,7 @@ class ActingWhenBeaten : public Skill {
  protected:
   // Applies the skill's effect. Returns false if no unit was affected. If the owner was saved by a shield,
   // its skill then tries again later.
-  virtual bool ApplyEffect() = 0;
+  virtual bool TryToApplyEffect() = 0;
 
   CardCell* ownersCell_ = nullptr;  // the cell where the owner stood when its skill was first called
 
@@ -51,13 +58,15 @@ class ActingOnNeighboursWhenBeaten : public ActingWhenBeaten {
       : ActingWhenBeaten(owner, row), affected_(affected), applyTo_(applyTo), sound_(sound) {}
 
  private:
-  bool ApplyEffect() override {
+  // Applies the effect, such as a freeze, to the neighbours of the beaten unit.
+  bool TryToApplyEffect() override {
     bool hasAffectedAny = false;
     for (const CardCell* cell : ownersCell_->connections) {
       CardObjectUnit* unit = unitOn(cell);
       if (!unit || Ignores(*unit)) continue;
-      const Affected relation = unit->team == owner()->team ? Affected::friends : Affected::foes;
-      if (relation != affected_) continue;
+      const bool isFriend = unit->team == owner()->team;
+      const bool isAffected = affected_ == Affected::friends ? isFriend : !isFriend;
+      if (!isAffected) continue;
       applyTo_(*unit);
       hasAffectedAny = true;
     }
@@ -74,20 +83,24 @@ class StinkingWhenBeaten : public ActingWhenBeaten {
  public:
   using ActingWhenBeaten::ActingWhenBeaten;
 
+  // Called when the unit has lost a fight. The stench appears later, but only in cells that are free now.
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
     ActingWhenBeaten::OwnerTakeDamage(instigator, instigatorCell);
-    // ApplyEffect is called later, but only cells that are free now get a stench.
     freeCells_ = FreeCellsNear(*ownersCell_, game.scene.supportCells);
   }
+
+  // Called before a beam, a rocket or a counterstrike destroys the unit.
   Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
 
  private:
-  bool ApplyEffect() override {
+  // Creates a spell, the stench, in each of the free cells around the beaten unit.
+  bool TryToApplyEffect() override {
     for (CardCell* cell : freeCells_) {
-      if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, settings.amount);
+      const bool isStillFree = cell->childCard == nullptr;
+      if (isStillFree) MakeSpell(game, "d_green_stench", *cell, owner()->team, /*power=*/settings.amount);
     }
     return true;  // the skill is used up even if no cell was free
   }
@@ -99,11 +112,14 @@ class Haunting : public Skill {
  public:
   using Skill::Skill;
 
+  // Called before the fights, each time that the board is resolved.
   void Use(PausedResolution resolution) override {
-    owner()->canLooseAssistsOnTakingHit = false;
+    owner()->canLooseAssistsOnTakingHit = false;  // a ghost keeps its links to neighbouring units
     resolution.continueWithNextSkill();
   }
-  // A beaten unit costs its side 1 health as usual, but stays on its cell as a ghost.
+
+  // Called when the unit has lost a fight. This costs its side 1 health as usual, but the unit stays on its
+  // cell as a ghost.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
     CancelDestructionForOneHealth(ghost);
@@ -112,8 +128,10 @@ class Haunting : public Skill {
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");
     MarkUsed();
-    CompleteInEndStep();  // which only ends the skill; the ghost stays
+    CompleteInEndStep();
   }
+
+  // Called in the end step. Ends the skill if the unit has become a ghost. The ghost stays.
   void Complete(PausedResolution resolution) override {
     if (!isUsed) return resolution.continueWithNextSkill();
     EndSkillAndResolveBoardAgain(resolution);

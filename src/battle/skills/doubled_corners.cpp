@@ -10,8 +10,14 @@ class Doubling : public Skill {
  public:
   using Skill::Skill;
 
+  // Called before the fights, each time that the board is resolved. Shows the element that the unit has to
+  // meet, until the skill has acted.
   void Use(PausedResolution resolution) override {
-    if (!isUsed) DoubleCornersThatThenWin();
+    if (!isUsed) {
+      const bool isElementShown = lastingEffect.running();
+      if (!isElementShown) lastingEffect = EffectSoughtElement(*owner(), settings.element);
+      DoubleCornersThatThenWin();
+    }
     resolution.continueWithNextSkill();
   }
 
@@ -19,7 +25,6 @@ class Doubling : public Skill {
   // Doubles corners until the end step if only that beats a foe of the skill's element: 3 becomes 6. Negative
   // corners are halved instead, since doubling would make them weaker: -4 becomes -2.
   void DoubleCornersThatThenWin() {
-    if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), settings.element);
     Corners raises{};
     bool hasDoubledAny = false;
     for (int direction = 0; direction < 4; ++direction) {
@@ -28,22 +33,31 @@ class Doubling : public Skill {
       int& corner = owner()->params[direction];
       const bool isNegativeAndOdd = corner < 0 && corner % 2 != 0;
       if (isNegativeAndOdd) ++corner;  // for good: -5 becomes -4, and fights as -2
-      raises[direction] = corner > 0 ? corner : -corner / 2;
+      if (corner > 0) {
+        raises[direction] = corner;
+      } else {
+        raises[direction] = -corner / 2;  // half of the distance to 0
+      }
     }
     if (!hasDoubledAny) return;
+
     owner()->Raise(raises, CardObjectUnit::Until::endStep);
     owner()->UpdateParamsTexts();
-    lastingEffect.end();
+    lastingEffect.end();  // the sign of the element
     MarkUsed();
   }
 
   bool winsOnlyIfDoubled(int direction) const {
-    const CardObjectUnit* foe = Foe(direction);
-    if (!foe || foe->cardInfo->element != settings.element) return false;
-    const int corner = owner()->params[direction], foesCorner = FoesCorner(direction);
+    const CardObjectUnit* foe = FoeInDirection(direction);
+    const bool isOfSoughtElement = foe && foe->cardInfo->element == settings.element;
+    if (!isOfSoughtElement) return false;
+
+    const int corner = owner()->params[direction];
+    const int foesCorner = FoesCornerInDirection(direction);
     // A negative corner is halved, since doubling would make it weaker.
     const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
-    return corner <= foesCorner && doubledCorner > foesCorner;
+    const bool winsAnyway = corner > foesCorner;
+    return !winsAnyway && doubledCorner > foesCorner;
   }
 };
 

@@ -20,10 +20,15 @@ namespace {
 // card, which makes room for it.
 runtime::Point placeOfReturn(Game& game, int team) {
   const UICardsHub* hand = game.gui.hub(team);
-  if (!hand) return {team == 0 ? 0.0 : game.screenWidth, 0};
+  if (!hand) {  // in modes without hands, cards fly to the upper corner of their side
+    const double x = team == 0 ? 0 : game.screenWidth;
+    return {x, 0};
+  }
+
   const CardObject* newest = hand->lastAddedCard;
-  const bool isNewestInHand = newest && newest->parentHub == hand;
-  const int slot = isNewestInHand ? newest->inHubID : Game::MAX_CARDS_IN_HAND - 1;
+  const bool isNewestInHand = newest && newest->parentHub == hand;  // it may have been played
+  const int lastSlot = Game::MAX_CARDS_IN_HAND - 1;
+  const int slot = isNewestInHand ? newest->inHubID : lastSlot;
   return hand->localToGlobal(hand->slot(slot));
 }
 
@@ -32,63 +37,72 @@ runtime::Point placeOfReturn(Game& game, int team) {
 std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : among) {
-    const bool isOtherFreeCell = cell != &centre && !cell->childCard;
-    if (isOtherFreeCell && withinReach(*cell, centre)) cells.push_back(cell);
+    const bool isFree = cell->childCard == nullptr;
+    const bool isOther = cell != &centre;
+    if (isFree && isOther && withinReach(*cell, centre)) cells.push_back(cell);
   }
   return cells;
 }
 
 CardCell* PickFreeCellNear(const CardCell& centre, const std::string& unitsElement) {
-  std::vector<CardCell*> cells = FreeCellsNear(centre, centre.game.scene.unitCells);
-  std::erase_if(cells, [&](const CardCell* cell) { return !cell->Admits(unitsElement); });
+  std::vector<CardCell*> cells;
+  for (CardCell* cell : FreeCellsNear(centre, centre.game.scene.unitCells)) {
+    if (cell->Admits(unitsElement)) cells.push_back(cell);
+  }
   return PickRandomCell(centre.game, std::move(cells));
 }
 
 // Moving units, and cards that don't come from a hand
 
 void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
-  unit.StopMove();
+  unit.StopMove();  // ends an earlier movement, during which the new destination would be ignored
   unit.TakeCell(cell);
-  unit.blendMode = runtime::BlendMode::screen;
-  EffectCloning(unit);  // leaves afterimages behind the moving unit
-  unit.SetDestination(cell.x, cell.y, Movement::smooth, [&unit, arrived] {
+  unit.blendMode = runtime::BlendMode::screen;  // brightens the unit during its flight
+  EffectCloning(unit);                          // leaves afterimages behind the moving unit
+  const auto onArrival = [&unit, arrived] {
     unit.blendMode = runtime::BlendMode::inherit;
     arrived();
-  });
+  };
+  unit.SetDestination(cell.x, cell.y, Movement::smooth, onArrival);
 }
 
 CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, CardCell& cell, Done arrived) {
   Game& game = original.game;
   auto& copy = *game.make<CardObjectUnit>(*original.cardInfo, from.x, from.y, original.team);
-  copy.isClone = true;
+  copy.isClone = true;  // has no skill
   copy.TakeCell(cell);
   game.scene.Add(&copy, game.scene.unitsContainer);
-  if (copy.team != 0) copy.CreateEnemyGlow();
+  if (!copy.isPlayers()) copy.CreateEnemyGlow();
   Glide(copy, cell, std::move(arrived));
   return copy;
 }
 
 CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power) {
-  auto& spell = *game.make<CardObjectSpell>(*game.cards.find(card), cell.x, cell.y, team);
+  const CardInfo& info = *game.cards.find(card);
+  auto& spell = *game.make<CardObjectSpell>(info, cell.x, cell.y, team);
   spell.customParameter = power;
   spell.callSupportPhase = false;  // it doesn't count as a played card
   spell.TakeCell(cell);
   game.scene.Add(&spell, game.scene.unitsContainer);
-  spell.SetupInCell({.calcImmidiatly = false});
+  spell.SetupInCell({.calcImmidiatly = false});  // doesn't resolve the board
   return spell;
 }
 
 CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other) {
   Game& game = unit.game;
   CardCell& cell = *unit.parentCell;
-  unit.parentCell = nullptr;
+  unit.parentCell = nullptr;  // the copy takes its place
   auto& copy = *game.make<CardObjectUnit>(*other.cardInfo, cell.x, cell.y, unit.team);
   copy.TakeCell(cell);
-  game.scene.Add(&copy, game.scene.unitsContainer);
-  if (copy.team != 0) copy.CreateEnemyGlow();
-  for (int corner = 0; corner < 4; ++corner) copy.params[corner] += other.grinds[corner];
+  game.scene.Add(&copy, game.scene.unitsContainer);  // sets the usual corners, with the upgrades of its side
+  if (!copy.isPlayers()) copy.CreateEnemyGlow();
+
+  const Corners& upgrades = other.grinds;
+  for (int corner = 0; corner < 4; ++corner) copy.params[corner] += upgrades[corner];
   copy.UpdateParamsTexts();
-  if (other.skill && !copy.skill) {
+
+  const bool lacksSkill = other.skill && !copy.skill;  // its side hasn't activated the skill for this card
+  if (lacksSkill) {
     copy.isSkilled = true;
     copy.CreateSkilledImages();  // also creates the skill
   }
@@ -98,9 +112,10 @@ CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other)
 // Lasting effects on a unit
 
 void Freeze(CardObjectUnit& unit) {
-  constexpr int passes = 4;  // the freeze ends when the last of these passes starts
   unit.damage = 0;           // only a switch: units attack if it is above 0
-  EffectHandle ice = EffectTemporaryFreezing(unit, passes);
+  constexpr int passes = 4;  // the freeze ends when the last of these passes starts
+  EffectHandle ice = EffectTemporaryFreezing(unit, passes);  // shows this number
+  // Called each time that the resolution of the board starts. Returns false when the freeze is over.
   const auto onPass = [&unit, ice](int passesLeft) mutable {
     DecreaseCount(ice);
     const bool staysFrozen = passesLeft > 0 && !unit.isDestroyed;
@@ -114,14 +129,14 @@ void Freeze(CardObjectUnit& unit) {
 }
 
 void Shield(CardObjectUnit& unit) {
-  ++unit.hitPoints;
+  ++unit.hitPoints;  // each hit takes one
   EffectEnergyShield(unit);
 }
 
 void CancelDestructionForOneHealth(CardObjectUnit& unit) {
-  std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
+  std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);  // the units that will be defeated
   unit.isAttacked = unit.isShaking = false;
-  unit.setPosition(unit.parentCell->position());
+  unit.setPosition(unit.parentCell->position());  // the centre of its cell, around which it was shaking
   unit.game.side(unit.team).ChangeHealth(-1);
 }
 
@@ -134,27 +149,32 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
     unit->EndCornerRaises();
     unit->RemoveAllAssists();
   }
-  const runtime::Point place = game.scene.toWorld(placeOfReturn(game, team));
+  const runtime::Point placeOnScreen = placeOfReturn(game, team);
+  const runtime::Point place = game.scene.toWorld(placeOnScreen);
   card.StopMove();
   card.isPreparedToRemove = true;  // makes SetDestination take the card off its cell
   card.SetDestination(place.x, place.y, Movement::steady, [arrived] { arrived(); });
 }
 
 void MakeRoomInHand(Game& game, int team) {
-  if (UICardsHub* hand = game.gui.hub(team)) hand->ReturnCardToDeck(hand->lastAddedCard);
+  UICardsHub* hand = game.gui.hub(team);
+  if (hand) hand->ReturnCardToDeck(hand->lastAddedCard);
 }
 
-// Adds the card without a skill, even if its side has one for it.
+// Adds a card of the same kind to the hand. It has no skill, even if its side has activated one for it.
 static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original) {
+  UICardsHub::Adding options;
+  options.instantlyPosition = true;
+  options.isClone = true;  // copies have no skill
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&original);
   const bool hasFixedCorners = unit && unit->cachedParams();  // set by a skill for the card in a hand
-  const Corners* fixedCorners = hasFixedCorners ? &unit->cachedParams().value() : nullptr;
-  return *hand.AddCard(original.cardInfo,
-                       {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
+  if (hasFixedCorners) options.customParams = &unit->cachedParams().value();
+  return *hand.AddCard(original.cardInfo, options);
 }
 
 void PutIntoHand(CardObject& card, int team, const Remake& remake) {
-  if (UICardsHub* hand = card.game.gui.hub(team)) {
+  UICardsHub* hand = card.game.gui.hub(team);
+  if (hand) {
     CardObject& newCard = addWithoutSkill(*hand, card);
     if (remake.corners) {
       newCard.params = *remake.corners;

@@ -22,18 +22,23 @@ template <class T, class Order>
 T* PickRandomSortedBy(Game& game, std::vector<T*> candidates, Order order) {
   if (candidates.empty()) return nullptr;
   std::ranges::sort(candidates, {}, order);
-  return candidates[game.prng->Inclusive(static_cast<std::uint32_t>(candidates.size() - 1))];
+  const auto lastIndex = static_cast<std::uint32_t>(candidates.size() - 1);
+  const auto index = game.prng->Inclusive(lastIndex);  // from 0 to `lastIndex`
+  return candidates[index];
 }
 
+// Draws one of these cards, each of which must be in a cell of its own. Returns null if there are none.
 template <class Card>
 Card* PickRandomCard(Game& game, std::vector<Card*> cardsOnBoard) {
   return PickRandomSortedBy(game, std::move(cardsOnBoard), &Card::parentCellID);
 }
 
+// Draws one of these cells. Returns null if there are none.
 inline CardCell* PickRandomCell(Game& game, std::vector<CardCell*> cells) {
   return PickRandomSortedBy(game, std::move(cells), &CardCell::id);
 }
 
+// Whether a unit of this element can be placed in the cell. Some cells only admit one element.
 inline bool isFreeFor(const CardCell& cell, const std::string& unitsElement) {
   return !cell.childCard && cell.Admits(unitsElement);
 }

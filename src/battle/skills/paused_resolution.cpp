@@ -13,25 +13,29 @@ struct PausedResolution::State {
   std::function<void()> restart;
 
   ~State() {
-    const bool hasEnded = !resume;  // continueWithNextSkill or resolveBoardAgain was called
-    if (hasEnded) return;
-    game.application.errors.report(
-        std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));
+    const bool hasSkillFinished = !resume;  // continueWithNextSkill or resolveBoardAgain was called
+    if (hasSkillFinished) return;
+
+    // Nobody can call `resume` any more, so this is done here. Otherwise the battle would stop.
+    const std::logic_error error("a skill has let go of its step without ending it");
+    game.application.errors.report(std::make_exception_ptr(error));
     game.inNextFrame([resume = resume] { resume(); });
   }
 };
 
-// The allocator reuses memory, because each call of a skill creates a state.
-PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart)
-    : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
-                                         game.callback(std::move(resume)), std::move(restart))) {}
+PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart) {
+  const Done callOnce = game.callback(std::move(resume));  // later calls do nothing
+  // Each call of a skill creates a state, so its memory is reused.
+  const Done::Allocator<State> allocator(game.guard());
+  state_ = std::allocate_shared<State>(allocator, game, callOnce, std::move(restart));
+}
 
 void PausedResolution::continueWithNextSkill() const { state_->resume(); }
 
 void PausedResolution::resolveBoardAgain() const {
-  const bool hasEnded = !state_->resume;
-  if (hasEnded) return;
-  state_->resume.cancel();
+  const bool hasSkillFinished = !state_->resume;
+  if (hasSkillFinished) return;
+  state_->resume.cancel();  // it is no longer called, which isn't an error
   const auto restart = std::exchange(state_->restart, nullptr);
   restart();
 }

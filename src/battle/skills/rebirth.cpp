@@ -13,12 +13,14 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
-  // A beaten unit is reborn: it falls without costing its side health, and a copy of it appears on another
-  // cell in the end step. If a shield saves the unit, it stays, and the copy appears all the same.
+  // Called when the unit has lost a fight. It is reborn: it falls without costing its side health, and a copy
+  // of it appears on another cell in the end step. If a shield saves the unit, it stays, and the copy appears
+  // all the same.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     const bool willFall = owner()->isAttacked;  // false if a shield has saved the unit
     if (willFall) owner()->CostNoHealthWhenDestroyed();
-    CardCell* cell = PickCell();
+
+    CardCell* cell = PickFreeCell();
     if (!cell) return;
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
@@ -26,31 +28,38 @@ class Rebirth : public Skill {
     CompleteInEndStep();
   }
 
-  // Lets the copy appear on the cell that was drawn when the unit was beaten.
+  // Called in the end step. Lets the copy appear on the cell that was drawn when the unit was beaten.
   void Complete(PausedResolution resolution) override {
     if (!newCell_) return resolution.continueWithNextSkill();  // not beaten yet, or no cell was free
     MarkUsed();
-    if (newCell_->childCard) newCell_ = PickCell();  // another unit has taken the cell in the meantime
+    const bool isCellTaken = newCell_->childCard != nullptr;  // by another unit, in the meantime
+    if (isCellTaken) newCell_ = PickFreeCell();
     if (!newCell_) return EndSkillAndResolveBoardAgain(resolution);
+    SendInvisibleCopy(resolution);
+  }
 
-    // The copy flies as a ball of its element, and becomes visible when it arrives.
+ private:
+  // The copy flies as a ball of its element, and becomes visible when it arrives.
+  void SendInvisibleCopy(const PausedResolution& resolution) {
     const auto onArrival = [this, resolution] {
       CardObject* copy = newCell_->childCard;
       copy->alpha = 1;
-      EffectCardDestroy(game, settings.element, newCell_->position());
+      EffectCardDestroy(game, settings.element, newCell_->position());  // the ball bursts
       EndSkillAndResolveBoardAgain(resolution);
     };
-    EffectCardDestroy(game, settings.element, oldCell_->position());
+    EffectCardDestroy(game, settings.element, oldCell_->position());  // the unit bursts
     CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback(onArrival));
     copy.alpha = 0;
     lastingEffect = EffectElementBall(settings.element, copy);
   }
 
- private:
-  CardCell* PickCell() {
-    std::vector<CardCell*> cells = game.scene.unitCells;
-    std::erase_if(cells, [&](const CardCell* cell) { return !isFreeFor(*cell, settings.element); });
-    return PickRandomCell(game, std::move(cells));
+  // Draws a free cell of the whole board that admits the skill's element. Returns null if there is none.
+  CardCell* PickFreeCell() {
+    std::vector<CardCell*> freeCells;
+    for (CardCell* cell : game.scene.unitCells) {
+      if (isFreeFor(*cell, settings.element)) freeCells.push_back(cell);
+    }
+    return PickRandomCell(game, std::move(freeCells));
   }
 
   CardCell* oldCell_ = nullptr;

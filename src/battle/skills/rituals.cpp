@@ -13,15 +13,16 @@ class Ritual : public Skill {
  public:
   using Skill::Skill;
 
-  // Begins the ritual, and casts its effect three phases later. Called each time that the board is resolved,
-  // which can happen several times in a phase.
+  // Called before the fights, each time that the board is resolved, which can happen several times in a
+  // phase. Begins the ritual, and casts its effect three phases later.
   void Use(PausedResolution resolution) override {
     const bool hasBegun = phasesLeft > 0;
     if (!hasBegun) {
       StartCountdown();
-      lastingEffect = EffectCardRitual(*owner());
+      lastingEffect = EffectCardRitual(*owner());  // also shows the countdown
       return resolution.continueWithNextSkill();
     }
+
     CountDownOncePerPhase();
     if (phasesLeft > 0) return resolution.continueWithNextSkill();
     MarkUsed();
@@ -38,15 +39,18 @@ class FlameRitual : public Ritual {
   using Ritual::Ritual;
 
  private:
+  // Creates up to four spells in the cells around the unit.
   void Cast(const PausedResolution& resolution) override {
     for (int flame = 0; flame < 4; ++flame) {
-      CardCell* cell = PickRandomCell(game, FreeCellsNear(*owner()->parentCell, game.scene.supportCells));
-      if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, settings.amount);
+      const std::vector<CardCell*> freeCells = FreeCellsNear(*owner()->parentCell, game.scene.supportCells);
+      CardCell* cell = PickRandomCell(game, freeCells);
+      if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, /*power=*/settings.amount);
     }
     EndSkillAndResolveBoardAgain(resolution);
   }
 };
 
+// Base class of rituals whose effect hits a random foe
 class RitualOnFoe : public Ritual {
  public:
   using Ritual::Ritual;
@@ -54,7 +58,7 @@ class RitualOnFoe : public Ritual {
  private:
   void Cast(const PausedResolution& resolution) override {
     // Sorted, because both players' games must pick the same one.
-    CardObjectUnit* target = PickRandomSortedBy(game, Foes(), &CardObject::rank);
+    CardObjectUnit* target = PickRandomSortedBy(game, FoesOnBoard(), &CardObject::rank);
     if (!target) return EndSkillAndResolveBoardAgain(resolution);
     CastOn(*target, resolution);
   }
@@ -69,8 +73,8 @@ class FreezeRitual : public RitualOnFoe {
   // Shoots at the target, then freezes it. The resolution of the board waits for both animations, and starts
   // again after them, since a frozen unit doesn't fight.
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    const auto freeze = [this, &target, resolution] {
-      const auto onFrozen = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
+    const auto onFrozen = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
+    const auto freeze = [this, &target, onFrozen] {
       Special_frozen(*owner(), target, game.callback(onFrozen));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
@@ -86,6 +90,7 @@ class DrainRitual : public RitualOnFoe {
   using RitualOnFoe::RitualOnFoe;
 
  private:
+  // Adds the corners of the target to those of the owner, and sets the target's corners to 0.
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
     const auto drain = [this, &target, resolution] {
       target.EndCornerRaises();  // temporary raises can't be drained
@@ -107,11 +112,12 @@ class LikenessRitual : public Ritual {
   // Replaces the unit by a copy of the opponent's newest one, then resolves the board again.
   void Cast(const PausedResolution& resolution) override {
     CardObjectUnit& self = *owner();
-    const auto foes = Foes();
+    const std::vector<CardObjectUnit*> foes = FoesOnBoard();  // in order of their arrival
     if (foes.empty()) return EndSkillAndResolveBoardAgain(resolution);
     const CardObjectUnit& newestFoe = *foes.back();
     self.RemoveAllAssists();
     CardObjectUnit& copy = ReplaceByCopy(self, newestFoe);
+
     const auto onCopyShown = [this, &self, resolution] {
       Clear();  // ends this skill, but its object exists until the battle ends
       game.scene.Remove(&self);

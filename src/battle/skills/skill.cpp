@@ -39,11 +39,11 @@ void Skill::OwnerHit(CardObjectUnit&, CardCell*) {}
 void Skill::OwnerTakeDamage(CardObjectUnit&, CardCell*) {}
 
 void Skill::Clear() {
-  if (!owner_) return;
+  if (!owner_) return;  // removed already
   lastingEffect.end();
   CardObjectUnit& owner = *owner_;
   owner_ = nullptr;
-  const bool isOnCard = owner.skill.get() == this;
+  const bool isOnCard = owner.skill.get() == this;  // false if the card has got another skill
   if (isOnCard) mode().KeepAlive(std::move(owner.skill));
 }
 
@@ -61,49 +61,60 @@ void Skill::EndSkillAndResolveBoardAgain(const PausedResolution& resolution) {
 
 void Skill::StartCountdown(int phases) {
   phasesLeft = phases;
-  lastCountedPhase_ = mode().turnsTotal;  // which counts phases
+  lastCountedPhase_ = mode().turnsTotal;  // `turnsTotal` counts phases
 }
 
 void Skill::CountDownOncePerPhase() {
-  const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;  // `turnsTotal` counts phases
+  const int currentPhase = mode().turnsTotal;  // `turnsTotal` counts phases
+  const bool isNewPhase = currentPhase != lastCountedPhase_;
   if (phasesLeft == 0 || !isNewPhase) return;
-  lastCountedPhase_ = mode().turnsTotal;
+  lastCountedPhase_ = currentPhase;
   --phasesLeft;
   DecreaseCount(lastingEffect);  // on the screen
 }
 
-CardObjectUnit* Skill::Foe(int direction) const {
+CardObjectUnit* Skill::FoeInDirection(int direction) const {
   const CardCell* cell = owner_->parentCell;
-  CardObjectUnit* neighbour = cell ? unitOn(cell->connections[direction]) : nullptr;
+  if (!cell) return nullptr;  // the owner has left the board
+  CardObjectUnit* neighbour = unitOn(cell->connections[direction]);
   const bool isFoe = neighbour && neighbour->team != owner_->team;
   return isFoe ? neighbour : nullptr;
 }
 
-int Skill::FoesCorner(int direction) const {
+int Skill::FoesCornerInDirection(int direction) const {
+  // The cell knows the corners with which the units around it face it, separately for each side.
   const CardCell& cell = *owner_->parentCell;
   return owner_->isPlayers() ? cell.influenceEnemy[direction] : cell.influencePlayer[direction];
 }
 
 bool Skill::Ignores(const CardObjectUnit& unit) const {
-  const auto ignoresAs = [&](IgnoredKind kind, bool isOfKind) {
-    return isOfKind && (settings.ignored & kind) != 0;
-  };
-  return ignoresAs(IMMUNE, unit.isImmune) || ignoresAs(FROZEN, unit.HasAction(Action::FROZEN)) ||
-         ignoresAs(GHOST, unit.HasAction(Action::GHOST)) ||
-         ignoresAs(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
-         ignoresAs(BEATEN, unit.isAttacked || unit.isDestroyed) ||
-         ignoresAs(LEAVING, unit.isPreparedToRemove) || ignoresAs(HARMLESS, unit.damage <= 0) ||
-         ignoresAs(MEKKA, unit.name == "c_red_mekka") ||
-         ignoresAs(MINOTAUR, unit.name == "c_green_minotaur") ||
-         ignoresAs(RAGING, unit.skill && runtime::holds(ragingUnits, unit.name)) ||
-         ignoresAs(HYPNOTIST, runtime::holds(hypnotists, unit.name)) ||
-         ignoresAs(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->settings.rule == settings.rule);
+  const auto ignores = [&](IgnoredKind kind) { return (settings.ignored & kind) != 0; };
+  if (ignores(IMMUNE) && unit.isImmune) return true;
+  if (ignores(FROZEN) && unit.HasAction(Action::FROZEN)) return true;
+  if (ignores(GHOST) && unit.HasAction(Action::GHOST)) return true;
+  if (ignores(ANTIMAGIC) && unit.HasAction(Action::ANTIMAGIC)) return true;
+
+  const bool isBeaten = unit.isAttacked || unit.isDestroyed;
+  if (ignores(BEATEN) && isBeaten) return true;
+  if (ignores(LEAVING) && unit.isPreparedToRemove) return true;
+  const bool canAttack = unit.damage > 0;
+  if (ignores(HARMLESS) && !canAttack) return true;
+
+  if (ignores(MEKKA) && unit.name == "c_red_mekka") return true;
+  if (ignores(MINOTAUR) && unit.name == "c_green_minotaur") return true;
+  if (ignores(HYPNOTIST) && runtime::holds(hypnotists, unit.name)) return true;
+  const Skill* skill = unit.skill.get();
+  if (ignores(RAGING) && skill && runtime::holds(ragingUnits, unit.name)) return true;
+  const bool isRival = skill && !skill->isUsed && skill->settings.rule == settings.rule;
+  return ignores(RIVAL) && isRival;
 }
 
-std::vector<CardObjectUnit*> Skill::Foes() const {
+std::vector<CardObjectUnit*> Skill::FoesOnBoard() const {
   std::vector<CardObjectUnit*> foes;
   for (CardObjectUnit* unit : game.scene.units) {
-    if (unit->parentCell && unit->team != owner_->team && !Ignores(*unit)) foes.push_back(unit);
+    const bool isFoe = unit->team != owner_->team;
+    const bool isOnBoard = unit->parentCell != nullptr;
+    if (isFoe && isOnBoard && !Ignores(*unit)) foes.push_back(unit);
   }
   return foes;
 }

@@ -36,7 +36,7 @@ class Skill {
   bool isUsed = false;  // the skill has acted; the next call of Complete removes it from its card
   int phasesLeft = 0;   // phases until the countdown ends; 0 if there is none
 
-  virtual void Activate() {}
+  virtual void Activate() {}  // called when the card has got its skill
   // Use lets the skill act while the board is resolved, and Complete lets it finish afterwards. Both must
   // call one of the functions of `resolution` exactly once, possibly after an animation.
   virtual void Use(PausedResolution resolution);
@@ -63,13 +63,13 @@ class Skill {
   // To be called each time that the board is resolved. Also updates the countdown that lastingEffect shows.
   void CountDownOncePerPhase();
   // The opponent's unit in the next cell of that direction, or null.
-  CardObjectUnit* Foe(int direction) const;
+  CardObjectUnit* FoeInDirection(int direction) const;
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
-  // was when the step began.
-  int FoesCorner(int direction) const;
+  // was when the step began. 0 if there is no such unit.
+  int FoesCornerInDirection(int direction) const;
   bool Ignores(const CardObjectUnit& unit) const;
   // Returns the opponent's units on the board, except those that the skill ignores.
-  std::vector<CardObjectUnit*> Foes() const;
+  std::vector<CardObjectUnit*> FoesOnBoard() const;
 
   Game& game;
   EffectHandle lastingEffect;  // an effect that is shown until the skill ends

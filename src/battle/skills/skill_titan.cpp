@@ -11,21 +11,24 @@ namespace battle {
 // Shoots at the card that the player has tapped. A unit is destroyed, and a mine explodes. The board is then
 // resolved, after which the player can shoot again.
 void Skill_Titan::Fire(CardObjectUnit& target) {
-  Game& game = owner()->game;
   target.isPreparedToRemove = true;
-  const auto onHit = [this, &game, &target] {
+  const auto onHit = [this, &target] {
     const bool isMine = target.HasAction(Action::SUICIDE);
-    if (!isMine) {
+    if (isMine) {
+      ExplodeMine(target);
+    } else {
       // Defeats the unit at once, and makes the mode resolve the board.
       target.TakeHit(owner(), {.autoDefeat = true, .alwaysCheckResults = true});
-      return;
     }
-    const auto& explode = target.specialToggleHandler;  // what the mode has set for mines
-    if (explode) explode(/*instigator=*/nullptr, target);
-    game.scene.Remove(&target);
-    game.mode->StartCalcs();  // resolves the board
   };
   EffectTitanBeam(*owner(), target, game.callback(onHit));
+}
+
+void Skill_Titan::ExplodeMine(CardObjectUnit& mine) {
+  const auto& explode = mine.specialToggleHandler;  // set by the mode
+  if (explode) explode(/*instigator=*/nullptr, mine);
+  game.scene.Remove(&mine);
+  game.mode->StartCalcs();  // resolves the board
 }
 
 }  // namespace battle

@@ -9,6 +9,9 @@ class Skill_Titan : public Skill {
  public:
   using Skill::Skill;
   void Fire(CardObjectUnit& target);
+
+ private:
+  void ExplodeMine(CardObjectUnit& mine);
 };
 
 }  // namespace battle

@@ -142,9 +142,15 @@ constexpr SkillRow rows[] = {
 
 void SkillsData::Get(CardObjectUnit& owner) {
   for (const SkillRow& row : rows) {
-    if (owner.name != row.card) continue;
-    if (owner.skill) owner.skill->Clear();
-    owner.skill = row.rule ? row.rule(owner, row) : std::make_unique<Skill>(owner, row);
+    const bool isForOwner = row.card == owner.name;
+    if (!isForOwner) continue;
+
+    if (owner.skill) owner.skill->Clear();  // an old skill
+    if (row.rule) {
+      owner.skill = row.rule(owner, row);
+    } else {
+      owner.skill = std::make_unique<Skill>(owner, row);  // does nothing
+    }
     owner.skill->Activate();
   }
 }

@@ -14,6 +14,7 @@ namespace battle {
 
 namespace {
 
+// Base class of these skills. Subclasses choose the target, and call Strike when it is to be destroyed.
 class Striker : public Skill {
  public:
   using Skill::Skill;
@@ -21,28 +22,35 @@ class Striker : public Skill {
  protected:
   CardObjectUnit* target_ = nullptr;
 
+  // Whether the target can still be hit. It may have fallen, changed sides or been protected since it was
+  // chosen.
   bool CanStrike() const {
-    return target_->parentCell && target_->team != owner()->team && !target_->isAttacked &&
-           !target_->isDestroyed && !target_->isImmune && !target_->HasAction(Action::FROZEN) &&
-           !target_->HasAction(Action::GHOST);
+    const bool isOnBoard = target_->parentCell && !target_->isDestroyed;
+    const bool isFoe = target_->team != owner()->team;
+    const bool isBeatenAlready = target_->isAttacked;
+    if (!isOnBoard || !isFoe || isBeatenAlready) return false;
+    return !target_->isImmune && !target_->HasAction(Action::FROZEN) && !target_->HasAction(Action::GHOST);
   }
 
-  // A shield doesn't protect the target. The strike misses if the target can no longer be hit, for example
-  // because it has left the board.
+  // Destroys the target. A shield doesn't protect it. The strike misses if the target can no longer be hit.
   void Strike(const PausedResolution& resolution) {
     const bool canStrike = CanStrike();
     CardObjectUnit& target = *target_;
     target_ = nullptr;
     if (!canStrike) return Miss(resolution);
+
     // A skill of the target can save it. For example, a struck mecha stays on the board as a wreck.
-    const bool isSaved = target.skill && target.skill->ReactToStrike(*owner()) == Fate::staysOnBoard;
-    if (!isSaved) {
+    Fate fate = Fate::falls;
+    if (target.skill) fate = target.skill->ReactToStrike(*owner());
+    if (fate == Fate::falls) {
       target.hitPoints = 1;  // removes the lives that a shield has added, since Defeat takes only one
       target.RemoveAllAssists();
       target.Defeat();
     }
     EndSkillAndResolveBoardAgain(resolution);
   }
+
+  // Called if the target can no longer be hit.
   virtual void Miss(const PausedResolution& resolution) { EndSkillAndResolveBoardAgain(resolution); }
 };
 
@@ -56,15 +64,21 @@ class Shooter : public Striker {
   // and the skill has been called again. The later of the two calls Strike.
   Done BeginShot() {
     isShotFlying_ = true;
-    return game.callback([this] {
+    const auto onShotEnd = [this] {
       isShotFlying_ = false;
       const auto resolution = std::exchange(waitingResolution_, std::nullopt);
       if (resolution) Strike(*resolution);  // the skill was called during the shot
-    });
+    };
+    return game.callback(onShotEnd);
   }
+
+  // Called when the skill is called again after BeginShot.
   void StrikeAfterShot(const PausedResolution& resolution) {
-    if (!isShotFlying_) return Strike(resolution);
-    waitingResolution_ = resolution;  // continues when the shot hits
+    if (isShotFlying_) {
+      waitingResolution_ = resolution;  // continues when the shot hits
+    } else {
+      Strike(resolution);
+    }
   }
 
  private:
@@ -76,7 +90,8 @@ class LoneShooter : public Shooter {
  public:
   using Shooter::Shooter;
 
-  // A unit without neighbours shoots at a foe. The next call of Use or Complete then destroys the target.
+  // Called before the fights, each time that the board is resolved. A unit without neighbours shoots at a
+  // foe. The next call of Use or Complete then destroys the target.
   void Use(PausedResolution resolution) override {
     const bool hasShot = target_ != nullptr;
     if (hasShot) return StrikeAfterShot(resolution);
@@ -85,14 +100,17 @@ class LoneShooter : public Shooter {
     if (!hasNeighbour) ShootAtRandomFoe();
     resolution.continueWithNextSkill();  // while the shot is flying
   }
+
+  // Called in the end step.
   void Complete(PausedResolution resolution) override {
-    if (!target_) return resolution.continueWithNextSkill();
+    const bool hasShot = target_ != nullptr;
+    if (!hasShot) return resolution.continueWithNextSkill();
     StrikeAfterShot(resolution);
   }
 
  private:
   void ShootAtRandomFoe() {
-    target_ = PickRandomCard(game, Foes());
+    target_ = PickRandomCard(game, FoesOnBoard());
     if (!target_) return;
     target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
     MarkUsed();
@@ -100,9 +118,11 @@ class LoneShooter : public Shooter {
     Done onShotEnd = BeginShot();
     EffectTitanBeam(*owner(), *target_, std::move(onShotEnd));
   }
-  void Miss(const PausedResolution& resolution) override {  // the unit can shoot again
+
+  // Called if the target can no longer be hit. The unit can shoot again.
+  void Miss(const PausedResolution& resolution) override {
     isUsed = false;
-    owner()->SkillContainerVisibility(true);
+    owner()->SkillContainerVisibility(true);  // shows the mark of a unit with a skill again
     resolution.resolveBoardAgain();
   }
 };
@@ -111,8 +131,8 @@ class WreckSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
-  // A beaten mecha costs its side 1 health as usual, but stays on the board as a wreck. This can't be
-  // attacked, and destroys a foe with a rocket three phases later.
+  // Called when the mecha has lost a fight. This costs its side 1 health as usual, but the mecha stays on the
+  // board as a wreck. The wreck can't be attacked, and destroys a foe with a rocket three phases later.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
     wreck.RemoveAllAssists();  // weakens linked neighbours, which matters when the board is next resolved
@@ -125,45 +145,59 @@ class WreckSkill : public Shooter {
     stage_ = Stage::wreck;
     MarkUsed();
   }
+
+  // Called before a beam, a rocket or a counterstrike destroys the mecha.
   Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::staysOnBoard;
   }
 
-  // Called each time that the board is resolved. A wreck takes aim in Complete, which starts a countdown of
-  // three phases. At its end, the wreck shoots here, and the next call destroys the target.
+  // Called before the fights, each time that the board is resolved. A wreck takes aim in Complete, which
+  // starts a countdown of three phases. At its end, the wreck shoots here, and the next call destroys the
+  // target.
   void Use(PausedResolution resolution) override {
     if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
-    if (target_ && !CanStrike()) {
-      target_ = nullptr;  // Complete chooses another one
-      lastingEffect.end();
-    } else if (target_) {
+    const bool hasTarget = target_ != nullptr;
+    if (hasTarget && CanStrike()) {
       CountDownOncePerPhase();
       if (phasesLeft == 0) Shoot();
+    } else if (hasTarget) {
+      target_ = nullptr;  // Complete chooses another one
+      lastingEffect.end();
     }
     resolution.continueWithNextSkill();
   }
+
+  // Called in the end step.
   void Complete(PausedResolution resolution) override {
     if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
-    if (stage_ == Stage::wreck && !target_) TakeAim();  // Use counts down the phases until the shot
+    const bool hasTarget = target_ != nullptr;
+    if (stage_ == Stage::wreck && !hasTarget) TakeAim();  // Use counts down the phases until the shot
     resolution.continueWithNextSkill();
   }
 
  private:
+  // Chooses a random foe at which no other wreck aims.
   void TakeAim() {
-    auto foes = Foes();
-    std::erase_if(foes, [](const CardObjectUnit* unit) { return unit->isTargeted; });  // by another wreck
-    target_ = PickRandomCard(game, foes);
+    std::vector<CardObjectUnit*> targets;
+    for (CardObjectUnit* foe : FoesOnBoard()) {
+      const bool isTargetOfOther = foe->isTargeted;
+      if (!isTargetOfOther) targets.push_back(foe);
+    }
+    target_ = PickRandomCard(game, std::move(targets));
     if (!target_) return;
     target_->isTargeted = true;
-    lastingEffect = EffectCardTargeted(*owner(), *target_);
+    lastingEffect = EffectCardTargeted(*owner(), *target_);  // also shows the countdown
     StartCountdown();
   }
+
   void Shoot() {
     stage_ = Stage::wreckThatHasShot;
     Done onShotEnd = BeginShot();
     EffectRocket(*owner(), *target_, std::move(onShotEnd));
   }
+
+  // Called if the target can no longer be hit. The wreck takes aim again.
   void Miss(const PausedResolution& resolution) override {
     stage_ = Stage::wreck;
     resolution.resolveBoardAgain();
@@ -176,17 +210,22 @@ class Avenger : public Striker {
  public:
   using Striker::Striker;
 
-  // A beaten unit strikes back: in the end step, it destroys the one that has beaten it.
+  // Called when the unit has lost a fight. It strikes back: in the end step, it destroys the one that has
+  // beaten it.
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
     const bool canStrikeBack = std::ranges::min(owner()->params) > 0;  // a rule of this card
-    if (!canStrikeBack || !instigatorCell || Ignores(instigator)) return;
+    const bool isAttackerOnBoard = instigatorCell != nullptr;
+    if (!canStrikeBack || !isAttackerOnBoard || Ignores(instigator)) return;
     target_ = &instigator;
     lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
     MarkUsed();
     CompleteInEndStep();
   }
+
+  // Called in the end step.
   void Complete(PausedResolution resolution) override {
-    if (!target_) return resolution.continueWithNextSkill();
+    const bool mustStrikeBack = target_ != nullptr;
+    if (!mustStrikeBack) return resolution.continueWithNextSkill();
     Strike(resolution);
   }
 };

@@ -12,10 +12,11 @@ class FairTrade : public Skill {
  public:
   using Skill::Skill;
 
-  // When the owner is beaten, it and the victor change sides. In the end step, each returns to the hand of
-  // its new side. Only the victor keeps its skill.
+  // Called when the owner has lost a fight. The owner and the victor change sides. In the end step, each
+  // returns to the hand of its new side. Only the victor keeps its skill.
   void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
-    if (!victor.parentCell || Ignores(victor)) return;
+    const bool isVictorOnBoard = victor.parentCell != nullptr;
+    if (!isVictorOnBoard || Ignores(victor)) return;
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;  // its new card gets the skill again
     if (victor.skill) victor.skill->Clear();    // the victor's skill must not act any more
@@ -25,8 +26,9 @@ class FairTrade : public Skill {
     MarkUsed();
     CompleteInEndStep();
   }
-  // Returns the owner and the unit that has beaten it to the hands of their new sides. By the rules, only the
-  // victor's new card has a skill.
+
+  // Called in the end step. Returns the owner and the unit that has beaten it to the hands of their new
+  // sides. By the rules, only the victor's new card has a skill.
   void Complete(PausedResolution resolution) override {
     if (!victor_) return resolution.continueWithNextSkill();  // the owner hasn't been beaten
     owner()->RemoveWeapon();
@@ -38,7 +40,8 @@ class FairTrade : public Skill {
       CreateCardInHand(*owner(), /*withSkill=*/false);
       EndSkillAndResolveBoardAgain(resolution);
     };
-    for (CardObjectUnit* unit : {owner(), victor_}) FlyToHand(*unit, unit->team, game.callback(onArrival));
+    FlyToHand(*owner(), owner()->team, game.callback(onArrival));
+    FlyToHand(*victor_, victor_->team, game.callback(onArrival));
   }
 
  private:
@@ -48,9 +51,12 @@ class FairTrade : public Skill {
     unit.ChangeTeam();
     EffectCardReturn(unit);
   }
+
+  // Replaces the unit by a new card in the hand of its side.
   void CreateCardInHand(CardObjectUnit& unit, bool withSkill) {
     Corners corners = unit.cardInfo->params;
-    for (int corner = 0; corner < 4; ++corner) corners[corner] += unit.grinds[corner];  // upgrades
+    const Corners& upgrades = unit.grinds;
+    for (int corner = 0; corner < 4; ++corner) corners[corner] += upgrades[corner];
     const auto& fixedCorners = unit.cachedParams();  // set if a skill has fixed the corners for the hand
     if (fixedCorners) corners = *fixedCorners;
     MakeRoomInHand(game, unit.team);
