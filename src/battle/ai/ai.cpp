@@ -42,13 +42,17 @@ void AI::StartSolve() {
   Solve();
 }
 
+// Chooses a move and plays it.
 void AI::Solve() {
   isMoveWaitingForEmote_ = false;
-  Move(mind_->Solve());
+  const Placement move = mind_->Solve();
+  Move(move);
 }
 
 void AI::StupidMove() {
-  if (mind_) Move(mind_->StupidMove());
+  if (!mind_) return;
+  const Placement move = mind_->StupidMove();
+  Move(move);
 }
 
 // Playing
@@ -59,8 +63,10 @@ void AI::Move(const Placement& move) {
   const CardObject* expectedTarget = move.targetCell ? move.targetCell->childCard : nullptr;
   const bool isBot = isFakePlayer;
   if (!isBot) return SafeUseCard(move, expectedTarget);
+
   const int pause = thinkingTime(/*hasIdea=*/move.isFound());
-  delayedMove_ = runtime::DelayedCall(game_.timers, pause, [=, this] { SafeUseCard(move, expectedTarget); });
+  const auto playMove = [this, move, expectedTarget] { SafeUseCard(move, expectedTarget); };
+  delayedMove_ = runtime::DelayedCall(game_.timers, pause, playMove);
 }
 
 // Returns how long a bot pretends to think, in milliseconds. This depends on the time limit for a turn.
@@ -68,17 +74,17 @@ int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const double timeLimit = game_.session.turn_timeout * 1000.0;
   const int shortest = 2000;
-  const int medium = static_cast<int>(0.058333 * timeLimit);
-  const int longest = static_cast<int>(0.33333 * timeLimit);
-  if (!hasIdea) return random.RandomInt(/*max=*/longest, /*min=*/longest / 2);
+  const int medium = static_cast<int>(0.058333 * timeLimit);  // 3.5 of 60 seconds
+  const int longest = static_cast<int>(0.33333 * timeLimit);  // 20 of 60 seconds
+  if (!hasIdea) return random.wholeBetween(longest / 2, longest);
 
   const bool isFast = random.RandomNumber(1) < 0.8;
   const int usualMinimum = isFast ? shortest : medium;
   const int usualMaximum = isFast ? medium : longest;
   // For its first move, and in the later phases of each turn, a bot takes less than the usual time.
   const bool isQuickPhase = isFirstTurn_ || game_.mode->phase > 1;
-  return isQuickPhase ? random.RandomInt(/*max=*/usualMinimum, /*min=*/usualMinimum / 2)
-                      : random.RandomInt(/*max=*/usualMaximum, /*min=*/usualMinimum);
+  if (isQuickPhase) return random.wholeBetween(usualMinimum / 2, usualMinimum);
+  return random.wholeBetween(usualMinimum, usualMaximum);
 }
 
 // Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
@@ -88,8 +94,11 @@ void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
   CardObject* cardToPlay = move.enemyCard;  // the computer's own card; the computer is the player's enemy
   const bool isInHand = cardToPlay && cardToPlay->parentHub;
   const bool isStillPossible = isInHand && move.targetCell->childCard == expectedTarget;
-  if (isStillPossible) return UseCard(move);
-  UseAnyUnit(/*preferredCard=*/isInHand ? cardToPlay : nullptr);
+  if (isStillPossible) {
+    UseCard(move);
+  } else {
+    UseAnyUnit(/*preferredCard=*/isInHand ? cardToPlay : nullptr);
+  }
 }
 
 // Plays the preferred card if it is a unit that fits somewhere, otherwise any unit. Ends the battle if one
@@ -115,9 +124,10 @@ void AI::UseCard(const Placement& move) {
 // Places the preferred unit, or another one if it is null or doesn't fit anywhere.
 Placement AI::placeAnyUnit(CardObjectUnit* preferredUnit) const {
   const Situation situation = mind_->look();
-  const Placement move = situation.placeAnywhere(preferredUnit);
-  if (move.isFound()) return move;
-  return situation.placeAnywhere(situation.pickRandom(situation.placeableUnits()));
+  const Placement preferredMove = situation.placeAnywhere(preferredUnit);
+  if (preferredMove.isFound()) return preferredMove;
+  CardObjectUnit* anyUnit = situation.pickRandom(situation.placeableUnits());
+  return situation.placeAnywhere(anyUnit);
 }
 
 }  // namespace battle

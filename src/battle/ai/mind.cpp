@@ -1,35 +1,11 @@
 #include "battle/ai/mind.h"
 
-#include <algorithm>
-
 #include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
 
 namespace battle {
-
-struct Mind::Step {
-  Strategy strategy;
-  bool (*isDue)(Mind& mind);
-};
-
-// The strategies, in order of priority. The next one is the first that hasn't been tried yet and whose
-// condition is true. Support cards are only played in the first phase.
-// clang-format off
-const Mind::Step Mind::steps[] = {
-    // strategy      when
-    {PlaceAnyUnit,   [](Mind& mind) { return mind.isFirstAttempt() && mind.chance(mind.game_.session.stupidMoveChance); }},
-    {TryToUseGold,   [](Mind& mind) { return mind.isFirstPhase() && mind.isFirstAttempt() && mind.useDifficultCheck(); }},
-    {TryToUseDebuff, [](Mind& mind) { return mind.isFirstPhase() && (!mind.isFirstAttempt() || mind.useDifficultCheck()); }},
-    {TryToUseWeapon, [](Mind& mind) { return mind.isFirstPhase(); }},
-    {TryToAttack,    [](Mind& mind) { return mind.tried(TryToDefend) || mind.useDifficultCheck(); }},
-    {TryToExchange,  [](Mind& mind) { return mind.tried(TryToDefend) && mind.game_.enemy.health != 1; }},
-    {TryToAssist,    [](Mind& mind) { return !mind.isFirstAttempt() && !mind.tried(TryToDefend); }},
-    {TryToDefend,    [](Mind&) { return true; }},
-    {DiscardWeakest, [](Mind& mind) { return !mind.game_.ai.isFakePlayer; }},
-};
-// clang-format on
 
 Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health.value_or(0)) {}
 
@@ -41,28 +17,60 @@ Placement Mind::Solve() {
 Placement Mind::StupidMove() {
   tried_.push_back(PlaceAnyUnit);
   const Placement move = PlaceAnyUnit(look());
-  return move.isFound() ? move : TryNextStrategies();
+  if (move.isFound()) return move;
+  return TryNextStrategies();
 }
 
 // Tries the strategies that haven't been tried yet, until one finds a move.
 Placement Mind::TryNextStrategies() {
   const Situation situation = look();
-  const auto isNext = [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); };
-  for (;;) {
-    const auto step = std::ranges::find_if(steps, isNext);
-    if (step == std::end(steps)) return {};
-    tried_.push_back(step->strategy);
-    const Placement move = step->strategy(situation);
+  Strategy strategy = ChooseStrategy();
+  while (strategy) {
+    tried_.push_back(strategy);
+    const Placement move = strategy(situation);
     if (move.isFound()) return move;
+    strategy = ChooseStrategy();
   }
+  return {};
+}
+
+// Returns the next strategy to try, in order of priority, or null if none is left. Draws random numbers.
+Strategy Mind::ChooseStrategy() {
+  const bool isFirstAttempt = tried_.empty();
+  if (isFirstAttempt && chance(game_.session.stupidMoveChance)) return PlaceAnyUnit;
+
+  const bool canPlaySupportCards = game_.mode->phase == 1;
+  if (canPlaySupportCards) {
+    if (isFirstAttempt && useDifficultCheck()) return TryToUseGold;
+    if (!tried(TryToUseDebuff)) {
+      if (!isFirstAttempt || useDifficultCheck()) return TryToUseDebuff;
+    }
+    if (!tried(TryToUseWeapon)) return TryToUseWeapon;
+  }
+
+  const bool hasTriedToDefend = tried(TryToDefend);
+  if (!tried(TryToAttack)) {
+    if (hasTriedToDefend || useDifficultCheck()) return TryToAttack;
+  }
+  if (!hasTriedToDefend) {
+    const bool canAssist = !isFirstAttempt && !tried(TryToAssist);
+    return canAssist ? TryToAssist : TryToDefend;
+  }
+
+  const bool canAffordLoss = game_.enemy.health != 1;  // the computer is the player's enemy
+  if (canAffordLoss && !tried(TryToExchange)) return TryToExchange;
+  const bool isBot = game_.ai.isFakePlayer;
+  if (!isBot && !tried(DiscardWeakest)) return DiscardWeakest;
+  return nullptr;
 }
 
 bool Mind::tried(Strategy strategy) const { return runtime::holds(tried_, strategy); }
 
-bool Mind::isFirstPhase() const { return game_.mode->phase == 1; }
-
 bool Mind::chance(double probability) { return game_.random.RandomNumber(1) < probability; }
 
-bool Mind::useDifficultCheck() { return game_.random.RandomInt(10) < startHealth_ + 2; }
+bool Mind::useDifficultCheck() {
+  const int number = game_.random.RandomInt(/*max=*/10);
+  return number < startHealth_ + 2;
+}
 
 }  // namespace battle

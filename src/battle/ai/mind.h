@@ -18,16 +18,13 @@ class Mind {
   // Places any unit. If this isn't possible, tries the strategies that Solve hasn't tried yet.
   Placement StupidMove();
 
-  Situation look() const { return {game_, startHealth_}; }
+  Situation look() const { return {game_, startHealth_}; }  // at the present board and hand
 
  private:
-  struct Step;
-  static const Step steps[];
   Placement TryNextStrategies();
+  Strategy ChooseStrategy();
   bool tried(Strategy strategy) const;
-  bool isFirstPhase() const;
-  bool isFirstAttempt() const { return tried_.empty(); }
-  bool chance(double probability);
+  bool chance(double probability);  // returns true with this probability
   bool useDifficultCheck();  // returns true at random, more often if the computer started with more health
 
   Game& game_;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <ranges>
 
 #include "battle/board/scene.h"
@@ -26,42 +25,62 @@ Situation::Situation(Game& game, int startHealth) : game(game), startHealth(star
   for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) addCardOfHand(card);
 }
 
+// Adds the cell to the lists of empty cells, or its unit to those of units.
 void Situation::addCell(CardCell* cell) {
-  if (CardObjectUnit* unit = unitOn(cell)) {
-    (unit->team == computersSide ? computersUnits : playersUnits).push_back(unit);
-  } else if (cell->childCard) {
-    return;  // a spell
-  } else if (!cell->isForUnits()) {
-    emptySpellsCells.push_back(cell);
+  const bool isEmpty = cell->childCard == nullptr;
+  if (isEmpty) return addEmptyCell(cell);
+  CardObjectUnit* unit = unitOn(cell);
+  if (!unit) return;  // a spell
+  if (unit->team == computersSide) {
+    computersUnits.push_back(unit);
   } else {
-    emptyUnitsCells.push_back(cell);
-    (hasNeighbours(*cell, playersSide) ? dangerCells : safeCells).push_back(cell);
+    playersUnits.push_back(unit);
+  }
+}
+
+void Situation::addEmptyCell(CardCell* cell) {
+  if (!cell->isForUnits()) {
+    emptySpellCells.push_back(cell);
+    return;
+  }
+  emptyUnitCells.push_back(cell);
+  if (hasNeighbours(*cell, playersSide)) {
+    emptyCellsBesideOpponents.push_back(cell);
+  } else {
+    emptyCellsAwayFromOpponents.push_back(cell);
   }
 }
 
 void Situation::addCardOfHand(CardObject* card) {
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-    handUnits.push_back(unit);
-  } else if (card->cardInfo->id == CardInfo::ID_DEBUFF) {
-    handDebuffs.push_back(card);
-  } else if (card->cardInfo->id == CardInfo::ID_SPECIAL) {
-    handSpecials.push_back(card);
+    unitsInHand.push_back(unit);
+  } else if (card->cardInfo->kind() == CardInfo::ID_DEBUFF) {
+    spellsInHand.push_back(card);
+  } else if (card->cardInfo->kind() == CardInfo::ID_SPECIAL) {
+    goldenCardsInHand.push_back(card);
   } else {
-    handWeapons.push_back(card);
+    weaponsInHand.push_back(card);
   }
 }
 
 std::vector<CardObjectUnit*> Situation::placeableUnits() const {
-  std::vector<CardObjectUnit*> units = handUnits;
-  std::erase_if(units, [&](CardObjectUnit* unit) { return !placeAnywhere(unit).isFound(); });
+  std::vector<CardObjectUnit*> units;
+  for (CardObjectUnit* unit : unitsInHand) {
+    const bool canBePlaced = placeAnywhere(unit).isFound();  // also draws a cell, which isn't used
+    if (canBePlaced) units.push_back(unit);
+  }
   return units;
 }
 
 Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
   if (!unit) return {};
-  std::vector<CardCell*> allowedCells = emptyUnitsCells;
-  std::erase_if(allowedCells, [&](CardCell* cell) { return !CheckCellAccessibility(*unit, cell); });
-  return allowedCells.empty() ? Placement{} : Placement{pickRandom(allowedCells), unit};
+  std::vector<CardCell*> allowedCells;
+  for (CardCell* cell : emptyUnitCells) {
+    const bool isAllowed = CheckCellAccessibility(*unit, cell) != nullptr;  // some only admit one element
+    if (isAllowed) allowedCells.push_back(cell);
+  }
+  if (allowedCells.empty()) return {};
+  return {pickRandom(allowedCells), unit};
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
@@ -73,7 +92,9 @@ std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
   std::vector<Neighbour> found;
   for (int direction = 0; direction < 4; ++direction) {
     CardObjectUnit* unit = unitOn(cell.connections[direction]);
-    if (unit && unit->team == side) found.push_back({direction, unit, unit->params[facingCorner(direction)]});
+    if (!unit || unit->team != side) continue;
+    const int cornerToCell = unit->params[facingCorner(direction)];
+    found.push_back({direction, unit, cornerToCell});
   }
   return found;
 }
@@ -82,22 +103,31 @@ bool hasNeighbours(const CardCell& cell, int side) {
   const bool isComputers = side == computersSide;  // the computer is the player's enemy
   return isComputers ? cell.influencedByEnemy : cell.influencedByPlayer;
 }
+
 int sumOfFacingCorners(const CardCell& cell, int side) {
   const bool isComputers = side == computersSide;  // the computer is the player's enemy
   const Corners& corners = isComputers ? cell.influenceEnemy : cell.influencePlayer;
-  return std::accumulate(corners.begin(), corners.end(), 0);
+  return corners[0] + corners[1] + corners[2] + corners[3];
 }
 
 int emptySides(const CardCell& cell) {
-  return static_cast<int>(std::count_if(cell.connections.begin(), cell.connections.end(),
-                                        [](const CardCell* next) { return next && !next->childCard; }));
+  int count = 0;
+  for (const CardCell* neighbour : cell.connections) {
+    const bool isEmpty = neighbour && !neighbour->childCard;
+    if (isEmpty) ++count;
+  }
+  return count;
 }
 
 Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell) {
-  int change = static_cast<int>(neighbours(cell, computersSide).size());
+  const auto friends = neighbours(cell, computersSide);
+  int change = static_cast<int>(friends.size());  // each friend adds 1
   for (const CardObjectSpell* spell : cell.debuffCards) {
-    if (spell->cardInfo->element != unit.cardInfo->element) change -= spell->params[0];
+    const int power = spell->params[0];
+    const bool weakensUnit = spell->cardInfo->element != unit.cardInfo->element;
+    if (weakensUnit) change -= power;
   }
+
   Corners corners = unit.params;
   for (int& corner : corners) corner += change;
   return corners;
@@ -109,11 +139,15 @@ bool IsSafeCard(const CardObjectUnit* unit) {
 
 bool IsDangerousCard(const CardObjectUnit* unit) {
   if (!unit) return false;
-  if (unit->HasAction(Action::SUICIDE)) return true;
+  const bool hasBomb = unit->HasAction(Action::SUICIDE);  // the unit that beats it is destroyed, too
+  if (hasBomb) return true;
+
   const std::string& cardID = unit->cardInfo->name;
-  if (!unit->isSkilled || !runtime::holds(dangerousCards, cardID)) return false;
-  const bool isMinotaur = cardID == "c_green_minotaur";
-  return !isMinotaur || std::ranges::min(unit->params) < 0;  // a minotaur only counts while it is weakened
+  const bool hasDangerousSkill = unit->isSkilled && runtime::holds(dangerousCards, cardID);
+  if (!hasDangerousSkill) return false;
+  if (cardID != "c_green_minotaur") return true;
+  const int lowestCorner = std::ranges::min(unit->params);
+  return lowestCorner < 0;  // a minotaur only counts while it is weakened
 }
 
 }  // namespace battle

@@ -19,13 +19,13 @@ struct Situation {
   const int startHealth;  // the computer's health when the battle began, a measure of its difficulty
 
   // Cells, by descending id
-  std::vector<CardCell*> emptyUnitsCells, emptySpellsCells;
-  // Empty unit cells: dangerCells are next to a unit of the player, safeCells aren't
-  std::vector<CardCell*> safeCells, dangerCells;
+  std::vector<CardCell*> emptyUnitCells, emptySpellCells;
+  // The same unit cells in two lists: those that are next to a unit of the player, and all others
+  std::vector<CardCell*> emptyCellsBesideOpponents, emptyCellsAwayFromOpponents;
   std::vector<CardObjectUnit*> computersUnits, playersUnits;  // on the board, in the order of their cells
-  // The computer's hand, newest card first. Debuffs are spells, and specials are golden cards.
-  std::vector<CardObjectUnit*> handUnits;
-  std::vector<CardObject*> handDebuffs, handSpecials, handWeapons;
+  // The computer's hand, newest card first
+  std::vector<CardObjectUnit*> unitsInHand;
+  std::vector<CardObject*> spellsInHand, goldenCardsInHand, weaponsInHand;
 
   // Placing units at random
   std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
@@ -44,18 +44,21 @@ struct Situation {
 
  private:
   void addCell(CardCell* cell);
+  void addEmptyCell(CardCell* cell);
   void addCardOfHand(CardObject* card);
 };
 
-// A unit in a neighbouring cell
+// A unit next to a given cell
 struct Neighbour {
-  int direction;  // from this cell to the neighbour
+  int direction;  // from the given cell to the unit
   CardObjectUnit* unit;
-  int facingCorner;  // the value of the unit's corner that faces this cell
+  int facingCorner;  // the value of the unit's corner that faces the given cell
 };
+// Each of these functions only considers units of one side, playersSide or computersSide.
 std::vector<Neighbour> neighbours(const CardCell& cell, int side);
 bool hasNeighbours(const CardCell& cell, int side);
-int sumOfFacingCorners(const CardCell& cell, int side);
+int sumOfFacingCorners(const CardCell& cell, int side);  // the sum of Neighbour::facingCorner
+
 int emptySides(const CardCell& cell);  // number of neighbouring cells without a card
 
 // The corners that a unit of the hand would have in this cell: each neighbour of its side adds 1, and spells

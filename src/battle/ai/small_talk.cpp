@@ -20,19 +20,25 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
       onEmoteShown_(std::move(onEmoteShown)),
       isTalkative_(game.ai.isFakePlayer && game.random.RandomNumber(1) < chanceToBeTalkative),
       commentsLeft_(game.random.RandomInt(/*max=*/commentsMax)) {
-  if (!isTalkative_ || game.random.RandomNumber(1) >= chanceToComment) return;
+  if (!isTalkative_) return;
+  const bool wantsToGreet = game.random.RandomNumber(1) < chanceToComment;
+  if (!wantsToGreet) return;
   --commentsLeft_;  // -1 if none were left, because a greeting is always allowed
-  Schedule(hello_, commentDelay, &SmallTalk::SayHello);
+  Schedule(hello_, commentDelay, [this] { SayHello(); });
 }
 
 void SmallTalk::MaybeCommentOnHealth() {
   const Mode& mode = *game_.mode;
-  const bool canComment = isTalkative_ && mode.turn >= 2 && mode.phase <= 1 && commentsLeft_ > 0;
-  if (!canComment || game_.random.RandomNumber(1) >= chanceToComment) return;
+  const bool isOccasion = mode.turn >= 2 && mode.phase <= 1;
+  const bool canComment = isTalkative_ && isOccasion && commentsLeft_ > 0;
+  if (!canComment) return;
+  const bool wantsToComment = game_.random.RandomNumber(1) < chanceToComment;
+  if (!wantsToComment) return;
+
   --commentsLeft_;
   const bool isBotWinning = game_.enemy.health > game_.user.health;  // the bot is the player's enemy
   commentOnHealth_ = isBotWinning ? COOL : SAD;
-  Schedule(emote_, commentDelay, &SmallTalk::SayEmote);
+  Schedule(emote_, commentDelay, [this] { SayEmote(); });
 }
 
 void SmallTalk::AnswerToEmote(int emote) {
@@ -41,40 +47,49 @@ void SmallTalk::AnswerToEmote(int emote) {
   isHelloAnswer_ = isGreeting;
   isEmoteAnswer_ = !isGreeting;
   if (isGreeting) {
-    Schedule(hello_, answerDelay, &SmallTalk::SayHello);
+    Schedule(hello_, answerDelay, [this] { SayHello(); });
   } else {
-    Schedule(emote_, answerDelay, &SmallTalk::SayEmote);
+    Schedule(emote_, answerDelay, [this] { SayEmote(); });
   }
 }
 
 // Schedules an emote. If one is already pending, it isn't delayed further, otherwise a player who keeps
 // sending emotes would hold up the game.
-void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTalk::*say)()) {
+void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, const std::function<void()>& showEmote) {
   isEmoting_ = true;
   if (call.pending()) return;
-  call = runtime::DelayedCall(
-      game_.timers, game_.random.RandomInt(/*max=*/delay.latest, /*min=*/delay.soonest), [this, say] {
-        if (!game_.mode->isEnded) (this->*say)();
-      });
+  const int milliseconds = game_.random.wholeBetween(delay.soonest, delay.latest);
+  const auto showEmoteIfNotEnded = [this, showEmote] {
+    if (!game_.mode->isEnded) showEmote();
+  };
+  call = runtime::DelayedCall(game_.timers, milliseconds, showEmoteIfNotEnded);
 }
 
+// Answers a greeting, or greets the player.
 void SmallTalk::SayHello() {
-  constexpr int greetings[] = {HELLO, COOL, ANGRY};
   const bool isAnswer = std::exchange(isHelloAnswer_, false);
-  Show(isAnswer ? HELLO : greetings[game_.random.RandomIndex(std::size(greetings))]);
+  if (isAnswer) return Show(HELLO);
+  constexpr int greetings[] = {HELLO, COOL, ANGRY};
+  const int index = game_.random.RandomIndex(std::size(greetings));
+  Show(greetings[index]);
 }
 
+// Answers an emote with a random one, or comments on the health of both sides.
 void SmallTalk::SayEmote() {
-  constexpr int lastEmote = numEmotes - 1;
   const bool isAnswer = std::exchange(isEmoteAnswer_, false);
-  Show(isAnswer ? game_.random.RandomInt(/*max=*/lastEmote) : commentOnHealth_);
+  if (!isAnswer) return Show(commentOnHealth_);
+  constexpr int lastEmote = numEmotes - 1;
+  const int randomEmote = game_.random.RandomInt(/*max=*/lastEmote);
+  Show(randomEmote);
 }
 
+// Shows the emote in the bot's speech bubble.
 void SmallTalk::Show(int emote) {
   isEmoting_ = false;
   game_.ai.canSandEmote = false;  // the bot answers no more emotes until the next turn
   constexpr int botSide = 1;
-  if (UIMessage* bubble = game_.gui.messages[botSide]) bubble->Show(emote);
+  UIMessage* bubble = game_.gui.messages[botSide];
+  if (bubble) bubble->Show(emote);
   onEmoteShown_();
 }
 

@@ -23,7 +23,7 @@ class SmallTalk {
     double soonest, latest;  // milliseconds
   };
   static constexpr Delay commentDelay{2000, 4000}, answerDelay{4000, 10000};
-  void Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTalk::*say)());
+  void Schedule(runtime::DelayedCall& call, Delay delay, const std::function<void()>& showEmote);
   void SayHello();
   void SayEmote();
   void Show(int emote);

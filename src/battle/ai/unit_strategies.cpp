@@ -1,6 +1,6 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
-#include <numeric>
 
 #include "battle/ai/strategies.h"
 #include "battle/cards/placement.h"
@@ -9,12 +9,14 @@ namespace battle {
 
 namespace {
 
-int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
+int sum(const Corners& corners) { return corners[0] + corners[1] + corners[2] + corners[3]; }
 
 // Immune and frozen units neither attack nor can be attacked.
 bool cannotFight(const CardObjectUnit& unit) { return IsSafeCard(&unit); }
 // Returns whether the unit has a skill or mark that helps its side when it is hit.
 bool isRiskyToHit(const CardObjectUnit& unit) { return IsDangerousCard(&unit); }
+
+// Defence
 
 // A unit in the hand that can defend a cell, and its best corner there.
 struct DefendData {
@@ -23,82 +25,112 @@ struct DefendData {
   int bestCorner;
 };
 
-// Finds the units in the hand that can defend one of the cells. All of a unit's corners that face another
-// cell have to pass `isStrongEnough`.
-template <class IsStrongEnough>
+// Returns whether a unit can defend the cell if it has these corners there.
+using CanDefend = bool(const Situation& situation, const CardCell& cell, const Corners& corners);
+
+// Finds the units in the hand that can defend one of the cells.
 std::vector<DefendData> defendersOf(const Situation& situation, const std::vector<CardCell*>& cells,
-                                    IsStrongEnough isStrongEnough) {
+                                    CanDefend* canDefend) {
   std::vector<DefendData> defenders;
   for (CardCell* cell : cells) {
-    for (CardObjectUnit* unit : situation.handUnits) {
-      if (!CheckCellAccessibility(*unit, cell)) continue;
+    for (CardObjectUnit* unit : situation.unitsInHand) {
+      if (!CheckCellAccessibility(*unit, cell)) continue;  // the unit can't be placed here
       const Corners corners = cornersAfterPlacing(*unit, *cell);
-      bool canDefend = true;
+      if (!canDefend(situation, *cell, corners)) continue;
+
       int bestCorner = std::numeric_limits<int>::min();
       for (int direction = 0; direction < 4; ++direction) {
-        if (!cell->connections[direction]) continue;
-        canDefend = canDefend && isStrongEnough(*cell, direction, corners[direction]);
-        bestCorner = std::max(bestCorner, corners[direction]);
+        const bool facesCell = cell->connections[direction] != nullptr;  // false at the edge of the board
+        if (facesCell) bestCorner = std::max(bestCorner, corners[direction]);
       }
-      if (canDefend) defenders.push_back({cell, unit, bestCorner});
+      defenders.push_back({cell, unit, bestCorner});
     }
   }
   return defenders;
 }
 
-// Finds defenders for cells without opponents. A unit's corners there must be above 0, except towards cells
-// that the computer's other units protect. With `alt`, any corner will do.
+// Whether a unit with these corners can defend a cell without opponents. The corners must be above 0, except
+// towards cells that the computer's other units protect.
+bool hasNoWeakCorner(const Situation& situation, const CardCell& cell, const Corners& corners) {
+  for (int direction = 0; direction < 4; ++direction) {
+    const CardCell* facedCell = cell.connections[direction];  // from which the player may attack the unit
+    if (!facedCell || corners[direction] > 0) continue;
+    if (!situation.CellProtectedByMyCards(facedCell)) return false;
+  }
+  return true;
+}
+
+bool acceptAnyCorners(const Situation&, const CardCell&, const Corners&) { return true; }
+
+// Finds defenders for cells without opponents. With `alt`, their corners can be weak.
 std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
                                       bool alt) {
-  return defendersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
-    const CardCell* facedCell = cell.connections[direction];  // from which the player may attack the unit
-    return alt || corner > 0 || situation.CellProtectedByMyCards(facedCell);
-  });
+  return defendersOf(situation, cells, alt ? acceptAnyCorners : hasNoWeakCorner);
 }
 
-// Finds defenders for cells next to opponents. In each direction, the unit's corner must be at least as high
-// as the opposing one. As a simplification, exceptions depend only on the last opponent next to the cell.
+// Returns whether a corner can face the opposing corner of this opponent.
+bool canFace(int corner, int opposingCorner, const CardObjectUnit& opponent) {
+  const bool wouldWin = corner > opposingCorner;
+  const bool wouldTie = corner == opposingCorner;
+  const bool canOpponentWinTies = opponent.cardInfo->name == "c_yellow_ogre";  // by its skill
+  if (canOpponentWinTies) return wouldWin;
+  if (wouldWin) return !isRiskyToHit(opponent);  // hitting a risky one would help the player
+  return wouldTie || cannotFight(opponent);      // in a tie, neither unit is beaten
+}
+
+// Whether a unit with these corners can defend a cell next to opponents. In each direction, its corner must
+// be at least as high as the opposing one. As a simplification, exceptions depend only on the last opponent
+// next to the cell.
+bool canFaceOpponents(const Situation&, const CardCell& cell, const Corners& corners) {
+  const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
+  for (int direction = 0; direction < 4; ++direction) {
+    const bool facesCell = cell.connections[direction] != nullptr;
+    if (!facesCell) continue;
+    const int opposingCorner = cell.influencePlayer[direction];  // 0 if there is no opponent
+    if (!canFace(corners[direction], opposingCorner, lastOpponent)) return false;
+  }
+  return true;
+}
+
+// Finds defenders for cells next to opponents.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
-  return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
-    const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
-    // The corner with which the opponent in this direction faces the cell, or 0 if there is none
-    const int opposingCorner = cell.influencePlayer[direction];
-    const bool wouldWin = corner > opposingCorner, wouldTie = corner == opposingCorner;
-    const bool canOpponentWinTies = lastOpponent.cardInfo->name == "c_yellow_ogre";  // by its skill
-    if (canOpponentWinTies) return wouldWin;
-    if (wouldWin) return !isRiskyToHit(lastOpponent);  // hitting a risky one would help the player
-    return wouldTie || cannotFight(lastOpponent);      // in a tie, neither unit is beaten
-  });
+  return defendersOf(situation, cells, canFaceOpponents);
 }
 
-// Requirements that are lowered if no unit can defend a safe cell otherwise
+// Requirements that are lowered if no unit can defend a cell without opponents otherwise
 struct Concessions {
   int allowableCellsNumber = 0;  // how many more open sides the cell can have
   bool altMethod = false;        // the unit can have corners of 0 or less
 };
-constexpr Concessions oneMoreOpenSide{.allowableCellsNumber = 1}, anyCorners{.altMethod = true};
+constexpr Concessions noConcessions;
+constexpr Concessions oneMoreOpenSide{.allowableCellsNumber = 1};
+constexpr Concessions anyCorners{.altMethod = true};
 
 // Returns the cells that are next to units of the computer, or all cells if there are none.
 std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) {
-  std::vector<CardCell*> besideOwn = cells;
-  std::erase_if(besideOwn, [](const CardCell* cell) { return !hasNeighbours(*cell, computersSide); });
+  std::vector<CardCell*> besideOwn;
+  for (CardCell* cell : cells) {
+    if (hasNeighbours(*cell, computersSide)) besideOwn.push_back(cell);
+  }
   return besideOwn.empty() ? cells : besideOwn;
 }
 
-// Finds units that can defend one of the safe cells, of which there must be at least one. Only considers
+// Finds units that can defend a cell without opponents. There must be at least one such cell. Only considers
 // cells with few open sides (towards empty cells), and prefers those next to the computer's units.
-std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& concessions = {}) {
-  std::vector<CardCell*> cells = situation.safeCells;
+std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& concessions) {
+  std::vector<CardCell*> cells = situation.emptyCellsAwayFromOpponents;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
   const int fewestSides = cells.front()->connectionsCount;  // such as 2 in a corner of the board
-  const auto& [additionalOpenSides, acceptsAnyCorner] = concessions;
-  const int mostOpenSides = fewestSides + additionalOpenSides;
-  std::erase_if(cells, [&](const CardCell* cell) {
-    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, computersSide).size());
-    return openSides > mostOpenSides;
-  });
-  return GetDefendData(situation, besideOwnIfPossible(cells), acceptsAnyCorner);
+  const int mostOpenSides = fewestSides + concessions.allowableCellsNumber;
+
+  std::vector<CardCell*> shelteredCells;
+  for (CardCell* cell : cells) {
+    const int friends = static_cast<int>(neighbours(*cell, computersSide).size());
+    const int openSides = cell->connectionsCount - friends;
+    if (openSides <= mostOpenSides) shelteredCells.push_back(cell);
+  }
+  return GetDefendData(situation, besideOwnIfPossible(shelteredCells), /*alt=*/concessions.altMethod);
 }
 
 // Chooses the unit with the best corner, but prefers cells with few neighbouring cells and, next to
@@ -106,41 +138,56 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, const Conc
 // ones, even if its own unit isn't chosen.
 Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
-  int connectionsLimit = 4, supportLimit = std::numeric_limits<int>::max(), bestCorner = 0;
+  int bestCorner = 0;
+  int connectionsLimit = 4;
+  int supportLimit = std::numeric_limits<int>::max();
   for (const DefendData& defender : defenders) {
     const CardCell& cell = *defender.cell;
-    const int support = hasNeighbours(cell, playersSide) ? sumOfFacingCorners(cell, computersSide) : 0;
+    const bool isBesideOpponents = hasNeighbours(cell, playersSide);
+    const int support = isBesideOpponents ? sumOfFacingCorners(cell, computersSide) : 0;
     const bool isAccepted = cell.connectionsCount <= connectionsLimit && support <= supportLimit;
     if (!isAccepted) continue;
     connectionsLimit = cell.connectionsCount;
     supportLimit = support;
-    if (best.isFound() && defender.bestCorner <= bestCorner) continue;
+
+    const bool isBetter = !best.isFound() || defender.bestCorner > bestCorner;
+    if (!isBetter) continue;
     bestCorner = defender.bestCorner;
     best = {defender.cell, defender.unit};
   }
   return best;
 }
 
-// The danger cells with the fewest units of the player around them, if possible beside units of the computer
+// Returns the empty cells that have the fewest units of the player around them, but at least one. If
+// possible, returns only those beside units of the computer.
 std::vector<CardCell*> cellsWithFewestOpponents(const Situation& situation) {
-  const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
-  std::vector<CardCell*> cells = situation.dangerCells;
-  std::size_t fewest = 4;
-  for (const CardCell* cell : cells) fewest = std::min(fewest, opponents(cell));
-  std::erase_if(cells, [&](const CardCell* cell) { return opponents(cell) > fewest; });
+  std::vector<CardCell*> cells;
+  std::size_t fewestOpponents = 4;
+  for (CardCell* cell : situation.emptyCellsBesideOpponents) {
+    const std::size_t opponents = neighbours(*cell, playersSide).size();
+    if (opponents > fewestOpponents) continue;
+    if (opponents < fewestOpponents) cells.clear();  // they have more opponents
+    fewestOpponents = opponents;
+    cells.push_back(cell);
+  }
   return besideOwnIfPossible(cells);
+}
+
+// Assistance
+
+// Returns whether the cell has a unit that helps its side when it is hit.
+bool hasRiskyUnit(const CardCell* cell) {
+  const CardObjectUnit* unit = unitOn(cell);
+  return unit && isRiskyToHit(*unit) && !cannotFight(*unit);  // units that can't fight can't be hit either
 }
 
 // Returns an empty cell next to the threatened unit, or null. Skips traps: cells where the player could beat
 // a new unit, and where all four neighbours have a skill or mark that helps their side when they are hit.
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
-  const auto hasRiskyUnit = [](const CardCell* cell) {
-    const CardObjectUnit* unit = unitOn(cell);
-    return unit && isRiskyToHit(*unit) && !cannotFight(*unit);
-  };
   CardCell* lastSuitable = nullptr;  // cells that aren't traps are equally good
   for (CardCell* cell : threatened.parentCell->connections) {
-    if (!cell || cell->childCard) continue;
+    const bool isEmptyCell = cell && !cell->childCard;
+    if (!isEmptyCell) continue;
     // A corner of 1 is harmless, because the threatened unit adds 1 to the corners of the new one.
     const bool canBeBeaten = sumOfFacingCorners(*cell, playersSide) > 1;
     const bool isTrap = canBeBeaten && std::ranges::all_of(cell->connections, hasRiskyUnit);
@@ -149,19 +196,36 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
   return lastSuitable;
 }
 
+std::size_t countOpponents(const CardObjectUnit* unit) {
+  return neighbours(*unit->parentCell, playersSide).size();
+}
+
 // Returns a free cell next to the unit of the computer that has the most opponents around it, or null.
 CardCell* cellToAssistMostThreatened(const Situation& situation) {
-  const auto countOpponents = [](const CardObjectUnit* unit) {
-    return neighbours(*unit->parentCell, playersSide).size();
-  };
-  std::vector<CardObjectUnit*> threatened = situation.computersUnits;
-  std::erase_if(threatened, [&](const auto* unit) { return countOpponents(unit) == 0; });
-  std::ranges::stable_sort(threatened, std::greater{}, countOpponents);
-  for (const CardObjectUnit* unit : threatened) {
-    if (CardCell* cell = cellToAssist(*unit)) return cell;
+  std::vector<CardObjectUnit*> threatenedUnits;
+  for (CardObjectUnit* unit : situation.computersUnits) {
+    if (countOpponents(unit) > 0) threatenedUnits.push_back(unit);
+  }
+  std::ranges::stable_sort(threatenedUnits, std::greater{}, countOpponents);  // the most threatened one first
+  for (const CardObjectUnit* unit : threatenedUnits) {
+    CardCell* cell = cellToAssist(*unit);
+    if (cell) return cell;
   }
   return nullptr;
 }
+
+// Returns whether a unit with these corners could be beaten by one of the opponents, or would help the player
+// by hitting one of them.
+bool isInDanger(const Corners& corners, const std::vector<Neighbour>& opponents) {
+  for (const Neighbour& opponent : opponents) {
+    if (cannotFight(*opponent.unit)) continue;
+    const bool wouldBeBeaten = opponent.facingCorner > corners[opponent.direction];
+    if (wouldBeBeaten || isRiskyToHit(*opponent.unit)) return true;
+  }
+  return false;
+}
+
+// Attacks
 
 // A move, and how many of the player's units it beats.
 struct Attack {
@@ -169,21 +233,37 @@ struct Attack {
   Placement move;
 };
 
+// Returns the attack with this unit in this cell, next to these opponents.
+using FindAttack = Attack(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
+                          const std::vector<Neighbour>& opponents);
+
 // Returns the first move of the attack that beats the most units. On a tie, the first one is chosen. The
 // lists begin with the highest cell id and the newest unit.
-template <class FindAttack>
-Placement attackThatBeatsMost(const Situation& situation, FindAttack findAttack) {
+Placement attackThatBeatsMost(const Situation& situation, FindAttack* findAttack) {
   Attack best;
-  for (CardCell* cell : situation.dangerCells) {
-    const auto opponents = neighbours(*cell, playersSide);
-    for (CardObjectUnit* unit : situation.handUnits) {
+  for (CardCell* cell : situation.emptyCellsBesideOpponents) {
+    const std::vector<Neighbour> opponents = neighbours(*cell, playersSide);
+    for (CardObjectUnit* unit : situation.unitsInHand) {
       const bool canBeatMore = opponents.size() > best.beaten;
       if (!canBeatMore || !CheckCellAccessibility(*unit, cell)) continue;
-      const Attack attack = findAttack(*cell, *unit, opponents);
+      const Attack attack = findAttack(situation, *cell, *unit, opponents);
       if (attack.beaten > best.beaten) best = attack;
     }
   }
   return best.move;
+}
+
+// Returns the spell that lets the unit beat the opponent with this corner. The move is empty if there is
+// none.
+Placement spellForAttack(const Situation& situation, const CardCell& cell, const CardObjectUnit& unit,
+                         int corner, const Neighbour& opponent) {
+  const bool areSpellsAllowed = situation.game.mode->phase <= 1;  // only units are played after phase 1
+  if (!areSpellsAllowed) return {};
+  // The target's skill would remove the spell and return the target to the player's hand.
+  const CardObjectUnit& target = *opponent.unit;
+  const bool canEscapeWithSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
+  if (canEscapeWithSpell) return {};
+  return GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
 }
 
 // Only attacks if the unit can beat every opponent, if necessary after spells. Returns the move against the
@@ -191,37 +271,48 @@ Placement attackThatBeatsMost(const Situation& situation, FindAttack findAttack)
 // against the others are only looked for, not played, because the next phase is decided afresh.
 Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
+  const Attack noAttack;
   const Corners corners = cornersAfterPlacing(unit, cell);
-  const bool areSpellsAllowed = situation.game.mode->phase <= 1;  // only units are played after phase 1
   Placement firstMove;
   for (const Neighbour& opponent : opponents) {
-    const CardObjectUnit& target = *opponent.unit;
-    if (cannotFight(target) || isRiskyToHit(target)) return {};
+    if (cannotFight(*opponent.unit) || isRiskyToHit(*opponent.unit)) return noAttack;
+
     Placement move{&cell, &unit};
     const int corner = corners[opponent.direction];
     const bool needsSpell = corner <= opponent.facingCorner;
-    if (needsSpell) {
-      // The target's skill would remove the spell and return the target to the player's hand.
-      const bool canEscapeWithSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      if (!areSpellsAllowed || canEscapeWithSpell) return {};
-      move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
-      if (!move.isFound()) return {};
-    }
+    if (needsSpell) move = spellForAttack(situation, cell, unit, corner, opponent);
+    if (!move.isFound()) return noAttack;
     if (!firstMove.isFound()) firstMove = move;
   }
-  return {opponents.size(), firstMove};
+  return {.beaten = opponents.size(), .move = firstMove};
+}
+
+// Attacks even if the unit only beats some of the opponents, and others beat it in exchange.
+Attack attackSome(const Situation&, CardCell& cell, CardObjectUnit& unit,
+                  const std::vector<Neighbour>& opponents) {
+  const Corners corners = cornersAfterPlacing(unit, cell);
+  Attack attack;
+  attack.move = {&cell, &unit};
+  for (const Neighbour& opponent : opponents) {
+    const bool isHarmless = cannotFight(*opponent.unit);  // counts as beaten
+    const bool wouldBeBeaten = opponent.facingCorner < corners[opponent.direction];
+    const bool isWorthHitting = !isRiskyToHit(*opponent.unit);  // a hit on a risky one would help the player
+    if (isHarmless || (wouldBeBeaten && isWorthHitting)) ++attack.beaten;
+  }
+  return attack;
 }
 
 }  // namespace
 
 Placement TryToDefend(const Situation& situation) {
-  const bool areOpponentsBesideAllCells = situation.safeCells.empty();
+  const bool areOpponentsBesideAllCells = situation.emptyCellsAwayFromOpponents.empty();
   if (areOpponentsBesideAllCells) {
-    return leastExposed(GetDangerousDefendData(situation, cellsWithFewestOpponents(situation)));
+    const std::vector<CardCell*> cells = cellsWithFewestOpponents(situation);
+    return leastExposed(GetDangerousDefendData(situation, cells));
   }
   // Units that can defend a cell without opponents. If there are none, the requirements are lowered: first
   // for the cell, which can have one more open side, then instead for the unit, which can have weak corners.
-  std::vector<DefendData> defenders = CollectDefendData(situation);
+  std::vector<DefendData> defenders = CollectDefendData(situation, noConcessions);
   if (defenders.empty()) defenders = CollectDefendData(situation, oneMoreOpenSide);
   if (defenders.empty()) defenders = CollectDefendData(situation, anyCorners);
   return leastExposed(defenders);
@@ -231,50 +322,36 @@ Placement TryToAssist(const Situation& situation) {
   CardCell* target = cellToAssistMostThreatened(situation);
   if (!target) return {};
 
+  // Chooses the strongest unit that wouldn't be in danger there.
   Placement best;
   int highestSum = -1;
-  const auto opponents = neighbours(*target, playersSide);
-  for (CardObjectUnit* unit : situation.handUnits) {
+  const std::vector<Neighbour> opponents = neighbours(*target, playersSide);
+  for (CardObjectUnit* unit : situation.unitsInHand) {
+    if (!CheckCellAccessibility(*unit, target)) continue;  // the unit can't be placed there
     const Corners corners = cornersAfterPlacing(*unit, *target);
-    const bool isInDanger = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
-      if (cannotFight(*opponent.unit)) return false;
-      const bool wouldBeatUnit = opponent.facingCorner > corners[opponent.direction];
-      return wouldBeatUnit || isRiskyToHit(*opponent.unit);
-    });
-    if (isInDanger || sum(corners) <= highestSum || !CheckCellAccessibility(*unit, target)) continue;
-    highestSum = sum(corners);
+    const int sumOfCorners = sum(corners);
+    if (sumOfCorners <= highestSum || isInDanger(corners, opponents)) continue;
+    highestSum = sumOfCorners;
     best = {target, unit};
   }
   return best;
 }
 
-Placement TryToAttack(const Situation& situation) {
-  return attackThatBeatsMost(situation, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
-    return attackAll(situation, cell, unit, opponents);
-  });
-}
+Placement TryToAttack(const Situation& situation) { return attackThatBeatsMost(situation, attackAll); }
 
-// Places the unit that beats the most opponents, even if others beat it in exchange.
-Placement TryToExchange(const Situation& situation) {
-  return attackThatBeatsMost(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
-    const Corners corners = cornersAfterPlacing(unit, cell);
-    const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
-      if (cannotFight(*opponent.unit)) return true;  // it does as little harm as a beaten one
-      const bool wouldBeBeaten = opponent.facingCorner < corners[opponent.direction];
-      return wouldBeBeaten && !isRiskyToHit(*opponent.unit);  // a hit on a risky one would help the player
-    });
-    return Attack{.beaten = static_cast<std::size_t>(beaten), .move = {&cell, &unit}};
-  });
-}
+Placement TryToExchange(const Situation& situation) { return attackThatBeatsMost(situation, attackSome); }
 
 Placement DiscardWeakest(const Situation& situation) {
-  const auto units = situation.placeableUnits();
-  const auto weakest = std::ranges::min_element(units, {}, [](auto* unit) { return unit->GetPower(); });
-  return weakest == units.end() ? Placement{} : situation.placeAnywhere(*weakest);
+  CardObjectUnit* weakest = nullptr;
+  for (CardObjectUnit* unit : situation.placeableUnits()) {
+    if (!weakest || unit->GetPower() < weakest->GetPower()) weakest = unit;
+  }
+  return situation.placeAnywhere(weakest);
 }
 
 Placement PlaceAnyUnit(const Situation& situation) {
-  return situation.placeAnywhere(situation.pickRandom(situation.handUnits));
+  CardObjectUnit* unit = situation.pickRandom(situation.unitsInHand);
+  return situation.placeAnywhere(unit);
 }
 
 }  // namespace battle
