@@ -38,9 +38,10 @@ class Chat {
   struct Allowance {
     double lines, countedAt;  // lines that the player may still send, and when they were counted
   };
+  runtime::Record latestLines(const std::string& name) const;
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
-  bool hasSaid(const std::string& name, const std::string& player, const std::string& number) const;
-  bool spendAllowance(const std::string& player);
+  bool hasSaid(const std::string& name, const std::string& player, const std::string& lineNumber) const;
+  bool tryToSpendAllowance(const std::string& player);
   void add(const std::string& name, runtime::Record line);
 
   Game& game_;

@@ -1,6 +1,5 @@
 #include "server/clean_text.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "runtime/text.h"
@@ -34,8 +33,10 @@ constexpr Range accents[] = {{0x300, 0x36F},   {0x483, 0x489},   {0x591, 0x5BD},
                              {0x302A, 0x302D}, {0xFE00, 0xFE0F}, {0xFE20, 0xFE2F}};
 
 bool isAmong(const auto& ranges, char32_t character) {
-  return std::ranges::any_of(
-      ranges, [&](const Range& range) { return character >= range.first && character <= range.last; });
+  for (const Range& range : ranges) {
+    if (character >= range.first && character <= range.last) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -43,7 +44,7 @@ bool isAmong(const auto& ranges, char32_t character) {
 std::string cleaned(std::string_view text, std::size_t longest) {
   static constexpr int mostAccents = 2;  // on each letter
   std::u32string clean;
-  int accentsInARow = 0;
+  int accentsInARow = 0;  // since the last letter
   bool isAnythingVisible = false;
   for (const char32_t character : runtime::decode(text)) {
     if (character == '\n' || character == '\t') {
@@ -58,15 +59,17 @@ std::string cleaned(std::string_view text, std::size_t longest) {
     }
   }
   if (!isAnythingVisible) return "";
-  return runtime::substring(runtime::trimmed(runtime::encode(clean)), 0, longest);
+  const std::string line = runtime::encode(clean);
+  return runtime::substring(runtime::trimmed(line), /*start=*/0, longest);
 }
 
 std::string quote(const runtime::Record& words, std::size_t longest) {
   // Invalid UTF-8 is replaced, since `dump` would throw otherwise.
-  const std::string json =
-      words.dump(/*indent=*/-1, ' ', /*ensure_ascii=*/false, runtime::Record::error_handler_t::replace);
+  const auto replace = runtime::Record::error_handler_t::replace;
+  const std::string json = words.dump(/*indent=*/-1, /*indent_char=*/' ', /*ensure_ascii=*/false, replace);
   // Cut first, because cleaning all of a huge request would take long.
-  return cleaned(runtime::substring(json, 0, longest), longest);
+  const std::string beginning = runtime::substring(json, /*start=*/0, longest);
+  return cleaned(beginning, longest);
 }
 
 std::string messageForLog(const std::exception& error) {

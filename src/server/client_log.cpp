@@ -1,7 +1,5 @@
 #include "server/client_log.h"
 
-#include <utility>
-
 #include "core/formats.h"
 
 namespace server {
@@ -11,34 +9,44 @@ ClientLog::ClientLog(runtime::Log& serverLog, const runtime::Clock& clock)
   log.sink = [this](const std::string& line) { write(line); };
 }
 
-void ClientLog::serve(const std::string& client, const std::function<void()>& request) {
-  servedClient_ = client;  // whose limit applies to log lines about this request
+void ClientLog::handleFor(const std::string& client, const std::function<void()>& request) {
+  servedClient_ = client;
   request();
   servedClient_.clear();
 }
 
+// Called for each line that is written to `log`. Passes it on to the server's log, or omits it if the
+// client's limit is reached.
 void ClientLog::write(const std::string& line) {
   static constexpr std::size_t mostBytes = 20000;  // for each client in an hour
-  if (servedClient_.empty()) return serverLog_.write(line);
+  const bool isCausedByClient = !servedClient_.empty();
+  if (!isCausedByClient) return serverLog_.write(line);
+
   Usage& usage = usage_[servedClient_];
   usage.bytes += line.size();
-  if (usage.bytes <= mostBytes) return serverLog_.write(line);
+  const bool isWithinLimit = usage.bytes <= mostBytes;
+  if (isWithinLimit) return serverLog_.write(line);
 
-  const bool isFirstOmittedLine = usage.omittedLines == 0;
   ++usage.omittedLines;
-  if (isFirstOmittedLine)
-    serverLog_.write("Log limit reached; no more lines this hour about " + servedClient_);
   usage.lastOmittedLine = line;
+  const bool isFirstOmittedLine = usage.omittedLines == 1;
+  if (isFirstOmittedLine) {
+    serverLog_.write("Log limit reached; no more lines this hour about " + servedClient_);
+  }
 }
 
 void ClientLog::turn() {
-  if (clock_.milliseconds() < hourBegan_ + core::MS_IN_HOUR) return;
-  hourBegan_ = clock_.milliseconds();
-  for (const auto& [client, usage] : std::exchange(usage_, {})) {
+  const double now = clock_.milliseconds();
+  const bool isHourOver = now >= hourBegan_ + core::MS_IN_HOUR;
+  if (!isHourOver) return;
+
+  hourBegan_ = now;
+  for (const auto& [client, usage] : usage_) {
     if (usage.omittedLines == 0) continue;
-    serverLog_.write(client + ": " + std::to_string(usage.omittedLines) +
-                     " lines were omitted, the last one: " + usage.lastOmittedLine);
+    const std::string count = std::to_string(usage.omittedLines);
+    serverLog_.write(client + ": " + count + " lines were omitted, the last one: " + usage.lastOmittedLine);
   }
+  usage_.clear();
 }
 
 }  // namespace server

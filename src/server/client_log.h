@@ -16,8 +16,9 @@ class ClientLog {
  public:
   ClientLog(runtime::Log& serverLog, const runtime::Clock& clock);
 
-  runtime::Log log;  // lines written to it during `serve` count towards the client's limit
-  void serve(const std::string& client, const std::function<void()>& request);
+  // Handles a client's request. Lines that this writes to `log` count towards the client's limit.
+  void handleFor(const std::string& client, const std::function<void()>& request);
+  runtime::Log log;
   void turn();  // once an hour, logs how many lines were omitted
 
  private:

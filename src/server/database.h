@@ -85,13 +85,16 @@ class Database {
  private:
   std::string run(const std::string& command,
                   const std::vector<std::string>& values = {});  // returns the result's first value
-  std::vector<std::string> list(const std::string& command, const std::vector<std::string>& values = {});
+  std::vector<std::string> firstColumn(const std::string& command,
+                                       const std::vector<std::string>& values = {});
+  void announceWork(const std::function<void(const std::string& line)>& say) const;
   void open();
   int requireSupportedVersion();
   void createTables();
   void createIndexes();
   void migrate(int version);
   void clearCacheIfFileWasChanged();
+  void saveRating(const std::string& player, std::uint32_t rating);
   void saveScore(const std::string& list, const Score& score, const std::string& newValue);
 
   // A cache of parsed records, since parsing costs more than everything else

@@ -123,8 +123,8 @@ static void payRewards(Game& game, Player& player, Record& duel, bool isRewarded
 
   player.user()[UserKey::BONUS_HP] = 0;  // used up by this duel
   const bool hasWon = toNumber(duel["score"]) == 1;
-  player.increment(StatisticKey::DUELS_PLAYED, /*earns=*/isRewarded);
-  if (hasWon) player.increment(StatisticKey::DUEL_VICTORIES, /*earns=*/isRewarded);
+  player.increment(StatisticKey::DUELS_PLAYED, isRewarded);
+  if (hasWon) player.increment(StatisticKey::DUEL_VICTORIES, isRewarded);
   if (!isRewarded) return;
 
   if (hasWon) rewardFirstVictory(player, answer);

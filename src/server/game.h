@@ -46,8 +46,8 @@ class Game {
   // Makes the changes in a transaction after this time. If they can't be saved, it retries.
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
-  // A random number below `choices`, which nobody can predict from earlier ones
-  std::uint32_t randomBelow(std::size_t choices);
+  // A random number from 0 to `end` - 1, which nobody can predict from earlier ones
+  std::uint32_t randomBelow(std::size_t end);
   // Ends the subscription of a player who doesn't belong to the channel any more.
   std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
                                                                                               const auto&) {};
@@ -74,6 +74,8 @@ class Game {
   void changeDatabase(const std::function<void()>& changes);
   void savePlayersAndClans();
   void unsubscribeFromFormerClans();
+  Clan* clanOf(const Player& player);
+  void fetchRandomNumbers();
 
   runtime::Timers& timers_;
   std::vector<std::uint32_t> randomNumbers_;  // not used yet

@@ -41,50 +41,58 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       waitingLine_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
   (void)rules.value("players." + options_.newPlayersModel);  // throws if there is no such model player
-  if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
-    throw std::runtime_error(options_.publicAddress +
+  const std::string& publicAddress = options_.publicAddress;
+  const bool canGamesConnect = publicAddress.empty() || net::HTTP::isEncryptedOrLocal(publicAddress);
+  if (!canGamesConnect) {
+    throw std::runtime_error(publicAddress +
                              ": games only connect to a public address that begins with https://");
   }
 
   http_.onTooManyConnections = [this](const std::string& origin) {
-    logLimiter_.serve(origin, [&] {
+    logLimiter_.handleFor(origin, [&] {
       limitedLog_.write("Rejected a connection from " + origin + ": too many connections");
     });
   };
 
-  database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
+  // What the game needs from the server
+  const std::size_t cacheMegabytes = rules.number("rules.database.memory_mb");
+  database.cacheSize = cacheMegabytes << 20;
   game_.logAlways = [&fullLog](const std::string& line) { fullLog.write(line); };
   game_.pictures.server = address();
   game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);
   game_.online = std::bind_front(&Sessions::online, &sessions);
   game_.clientRunOf = std::bind_front(&Sessions::clientRunOf, &sessions);
 
-  beginClans(rules, database, clock.unixTime());
+  beginClans(rules, database, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();
   game_.duels.resume();
 }
 
 Sessions::Callbacks GameServer::sessionCallbacks() {
+  const auto onLeave = [this](const std::string& player, bool hasLoggedOut) {
+    game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
+  };
+  const auto isInDuel = [this](const std::string& player, const std::string& clientRun) {
+    return game_.duels.fightsIn(player, clientRun);
+  };
   return {.login = std::bind_front(&GameServer::login, this),
           .onRequest = std::bind_front(&GameServer::handleRequest, this),
           .onPublish = std::bind_front(&GameServer::handlePublished, this),
-          .onLeave =
-              [this](const std::string& player, bool hasLoggedOut) {
-                game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
-              },
-          .isInDuel = [this](const std::string& player,
-                             const std::string& run) { return game_.duels.fightsIn(player, run); },
+          .onLeave = onLeave,
+          .isInDuel = isInDuel,
           .mayRead = std::bind_front(&GameServer::mayRead, this)};
 }
 
 std::string GameServer::address() const {
   if (!options_.publicAddress.empty()) return options_.publicAddress;
-  const std::string host = options_.address == "0.0.0.0" ? "127.0.0.1" : options_.address;
+  const bool listensEverywhere = options_.address == "0.0.0.0";  // to which clients can't connect
+  const std::string host = listensEverywhere ? "127.0.0.1" : options_.address;
   return "http://" + host + ":" + std::to_string(http_.port());
 }
 
 void GameServer::turn(int milliseconds) {
-  http_.turn(waitingLine_.isEmpty() ? milliseconds : 0);  // doesn't wait while there are requests to handle
+  const bool areRequestsWaiting = !waitingLine_.isEmpty();
+  http_.turn(areRequestsWaiting ? 0 : milliseconds);  // receives requests, and adds them to `waitingLine_`
   waitingLine_.serve();
   timers_.turn();
   game_.wars.turn();
@@ -92,103 +100,141 @@ void GameServer::turn(int milliseconds) {
   logLimiter_.turn();
 }
 
+// Called when a request has arrived. Lets it wait for its turn, since others may have to come first.
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
-  static constexpr std::size_t longestLogin = 4 << 10;  // bytes
   const auto request = sessions.makeRequest(exchange);
-  // An account and an address are charged for the time that the request takes; "" isn't charged. The more
-  // both have used lately, the longer their requests wait while there are others.
-  std::string account = request->player, address = request->origin;
-  const bool isLoggedIn = !account.empty();
-  // Long requests without a session get an account of their own, so that they can't delay logins.
-  if (!isLoggedIn && exchange->body.size() > longestLogin) account = "strangers from " + address;
-  // Regular players only pay for themselves, so they don't wait because of others at the same address.
-  if (isLoggedIn && knownPlayers_[account].isRegular) address = "";
-
-  waitingLine_.add({account, address}, [this, request] {
+  waitingLine_.add(accountsToCharge(*request), [this, request] {
     bool isUnfinished = false;  // if true, this is called again. It stays false if `serve` throws.
+    const auto serveNextPart = [&] { isUnfinished = serve(*request); };
+    const auto serveSafely = [&] { errors_.guard(serveNextPart); };  // logs exceptions
     const std::string& nameInLog = request->asker;  // the player, or the address before a login
-    logLimiter_.serve(nameInLog, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
+    logLimiter_.handleFor(nameInLog, serveSafely);
     return isUnfinished;
   });
 }
 
+// An account and an address are charged for the time that a request takes; "" isn't charged. The more both
+// have used lately, the longer their requests wait while there are others.
+WaitingLine::Asker GameServer::accountsToCharge(const Sessions::Request& request) {
+  static constexpr std::size_t longestLogin = 4 << 10;  // bytes
+  const bool isLoggedIn = !request.player.empty();
+  if (isLoggedIn) {
+    // Regular players only pay for themselves, so they don't wait because of others at the same address.
+    const bool isRegular = knownPlayers_[request.player].isRegular;
+    return {.account = request.player, .address = isRegular ? "" : request.origin};
+  }
+
+  // Long requests without a session get an account of their own, so that they can't delay logins.
+  const bool isTooLongForLogin = request.exchange->body.size() > longestLogin;
+  const std::string account = isTooLongForLogin ? "strangers from " + request.origin : "";
+  return {.account = account, .address = request.origin};
+}
+
 // Handles a part of the request. Returns true if there is more to do.
 bool GameServer::serve(Sessions::Request& request) {
-  const HttpServer::ExchangePtr& exchange = request.exchange;
-  if (exchange->isTooLong) {
+  HttpServer::Exchange& exchange = *request.exchange;
+  if (exchange.isTooLong) {
     limitedLog_.write("Rejected a request from " + request.asker + ": it is too long");
-    exchange->answer("", 413);
-  } else if (exchange->path.ends_with("/selector/")) {
-    // The answer is a script that calls a function of the client. Only numbers are accepted as its name.
-    const std::string callback = exchange->parameter("callback");
-    const bool isNumber =
-        std::ranges::all_of(callback, [](char digit) { return digit >= '0' && digit <= '9'; });
-    exchange->answer((isNumber ? callback : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
-  } else if (exchange->path.find("/bayeux") != std::string::npos) {
-    return sessions.handleNextMessage(request);
-  } else if (options_.testStore && exchange->path == "/store/prices") {
-    exchange->answer(storePrices(rules_).dump());
-  } else if (options_.testStore && exchange->path == "/store/payments") {
-    serveStore(exchange, [this](const Record& payment) {
-      bookPayment(game_, payment);
-      return std::string("booked");
-    });
-  } else if (options_.testStore && exchange->path == "/store/subscriptions") {
-    serveStore(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
-  } else if (!options_.testStore || !serveTestServices(*exchange)) {
-    exchange->answer("", 404);
+    exchange.answer(/*body=*/"", /*status=*/413);
+    return false;
   }
+  if (exchange.path.ends_with("/selector/")) {
+    sendAddress(exchange);
+    return false;
+  }
+  const bool isForSession = exchange.path.find("/bayeux") != std::string::npos;
+  if (isForSession) return sessions.handleNextMessage(request);
+
+  const bool isServed = options_.testStore && serveTestServices(exchange);
+  if (!isServed) exchange.answer(/*body=*/"", /*status=*/404);
   return false;
 }
 
-// Services that run elsewhere for real players: the payment gateway and the image server
+// Clients first ask for the server's address. The answer is a script that calls a function of the client,
+// such as `123({"node_url": "http://127.0.0.1:7780"})`. Only numbers are accepted as the function's name.
+void GameServer::sendAddress(HttpServer::Exchange& exchange) const {
+  const std::string callback = exchange.parameter("callback");
+  const bool isNumber =
+      std::ranges::all_of(callback, [](char digit) { return digit >= '0' && digit <= '9'; });
+  const std::string function = isNumber ? callback : "";
+  const Record argument = {{"node_url", address()}};
+  exchange.answer(function + "(" + argument.dump() + ")");
+}
+
+// Services that run elsewhere for real players: the store, the payment gateway and the image server. Returns
+// false if the path belongs to none of them.
 bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
-  static constexpr std::string_view images = "/images/", jpeg = ".jpg";
   const std::string& path = exchange.path;
-  if (path == "/payments/gp.php") {
+  if (path == "/store/prices") {
+    exchange.answer(storePrices(rules_).dump());
+  } else if (path == "/store/payments") {
+    const auto savePayment = [this](const Record& payment) {
+      bookPayment(game_, payment);
+      return std::string("booked");
+    };
+    serveStore(exchange, savePayment);
+  } else if (path == "/store/subscriptions") {
+    serveStore(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
+  } else if (path == "/payments/gp.php") {
     const bool paid = isPaid(game_, exchange.parameter("transid"), exchange.parameter("orderid"));
     exchange.answer(paid ? "true" : "false");
-  } else if (path == "/images/upload.php" && exchange.method == "POST") {
-    const bool isAccepted = images_.upload(exchange.parameter("filename"), exchange.body);
-    exchange.answer("", isAccepted ? 200 : 400);
-  } else if (path.starts_with(images) && path.ends_with(jpeg)) {
-    const std::string name = path.substr(images.size(), path.size() - images.size() - jpeg.size());
-    const std::string* picture = images_.find(name);
-    if (!picture) return false;
-    exchange.headers["Content-Type"] = "image/jpeg";
-    exchange.answer(*picture);
   } else {
-    return false;
+    return serveImages(exchange);
   }
   return true;
 }
 
-static Record jsonObjectOf(const HttpServer::Exchange& exchange) {
-  Record json;
+// Keeps the pictures that clients upload, and sends them to others. Returns false for other requests, and if
+// there is no such picture.
+bool GameServer::serveImages(HttpServer::Exchange& exchange) {
+  const std::string& path = exchange.path;
+  const bool isUpload = path == "/images/upload.php" && exchange.method == "POST";
+  if (isUpload) {
+    const bool isAccepted = images_.upload(exchange.parameter("filename"), exchange.body);
+    exchange.answer(/*body=*/"", /*status=*/isAccepted ? 200 : 400);
+    return true;
+  }
+
+  static constexpr std::string_view folder = "/images/", ending = ".jpg";
+  const bool isPicture = path.starts_with(folder) && path.ends_with(ending);
+  if (!isPicture) return false;
+  const std::size_t nameLength = path.size() - folder.size() - ending.size();
+  const std::string name = path.substr(folder.size(), nameLength);
+  const std::string* picture = images_.find(name);
+  if (!picture) return false;
+  exchange.headers["Content-Type"] = "image/jpeg";
+  exchange.answer(*picture);
+  return true;
+}
+
+// Parses a store's report. Throws a Refusal if that isn't possible.
+static Record parseReport(const HttpServer::Exchange& exchange) {
+  Record report;
   try {
-    json = exchange.json();
+    report = exchange.json();
   } catch (const std::exception& error) {
     throw Refusal(messageForLog(error));
   }
-  rejectUnless(json.is_object(), "a payment has to be a JSON object");
-  return json;
+  rejectUnless(report.is_object(), "a payment has to be a JSON object");
+  return report;
 }
 
 // Saves a store's report of a payment or a subscription, and confirms it only then: the store repeats reports
 // that aren't confirmed. `saveReport` returns the answer.
-void GameServer::serveStore(const HttpServer::ExchangePtr& exchange,
+void GameServer::serveStore(HttpServer::Exchange& exchange,
                             const std::function<std::string(const Record& report)>& saveReport) {
   try {
-    const Record report = jsonObjectOf(*exchange);
+    const Record report = parseReport(exchange);
     std::string answer;
-    database.durably([&] { game_.runTransaction([&] { answer = saveReport(report); }); });
-    exchange->answer(std::move(answer));
+    const auto save = [&] { answer = saveReport(report); };
+    database.durably([&] { game_.runTransaction(save); });
+    exchange.answer(answer);
   } catch (const Refusal& refusal) {
     limitedLog_.write(std::string("Rejected a payment: ") + refusal.what());
-    exchange->answer(refusal.what(), 400);
+    exchange.answer(refusal.what(), /*status=*/400);
   } catch (const std::exception& error) {
     limitedLog_.write(std::string("Can't credit a payment: ") + error.what());
-    exchange->answer("", 500);
+    exchange.answer(/*body=*/"", /*status=*/500);
   }
 }
 
@@ -196,27 +242,39 @@ void GameServer::serveStore(const HttpServer::ExchangePtr& exchange,
 
 // Ids become part of lists and texts for other players, so they can't have special characters.
 static bool isPlainId(const std::string& id) {
-  static constexpr std::size_t longest = 64;
-  const auto isPlain = [](unsigned char character) {
-    return std::isalnum(character) || character == '_' || character == '-' || character == '.';
-  };
-  return !id.empty() && id.size() <= longest && std::ranges::all_of(id, isPlain);
+  static constexpr std::size_t longestId = 64;
+  if (id.empty() || id.size() > longestId) return false;
+  for (const unsigned char character : id) {
+    const bool isAllowed =
+        std::isalnum(character) || character == '_' || character == '-' || character == '.';
+    if (!isAllowed) return false;
+  }
+  return true;
 }
 
 // Versions are three numbers, joined by dots. Missing ones are 0.
 static std::array<int, 3> versionNumbers(const std::string& version) {
   std::array<int, 3> numbers{};
   const std::vector<std::string> parts = runtime::split(version, ".");
-  for (std::size_t i = 0; i < std::min(parts.size(), numbers.size()); ++i) {
+  const std::size_t count = std::min(parts.size(), numbers.size());
+  for (std::size_t i = 0; i < count; ++i) {
     numbers[i] = runtime::toInteger(std::string_view(parts[i]));
   }
   return numbers;
 }
 
+// Whether the game has to be updated before the player can log in
+static bool isOutdated(const std::string& version, const Rules& rules) {
+  const std::string oldestVersion = toText(rules.value("rules.oldest_version"));
+  if (version.empty()) return false;  // not sent by the client
+  return versionNumbers(version) < versionNumbers(oldestVersion);
+}
+
 Record GameServer::recordOfNewPlayer() const {
   const double now = clock_.unixTime();
   Record player = modelPlayer(*rules_.file, options_.newPlayersModel);
-  player["user"][UserKey::REG_DATE] = now - toNumber(member(player, "age_days")) * core::MS_IN_DAY;
+  const double ageDays = toNumber(member(player, "age_days"));
+  player["user"][UserKey::REG_DATE] = now - ageDays * core::MS_IN_DAY;
   player.erase("age_days");
   player["registered"] = now;       // the actual time, which may be later than the model's REG_DATE
   player["session"].erase("clan");  // clans have records of their own
@@ -231,52 +289,70 @@ static bool isOfNetwork(const std::string& platform) {
          number != LoginPlatform::APPLEDEVICE;
 }
 
-// The network signs the player's id, with a secret that it shares with this server.
+// The network signs the player's id, with a secret that it shares with this server. `proof` is the signature
+// that the client has sent.
 bool GameServer::isSigned(const std::string& player, const Record& proof) {
-  const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
+  const Record& rules = member(*rules_.file, "rules");
+  const std::string secret = toText(member(rules, "network_secret"));
   rejectUnless(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
+  const std::string signature = runtime::signature(player, secret);
   // Comparing digests prevents timing attacks.
-  return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
+  return runtime::sha256(toText(proof)) == runtime::sha256(signature);
 }
 
 // Called before a player is created. Throws a Refusal if the origin has created too many in the last minute.
 void GameServer::limitNewcomers(const std::string& origin) {
-  if (origin.empty()) return;
+  const bool isThisMachine = origin.empty();
+  if (isThisMachine) return;
   const double now = clock_.milliseconds();
-  for (auto& [otherOrigin, times] : registrations_) {
+  forgetOldRegistrations(now);
+
+  std::vector<double>& times = registrations_[origin];
+  const bool areTooMany = times.size() >= rules_.number("rules.newcomers_a_minute");
+  if (areTooMany) throw Refusal("too many new players from " + origin);
+  times.push_back(now);
+}
+
+// Only the registrations of the last minute are needed.
+void GameServer::forgetOldRegistrations(double now) {
+  for (auto& [origin, times] : registrations_) {
     std::erase_if(times, [&](double time) { return time <= now - core::MS_IN_MINUTE; });
   }
   std::erase_if(registrations_, [](const auto& entry) { return entry.second.empty(); });
-
-  std::vector<double>& times = registrations_[origin];
-  if (times.size() >= rules_.number("rules.newcomers_a_minute")) {
-    throw Refusal("too many new players from " + origin);
-  }
-  times.push_back(now);
 }
 
 // Moves a player's registration from a date in the future to the present. VIP and a subscription keep the
 // dates of their ends, which are right if only the present clock is wrong. They are stored relative to the
 // registration: if it moves from June 10 to June 1, VIP until June 15 ends 14 days after it instead of 5.
 static void moveRegistrationToPresent(Record& player, double unixMs) {
-  Record &user = player["user"], &session = player["session"], &subscription = player["subscription"];
+  Record& user = player["user"];
+  Record& session = player["session"];
+  Record& subscription = player["subscription"];
   const double msMovedBack = toNumber(user[UserKey::REG_DATE]) - unixMs;  // 9 days in the example
-  const double vipEnd = toNumber(member(session, UserKey::VIP_ENDS_MS));  // 0 without VIP
-  // VIP that had ended before the last login mustn't begin again.
-  const bool hadVipAtLastLogin = vipEnd > 0 && vipEnd > toNumber(member(user, UserKey::LAST_LOGIN_MS));
-  if (hadVipAtLastLogin) session[UserKey::VIP_ENDS_MS] = vipEnd + msMovedBack;
-  if (subscription.is_object()) subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + msMovedBack;
   user[UserKey::REG_DATE] = unixMs;
+
+  // VIP that had ended before the last login mustn't begin again.
+  const double vipEnd = toNumber(member(session, UserKey::VIP_ENDS_MS));  // 0 without VIP
+  const double lastLogin = toNumber(member(user, UserKey::LAST_LOGIN_MS));
+  const bool hadVipAtLastLogin = vipEnd > 0 && vipEnd > lastLogin;
+  if (hadVipAtLastLogin) session[UserKey::VIP_ENDS_MS] = vipEnd + msMovedBack;
+
+  if (subscription.is_object()) {
+    Record& end = subscription["ends_ms"];
+    end = toNumber(end) + msMovedBack;
+  }
 }
 
 // Corrects a registration in the future, because the player's game clock would stand still until that date.
 // The system clock was ahead when the player registered, or is behind now.
 void GameServer::correctRegistration(const std::string& player, Record record) {
-  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
-  static constexpr double earliest = 1.7e12;
   const double now = clock_.unixTime();
-  const bool isRegisteredInFuture = toNumber(member(member(record, "user"), UserKey::REG_DATE)) > now;
-  if (!isRegisteredInFuture || now < earliest) return;
+  const double registration = toNumber(member(member(record, "user"), UserKey::REG_DATE));
+  if (registration <= now) return;
+
+  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
+  static constexpr double earliest = 1.7e12;  // 14 November 2023
+  if (now < earliest) return;
   moveRegistrationToPresent(record, now);
   database.save(Database::Table::players, player, record);
 }
@@ -298,7 +374,8 @@ static bool isRegularPlayer(const Player& player) {
 
 // Creates the record of a new player, or corrects the existing one.
 void GameServer::prepareRecord(const std::string& player, const std::string& origin) {
-  if (std::optional<Record> saved = database.find(Database::Table::players, player)) {
+  std::optional<Record> saved = database.find(Database::Table::players, player);
+  if (saved) {
     correctRegistration(player, std::move(*saved));
   } else {
     limitNewcomers(origin);
@@ -309,40 +386,44 @@ void GameServer::prepareRecord(const std::string& player, const std::string& ori
   applyReplacement(game_, player, [this] { return recordOfNewPlayer(); });
 }
 
-Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
-  const auto rejected = [](const char* reason) { return Sessions::Login{.player = "", .refusal = reason}; };
-  const std::string platform = toText(member(authentication, "pid")),
-                    uid = toText(member(authentication, "uid"));
-  if (!isPlainId(platform) || !isPlainId(uid)) return rejected("invalid_player");
-  const std::string version = toText(member(authentication, "app_version")),
-                    oldestVersion = toText(rules_.value("rules.oldest_version"));
-  const bool isOutdated = !version.empty() && versionNumbers(version) < versionNumbers(oldestVersion);
-  if (isOutdated) return rejected("update_required");
+// Returns the result of a login that is rejected.
+static Sessions::Login rejectedLogin(const char* reason) { return {.player = "", .refusal = reason}; }
 
-  Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
+// Called when a client logs in. Identifies the player, who is created if the id is new.
+Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
+  const std::string platform = toText(member(authentication, "pid"));  // such as "fb"
+  const std::string uid = toText(member(authentication, "uid"));
+  const std::string version = toText(member(authentication, "app_version"));
+  if (!isPlainId(platform) || !isPlainId(uid)) return rejectedLogin("invalid_player");
+  if (isOutdated(version, rules_)) return rejectedLogin("update_required");
+
+  const std::string id = platform + "@" + uid;
   const Record& proof = member(authentication, "auth");
   const bool isIdentifiedByNetwork = isOfNetwork(platform);  // others are identified by their device
-  if (isIdentifiedByNetwork && !isSigned(login.player, proof)) {
-    limitedLog_.write(login.player + " can't log in: the id isn't signed by the player's network");
-    return rejected("wrong_key");
+  if (isIdentifiedByNetwork && !isSigned(id, proof)) {
+    limitedLog_.write(id + " can't log in: the id isn't signed by the player's network");
+    return rejectedLogin("wrong_key");
   }
 
   // Devices identify their player by a key. Each later login requires the first one again, which a superuser
   // has to set on the server's machine. Players of networks have no key.
   const Record& key = member(proof, "key");
   const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
+  bool isIdentified = false;
   game_.runTransaction([&] {
-    prepareRecord(login.player, asker.origin());
-    Player& player = game_.player(login.player);
-    if (isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isFromThisMachine())) {
-      player.record["key"] = keyDigest;
-      prepareSession(player, authentication);
-    } else {
-      login.refusal = "wrong_key";  // the prepared record is saved nevertheless
-    }
+    prepareRecord(id, asker.origin());
+    Player& player = game_.player(id);
+    isIdentified =
+        isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isFromThisMachine());
+    if (!isIdentified) return;  // the prepared record is saved nevertheless
+    player.record["key"] = keyDigest;
+    prepareSession(player, authentication);
   });
-  if (!login.refusal.empty()) limitedLog_.write(login.player + " can't log in: " + login.refusal);
-  return login;
+  if (!isIdentified) {
+    limitedLog_.write(id + " can't log in: wrong_key");
+    return rejectedLogin("wrong_key");
+  }
+  return {.player = id, .refusal = ""};
 }
 
 // Updates the record that the player gets after the login.
@@ -350,20 +431,23 @@ void GameServer::prepareSession(Player& player, const Record& authentication) {
   static constexpr std::size_t longestLanguage = 10;
   player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
   player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
+
   // Only records of new players contain mail, which is moved to the mailbox at their first login.
-  if (const Record letters = member(player.record, "mail"); !letters.is_null()) {
+  const Record letters = member(player.record, "mail");
+  if (!letters.is_null()) {
     player.record.erase("mail");
     fillMailbox(game_, player.id, letters);
   }
+
   player.session()[LoginKey::HAS_MAIL_TO_FETCH] = hasNewMail(game_, player);
   player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
   player.session()[LoginKey::BAN] = banOf(player);
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   game_.calendar.updateEvents(player);
   game_.wars.notifyAfterLogin(player);
-  // `player.now` is the time on the player's game clock.
-  knownPlayers_[player.id] = {.gameClockStart = clock_.unixTime() - player.now,
-                              .isRegular = isRegularPlayer(player)};
+
+  const double gameClockStart = clock_.unixTime() - player.now;
+  knownPlayers_[player.id] = {.gameClockStart = gameClockStart, .isRegular = isRegularPlayer(player)};
 }
 
 // Requests
@@ -371,11 +455,11 @@ void GameServer::prepareSession(Player& player, const Record& authentication) {
 // The name of "misc.commands" includes its command: "misc: practice_reward".
 static std::string operationNameOf(const Record& request) {
   static constexpr std::string_view suffix = ".commands";
-  std::string name = toText(member(request, "__cmd"));
-  if (name.ends_with(suffix)) {
-    name.replace(name.size() - suffix.size(), suffix.size(), ": " + toText(member(request, "command")));
-  }
-  return name;
+  const std::string name = toText(member(request, "__cmd"));
+  if (!name.ends_with(suffix)) return name;
+  const std::string area = name.substr(0, name.size() - suffix.size());
+  const std::string command = toText(member(request, "command"));
+  return area + ": " + command;
 }
 
 // Clients only get the texts of refusals, since others may contain file names. After "busy", clients retry.
@@ -389,66 +473,84 @@ static std::string errorForClients(const std::exception& error) {
 static void addStatus(Game& game, const Player& player, Record& answer) {
   answer["__a"] = runtime::toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
   answer["__m"] = hasNewMail(game, player);
-  if (const Clan* clan = player.clan()) {
-    answer["__ct"] = clan->treasury();
-    answer["__ph"] = runtime::toUnsigned(member(player.user(), UserKey::PENDING_HONOR_X100));
-  }
+  const Clan* clan = player.clan();
+  if (!clan) return;
+  answer["__ct"] = clan->treasury();
+  answer["__ph"] = runtime::toUnsigned(member(player.user(), UserKey::PENDING_HONOR_X100));
 }
 
+// Called for each request of a player's client, such as "misc.commands".
 void GameServer::handleRequest(const std::string& player, const Record& data) {
   const std::string name = operationNameOf(data);
-  const auto reply = [&](Record answer) {
-    const Record& requestId = member(data, "__cbid");
-    if (requestId.is_null()) return;
-    answer["__cbid"] = requestId;
-    answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;
-    sessions.answer(player, std::move(answer));
-  };
   const OperationRow* operation = findOperation(name);
   if (!operation) {
     limitedLog_.write(player + " sent an unknown request: " + quote(name));
-    // For the client, "__error" means that the request has failed, and "__noncritical" keeps the session.
-    return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
+    return answerWithFailure(player, data, "unknown_request");
   }
 
   Record answer;
   const auto runOperation = [&] {
     // Banned players can still fetch their data, which contains the ban.
-    rejectUnless(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
+    const bool isForbidden = name != "users.fetch_own_data" && !banOf(game_.player(player)).is_null();
+    rejectUnless(!isForbidden, "banned");
     answer = answerOnce(*operation, {game_, player, data});
     const Player& asker = game_.player(player);
     knownPlayers_[player].isRegular = isRegularPlayer(asker);
     addStatus(game_, asker, answer);
   };
   try {
-    game_.runTransaction(runOperation, [&] { reply(std::move(answer)); });
+    game_.runTransaction(runOperation, [&] { answerRequest(player, data, std::move(answer)); });
   } catch (const CodedRefusal& refusal) {
-    reply({{"error", refusal.what()}});  // a normal answer, for which the client has a message
+    // A normal answer, for which the client has a message
+    answerRequest(player, data, {{"error", refusal.what()}});
   } catch (const std::exception& error) {
     limitedLog_.write(player + ", " + quote(name) + ": " + messageForLog(error));
-    reply({{"__error", errorForClients(error)}, {"__noncritical", true}});
+    answerWithFailure(player, data, errorForClients(error));
   }
 }
 
+void GameServer::answerRequest(const std::string& player, const Record& request, Record answer) {
+  const Record& requestId = member(request, "__cbid");
+  const bool expectsAnswer = !requestId.is_null();
+  if (!expectsAnswer) return;
+  answer["__cbid"] = requestId;
+  answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;
+  sessions.answer(player, std::move(answer));
+}
+
+// For the client, "__error" means that the request has failed, and "__noncritical" keeps the session.
+void GameServer::answerWithFailure(const std::string& player, const Record& request,
+                                   const std::string& error) {
+  answerRequest(player, request, {{"__error", error}, {"__noncritical", true}});
+}
+
+// Called when a player subscribes to a channel.
 bool GameServer::mayRead(const std::string& player, const std::string& channel) {
   const bool isChat = channel.starts_with(Chat::channelPrefix);
-  if (!isChat) return true;
+  if (!isChat) return true;  // such as "/arena/room"
   bool isAllowed = false;
   // Players can only be loaded in a transaction.
   game_.runTransaction([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
   return isAllowed;
 }
 
-// Messages on a channel of the game are answered on the same channel.
+// Called when a player publishes a message on a channel, such as "/chat/global_en/say". The answer is sent on
+// the same channel.
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool isChat = channel.starts_with(Chat::channelPrefix);
+  // The names of such operations begin with a slash. Others can't be called in this way.
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
   rejectUnless(isChat || operation, "unknown channel");
+
   Record answer;
   const auto handle = [&] {
-    rejectUnless(banOf(game_.player(player)).is_null(), "banned");
-    answer = isChat ? game_.chat.handleMessage(game_.player(player), channel, data)
-                    : operation->run({game_, player, data});
+    Player& sender = game_.player(player);
+    rejectUnless(banOf(sender).is_null(), "banned");
+    if (isChat) {
+      answer = game_.chat.handleMessage(sender, channel, data);
+    } else {
+      answer = operation->run({game_, player, data});
+    }
   };
   game_.runTransaction(handle, [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }

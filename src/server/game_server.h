@@ -43,9 +43,12 @@ class GameServer {
  private:
   Sessions::Callbacks sessionCallbacks();
   void enqueue(const HttpServer::ExchangePtr& exchange);
+  WaitingLine::Asker accountsToCharge(const Sessions::Request& request);
   bool serve(Sessions::Request& request);
+  void sendAddress(HttpServer::Exchange& exchange) const;
   bool serveTestServices(HttpServer::Exchange& exchange);
-  void serveStore(const HttpServer::ExchangePtr& exchange,
+  bool serveImages(HttpServer::Exchange& exchange);
+  void serveStore(HttpServer::Exchange& exchange,
                   const std::function<std::string(const runtime::Record& report)>& saveReport);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
@@ -53,8 +56,11 @@ class GameServer {
   void correctRegistration(const std::string& player, runtime::Record record);
   runtime::Record recordOfNewPlayer() const;
   void limitNewcomers(const std::string& origin);
+  void forgetOldRegistrations(double now);
   void prepareSession(Player& player, const runtime::Record& authentication);
   void handleRequest(const std::string& player, const runtime::Record& data);
+  void answerRequest(const std::string& player, const runtime::Record& request, runtime::Record answer);
+  void answerWithFailure(const std::string& player, const runtime::Record& request, const std::string& error);
   bool mayRead(const std::string& player, const std::string& channel);
   void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
 

@@ -65,6 +65,7 @@ class HttpServer {
   std::function<void(const std::string& origin)> onTooManyConnections = [](const auto&) {};
 
  private:
+  struct LibraryCallbacks;
   ExchangePtr createExchange(MHD_Connection* connection, const char* method, const char* path) const;
   void receivePart(Exchange& exchange, const char* part, std::size_t size);
   void continueExchange(const ExchangePtr& exchange);
@@ -75,7 +76,7 @@ class HttpServer {
   void startTimeout(MHD_Connection* connection);
   void closeSlowConnections(double now);
   void limitSentBytes();
-  void removeFromSent(const ExchangePtr& exchange);
+  void stopCountingAnswer(const ExchangePtr& exchange);
 
   std::function<void(ExchangePtr)> onRequest_;
   const std::shared_ptr<const runtime::Clock> clock_;

@@ -5,18 +5,27 @@
 
 namespace server {
 
-bool ImageCache::upload(const std::string& name, std::string picture) {
-  static constexpr std::size_t largest = 64 << 10, mostPictures = 200, longestName = 32;
-  const bool isValidName =
-      !name.empty() && name.size() <= longestName &&
-      std::ranges::all_of(name, [](unsigned char character) { return std::isalnum(character); });
-  const bool isJpeg = picture.starts_with("\xFF\xD8\xFF");
-  if (!isValidName || !isJpeg || picture.size() > largest) return false;
+// Names of pictures have up to 32 letters and digits.
+static bool isValidPictureName(const std::string& name) {
+  static constexpr std::size_t longestName = 32;
+  if (name.empty() || name.size() > longestName) return false;
+  return std::ranges::all_of(name, [](unsigned char character) { return std::isalnum(character); });
+}
 
-  if (!pictures_.try_emplace(name, std::move(picture)).second) return true;  // it exists already
+bool ImageCache::upload(const std::string& name, std::string picture) {
+  static constexpr std::size_t largestPicture = 64 << 10;  // bytes
+  static constexpr std::size_t mostPictures = 200;
+  const bool isJpeg = picture.starts_with("\xFF\xD8\xFF");  // each JPEG file begins with these bytes
+  if (!isValidPictureName(name) || !isJpeg || picture.size() > largestPicture) return false;
+
+  const bool existsAlready = pictures_.contains(name);
+  if (existsAlready) return true;
+  pictures_[name] = std::move(picture);
   names_.push_back(name);
+
   if (names_.size() > mostPictures) {
-    pictures_.erase(names_.front());
+    const std::string& oldest = names_.front();
+    pictures_.erase(oldest);
     names_.pop_front();
   }
   return true;

@@ -20,9 +20,12 @@ using runtime::member;
 using runtime::Record;
 
 void replaceRelativeDates(Record& record, double unixTime) {
-  if (!record.is_structured()) return;
-  if (record.is_object() && record.size() == 1 && record.contains("days_ago")) {
-    record = unixTime - runtime::toNumber(record["days_ago"]) * core::MS_IN_DAY;
+  if (!record.is_structured()) return;  // neither an object nor a list
+
+  const bool isRelativeDate = record.is_object() && record.size() == 1 && record.contains("days_ago");
+  if (isRelativeDate) {
+    const double daysAgo = runtime::toNumber(record["days_ago"]);
+    record = unixTime - daysAgo * core::MS_IN_DAY;
     return;
   }
   for (Record& value : record) replaceRelativeDates(value, unixTime);
@@ -31,11 +34,12 @@ void replaceRelativeDates(Record& record, double unixTime) {
 // In the file, each building has its own prices and effects; the clients' configuration has separate tables
 // for these.
 static void addBuildings(Record& config, const Record& buildings) {
+  const std::string coins = std::to_string(lobby::CurrencyType::CURRENCY_COINS);
   for (const auto& [id, building] : buildings.items()) {
     const std::string key = lobby::BuildingKind::of(id).key();
     if (building.contains("price")) {
-      const std::string coins = std::to_string(lobby::CurrencyType::CURRENCY_COINS);
-      config["SHOP_PRICELIST"].push_back(id + "," + coins + "," + runtime::toText(building["price"]));
+      const std::string price = runtime::toText(building["price"]);
+      config["SHOP_PRICELIST"].push_back(id + "," + coins + "," + price);
     }
     if (building.contains("upgrades")) config["BUILDINGS_UPGRADE_" + key] = building["upgrades"];
     if (building.contains("levels")) config["BUILDINGS_CONFIG_" + key] = building["levels"];
@@ -50,41 +54,53 @@ static Record configOf(const Record& file) {
   for (Record& value : config) {
     const bool isTable =
         value.is_array() && std::ranges::all_of(value, [](const Record& line) { return line.is_string(); });
-    if (isTable) value = runtime::join(value.get<std::vector<std::string>>(), "\n");
+    if (!isTable) continue;
+    const auto lines = value.get<std::vector<std::string>>();
+    value = runtime::join(lines, "\n");
   }
   return config;
 }
 
-static std::string pack(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
+static std::string pack(const Record& record) {
+  const std::string compressed = runtime::deflate(record.dump());
+  return runtime::toBase64(compressed);
+}
 
 std::string packedConfig(const Record& file) { return pack(configOf(file)); }
 
 Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime,
                    const std::string& packedConfig) {
-  Record user = member(player, "user"), session = member(file, "session");
-  session.update(member(player, "session"));
-  if (!user.contains(UserKey::REG_DATE)) {
-    user[UserKey::REG_DATE] = unixTime - runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
+  Record user = member(player, "user");
+  const bool isModelPlayer = !user.contains(UserKey::REG_DATE);
+  if (isModelPlayer) {
+    const double ageDays = runtime::toNumber(member(player, "age_days"));
+    user[UserKey::REG_DATE] = unixTime - ageDays * core::MS_IN_DAY;
   }
-  // The game clock counts from the registration.
+  // The player's game clock counts from the registration.
   const double gameTime = unixTime - runtime::toNumber(user[UserKey::REG_DATE]);
+  const bool registersNow = gameTime == 0;
+
+  Record session = member(file, "session");  // the same for all players
+  session.update(member(player, "session"));
   session[LoginKey::G_TIME_MS] = gameTime;
   replaceRelativeDates(session, unixTime);
 
   const bool isPacked = !packedConfig.empty();
-  const auto text = [&](const Record& record) { return isPacked ? pack(record) : record.dump(); };
-  const bool registersNow = gameTime == 0;  // a model player without "age_days"
+  const auto toJsonOrPacked = [isPacked](const Record& record) {
+    return isPacked ? pack(record) : record.dump();
+  };
   return {{"first_session", registersNow},
-          {"user", text(user)},
+          {"user", toJsonOrPacked(user)},
           {"config", isPacked ? packedConfig : configOf(file).dump()},
-          {"session", text(session)},
+          {"session", toJsonOrPacked(session)},
           {"qvuid", qvuid}};
 }
 
 Record modelMergedWithBase(const Record& file, const std::string& name) {
   const Record& model = member(member(file, "players"), name);
   const Record& baseName = member(model, "like");
-  if (baseName.is_null()) return model;
+  if (baseName.is_null()) return model;  // the model has all values itself
+
   Record merged = modelMergedWithBase(file, runtime::toText(baseName));
   merged.merge_patch(model);
   merged.erase("like");
@@ -94,9 +110,8 @@ Record modelMergedWithBase(const Record& file, const std::string& name) {
 Record modelPlayer(const Record& file, const std::string& name) {
   Record player = modelMergedWithBase(file, name);
   const std::string id = "se@" + name;  // "se" is the platform of players without a network
-  if (Record clan = clanOfModelPlayer(file, player, id); !clan.is_null()) {
-    player["session"]["clan"] = std::move(clan);
-  }
+  const Record clan = clanOfModelPlayer(file, player, id);
+  if (!clan.is_null()) player["session"]["clan"] = clan;
   return player;
 }
 

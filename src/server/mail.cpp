@@ -29,13 +29,12 @@ static Record allBroadcasts(Game& game) {
 }
 
 static Record newMailRecord(const Game& game, const Mail& mail) {
-  return {{"id", randomSecret()},
-          {"time", game.clock.unixTime()},
-          {"kind", mail.kind},
-          {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
-          // What the client's text mentions. Mail about a clan mentions nothing else.
-          {"attachment", mail.clan.empty() ? mail.attachment : Record{{"clan", mail.clan}}},
-          {"resource", mail.resource},
+  // What the client's text mentions. Mail about a clan mentions nothing else.
+  Record attachment = mail.attachment;
+  if (!mail.clan.empty()) attachment = {{"clan", mail.clan}};
+  return {{"id", randomSecret()},     {"time", game.clock.unixTime()},
+          {"kind", mail.kind},        {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
+          {"attachment", attachment}, {"resource", mail.resource},
           {"clan", mail.clan}};  // only for the server
 }
 
@@ -45,19 +44,24 @@ Mail::Sender senderIn(const Record& mail) {
 }
 
 Mail::Sender senderOf(const Player& player) {
-  return {player.id, player.name(),
-          toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"))};
+  const Record& publicProfile = member(player.session(), UserKey::PERSONAL_DATA);
+  const std::string picture = toText(member(publicProfile, "avatar_url"));
+  return {.id = player.id, .name = player.name(), .picture = picture};
 }
 
-Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string(clan.insignia())}; }
+Mail::Sender senderOf(const Clan& clan) {
+  return {.id = "", .name = clan.tag(), .picture = std::to_string(clan.insignia())};
+}
 
 // Writing
 
 // Mail with gifts is never removed, even if the mailbox then exceeds its limit.
 static void removeOldestWithoutGift(Record& mails) {
-  for (std::size_t i = mails.size(); i-- > 0;) {
-    if (!mails[i]["resource"].is_null()) continue;
-    mails.erase(i);
+  for (std::size_t end = mails.size(); end > 0; --end) {  // the oldest is the last one
+    const std::size_t oldest = end - 1;
+    const bool hasGift = !mails[oldest]["resource"].is_null();
+    if (hasGift) continue;
+    mails.erase(oldest);
     return;
   }
 }
@@ -68,7 +72,7 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
   mails.insert(mails.begin(), newMailRecord(game, mail));
   if (mails.size() > mostMails) removeOldestWithoutGift(mails);
   game.database.save(Table::mailboxes, to, mails);
-  game.push(to, {{"__cmd", "mail.received"}});
+  game.push(to, {{"__cmd", "mail.received"}});  // notifies the player's client
 }
 
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
@@ -81,7 +85,8 @@ void broadcast(Game& game, const std::string& language, const Mail& mail, double
   // Broadcasts are deleted a day after they have expired, since clients may still show them until then.
   const double oneDayAgo = game.clock.unixTime() - core::MS_IN_DAY;  // Unix time in milliseconds
   for (const Record& older : allBroadcasts(game)) {
-    if (older["until"] > oneDayAgo) kept.push_back(older);
+    const bool mayStillBeShown = older["until"] > oneDayAgo;
+    if (mayStillBeShown) kept.push_back(older);
   }
   game.database.save(Table::state, broadcasts, kept);
 }
@@ -97,7 +102,8 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
   const std::string language = toText(member(game.player(player).record, "language"));
   replaceRelativeDates(letters, game.clock.unixTime());
   for (Record& mail : letters) {
-    for (const char* optional : {"attachment", "resource"}) mail.emplace(optional, nullptr);
+    mail.emplace("attachment", nullptr);  // only if the mail has none
+    mail.emplace("resource", nullptr);
     mail["id"] = randomSecret();
     if (!mail["attachment"].is_null()) chooseText(mail["attachment"], language);
   }
@@ -110,10 +116,11 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
 // Whether the broadcast is in the player's mailbox at that time
 static bool reaches(const Player& player, const Record& broadcast, double time) {
   const bool isCurrent = broadcast["time"] <= time && broadcast["until"] > time;
-  const bool isForPlayer = broadcast["time"] > player.registrationTime() &&
-                           broadcast["language"] == member(player.record, "language");
-  const bool isDone = member(player.record, "broadcasts_done").contains(toText(broadcast["id"]));
-  return isCurrent && isForPlayer && !isDone;
+  const bool isNewerThanPlayer = broadcast["time"] > player.registrationTime();
+  const bool hasPlayersLanguage = broadcast["language"] == member(player.record, "language");
+  const std::string id = toText(broadcast["id"]);
+  const bool isDone = member(player.record, "broadcasts_done").contains(id);  // was accepted or deleted
+  return isCurrent && isNewerThanPlayer && hasPlayersLanguage && !isDone;
 }
 
 static Record broadcastsTo(Game& game, const Player& player, double time) {
@@ -126,22 +133,29 @@ static Record broadcastsTo(Game& game, const Player& player, double time) {
 
 // As of the last time when the mail was fetched. The player can accept these until it is fetched again.
 static Record broadcastsInMailbox(Game& game, const Player& player) {
-  return broadcastsTo(game, player, toNumber(member(player.record, "mail_fetched")));
+  const double lastFetched = toNumber(member(player.record, "mail_fetched"));
+  return broadcastsTo(game, player, lastFetched);
 }
 
 bool hasNewMail(Game& game, const Player& player) {
   if (member(player.session(), LoginKey::HAS_MAIL_TO_FETCH) == true) return true;
+
+  // This value doesn't include broadcasts, since they are saved once for all players.
   const double lastFetched = toNumber(member(player.record, "mail_fetched"));
-  return std::ranges::any_of(broadcastsTo(game, player, game.clock.unixTime()),
-                             [&](const Record& broadcast) { return broadcast["time"] > lastFetched; });
+  for (const Record& broadcast : broadcastsTo(game, player, game.clock.unixTime())) {
+    const bool isNew = broadcast["time"] > lastFetched;
+    if (isNew) return true;
+  }
+  return false;
 }
 
 Record mailOf(Game& game, const Player& player) {
   Record mails = mailboxOf(game, player.id);
-  for (Record& broadcast : broadcastsInMailbox(game, player)) mails.push_back(std::move(broadcast));
-  std::stable_sort(mails.begin(), mails.end(), [](const Record& one, const Record& other) {
-    return toNumber(one["time"]) > toNumber(other["time"]);  // newest first
-  });
+  for (const Record& broadcast : broadcastsInMailbox(game, player)) mails.push_back(broadcast);
+  const auto isNewer = [](const Record& one, const Record& other) {
+    return toNumber(one["time"]) > toNumber(other["time"]);
+  };
+  std::stable_sort(mails.begin(), mails.end(), isNewer);
   return mails;
 }
 
@@ -150,35 +164,39 @@ void markMailFetched(Game& game, Player& player) {
   player.record["mail_fetched"] = game.clock.unixTime();
 }
 
+// Removes a message that was sent only to this player, and returns it; null if there is none.
 static Record takeFromMailbox(Game& game, const Player& player, const Record& id) {
   Record mails = mailboxOf(game, player.id);
   const auto found = std::ranges::find_if(mails, [&](const Record& mail) { return mail["id"] == id; });
   if (found == mails.end()) return nullptr;
-  Record mail = std::move(*found);
+  Record mail = *found;
   mails.erase(found);
   game.database.save(Table::mailboxes, player.id, mails);
   return mail;
 }
 
-// Broadcasts are saved once for all players. Each player's record lists those accepted or deleted.
+// Broadcasts are saved once for all players. So taking one only adds it to a list in the player's record.
 static Record takeBroadcast(Game& game, Player& player, const Record& id) {
   const Record shown = broadcastsInMailbox(game, player);
   const auto taken = std::ranges::find_if(shown, [&](const Record& mail) { return mail["id"] == id; });
   if (taken == shown.end()) return nullptr;
 
+  // The new list has the broadcasts of the old one, except those that don't exist any more.
   const Record& formerlyDone = member(player.record, "broadcasts_done");
-  Record done = Record::object();  // without broadcasts that don't exist any more
+  Record done = Record::object();
   for (const Record& broadcast : allBroadcasts(game)) {
     const std::string broadcastId = toText(broadcast["id"]);
-    if (broadcast["id"] == id || formerlyDone.contains(broadcastId)) done[broadcastId] = true;
+    const bool isDone = broadcast["id"] == id || formerlyDone.contains(broadcastId);
+    if (isDone) done[broadcastId] = true;
   }
   player.record["broadcasts_done"] = std::move(done);
   return *taken;
 }
 
 Record takeMail(Game& game, Player& player, const Record& id) {
-  Record mail = takeFromMailbox(game, player, id);
-  return mail.is_null() ? takeBroadcast(game, player, id) : mail;
+  const Record mail = takeFromMailbox(game, player, id);
+  if (!mail.is_null()) return mail;
+  return takeBroadcast(game, player, id);
 }
 
 }  // namespace server

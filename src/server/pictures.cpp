@@ -2,7 +2,6 @@
 
 #include <curl/curl.h>
 
-#include <algorithm>
 #include <memory>
 #include <nlohmann/json.hpp>
 
@@ -20,43 +19,52 @@ static constexpr const char* defaultPicture = lobby::UserPersonalData::EMPTY;
 // The host in lowercase; "" if there is none. Uses the same parser as clients, since others find a different
 // host in "http://one\\@two".
 static std::string hostOf(const std::string& address) {
-  const std::unique_ptr<CURLU, void (*)(CURLU*)> parts(curl_url(), curl_url_cleanup);
+  const std::unique_ptr<CURLU, void (*)(CURLU*)> url(curl_url(), curl_url_cleanup);
+  const CURLUcode parsing = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), /*flags=*/0);
+  if (parsing != CURLUE_OK) return "";  // not a valid URL
+
   char* found = nullptr;
-  if (curl_url_set(parts.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK ||
-      curl_url_get(parts.get(), CURLUPART_HOST, &found, 0) != CURLUE_OK) {
-    return "";
-  }
-  const std::unique_ptr<char, void (*)(void*)> host(found, curl_free);
-  const std::string name = runtime::toLower(host.get());
-  const std::size_t length = name.find_last_not_of('.') + 1;  // "example.org." is the same host
-  return name.substr(0, length);
+  const CURLUcode reading = curl_url_get(url.get(), CURLUPART_HOST, &found, /*flags=*/0);
+  if (reading != CURLUE_OK) return "";  // the URL has no host
+
+  const std::string host = runtime::toLower(found);
+  curl_free(found);
+  const std::size_t lengthWithoutDots = host.find_last_not_of('.') + 1;  // "example.org." is the same host
+  return host.substr(0, lengthWithoutDots);
 }
 
-static bool isInFolder(const std::string& address, const std::string& folder) {
-  return !folder.empty() && address.starts_with(folder.ends_with('/') ? folder : folder + "/");
+static bool isInFolder(const std::string& address, std::string folder) {
+  if (folder.empty()) return false;
+  if (!folder.ends_with('/')) folder += '/';
+  return address.starts_with(folder);
 }
 
-// Hosts of networks are listed in the rules, and include their subdomains.
+// Whether the picture is from this server, the image server or a host that the rules list
 bool Pictures::isKnown(const std::string& address) const {
   if (isInFolder(address, server)) return true;
-  if (isInFolder(address, toText(rules_.value("rules.pictures.server")))) return true;
-  const std::string host = "." + hostOf(address);  // the dot lets a known host match itself, too
-  return std::ranges::any_of(rules_.value("rules.pictures.hosts"),
-                             [&](const Record& known) { return host.ends_with("." + toText(known)); });
+  const std::string imageServer = toText(rules_.value("rules.pictures.server"));
+  if (isInFolder(address, imageServer)) return true;
+
+  // A known host includes its subdomains. Because of the dots, "example.org" doesn't match "badexample.org".
+  const std::string host = "." + hostOf(address);
+  for (const Record& knownHost : rules_.value("rules.pictures.hosts")) {
+    if (host.ends_with("." + toText(knownHost))) return true;
+  }
+  return false;
 }
 
 void Pictures::logUnknownHost(const std::string& host) const {
-  static constexpr std::size_t mostLogged = 1000;
-  if (loggedHosts_.size() >= mostLogged || loggedHosts_.contains(host)) return;
+  static constexpr std::size_t mostLoggedHosts = 1000;  // since players can make up any number of hosts
+  if (loggedHosts_.size() >= mostLoggedHosts || loggedHosts_.contains(host)) return;
   loggedHosts_.insert(host);
   log_.write("Players' pictures from " + quote(host) + " aren't shown: rules.pictures.hosts doesn't name it");
 }
 
 std::string Pictures::allowedOrDefault(const std::string& address) const {
-  static constexpr std::size_t longest = 300;
-  if (address.size() > longest) return defaultPicture;
+  static constexpr std::size_t longestAddress = 300;
+  if (address.size() > longestAddress) return defaultPicture;
 
-  static constexpr std::string_view packaged = "default://";  // pictures that are part of the game
+  static constexpr std::string_view packaged = "default://";  // for pictures that are part of the game
   if (address.starts_with(packaged)) {
     const bool isInSubfolder = address.find_first_of("/\\", packaged.size()) != std::string::npos;
     return isInSubfolder ? defaultPicture : address;

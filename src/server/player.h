@@ -82,15 +82,15 @@ class Player {
   // does, and `earn` adds them to the player's resources. Both return the increased amount.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
-  // Counts an event in the statistics and, if `earns` is true, for achievements and daily quests
-  void increment(const char* statistic, bool earns = true);
+  // Counts an event in the statistics and, if `isRewarded` is true, for achievements and daily quests
+  void increment(const char* statistic, bool isRewarded = true);
   std::uint32_t countedForAchievements(const char* statistic) const;  // only what counts for achievements
   // Updates a cached answer that is sent again: the totals of resources, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
 
   // Items
-  std::uint32_t amountOf(const std::string& id) const;
-  std::uint32_t itemValue(const std::string& id, const char* field) const;  // of an ItemKey; 0 if not owned
+  std::uint32_t amountOf(const std::string& id) const;                    // how many the player owns
+  std::uint32_t itemValue(const std::string& id, const char* key) const;  // of an ItemKey; 0 if it isn't set
   void addItem(const std::string& id, std::uint32_t amount = 1);
   // Gives the player golden cards, which are used up when they are played. A black card is a permanent golden
   // one: if the player has it, all other copies become scrolls, which are added to the answer.
@@ -114,9 +114,8 @@ class Player {
   std::uint32_t league() const;
   std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league
 
-  std::function<Clan*()> clan = [] { return nullptr; };  // null without a clan
-  std::optional<std::uint32_t> clanBuildingLevel(
-      const std::string& id) const;  // the level; not set if not built
+  std::function<Clan*()> clan = [] { return nullptr; };                         // null without a clan
+  std::optional<std::uint32_t> clanBuildingLevel(const std::string& id) const;  // not set if not built
 
   // Points that regenerate, by their names in the record: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
@@ -140,12 +139,13 @@ class Player {
   void resetImpossibleWaits();
   void turnBlackDuplicatesIntoScrolls(const std::string& card, runtime::Record& answer);
   void removeFromDecks(const std::string& card);
-  void advanceGoals(std::string_view statistic, std::uint32_t total, bool earns);
+  void advanceGoals(std::string_view statistic, std::uint32_t total, bool isRewarded);
   void updateAchievements(std::uint32_t category, std::uint32_t reached);
   double startOfDay(double time) const;
-  void advanceQuest(std::string_view quest);
+  void advanceQuest(std::string_view id);
   void fillInQuestProgress(runtime::Record& questUpdate) const;
   runtime::Record collectDueQuests();
+  void payRating(std::int32_t gain, runtime::Record& answer);
   runtime::Record questUpdate_;  // quests that have advanced in this transaction, as clients read them
 };
 

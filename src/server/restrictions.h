@@ -21,6 +21,8 @@ void liftRestriction(Player& player, const char* kind);
 // At the next login, the player gets the data of `belongings`. If that is null, the player gets the data of a
 // new player. The id, the key and the clan stay.
 void replaceAtLogin(Player& player, runtime::Record belongings);
+// Called at each login. Replaces the player's data if `replaceAtLogin` was called since the last one.
+// `beginner` returns the record of a new player.
 void applyReplacement(Game& game, const std::string& player,
                       const std::function<runtime::Record()>& beginner);
 

@@ -1,6 +1,5 @@
 #include "server/rules.h"
 
-#include <algorithm>
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <pugixml.hpp>
@@ -13,7 +12,8 @@ using runtime::member, runtime::Record;
 
 namespace server {
 
-static Record read(const std::filesystem::path& path) {
+// Reads a JSON file. Errors name the file.
+static Record readJsonFile(const std::filesystem::path& path) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
   try {
@@ -25,8 +25,8 @@ static Record read(const std::filesystem::path& path) {
 
 static runtime::RecordPtr readWithOverrides(const std::filesystem::path& path,
                                             const std::filesystem::path& overrides) {
-  Record rules = read(path);
-  if (!overrides.empty()) rules.merge_patch(read(overrides));
+  Record rules = readJsonFile(path);
+  if (!overrides.empty()) rules.merge_patch(readJsonFile(overrides));
   return runtime::share(std::move(rules));
 }
 
@@ -34,22 +34,30 @@ static runtime::RecordPtr readWithOverrides(const std::filesystem::path& path,
 static lobby::ServerVariables variablesOf(const Record& file) {
   const Record nobody = {{"session", Record::object()}};
   const Record login = loginRecord(file, nobody, /*qvuid=*/"", /*unixTime=*/0);
+  // Both are JSON texts in the login record.
+  const Record config = runtime::parse(runtime::toText(login["config"]));
+  const Record session = runtime::parse(runtime::toText(login["session"]));
+
   lobby::Faults faults;
-  lobby::ServerVariables variables(runtime::parse(runtime::toText(login["config"])), faults);
-  variables.readSession(runtime::parse(runtime::toText(login["session"])), faults);
+  lobby::ServerVariables variables(config, faults);
+  variables.readSession(session, faults);
   faults.throwIfAny();
   return variables;
 }
 
+// Returns the number of cells by the map's name, such as "mode_arena".
 static std::map<std::string, int> countCellsOfMaps(const std::filesystem::path& folder) {
   std::map<std::string, int> cellCounts;
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
-    if (file.path().extension() != ".xml") continue;
-    pugi::xml_document map;
-    if (!map.load_file(file.path().c_str()))
-      throw std::runtime_error(file.path().string() + ": not a valid map");
-    const auto cells = map.child("map").child("cells").children("cell");
-    cellCounts[file.path().stem()] = static_cast<int>(std::distance(cells.begin(), cells.end()));
+    const std::filesystem::path& path = file.path();
+    if (path.extension() != ".xml") continue;
+
+    pugi::xml_document document;
+    const bool isValid = document.load_file(path.c_str());
+    if (!isValid) throw std::runtime_error(path.string() + ": not a valid map");
+    const auto cells = document.child("map").child("cells").children("cell");
+    const auto cellCount = std::distance(cells.begin(), cells.end());
+    cellCounts[path.stem()] = static_cast<int>(cellCount);
   }
   return cellCounts;
 }
@@ -58,11 +66,16 @@ static std::map<std::string, int> countCellsOfMaps(const std::filesystem::path& 
 // all. The resources must then fill the wheel.
 static void checkLottery(const Record& file, lobby::Faults& faults) {
   const Record& prizes = member(member(member(file, "rules"), "lottery"), "prizes");
-  const auto resources =
-      std::ranges::count_if(prizes, [](const Record& prize) { return !member(prize, "amount").is_null(); });
-  if (static_cast<std::size_t>(resources) >= lotterySlotCount) return;
-  faults.add("rules.lottery.prizes", std::to_string(resources) + " prizes have an amount, " +
-                                         std::to_string(lotterySlotCount) + " are needed");
+  std::size_t resourceCount = 0;
+  for (const Record& prize : prizes) {
+    const bool isResource = !member(prize, "amount").is_null();
+    if (isResource) ++resourceCount;
+  }
+  if (resourceCount >= lotterySlotCount) return;
+
+  const std::string needed = std::to_string(lotterySlotCount);
+  faults.add("rules.lottery.prizes",
+             std::to_string(resourceCount) + " prizes have an amount, " + needed + " are needed");
 }
 
 // Lobbies have places for exactly six daily bonuses, and show no items at all if one of them has no price.
@@ -71,9 +84,12 @@ static void throwIfIncomplete(const Record& file, const lobby::ServerVariables& 
   lobby::Faults faults;
   checkLottery(file, faults);
   if (variables.dailybonus_tab.size() != 6) faults.add("config.dailybonus_tab", "not six days");
-  for (const auto* goods : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips}) {
+
+  const auto goodsForSale = {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips};
+  for (const lobby::ItemIds* goods : goodsForSale) {
     for (const std::string& id : *goods) {
-      if (!variables.shop_pricelist.contains(id)) faults.add("config.SHOP_PRICELIST", "no price for " + id);
+      const bool hasPrice = variables.shop_pricelist.contains(id);
+      if (!hasPrice) faults.add("config.SHOP_PRICELIST", "no price for " + id);
     }
   }
   faults.throwIfAny();
@@ -91,7 +107,9 @@ Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& o
 
 const Record& Rules::value(const std::string& path) const {
   const Record* value = file.get();
-  for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
+  for (const std::string& name : runtime::split(path, ".")) {
+    value = &member(*value, name);  // null if there is no such name
+  }
   if (value->is_null()) throw std::runtime_error("server.json: " + path + " is missing");
   return *value;
 }

@@ -16,19 +16,21 @@ inline void fillWithRandomBytes(std::span<std::uint8_t> bytes) {
   static constexpr std::size_t mostAtOnce = 256;  // the limit of getentropy
   while (!bytes.empty()) {
     const std::size_t length = std::min(mostAtOnce, bytes.size());
-    if (getentropy(bytes.data(), length) != 0)
-      throw std::runtime_error("the system provides no random numbers");
-    bytes = bytes.subspan(length);
+    const bool isFilled = getentropy(bytes.data(), length) == 0;
+    if (!isFilled) throw std::runtime_error("the system provides no random numbers");
+    bytes = bytes.subspan(length);  // the rest
   }
 }
 
 inline constexpr std::size_t randomSecretLength = 32;  // hexadecimal digits
 inline std::string randomSecret() {
-  std::array<std::uint8_t, randomSecretLength / 2> bytes{};
+  static constexpr char hexDigits[] = "0123456789abcdef";
+  std::array<std::uint8_t, randomSecretLength / 2> bytes{};  // each becomes two digits
   fillWithRandomBytes(bytes);
   std::string text;
   for (const std::uint8_t byte : bytes) {
-    for (const int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];
+    text += hexDigits[byte / 16];
+    text += hexDigits[byte % 16];
   }
   return text;
 }

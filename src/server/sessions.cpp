@@ -14,11 +14,14 @@ using runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 
-static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
-static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostPending = 8 << 20,
-                             mostPendingInAll = 128 << 20;  // bytes for a session, and for all
-static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients with more pending data miss news
+static constexpr int longestPoll = 15000;     // milliseconds; then a poll is answered even without messages
+static constexpr int longestSilence = 30000;  // milliseconds; then a session without a poll ends
+static constexpr std::size_t mostSubscriptions = 20;
+static constexpr std::size_t longestChannel = 100;  // characters of its name
+// Bytes of pending messages: for a session, for all sessions, and above which a client gets no more news
+static constexpr std::size_t mostPending = 8 << 20;
+static constexpr std::size_t mostPendingOfAll = 128 << 20;
+static constexpr std::size_t mostPendingForNews = 256 << 10;
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -29,9 +32,9 @@ struct Sessions::Session {
   std::vector<std::string> unacknowledged = {};  // messages that were sent with the last poll
   std::size_t pendingBytes = 0;                  // size of both
   bool isUrgent = false;                         // messages other than news are waiting
-  int answeredPolls = 0;
-  unsigned newsGroup = 0;             // players who get news together
-  HttpServer::ExchangePtr poll = {};  // null if the client isn't polling
+  int answeredPolls = 0;                         // clients acknowledge this number
+  unsigned newsGroup = 0;                        // players who get news together
+  HttpServer::ExchangePtr poll = {};             // null if the client isn't polling
   Record pollReply = {};
   bool isInBattle = false;                      // of any kind, as the last poll reported
   bool isReplaced = false;                      // by a newer login; ends once the client was notified
@@ -40,27 +43,41 @@ struct Sessions::Session {
   runtime::DelayedCall timeout = {};
 };
 
+// Returns the messages of a request, of which there is at least one.
 static Record messagesOf(const HttpServer::Exchange& exchange) {
   Record messages = exchange.json();
   if (!messages.is_array() || messages.empty()) throw std::runtime_error("not a list of messages");
   return messages;
 }
 
+// Begins the reply to a client's message.
 static Record replyTo(const Record& message, bool successful) {
   Record reply = Record::object();
   for (const char* name : {"id", "channel", "subscription"}) {
-    if (const Record& value = member(message, name); value.is_string()) reply[name] = value;
+    const Record& value = member(message, name);
+    if (value.is_string()) reply[name] = value;
   }
   reply["successful"] = successful;
   return reply;
 }
 
 // `reconnect` is what the client shall do next: "retry", "handshake" (log in again) or "none".
-static Record refuse(const Record& message, const std::string& error, const char* reconnect) {
-  Record reply = replyTo(message, false);
+static Record rejectionOf(const Record& message, const std::string& error, const char* reconnect) {
+  Record reply = replyTo(message, /*successful=*/false);
   reply["error"] = error;
   reply["advice"] = {{"reconnect", reconnect}};
   return reply;
+}
+
+// Adds an error code to a rejected login. Clients know what to do or what to show then.
+static void addLoginError(Record& rejection, const std::string& error) {
+  rejection["ext"] = {{"com.acme.auth", {{"error_msg", error}}}};
+}
+
+// Invalid UTF-8 is replaced, since `dump` would throw otherwise.
+static std::string toValidJson(const Record& record) {
+  const auto replace = Record::error_handler_t::replace;
+  return record.dump(/*indent=*/-1, /*indent_char=*/' ', /*ensure_ascii=*/false, replace);
 }
 
 Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbacks)
@@ -71,35 +88,41 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbac
 
 // The client's cookie: "" if it was just started, and that of its last session after standby
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
-  const std::string cookies = exchange.header("Cookie");
+  const std::string cookies = exchange.header("Cookie");  // such as "BAYEUX_BROWSER=1a2b.3c4d; path=/"
   const std::size_t nameStart = cookies.find(cookieName);
   if (nameStart == std::string::npos) return "";
   const std::size_t valueStart = nameStart + std::strlen(cookieName);
-  return cookies.substr(valueStart, cookies.find(';', valueStart) - valueStart);
+  const std::size_t valueEnd = cookies.find(';', valueStart);  // npos if no other cookie follows
+  return cookies.substr(valueStart, valueEnd - valueStart);
 }
 
 // The id of the client's run, which follows the session's id in a cookie; "" if it isn't one of this server
 static std::string clientRunIn(const std::string& cookie) {
   const std::string run = cookie.substr(cookie.find('.') + 1);
-  const bool isOurs = run.size() == randomSecretLength &&
-                      std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
-  return isOurs ? run : "";
+  const bool hasOnlyHexDigits =
+      std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
+  const bool isOfThisServer = run.size() == randomSecretLength && hasOnlyHexDigits;
+  return isOfThisServer ? run : "";
 }
 
 Sessions::SessionPtr Sessions::sessionOfDevice(const HttpServer::Exchange& exchange) const {
-  const std::string cookie = cookieOf(exchange), id = cookie.substr(0, cookie.find('.'));
+  const std::string cookie = cookieOf(exchange);
+  const std::string id = cookie.substr(0, cookie.find('.'));
   const auto found = sessions_.find(id);
-  return found != sessions_.end() && found->second->cookie() == cookie ? found->second : nullptr;
+  if (found == sessions_.end()) return nullptr;
+  const SessionPtr& session = found->second;
+  return session->cookie() == cookie ? session : nullptr;
 }
 
 std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
-  if (const SessionPtr session = sessionOfDevice(exchange)) return session->player;
+  const SessionPtr session = sessionOfDevice(exchange);
+  if (session) return session->player;
   const std::string origin = exchange.origin();
   return origin.empty() ? "this machine" : origin;
 }
 
 std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::ExchangePtr& exchange) {
-  const SessionPtr session = sessionOfDevice(*exchange);
+  const SessionPtr session = sessionOfDevice(*exchange);  // null before a login
   const auto request = std::make_shared<Request>(Request{.exchange = exchange,
                                                          .asker = askerOf(*exchange),
                                                          .player = session ? session->player : "",
@@ -113,48 +136,57 @@ bool Sessions::handleNextMessage(Request& request) {
     const bool isFirstCall = request.queuedMessages.empty();
     if (isFirstCall) {
       const Record messages = messagesOf(*request.exchange);
-      if (messages.size() == 1 && tryPoll(messages[0], request.exchange)) return false;  // answered later
+      const bool isPoll = messages.size() == 1 && tryPoll(messages[0], request.exchange);
+      if (isPoll) return false;  // it is answered later
       handleFirstAndQueueRest(request, messages);
     } else {
-      handleMessage(request, runtime::parse(runtime::takeFirst(request.queuedMessages)), /*isAlone=*/false);
+      const Record message = runtime::parse(runtime::takeFirst(request.queuedMessages));
+      handleMessage(request, message, /*isAlone=*/false);
     }
-    if (!request.queuedMessages.empty()) return true;
+    const bool hasMore = !request.queuedMessages.empty();
+    if (hasMore) return true;
   } catch (const std::exception& error) {
-    log_.write("Rejected a request from " + request.asker + ", " +
-               std::to_string(request.exchange->body.size()) + " bytes: " + messageForLog(error));
+    const std::string size = std::to_string(request.exchange->body.size());
+    log_.write("Rejected a request from " + request.asker + ", " + size + " bytes: " + messageForLog(error));
   }
-  sendAnswer(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
+  sendAnswer(request.exchange, toValidJson(request.replies));
   return false;
 }
 
-// Without a session, all messages are handled at once, since they are only rejected.
+// Handles the first message of a request. The others follow in later calls of `handleNextMessage`.
 void Sessions::handleFirstAndQueueRest(Request& request, const Record& messages) {
   if (messages.size() > net::maxMessagesPerRequest) {
-    if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
+    const SessionPtr session = find(messages[0], *request.exchange);
+    if (session) end(session);
     throw std::runtime_error("too many messages");
   }
+
+  const bool isAlone = messages.size() == 1;
+  handleMessage(request, messages[0], isAlone);
   const bool hasSession = !request.player.empty();
-  for (const Record& message : messages) {
-    const bool isFirst = &message == &messages[0];
-    if (isFirst || !hasSession) {
-      handleMessage(request, message, /*isAlone=*/messages.size() == 1);
+  for (std::size_t i = 1; i < messages.size(); ++i) {
+    if (hasSession) {
+      request.queuedMessages.push_back(messages[i].dump());
     } else {
-      request.queuedMessages.push_back(message.dump());
+      handleMessage(request, messages[i], /*isAlone=*/false);  // takes no time, since it is only rejected
     }
   }
 }
 
+// Adds the reply to a message, or its rejection, to the request's replies. `isAlone` is true if the request
+// has no other messages.
 void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
   const bool isLogin = member(message, "channel") == "/meta/handshake";
   try {
-    if (isLogin && !isAlone)
-      throw std::runtime_error("a login must be the only message of its request");  // logins are expensive
+    // Logins are expensive.
+    if (isLogin && !isAlone) throw std::runtime_error("a login must be the only message of its request");
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
     log_.write("Rejected a message from " + request.asker + ": " + messageForLog(error));
-    Record rejection = refuse(message, "400::Refused", /*reconnect=*/isLogin ? "handshake" : "retry");
+    const char* nextStep = isLogin ? "handshake" : "retry";
+    Record rejection = rejectionOf(message, "400::Refused", /*reconnect=*/nextStep);
     // With the error "later", clients repeat the login. They wait longer after each failure.
-    if (isLogin) rejection["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
+    if (isLogin) addLoginError(rejection, "later");
     request.replies.push_back(std::move(rejection));
   }
 }
@@ -163,7 +195,8 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   const std::string channel = toText(member(message, "channel"));
   if (channel == "/meta/handshake") return handshake(message, exchange);
   const SessionPtr session = find(message, exchange);
-  if (!session) return refuse(message, "402::Unknown client", /*reconnect=*/"handshake");
+  if (!session) return rejectionOf(message, "402::Unknown client", /*reconnect=*/"handshake");
+
   if (channel == "/meta/disconnect") {
     end(session, /*isAnnounced=*/true);
   } else if (channel == "/meta/subscribe") {
@@ -173,13 +206,15 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   } else {
     receive(*session, channel, message);
   }
-  return replyTo(message, true);
+  return replyTo(message, /*successful=*/true);
 }
 
 // A login. Running clients also log in by themselves, such as after standby. They must not interrupt a battle
 // on another device. But players may start the game on any device, which replaces their other clients.
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
-  Login login = callbacks_.login(member(member(message, "ext"), "authentication"), exchange);
+  const Record& authentication = member(member(message, "ext"), "authentication");
+  Login login = callbacks_.login(authentication, exchange);
+
   // Identifies the client program from its start until it is closed, over all its logins.
   std::string clientRun = clientRunIn(cookieOf(exchange));
   const bool isFirstLogin = clientRun.empty();  // since the client was started
@@ -188,28 +223,38 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, clientRun)) {
     login.refusal = "fights_elsewhere";
   }
-  if (!login.refusal.empty()) {
-    Record rejection = refuse(message, "403::" + login.refusal, /*reconnect=*/"none");
-    rejection["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
+
+  const bool isRejected = !login.refusal.empty();
+  if (isRejected) {
+    Record rejection = rejectionOf(message, "403::" + login.refusal, /*reconnect=*/"none");
+    addLoginError(rejection, login.refusal);
     return rejection;
   }
-
-  const auto session = std::make_shared<Session>(Session{randomSecret(), login.player, clientRun});
-  const auto former = players_.find(login.player);
-  if (former != players_.end()) replace(former->second, *session);
-  sessions_[session->id] = session;
-  players_[session->player] = session;
-  session->newsGroup = ++logins_ % numNewsGroups;  // news is sent to one group of players after the other
-  restartTimeout(session);
+  const SessionPtr session = beginSession(login.player, clientRun);
   exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
-  Record reply = replyTo(message, true);
+  Record reply = replyTo(message, /*successful=*/true);
   reply["clientId"] = session->id;
   reply["version"] = "1.0";
   reply["supportedConnectionTypes"] = {"long-polling"};
   reply["ext"] = {{"ack", true}};
   reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
   return reply;
+}
+
+// Creates a session after a login. Another session of the player is replaced.
+Sessions::SessionPtr Sessions::beginSession(const std::string& player, const std::string& clientRun) {
+  const std::string id = randomSecret();
+  const auto session = std::make_shared<Session>(Session{.id = id, .player = player, .clientRun = clientRun});
+  const auto former = players_.find(player);
+  if (former != players_.end()) replace(former->second, *session);
+  sessions_[id] = session;
+  players_[player] = session;
+
+  ++logins_;
+  session->newsGroup = logins_ % numNewsGroups;  // news is sent to one group of players after the other
+  restartTimeout(session);
+  return session;
 }
 
 // Replaces a player's session after a newer login. It stays until its client was notified.
@@ -221,8 +266,9 @@ void Sessions::replace(SessionPtr former, Session& newer) {
   callbacks_.onLeave(former->player, /*isAnnounced=*/false);
 
   // Only one replaced session stays: if a third login replaces the second session, the first one ends now.
-  const SessionPtr oldest = former->replacedSession.lock();
-  if (!oldest || !sessions_.contains(oldest->id)) return;
+  const SessionPtr oldest = former->replacedSession.lock();  // null if it was destroyed already
+  const bool isOldestLeft = oldest && sessions_.contains(oldest->id);
+  if (!isOldestLeft) return;
   if (oldest->poll) {
     answerPoll(oldest);  // notifies the client, and ends the session
   } else {
@@ -232,41 +278,50 @@ void Sessions::replace(SessionPtr former, Session& newer) {
 
 std::string Sessions::clientRunOf(const std::string& player) const {
   const auto found = players_.find(player);
-  return found == players_.end() ? "" : found->second->clientRun;
+  const bool isOnline = found != players_.end();
+  return isOnline ? found->second->clientRun : "";
 }
 
 // True if the player fights on another device that is online. While a duel is suspended, any device may be
 // used. `clientRun` identifies the client program on this device.
 bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string& clientRun) const {
   const auto found = players_.find(player);
-  if (found == players_.end()) return false;  // offline
+  const bool isOnline = found != players_.end();
+  if (!isOnline) return false;
   const Session& latest = *found->second;
-  if (latest.clientRun == clientRun) return false;  // online on this device
+  const bool isOnThisDevice = latest.clientRun == clientRun;
+  if (isOnThisDevice) return false;
+
   // The server only knows of duels. Clients report all battles, but not before their next poll.
   return latest.isInBattle || callbacks_.isInDuel(player, latest.clientRun);
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
   const SessionPtr session = sessionOfDevice(exchange);
-  return session && member(message, "clientId") == session->id ? session : nullptr;
+  const bool isNamed = session && member(message, "clientId") == session->id;
+  return isNamed ? session : nullptr;
 }
 
 void Sessions::subscribe(Session& session, const std::string& channel) {
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
-  if (!callbacks_.mayRead(session.player, channel))
-    throw std::runtime_error("the player isn't in this channel");
+  const bool isAllowed = callbacks_.mayRead(session.player, channel);
+  if (!isAllowed) throw std::runtime_error("the player isn't in this channel");
   session.subscriptions.insert(channel);
 }
 
+// Passes a message for the game on to it.
 void Sessions::receive(Session& session, const std::string& channel, const Record& message) {
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request has to be a JSON object");
+
   // The signature is a hash without a secret. So it proves nothing, but a wrong one reveals a faulty client.
-  const bool isSigned = member(member(message, "ext"), "sig") == net::SignatureExtension::signRequest(data);
+  const Record& signature = member(member(message, "ext"), "sig");
+  const bool isSigned = signature == net::SignatureExtension::signRequest(data);
   if (!isSigned) log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
-  if (session.isReplaced) return;
+
+  if (session.isReplaced) return;  // the player has logged in again since then
   if (channel == "/do") {
     callbacks_.onRequest(session.player, data);
   } else {
@@ -278,16 +333,19 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
 
 // Returns false if the message isn't a valid poll.
 bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exchange) {
-  if (member(message, "channel") != "/meta/connect") return false;
+  const bool isPoll = member(message, "channel") == "/meta/connect";
+  if (!isPoll) return false;
   const SessionPtr session = find(message, *exchange);
-  if (session) holdPoll(session, message, exchange);
-  return session != nullptr;
+  if (!session) return false;
+  holdPoll(session, message, exchange);
+  return true;
 }
 
 // If `lastReceived` isn't the number of the latest answer, that was lost, and its messages are sent again.
 void Sessions::handleAcknowledgement(Session& session, const Record& lastReceived) {
   const bool isAnswerLost = lastReceived.is_number() && lastReceived != session.answeredPolls;
   if (isAnswerLost) {
+    // They come before all newer messages.
     session.waiting.insert(session.waiting.begin(), session.unacknowledged.begin(),
                            session.unacknowledged.end());
     session.isUrgent = true;
@@ -304,17 +362,19 @@ void Sessions::handleAcknowledgement(Session& session, const Record& lastReceive
 void Sessions::holdPoll(const SessionPtr& session, const Record& message,
                         const HttpServer::ExchangePtr& exchange) {
   if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
-  handleAcknowledgement(*session, /*lastReceived=*/member(member(message, "ext"), "ack"));
-
-  session->isInBattle = member(member(message, "ext"), "fights") == true;
+  const Record& ext = member(message, "ext");
+  handleAcknowledgement(*session, /*lastReceived=*/member(ext, "ack"));
+  session->isInBattle = member(ext, "fights") == true;
   session->poll = exchange;
-  session->pollReply = replyTo(message, true);
+  session->pollReply = replyTo(message, /*successful=*/true);
+
   const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
-  const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
-  if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
-  const bool hasOnlyNews = !session->waiting.empty();  // all other messages are urgent
-  // This player's group may have had its turn while the client wasn't polling. So each gets another one.
-  if (hasOnlyNews) newsTurnsLeft_ = numNewsGroups;
+  const bool hasMessages = !session->waiting.empty();
+  if (wantsAnswerAtOnce || (hasMessages && session->isUrgent)) return answerPoll(session);
+
+  // The remaining messages are news. This player's group may have had its turn while the client wasn't
+  // polling. So each group gets another one.
+  if (hasMessages) newsTurnsLeft_ = numNewsGroups;
   restartTimeout(session);
 }
 
@@ -322,16 +382,20 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
 void Sessions::answerPoll(const SessionPtr& session) {
   ++session->answeredPolls;
   session->pollReply["ext"] = {{"ack", session->answeredPolls}};
-  std::string messages = "[" + session->pollReply.dump();
-  for (const std::string& message : session->waiting) messages += "," + message;
-  messages += "]";
-  session->unacknowledged = std::exchange(session->waiting, {});
+  std::string answer = "[" + session->pollReply.dump();
+  for (const std::string& message : session->waiting) answer += "," + message;
+  answer += "]";
+
+  // If the client doesn't acknowledge these messages, they are sent again.
+  session->unacknowledged = std::move(session->waiting);
+  session->waiting.clear();
   session->isUrgent = false;
 
-  const HttpServer::ExchangePtr poll = std::exchange(session->poll, nullptr);
-  sendAnswer(poll, std::move(messages));
+  const HttpServer::ExchangePtr poll = session->poll;
+  session->poll = nullptr;
+  sendAnswer(poll, std::move(answer));
   if (session->isReplaced) {
-    end(session);
+    end(session);  // its client has now been notified
   } else {
     restartTimeout(session);
   }
@@ -341,21 +405,24 @@ void Sessions::answerPoll(const SessionPtr& session) {
 void Sessions::restartTimeout(const SessionPtr& session) {
   const auto onTimeout = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
+    const bool isRequestWaiting = !session->latestRequest.expired();  // hasn't been handled yet
     if (session->poll) {
       answerPoll(session);
-    } else if (!session->latestRequest.expired()) {
-      restartTimeout(session);  // a request of the client hasn't been handled yet
+    } else if (isRequestWaiting) {
+      restartTimeout(session);
     } else {
       end(session);
     }
   };
-  session->timeout = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, onTimeout);
+  const int duration = session->poll ? longestPoll : longestSilence;
+  session->timeout = runtime::DelayedCall(timers_, duration, onTimeout);
 }
 
 void Sessions::end(const SessionPtr& session, bool isAnnounced) {
   session->timeout.cancel();
   if (session->poll) {
-    const HttpServer::ExchangePtr poll = std::exchange(session->poll, nullptr);
+    const HttpServer::ExchangePtr poll = session->poll;
+    session->poll = nullptr;
     sendAnswer(poll, Record::array({session->pollReply}).dump());
   }
   pendingBytesOfAll_ -= session->pendingBytes;
@@ -376,12 +443,13 @@ void Sessions::push(const std::string& player, Record data) {
 
 static std::string messageOf(const std::string& channel, Record data) {
   const Record message = {{"channel", channel}, {"data", std::move(data)}};
-  return message.dump(-1, ' ', false, Record::error_handler_t::replace);
+  return toValidJson(message);
 }
 
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto found = players_.find(player);
-  if (found == players_.end()) return;
+  const bool isOnline = found != players_.end();
+  if (!isOnline) return;
   const SessionPtr& session = found->second;
   enqueue(session, messageOf(channel, std::move(data)));
   session->isUrgent = true;
@@ -389,28 +457,29 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
 }
 
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
-  // The client doesn't fetch its messages, so the next flush ends its session.
-  if (session->pendingBytes > mostPending) return;
+  const bool isFull = session->pendingBytes > mostPending;
+  if (isFull) return;  // the client doesn't fetch its messages, so the next flush ends its session
   session->waiting.push_back(message);
   session->pendingBytes += message.size();
   pendingBytesOfAll_ += message.size();
 }
 
-// Clients with too many pending messages miss the news. Otherwise any player could cause so much news that
-// clients with slow connections lose their session, and their duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {
-    const bool keepsUp = session->pendingBytes < mostNews;
-    if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
+    if (!session->subscriptions.contains(channel)) continue;
+    // Clients with too many pending messages miss the news. Otherwise any player could cause so much news
+    // that clients with slow connections lose their session, and their duel with it.
+    const bool keepsUp = session->pendingBytes < mostPendingForNews;
+    if (keepsUp) enqueue(session, message);
   }
   newsTurnsLeft_ = numNewsGroups;  // `flush` sends the news to one group of players after the other
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
-  if (const auto session = players_.find(player); session != players_.end()) {
-    session->second->subscriptions.erase(channel);
-  }
+  const auto found = players_.find(player);
+  const bool isOnline = found != players_.end();
+  if (isOnline) found->second->subscriptions.erase(channel);
 }
 
 void Sessions::flush(bool isBusy) {
@@ -428,18 +497,21 @@ void Sessions::queueNextNews(double interval) {
   nextNewsTurn_ = std::max(nextNewsTurn_, timers_.now() - interval);
   while (newsTurnsLeft_ > 0 && nextNewsTurn_ <= timers_.now()) {
     --newsTurnsLeft_;
+    nextNewsTurn_ += timePerTurn;
     lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
     for (const auto& [player, session] : players_) {
-      if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty())
-        sessionsToFlush_.push_back(session);
+      const bool hasTurn = session->newsGroup == lastNewsGroup_;
+      if (hasTurn && !session->waiting.empty()) sessionsToFlush_.push_back(session);
     }
-    nextNewsTurn_ += timePerTurn;
   }
 }
 
 void Sessions::sendQueuedMessages() {
-  for (const SessionPtr& session : std::exchange(sessionsToFlush_, {})) {
-    if (!sessions_.contains(session->id)) continue;  // has ended
+  const std::vector<SessionPtr> sessions = std::move(sessionsToFlush_);
+  sessionsToFlush_.clear();
+  for (const SessionPtr& session : sessions) {
+    const bool hasEnded = !sessions_.contains(session->id);
+    if (hasEnded) continue;
     if (session->pendingBytes > mostPending) {
       log_.write(session->player + " is disconnected: too much data waits for the next poll");
       end(session);
@@ -449,8 +521,9 @@ void Sessions::sendQueuedMessages() {
   }
 }
 
+// Ends the sessions for which the most data waits, until all sessions together are within the limit.
 void Sessions::freeMemory() {
-  while (pendingBytesOfAll_ > mostPendingInAll) {
+  while (pendingBytesOfAll_ > mostPendingOfAll) {
     const auto pendingBytesOf = [](const auto& entry) { return entry.second->pendingBytes; };
     const SessionPtr fullest = std::ranges::max_element(sessions_, {}, pendingBytesOf)->second;
     log_.write(fullest->player + " is disconnected to free memory: the most data waits for this player");

@@ -78,6 +78,7 @@ class Sessions {
   void handleMessage(Request& request, const runtime::Record& message, bool isAlone);
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
+  SessionPtr beginSession(const std::string& player, const std::string& clientRun);
   void replace(SessionPtr former, Session& newer);
   bool fightsOnOtherDevice(const std::string& player, const std::string& clientRun) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
