@@ -7,32 +7,47 @@
 namespace battle {
 
 int FMath::RandomInt(double max, double min) {
-  return static_cast<int>(std::floor(RandomNumber(max, min) + 0.5));
+  const double number = RandomNumber(max, min);
+  const double roundedNumber = std::floor(number + 0.5);
+  return static_cast<int>(roundedNumber);
 }
 
 double FMath::RandomNumber(double max, double min) {
-  return min + always.value_or(source_.next()) * (max - min);
+  const double drawn = source_.next();  // from 0 to 1
+  const double share = always.value_or(drawn);
+  return min + share * (max - min);
 }
 
 int FMath::RandomSign() { return RandomInt(1) == 1 ? 1 : -1; }
 
 std::optional<double> FMath::Maximum(const std::vector<double>& list) {
-  return list.empty() ? std::nullopt : std::optional(*std::ranges::max_element(list));
+  if (list.empty()) return std::nullopt;
+  return *std::ranges::max_element(list);
 }
 std::optional<double> FMath::Minimum(const std::vector<double>& list) {
-  return list.empty() ? std::nullopt : std::optional(*std::ranges::min_element(list));
+  if (list.empty()) return std::nullopt;
+  return *std::ranges::min_element(list);
 }
 
+// Combines the parts of a colour, each from 0 to 255, to a number such as 0xFF8000.
 runtime::Rgb FMath::RGB2HEX(double r, double g, double b) {
-  const auto part = [](double value) { return static_cast<runtime::Rgb>(value); };
-  return part(r) << 16 | part(g) << 8 | part(b);
+  const auto redPart = static_cast<runtime::Rgb>(r);
+  const auto greenPart = static_cast<runtime::Rgb>(g);
+  const auto bluePart = static_cast<runtime::Rgb>(b);
+  return redPart << 16 | greenPart << 8 | bluePart;
 }
 
 int FMath::Dist(double x1, double y1, double x2, double y2) {
-  return static_cast<int>(std::sqrt((x2 - x1) * (x2 - x1) + (y2 - y1) * (y2 - y1)));
+  const double width = x2 - x1;
+  const double height = y2 - y1;
+  return static_cast<int>(std::sqrt(width * width + height * height));
 }
 
-double FMath::RoundTo(double value, double step) { return std::floor((value + step / 2) / step) * step; }
+// Rounds the value to a multiple of `step`.
+double FMath::RoundTo(double value, double step) {
+  const double numSteps = std::floor((value + step / 2) / step);
+  return numSteps * step;
+}
 
 runtime::Point FMath::Snap2Grid(double x, double y, double snapSizeX, double snapSizeY) {
   return {RoundTo(x, snapSizeX), RoundTo(y, snapSizeY)};
@@ -46,21 +61,31 @@ runtime::Point FMath::Iso2Screen(double x, double y, double z) { return {x - y, 
 FMath::Space FMath::Screen2Iso(double x, double y) { return {y + x / 2, y - x / 2, 0}; }
 
 runtime::Point FMath::Closest(runtime::Point target, runtime::Point a, runtime::Point b) {
-  return Dist(target.x, target.y, b.x, b.y) < Dist(target.x, target.y, a.x, a.y) ? b : a;
+  const int distanceToA = Dist(target.x, target.y, a.x, a.y);
+  const int distanceToB = Dist(target.x, target.y, b.x, b.y);
+  return distanceToB < distanceToA ? b : a;
 }
 
+// For example, the forms of "card" are "карта" (1), "карты" (2 to 4) and "карт" (5 to 20). After that, the
+// last digit decides: 21 has the form of 1.
 std::string FMath::GetWordDecline(int value, const std::string& form1, const std::string& form2,
                                   const std::string& form3) {
-  const int lastTwoDigits = std::abs(value) % 100, lastDigit = lastTwoDigits % 10;
+  const int lastTwoDigits = std::abs(value) % 100;
+  const int lastDigit = lastTwoDigits % 10;
   const bool isTeen = lastTwoDigits > 10 && lastTwoDigits < 20;
   if (isTeen || lastDigit == 0 || lastDigit > 4) return form3;
-  return lastDigit == 1 ? form1 : form2;
+  if (lastDigit == 1) return form1;
+  return form2;
 }
+
+// Tables of sines and cosines
 
 static constexpr double twoPi = 2 * std::numbers::pi;
 
+// Returns the function's values for the angles of a full turn.
 static std::vector<double> samples(double entriesPerRadian, double (*mathFunc)(double)) {
-  std::vector<double> table(static_cast<std::size_t>(1 + twoPi * entriesPerRadian));
+  const double numEntries = 1 + twoPi * entriesPerRadian;
+  std::vector<double> table(static_cast<std::size_t>(numEntries));
   double angle = 0;
   for (double& value : table) {
     value = mathFunc(angle);
@@ -69,13 +94,15 @@ static std::vector<double> samples(double entriesPerRadian, double (*mathFunc)(d
   return table;
 }
 
+// With 2 digits, the table has 100 entries per radian. `pow` is this number.
 AngleTable::AngleTable(int numDigits, double (*mathFunc)(double))
     : pow(std::pow(10, numDigits)), table(samples(pow, mathFunc)) {}
 
 double AngleTable::at(double radians) const { return atNormalized(std::fmod(radians, twoPi)); }
 double AngleTable::atPositive(double radians) const { return entry(std::fmod(radians, twoPi)); }
 double AngleTable::atNormalized(double radians) const {
-  return entry(radians >= 0 ? radians : twoPi + radians);
+  if (radians >= 0) return entry(radians);
+  return entry(twoPi + radians);  // the same angle, but positive
 }
 
 const AngleTable COSINUS_LUT(2, std::cos), SINUS_LUT(2, std::sin);

@@ -103,26 +103,34 @@ Game::~Game() {
 
 // Life cycle
 
+// Sets everything that a battle needs before its files are loaded. `Start` does the rest.
 void Game::Init() {
   if (isRestarted) ReleasePreviousBattle();
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
-  // ReplayData::Init creates the random numbers of replays, from the seed in their record.
-  if (!traits().has(REPLAYED)) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
   environmentID = session.map_setting;
   inConnectEmulationMode = false;  // set later if the lobby takes no part in the moves
-  screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
-  isDestroying_ = isDestroyed_ = false;
-  lobby.Open();
+
+  // ReplayData::Init creates the random generator of replays, from the seed in their record.
+  const bool isReplay = traits().has(REPLAYED);
+  if (!isReplay) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
+
+  assetsScaleFactor = 1;
+  screenScaleFactor = stageScale = stageScaleX = stageScaleY = 1;  // until StageResized calculates them
+
+  isDestroying_ = false;
+  isDestroyed_ = false;
   createdCards_ = {};
+  lobby.Open();  // commands to the lobby are sent from now on
   guard_ = std::make_shared<Done::Guard>(application.errors);
 }
 
+// Shows the battle and begins it. Called when the files are loaded, and both decks are filled.
 void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   if (!isRestarted) {
-    const auto isOn = lobby.Ask(&Lobby::Commands::sound_on);
-    if (!isOn) return;  // the battle has ended
-    setSoundsOn(*isOn);
+    const std::optional<bool> isSoundOn = lobby.Ask(&Lobby::Commands::sound_on);
+    if (!isSoundOn) return;  // the lobby has ended the battle
+    setSoundsOn(*isSoundOn);
   }
   assetManager = std::move(assets);
   StageResized();  // calculates the scale, with which the HUD is created below
@@ -131,7 +139,10 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
   const bool isOnline = traits().has(ONLINE) && !inConnectEmulationMode;
-  if (isOnline && !AnnounceReadiness()) return;  // the battle has ended
+  if (isOnline) {
+    const bool isBattleOpen = AnnounceReadiness();
+    if (!isBattleOpen) return;
+  }
 
   addChild(scene);
   scene.Create();
@@ -142,35 +153,41 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   gui.Create();         // shows the health and the hands
   mode->Open();         // may already end the battle
   if (isDestroyed()) return;
-  gui.CreateDebug();
+
+  gui.CreateDebug();  // does nothing for players
   FitBoardBesideHud();
-  if (application.device.debug && application.draws()) {
-    Container::make<runtime::Statistics>(application, font).setScale(2);
+  const bool showsDebugTexts = application.device.debug && application.draws();
+  if (showsDebugTexts) {
+    auto& frameRate = Container::make<runtime::Statistics>(application, font);
+    frameRate.setScale(2);
     CreateLog();
   }
   Listen();
 }
 
+// Called at the start of the battle, and whenever the size of the screen changes.
 void Game::FitBoardBesideHud() {
   gui.StageResized();    // calculates the part of the screen that the HUD leaves free
   scene.StageResized();  // fits the board into this part
 }
 
+// A bitmap font consists of a picture of all characters (.png) and a description of their places (.fnt).
 void Game::LoadFont() {
-  const auto texture = assetManager->texture(FONT_NAME_MAIN);
-  const auto description = assetManager->xml(FONT_NAME_MAIN);
-  if (texture && description) {
-    font = std::make_shared<runtime::BitmapFont>(texture, *description);
-  } else if (application.draws()) {
-    const char* missing = texture ? ".fnt" : ".png";
-    application.log.write(std::string("The battle can't show texts: assets/fonts/") + FONT_NAME_MAIN +
-                          missing + " is missing");
+  const runtime::TexturePtr characters = assetManager->texture(FONT_NAME_MAIN);
+  const runtime::XmlPtr description = assetManager->xml(FONT_NAME_MAIN);
+  if (characters && description) {
+    font = std::make_shared<runtime::BitmapFont>(characters, *description);
+    return;
   }
+
+  if (!application.draws()) return;  // without a display, nobody misses the font
+  const std::string missingFile = FONT_NAME_MAIN + std::string(characters ? ".fnt" : ".png");
+  application.log.write("The battle can't show texts: assets/fonts/" + missingFile + " is missing");
 }
 
-// Tells the opponent that this game has loaded. Returns false if the battle has ended.
+// Tells the opponent that this game has loaded. Returns false if the lobby has ended the battle.
 bool Game::AnnounceReadiness() {
-  const auto isOpponentReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
+  const std::optional<bool> isOpponentReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
   if (!isOpponentReady.has_value()) return false;
   mode->opponentReady = *isOpponentReady;
   return lobby.Send(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished);
@@ -179,18 +196,22 @@ bool Game::AnnounceReadiness() {
 // Subscribes to the player's input, to the stage and to the lobby.
 void Game::Listen() {
   input.enable();
+  const auto onPointer = [this](const runtime::PointerEvent& event) { StageTouched(event); };
+  const auto onResized = [this] { StageResized(); };
+  const auto onFrame = [this](double /*seconds*/) { Update(); };
   runtime::Stage& stage = application.stage;
-  listeners_.push_back(pointer().add([this](const runtime::PointerEvent& event) { StageTouched(event); }));
-  listeners_.push_back(stage.resized.add([this] { StageResized(); }));
-  listeners_.push_back(stage.frame.add([this](double) { Update(); }));
+  listeners_.push_back(pointer().add(onPointer));
+  listeners_.push_back(stage.resized.add(onResized));
+  listeners_.push_back(stage.frame.add(onFrame));
 
   if (isRestarted) return;  // the lobby was detached for the restart
-  const auto onEvent = lobby.MakeCallback<const bridge::Event&>(
-      [this](const bridge::Event& event) { mode->ServerNotify(event); });
+  const auto notifyMode = [this](const bridge::Event& event) { mode->ServerNotify(event); };
+  const auto onEvent = lobby.MakeCallback<const bridge::Event&>(notifyMode);
   // The lobby shows the battle now, and stores onEvent for the opponent's moves and other events.
   (void)lobby.Send(&Lobby::Commands::LoadingProcess_OnFinish, onEvent);
 }
 
+// Tears the battle down, when it has ended or before a replay restarts.
 void Game::ClearAll(bool restarting) {
   if (isDestroying_) return;  // already running or done
   isDestroying_ = true;
@@ -215,13 +236,14 @@ void Game::ClearAll(bool restarting) {
   sounds.Clear();
   if (traits().has(REPLAYED)) replay.Clear(restarting);
   isDestroyed_ = true;
-  calls_.clear();
-  if (restarting) {  // keeps the place on the stage, and what was created only once
+  calls_.clear();  // cancels what `after` and `inNextFrame` have scheduled
+
+  // A restarted replay keeps its place on the stage, and what was created only once.
+  if (restarting) {
     lobby.Detach();
     isDestroying_ = false;  // Main only restarts the battle if this is false; Init then resets isDestroyed_
     return;
   }
-
   input.disable();
   CACHE = {};
   removeFromParent();
@@ -230,9 +252,10 @@ void Game::ClearAll(bool restarting) {
 // Releases the objects of the previous battle at the end of the loop iteration, not at once: they include the
 // restart button, whose code is still running.
 void Game::ReleasePreviousBattle() {
-  application.destroyLater(std::shared_ptr<Mode>(std::move(mode)));
-  CACHE.pools.clear();
-  for (auto& entity : entities_) application.destroyLater(std::move(entity));
+  const std::shared_ptr<Mode> previousMode = std::move(mode);
+  application.destroyLater(previousMode);
+  CACHE.pools.clear();  // they refer to the entities
+  for (const std::shared_ptr<Entity>& entity : entities_) application.destroyLater(entity);
   entities_.clear();
 }
 
@@ -240,7 +263,7 @@ void Game::ReleasePreviousBattle() {
 
 void Game::DebugRender() {
   if (!boundsOverlay_) boundsOverlay_ = std::make_shared<BoundsOverlay>();
-  addChild(boundsOverlay_);
+  addChild(boundsOverlay_);  // also moves it to the front
   boundsOverlay_->visible = !boundsOverlay_->visible;
 }
 
@@ -254,43 +277,54 @@ void Game::Log(const std::vector<std::string>& values) {
   if (screenLog_) screenLog_->Log(values);
 }
 
+// Called in each frame.
 void Game::Update() {
   if (boundsOverlay_) boundsOverlay_->Update(*this);
+
   const double now = application.clock->milliseconds();
-  const std::optional<double> previousUpdate = lastUpdate_;
+  const bool isFirstFrame = !lastUpdate_.has_value();
+  const double milliseconds = now - lastUpdate_.value_or(now);  // since the previous frame
   lastUpdate_ = now;
-  if (previousUpdate) {
-    // In seconds. Limits the step after a pause, such as a standby.
-    constexpr double shortest = 0.001, longest = 0.25;
-    const double seconds = std::clamp((now - *previousUpdate) / 1000, shortest, longest);
+  if (!isFirstFrame) {
+    // Limits the step after a pause, such as a standby.
+    constexpr double shortest = 0.001, longest = 0.25;  // seconds
+    const double seconds = std::clamp(milliseconds / 1000, shortest, longest);
     const double idleMilliseconds = parts_->idleFrameRate.idleMilliseconds();
     scene.UpdateWind(seconds, idleMilliseconds);  // the wind drops while nobody plays
     scene.Update(seconds * gamespeed);
-    if (isDestroyed()) return;
+    if (isDestroyed()) return;  // something in the scene has ended the battle
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
-  input.update();
+
+  input.update();  // last, because it resets what was pressed during this frame
   if (mode) parts_->idleFrameRate.lowerWhileCalm(/*isCalm=*/mode->isAtRest());
 }
 
+// Called for each pointer event of the battle, including movements without a touch.
 void Game::StageTouched(const runtime::PointerEvent& event) {
+  // The avatar's glow marks the player's turn until the player reacts. The avatar is only updatable while it
+  // glows.
   const bool isAvatarGlowing = gui.myAvatar && gui.myAvatar->isUpdatable();
   if (isAvatarGlowing) gui.myAvatar->DeactivateGlow();
   taps.HandlePointer(event);
 }
 
+// Called by the stage to find the object under the pointer.
 runtime::DisplayObject* Game::hit(runtime::Point point) {
-  Entity* entity = Taps::FindIn(scene, localToGlobal(point));
-  return entity ? entity : static_cast<DisplayObject*>(this);
+  const runtime::Point pointOnStage = localToGlobal(point);
+  Entity* entity = Taps::FindIn(scene, pointOnStage);
+  if (entity) return entity;
+  return this;  // so that the battle gets all pointer events
 }
 
+// Called when the size of the screen has changed, and once before the battle is shown.
 void Game::StageResized() {
   screenWidth = application.stage.stageWidth();
   screenHeight = application.stage.stageHeight();
   stageScaleX = double(screenWidth) / screenBaseWidth;
   stageScaleY = double(screenHeight) / screenBaseHeight;
-  stageScale = stageScaleX * stageScaleY;  // the ratio of the areas
-  screenScaleFactor = std::min(stageScaleX, stageScaleY);
+  stageScale = stageScaleX * stageScaleY;                  // the ratio of the areas
+  screenScaleFactor = std::min(stageScaleX, stageScaleY);  // so that layouts fit in both directions
   FitBoardBesideHud();
   if (mode) mode->StageResized();
   if (screenLog_) screenLog_->PlaceAbove(screenHeight);
@@ -302,31 +336,51 @@ void Game::keep(std::shared_ptr<Entity> entity) { entities_.push_back(std::move(
 
 void Game::discard(Entity& entity) {
   // Searches from the end, because discarded entities are mostly new.
-  const auto found = std::find_if(entities_.rbegin(), entities_.rend(),
-                                  [&](const auto& other) { return other.get() == &entity; });
-  if (found == entities_.rend()) return;
-  taps.Forget(entity);
-  application.destroyLater(std::move(*found));
-  entities_.erase(std::next(found).base());  // the same place as a forward iterator
+  for (int i = static_cast<int>(entities_.size()) - 1; i >= 0; --i) {
+    const bool isFound = entities_[i].get() == &entity;
+    if (!isFound) continue;
+    taps.Forget(entity);
+    application.destroyLater(entities_[i]);
+    entities_.erase(entities_.begin() + i);
+    return;
+  }
 }
 
+// Takes the oldest unused object from this pool. Returns null if there is none.
 IRecycle* Game::takeIdle(std::string_view poolName) {
-  const auto pool = CACHE.pools.find(poolName);
-  if (pool == CACHE.pools.end() || pool->second.empty()) return nullptr;
-  IRecycle* object = pool->second.front();
-  pool->second.pop_front();
-  object->visible = true;
+  const auto found = CACHE.pools.find(poolName);
+  if (found == CACHE.pools.end()) return nullptr;
+  std::deque<IRecycle*>& idleObjects = found->second;
+  if (idleObjects.empty()) return nullptr;
+
+  IRecycle* object = idleObjects.front();
+  idleObjects.pop_front();
+  object->visible = true;  // IRecycle::Recycle has hidden it
   return object;
 }
 
+// A rank is a card's number, and must be the same in both players' games. But each game creates its own
+// player's hand first. So the hand of the side that moves first is numbered from 0, the other hand from 1000,
+// and all cards created during the battle from 2000.
 int Game::TakeRank(int team) {
-  constexpr int mostPerHand = 1000;  // maximum number of cards created for one hand before the battle begins
-  if (mode && mode->isStarted) return 2 * mostPerHand + createdCards_.sinceStart++;
-  if (team == firstSide()) return createdCards_.firstHand++;
-  return mostPerHand + createdCards_.secondHand++;
+  constexpr int mostPerHand = 1000;
+  const bool hasBattleBegun = mode && mode->isStarted;
+  if (hasBattleBegun) {
+    const int rank = 2 * mostPerHand + createdCards_.sinceStart;
+    ++createdCards_.sinceStart;
+    return rank;
+  }
+  if (team == firstSide()) {
+    const int rank = createdCards_.firstHand;
+    ++createdCards_.firstHand;
+    return rank;
+  }
+  const int rank = mostPerHand + createdCards_.secondHand;
+  ++createdCards_.secondHand;
+  return rank;
 }
 
-// Returns the side that moves first.
+// Returns the side that moves first: 0 for the player, 1 for the opponent.
 int Game::firstSide() const {
   if (traits().has(REPLAYED)) return replay.firstTurn;
   // In the developers' harness, two battles on this machine play against each other. The lower player id
@@ -346,31 +400,38 @@ bool Game::versusAI() const { return traits().has(COMPUTER); }
 // Texts, pictures and sounds
 
 std::string Game::Text(const std::string& key) const {
-  return runtime::toUpper(SplitText(parts_->texts.find(key)));
+  const std::string& translations = parts_->texts.find(key);  // such as "Close;Закрыть"
+  const std::string text = SplitText(translations);
+  return runtime::toUpper(text);
 }
 
 std::string Game::SplitText(const std::string& text, bool byComma) const {
-  const auto translations = runtime::split(text, byComma ? "," : ";");
-  const bool isTranslated = language < translations.size();
-  return translations[isTranslated ? language : LANG_ENG];
+  const char* separator = byComma ? "," : ";";
+  const std::vector<std::string> translations = runtime::split(text, separator);
+  const bool isTranslated = language < translations.size();  // `language` is also the translation's index
+  if (isTranslated) return translations[language];
+  return translations[LANG_ENG];
 }
 
-static runtime::PicturePtr pictureOf(const bridge::Session& session, const std::string& name) {
-  for (const auto* images : {&session.gameplayImages, &session.cardImages}) {
-    if (const auto image = images->find(name); image != images->end()) return image->second;
-  }
+// Finds a picture that the lobby has passed to the battle. Returns null if there is none with this name.
+static runtime::PicturePtr pictureFromLobby(const bridge::Session& session, const std::string& name) {
+  const auto image = session.gameplayImages.find(name);
+  if (image != session.gameplayImages.end()) return image->second;
+  const auto cardImage = session.cardImages.find(name);
+  if (cardImage != session.cardImages.end()) return cardImage->second;
   return nullptr;
 }
 
 runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
-  if (const auto picture = pictureOf(session, name)) return picture;
-  throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
+  const runtime::PicturePtr picture = pictureFromLobby(session, name);
+  if (!picture) throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
+  return picture;
 }
 
 runtime::TexturePtr Game::GetBitmapData(const std::string& name) const {
-  runtime::TexturePtr& texture = parts_->pictures[name];
-  if (!texture) texture = std::make_shared<runtime::Texture>(GetAssetClass(name));
-  return texture;
+  runtime::TexturePtr& cachedTexture = parts_->pictures[name];  // null when it is first needed
+  if (!cachedTexture) cachedTexture = std::make_shared<runtime::Texture>(GetAssetClass(name));
+  return cachedTexture;
 }
 
 std::shared_ptr<runtime::Image> Game::GetBitmap(const std::string& name) const {
@@ -378,26 +439,32 @@ std::shared_ptr<runtime::Image> Game::GetBitmap(const std::string& name) const {
 }
 
 runtime::TexturePtr Game::texture(const std::string& name) const {
-  if (!assetManager) return nullptr;
-  const auto texture = assetManager->texture(name);
-  if (texture || !application.draws()) return texture;
+  if (!assetManager) return nullptr;  // the battle hasn't started yet
+  const runtime::TexturePtr texture = assetManager->texture(name);
+  if (texture) return texture;
+  if (!application.draws()) return nullptr;  // without a display, nobody sees what is missing
 
+  // Shows a magenta square instead.
   application.log.once("missing picture " + name);
   constexpr unsigned magenta = 0xFFFF00FF;
-  static const auto standIn =
-      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(32, 32, magenta));
-  return standIn;
+  static const auto square = std::make_shared<runtime::Picture>(32, 32, magenta);
+  static const auto placeholder = std::make_shared<runtime::Texture>(square);
+  return placeholder;
 }
 
 runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.unitAtlas : CACHE.spellAtlas;
-  const auto partOfAtlas = atlas ? atlas->get(name) : nullptr;
+  if (!atlas) return nullptr;  // the battle has no screen
+  const runtime::TexturePtr partOfAtlas = atlas->get(name);
   if (!partOfAtlas) return nullptr;
+
   // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole, but
   // only an atlas has mipmaps.
-  const bool mustComeFromAtlas = partOfAtlas->mipmaps() || !pictureOf(session, name);
-  return mustComeFromAtlas ? partOfAtlas : GetBitmapData(name);
+  if (partOfAtlas->mipmaps()) return partOfAtlas;
+  const bool hasSinglePicture = pictureFromLobby(session, name) != nullptr;
+  if (!hasSinglePicture) return partOfAtlas;
+  return GetBitmapData(name);
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

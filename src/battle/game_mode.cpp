@@ -1,8 +1,5 @@
 #include "battle/game_mode.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/game.h"
 #include "battle/modes/mode_mortal.h"
@@ -22,12 +19,16 @@ namespace {
 
 using namespace bridge::mode;
 
-template <class Controller, auto... more>
+template <class Controller>
 std::unique_ptr<Mode> make(Game& game) {
-  return std::make_unique<Controller>(game, more...);
+  return std::make_unique<Controller>(game);
 }
 std::unique_ptr<Mode> makePVE(Game& game) {
-  return std::make_unique<ModePVE>(game, game.session.duelBotMode);
+  const bool posesAsPlayer = game.session.duelBotMode;
+  return std::make_unique<ModePVE>(game, posesAsPlayer);
+}
+std::unique_ptr<Mode> makePractice(Game& game) {
+  return std::make_unique<ModePVE>(game, /*posesAsPlayer=*/false);
 }
 
 struct ModeMaker {
@@ -36,16 +37,11 @@ struct ModeMaker {
 };
 constexpr ModeMaker modeMakers[] = {
     // mode, its controller
-    {PVP, make<ModePVP>},
-    {PVE, makePVE},
-    {PRACTICE, make<ModePVE, false>},
-    {REPLAY, make<ModeReplay>},
-    {REFEREE, make<ModeReferee>},
-    {TUTORIAL, make<ModeTutorial>},
-    {RAID, make<ModeRaid>},
-    {TITAN, make<ModeTitan>},
-    {MORTAL, make<ModeMortal>},
-    {POWER, make<ModePower>},
+    {PVP, make<ModePVP>},         {PVE, makePVE},
+    {PRACTICE, makePractice},     {REPLAY, make<ModeReplay>},
+    {REFEREE, make<ModeReferee>}, {TUTORIAL, make<ModeTutorial>},
+    {RAID, make<ModeRaid>},       {TITAN, make<ModeTitan>},
+    {MORTAL, make<ModeMortal>},   {POWER, make<ModePower>},
     {DUNGEON, make<ModeDungeon>},
 };
 static_assert(bridge::knowsEveryBattle(modeMakers), "a kind of battle has a mode without a controller");
@@ -53,8 +49,9 @@ static_assert(bridge::knowsEveryBattle(modeMakers), "a kind of battle has a mode
 }  // namespace
 
 std::unique_ptr<Mode> CreateMode(Game& game) {
-  const ModeMaker* maker = std::ranges::find(modeMakers, game.current, &ModeMaker::name);
-  if (maker != std::end(modeMakers)) return maker->make(game);
+  for (const ModeMaker& maker : modeMakers) {
+    if (maker.name == game.current) return maker.make(game);
+  }
   game.application.log.write("GameMode.CreateMode() returned NULL");
   return nullptr;
 }

@@ -33,12 +33,27 @@ constexpr const char* assetFolders[] = {"assets/effects/1x", "assets/enviroment"
                                         "assets/fonts"};
 constexpr const char* dungeonFolder = "assets/dungeon";
 
+// Counts how many copies of each card there are.
 bridge::CardCounts countCards(const std::vector<std::string>& deck,
                               const std::vector<std::string>& hand = {}) {
   bridge::CardCounts counts;
   for (const std::string& id : deck) bridge::add(counts, id);
   for (const std::string& id : hand) bridge::add(counts, id);
   return counts;
+}
+
+bool containsAll(const runtime::TextureAtlas& atlas, const std::vector<std::string>& pictureNames) {
+  for (const std::string& name : pictureNames) {
+    const bool isContained = atlas.get(name) != nullptr;
+    if (!isContained) return false;
+  }
+  return true;
+}
+
+// Keeps the lobby from receiving the key. A phone's back key doesn't close the program then either.
+void intercept(runtime::KeyEvent& key) {
+  key.cancel();
+  key.stop();
 }
 
 }  // namespace
@@ -48,7 +63,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
     : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), cache_(assets) {
   display.addChild(game_);
   WatchBackKey();
-  game_->inNextFrame([this] { Step(&Main::Init); });
+  game_->inNextFrame([this] { RunOrEndBattle(&Main::Init); });
 }
 
 Main::~Main() {
@@ -62,10 +77,10 @@ void Main::End() {
   game_->ClearAll();
 }
 
-void Main::Step(void (Main::*step)()) {
-  if (game_->isDestroying()) return;
+void Main::RunOrEndBattle(void (Main::*function)()) {
+  if (game_->isDestroying()) return;  // the battle has ended in the meantime
   try {
-    (this->*step)();
+    (this->*function)();
   } catch (const std::exception& error) {
     game_->application.log.write(std::string("The battle can't start: ") + error.what());
     game_->ClearAll();
@@ -73,38 +88,32 @@ void Main::Step(void (Main::*step)()) {
   }
 }
 
+// The first step. Reads what can be read without files.
 void Main::Init() {
   const bridge::Session& session = game_->session;
   checkSession(session);
-  if (game_->traits().has(REPLAYED)) game_->replay.Init(session.replayContent);
-  if (game_->current == bridge::mode::DUNGEON && !game_->dungeonConfig) {
-    game_->dungeonConfig = Dungeon::RandomConfiguration(game_->random);
-  }
+  const bool isReplay = game_->traits().has(REPLAYED);
+  if (isReplay) game_->replay.Init(session.replayContent);
+
+  const bool isDungeon = game_->current == bridge::mode::DUNGEON;
+  const bool isConfigured = game_->dungeonConfig != nullptr;  // by the lobby
+  if (isDungeon && !isConfigured) game_->dungeonConfig = Dungeon::RandomConfiguration(game_->random);
   LoadAssets();
 }
 
-// Reuses the assets that an earlier battle has loaded, and loads those that are missing.
+// Loads the files that no earlier battle has loaded, and continues with ReadCards.
 void Main::LoadAssets() {
-  assets_ = cache_.files;
-  if (!assets_) {  // this is the first battle
-    assets_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
-    for (const char* folder : assetFolders) assets_->enqueue(folder);
-  }
-  const bool needsDungeonFiles = game_->current == bridge::mode::DUNGEON &&
-                                 !assets_->texture("dung_dust");  // one of the dungeon's pictures
-  if (needsDungeonFiles) {
-    assets_->enqueue(dungeonFolder);
-    cache_.files = nullptr;  // until all are loaded, because the battle may end before
-  }
+  EnqueueMissingFiles();
   const int progressSteps = assets_->queued() + 1;  // the lobby's progress bar counts one more
   const bool isBattleOpen = game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, progressSteps);
   if (!isBattleOpen) return;  // the lobby has ended the battle
   if (assets_->queued() == 0) return ReadCards();
 
   const auto onProgress = [this](double progress) {
-    if (progress != 1) return;
+    const bool isComplete = progress == 1;
+    if (!isComplete) return;
     cache_.files = assets_;
-    Step(&Main::ReadCards);
+    RunOrEndBattle(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {
     (void)game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
@@ -112,9 +121,25 @@ void Main::LoadAssets() {
   assets_->load(onProgress, onLoaded);
 }
 
+void Main::EnqueueMissingFiles() {
+  assets_ = cache_.files;
+  const bool isFirstBattle = assets_ == nullptr;
+  if (isFirstBattle) {
+    assets_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
+    for (const char* folder : assetFolders) assets_->enqueue(folder);
+  }
+
+  const bool isDungeon = game_->current == bridge::mode::DUNGEON;
+  const bool hasDungeonFiles = assets_->texture("dung_dust") != nullptr;  // one of the dungeon's pictures
+  if (isDungeon && !hasDungeonFiles) {
+    assets_->enqueue(dungeonFolder);
+    cache_.files = nullptr;  // until all are loaded, because the battle may end before
+  }
+}
+
 void Main::ReadCards() {
   const bridge::Session& session = game_->session;
-  for (const auto& [name, sound] : session.sounds) assets_->addSound(name, sound);
+  for (const auto& [name, sound] : session.sounds) assets_->addSound(name, sound);  // those of the lobby
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
   // In the developers' harness, two games on this machine play against each other over a relay.
@@ -131,31 +156,37 @@ void Main::SetDecks() {
   const bridge::Session& session = game_->session;
   PrepareSides();
   const auto [playersCards, enemysCards] = CardsOfBothSides();
-  CardPictures pictures(*game_);
+  CardPictures pictures(*game_);  // collects the names of the pictures that the battle needs
   FillDeck(game_->user, playersCards, /*source=*/"my_cards", pictures);
   FillDeck(game_->enemy, enemysCards, /*source=*/"enemy_cards", pictures);
   // The hands may contain cards that aren't in the decks.
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& id : *hand) {
-      if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
+      const CardInfo* card = game_->cards.find(id);
+      if (card) pictures.add(*card);
     }
   }
 
   const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
-  if (needsPictures) {
-    // UW are units and weapons, DC spells and special cards. Later battles reuse the cached atlases.
-    cache_.unitAtlas = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, cache_.unitAtlas);
-    cache_.spellAtlas = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, cache_.spellAtlas);
-    game_->CACHE.unitAtlas = cache_.unitAtlas;
-    game_->CACHE.spellAtlas = cache_.spellAtlas;
-  }
+  if (needsPictures) SetAtlases(pictures);
   StartBattle();
+}
+
+// Packs the pictures of the cards into two atlases, or reuses those of an earlier battle.
+void Main::SetAtlases(const CardPictures& pictures) {
+  const std::vector<std::string>& unitsAndWeapons = pictures.ATLAS_CLASSES_CARDS_UW;
+  const std::vector<std::string>& spellsAndSpecials = pictures.ATLAS_CLASSES_CARDS_DC;
+  cache_.unitAtlas = ReuseOrPackAtlas(unitsAndWeapons, cache_.unitAtlas);
+  cache_.spellAtlas = ReuseOrPackAtlas(spellsAndSpecials, cache_.spellAtlas);
+  game_->CACHE.unitAtlas = cache_.unitAtlas;
+  game_->CACHE.spellAtlas = cache_.spellAtlas;
 }
 
 // Sets the active skills and upgrades ("grinds") of both sides, and hands that aren't from the session.
 void Main::PrepareSides() {
   const bridge::Session& session = game_->session;
-  User &user = game_->user, &enemy = game_->enemy;
+  User& user = game_->user;
+  User& enemy = game_->enemy;
   user.skills = session.my_skilled_units;
   enemy.skills = session.enemy_skilled_units;
   user.GRINDS = session.my_grinds;
@@ -190,6 +221,8 @@ std::array<bridge::CardCounts, 2> Main::CardsOfBothSides() const {
   return {game_->session.my_cards, game_->session.enemy_cards};
 }
 
+// Adds the cards to a side's deck, and their pictures to `pictures`. `source` names the list of cards in the
+// log.
 void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* source,
                     CardPictures& pictures) {
   for (std::size_t kind = 0; kind < counts.size(); ++kind) {
@@ -200,7 +233,9 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
                                      source);
         continue;
       }
-      player.DECK[kind].insert(player.DECK[kind].end(), std::max(0, entry.count), card);
+      const int numCopies = std::max(0, entry.count);  // negative numbers count as 0
+      std::vector<const CardInfo*>& cardsOfKind = player.DECK[kind];
+      cardsOfKind.insert(cardsOfKind.end(), numCopies, card);
       pictures.add(*card);
     }
   }
@@ -210,20 +245,23 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
 std::shared_ptr<const runtime::TextureAtlas> Main::ReuseOrPackAtlas(
     const std::vector<std::string>& names,
     const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const {
-  const auto isPacked = [&](const std::string& name) { return earlierAtlas->get(name) != nullptr; };
-  if (earlierAtlas && std::ranges::all_of(names, isPacked)) return earlierAtlas;
+  if (earlierAtlas && containsAll(*earlierAtlas, names)) return earlierAtlas;
+
   std::vector<bridge::AtlasPicture> pictures;
   for (const std::string& name : names) pictures.push_back({name, game_->GetAssetClass(name)});
   return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
+// The last step: shows the battle.
 void Main::StartBattle() {
-  game_->restartFunction = [this] { Step(&Main::Restart); };
+  game_->restartFunction = [this] { RunOrEndBattle(&Main::Restart); };
   game_->Start(assets_);
-  if (game_->isDestroyed()) return;
-  constexpr double openingTime = 2000;  // milliseconds until the board is complete
-  // Frees the memory that was only needed for loading.
-  game_->after(openingTime, [] { malloc_trim(0); });
+  if (game_->isDestroyed()) return;  // the battle has already ended
+
+  // When the board is complete, returns the memory that was only needed for loading to the system.
+  constexpr double openingTime = 2000;  // milliseconds
+  const auto freeUnusedMemory = [] { malloc_trim(/*pad=*/0); };
+  game_->after(openingTime, freeUnusedMemory);
 }
 
 // The developers' harness
@@ -234,28 +272,32 @@ void Main::Connect() {
   emulator_ = std::make_unique<ServerEmulator>(*game_, lobby_);
   const auto onDeal = [this](const Deal& deal) {
     deal_ = std::make_unique<Deal>(deal);
-    Step(&Main::SetDecks);
+    RunOrEndBattle(&Main::SetDecks);
   };
   const auto onMove = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
   tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, onDeal, onMove);
   game_->sendToPeer = [this](const std::string& message) { tcp_->Send(message); };
 }
 
+// Called when the relay has dealt the cards for both games.
 void Main::TakeDeal(const Deal& deal) {
   game_->lobby.Attach(*emulator_);
   game_->inConnectEmulationMode = true;
   game_->environmentID = deal.environment;
   for (int team : {0, 1}) {
-    game_->side(team).playerID = deal.playerIDs[team];
-    game_->side(team).hand = deal.cards[team].hand;
+    User& side = game_->side(team);
+    side.playerID = deal.playerIDs[team];
+    side.hand = deal.cards[team].hand;
   }
-  // Both players' games calculate the same seed.
-  game_->prng = std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);
+
+  // Both players' games must draw the same random numbers. A sum is the same in any order.
+  const unsigned seed = deal.playerIDs[0] + deal.playerIDs[1];
+  game_->prng = std::make_unique<runtime::PRNG>(seed);
 }
 
 // Restart of a replay
 
-// Called after a teardown, which has cleared the data of the replay but not its content.
+// Called after a teardown, which has cleared what was read from the replay's record, but not the record.
 void Main::Restart() {
   game_->Init();
   game_->replay.Init(game_->replay.content);
@@ -264,6 +306,7 @@ void Main::Restart() {
   StartBattle();
 }
 
+// Takes the names, hands and upgrades of both sides from the replay's record.
 void Main::TakeReplayedPlayers() {
   for (int team : {0, 1}) {
     const ReplayData::Player& player = game_->replay.players[team];
@@ -278,19 +321,17 @@ void Main::TakeReplayedPlayers() {
 
 // A phone's back key asks whether to leave the battle. The lobby never receives the key.
 void Main::WatchBackKey() {
+  const auto onKeyDown = [this](runtime::KeyEvent& key) {
+    if (key.code != runtime::keyBack) return;
+    intercept(key);
+    if (game_->isTutorial()) return;  // new players can't leave their first duel
+    auto* toolBar = game_->gui.GetWindow<WindowTools>();
+    if (toolBar) toolBar->Surrender();  // asks for confirmation
+  };
+  const auto onKeyUp = [](runtime::KeyEvent& key) {
+    if (key.code == runtime::keyBack) intercept(key);
+  };
   constexpr int beforeTheLobby = std::numeric_limits<int>::max();  // priority of the listeners
-  const auto interceptBackKey = [](runtime::KeyEvent& key) {
-    if (key.code != runtime::keyBack) return false;
-    key.cancel();
-    key.stop();
-    return true;
-  };
-  const auto onKeyUp = [interceptBackKey](runtime::KeyEvent& key) { interceptBackKey(key); };
-  const auto onKeyDown = [this, interceptBackKey](runtime::KeyEvent& key) {
-    const bool isBackKey = interceptBackKey(key);
-    if (!isBackKey || game_->isTutorial()) return;
-    if (auto* tools = game_->gui.GetWindow<WindowTools>()) tools->Surrender();
-  };
   runtime::Stage& stage = game_->application.stage;
   listeners_.push_back(stage.keyUp.add(onKeyUp, beforeTheLobby));
   listeners_.push_back(stage.keyDown.add(onKeyDown, beforeTheLobby));
@@ -308,12 +349,13 @@ bridge::DestroyBattle destroyBattle;
 void* createBattle(int interfaceVersion, runtime::Application& application, runtime::Container& display,
                    bridge::LobbyConnection& lobby, const bridge::Session& session,
                    bridge::BattleAssets& assets) {
-  if (interfaceVersion != bridge::battleInterfaceVersion()) return nullptr;
+  const bool isCompatible = interfaceVersion == bridge::battleInterfaceVersion();
+  if (!isCompatible) return nullptr;  // the module was built with other headers than the lobby
   return new battle::Main(application, display, lobby, session, assets);
 }
 
 void destroyBattle(void* battle) {
-  std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));
+  std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));  // `createBattle` has returned it
   runtime::Application& application = main->game().application;
   main->End();
   application.destroyLater(std::move(main));  // its code may still be running

@@ -32,7 +32,7 @@ class Main {
  private:
   // Runs one of the functions below, which start the battle. If it throws, the error is logged and the battle
   // ends.
-  void Step(void (Main::*step)());
+  void RunOrEndBattle(void (Main::*function)());
   void Init();
   void LoadAssets();
   void ReadCards();
@@ -40,12 +40,14 @@ class Main {
   void StartBattle();
   void Restart();
 
+  void EnqueueMissingFiles();
   void Connect();
   void PrepareSides();
   std::array<bridge::CardCounts, 2> CardsOfBothSides() const;
   void TakeDeal(const Deal& deal);
   void TakeReplayedPlayers();
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
+  void SetAtlases(const CardPictures& pictures);
   std::shared_ptr<const runtime::TextureAtlas> ReuseOrPackAtlas(
       const std::vector<std::string>& names,
       const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const;

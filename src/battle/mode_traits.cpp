@@ -1,6 +1,5 @@
 #include "battle/mode_traits.h"
 
-#include <algorithm>
 #include <array>
 
 #include "bridge/battle_kinds.h"
@@ -40,9 +39,10 @@ constexpr ModeTraits unknownMode{};
 }  // namespace
 
 const ModeTraits& modeTraits(const std::string& name) {
-  const auto row =
-      std::find_if(traits.begin(), traits.end(), [&](const auto& mode) { return name == mode.name; });
-  return row == traits.end() ? unknownMode : *row;
+  for (const ModeTraits& mode : traits) {
+    if (mode.name == name) return mode;
+  }
+  return unknownMode;
 }
 
 }  // namespace battle

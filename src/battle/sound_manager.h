@@ -29,6 +29,7 @@ class SoundManager {
     int nextVariant = 0;
   };
   runtime::SoundPtr nextVariant(const std::string& name, Played& played) const;
+  void Forget(const runtime::SoundChannel* channel);
 
   Game& game_;
   std::map<std::string, Played> played_;

@@ -43,8 +43,8 @@ class User {
   using Category = std::vector<const CardInfo*>;  // all cards of one kind in the deck
   void DrawHand();
   void MoveDeckToHand();
-  void RemoveHandFromDeck();
-  const CardInfo* DrawFrom(Category& category);
+  void RemoveLastCopy(const std::string& id);
+  const CardInfo* DrawFrom(Category& cardsOfKind);
 
   Game& game_;
   const int team_;
