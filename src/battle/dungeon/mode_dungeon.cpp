@@ -56,7 +56,7 @@ void ModeDungeon::Start() {
   isStarted = true;
   game.scene.autoFitView = false;
   game.playerInput.isBlocked = true;
-  tools()->BlockAll();
+  toolBar()->BlockAll();
   curtain_ = game.gui.Add(game.make<DungeonCurtain>());
   curtain_->ShowRoom(1);
   curtain_->Brighten();
@@ -152,7 +152,7 @@ void ModeDungeon::EnterRoom() {
   room->CloseExitsAt(entry);
   ShowRoom();
   game.playerInput.isBlocked = false;
-  tools()->UnblockButtons();
+  toolBar()->UnblockButtons();
   room->phases.Begin();
   if (room->kind == Room::bossRoom) {
     game.gui.OpenWindow<WindowDungeonBossCard>(*room->enemyUnitsList.front());
@@ -172,7 +172,7 @@ void ModeDungeon::LeaveRoom(const RoomExit& exit) {
   skills.Reset();
   room->phases.End();
   game.playerInput.isBlocked = true;
-  tools()->BlockAll();
+  toolBar()->BlockAll();
   // The hero enters the next room from the opposite side.
   curtain_->Darken([this, exitSide] { OpenRoom(opposite(exitSide)); });
 }

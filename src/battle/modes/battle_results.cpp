@@ -1,6 +1,5 @@
 #include "battle/modes/battle_results.h"
 
-#include <algorithm>
 #include <array>
 
 #include "battle/hud/text_bank.h"
@@ -39,9 +38,10 @@ constexpr std::array results{
 }  // namespace
 
 const BattleResult& resultOf(const std::string& type) {
-  const auto row =
-      std::find_if(results.begin(), results.end(), [&](const auto& result) { return type == result.type; });
-  return row == results.end() ? results.front() : *row;
+  for (const BattleResult& result : results) {
+    if (result.type == type) return result;
+  }
+  return results.front();  // a defeat
 }
 
 }  // namespace battle

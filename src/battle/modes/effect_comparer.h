@@ -36,6 +36,7 @@ class EffectComparer : public IRecycle {
   };
   enum class Side { below, above };
   void Build(Corner& corner, Side side);
+  runtime::Image& AddPicture(runtime::Container& group, const char* name);
   void ShowUnbroken(Corner& corner, int value);
   bool isWinnerOnBoard() const;
 

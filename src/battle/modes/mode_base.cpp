@@ -1,6 +1,5 @@
 #include "battle/modes/mode_base.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "battle/board/input.h"
@@ -33,6 +32,25 @@ namespace {
 
 constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleType of the box
 
+// Draws the hand's spells and specials over its units and weapons.
+void drawSpellsAboveUnits(UICardsHub& hand) {
+  std::vector<CardObject*> upperCards, lowerCards;
+  for (CardObject* card : hand.list) {
+    const int kind = card->cardInfo->id;
+    const bool isUpper = kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL;
+    if (isUpper) {
+      upperCards.push_back(card);
+    } else {
+      lowerCards.push_back(card);
+    }
+  }
+
+  hand.PullOutCards();  // hides all cards
+  // Each card is shown above those that are already shown.
+  for (CardObject* card : lowerCards) hand.PullInCard(card);
+  for (CardObject* card : upperCards) hand.PullInCard(card);
+}
+
 }  // namespace
 
 ModeBase::ModeBase(Game& game) : game(game), resolution_(*this) {}
@@ -42,9 +60,11 @@ ModeBase::~ModeBase() = default;
 
 void ModeBase::CreateField() { LayCells(game); }
 
+// Called when the board is complete. A duel begins with a coin toss as soon as both players are ready, and
+// any other battle begins at once.
 void ModeBase::Open() {
   const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
-  if (!isLiveDuel) opponentReady = true;
+  if (!isLiveDuel) opponentReady = true;  // in a live duel, the lobby says whether this is so
 
   if (!game.isDuel()) {
     Start();
@@ -55,37 +75,45 @@ void ModeBase::Open() {
   }
 }
 
+// The coin only shows which side begins. This has been decided before.
 void ModeBase::TossCoinAndStart() {
-  game.playerInput.isBlocked = true;
-  game.gui.OpenWindow<WindowTurnSelection>(game.callback([this] {
-    if (!isEnded) Start();
-  }));
+  game.playerInput.isBlocked = true;  // until Start
+  const auto onCoinTossed = [this] {
+    if (!isEnded) Start();  // the opponent may have left in the meantime
+  };
+  game.gui.OpenWindow<WindowTurnSelection>(game.callback(onCoinTossed));
 }
 
 // Shows a box with a button to leave. OpponentIsReady closes it.
 void ModeBase::WaitForOpponent() {
+  // Called when the player clicks the button.
+  const auto leaveDuel = [&game = game] {
+    game.ClearAll();
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+  };
+
   WindowPlask::Settings box;
   box.titleType = waitingBox;
   box.noHeader = true;
   box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
   box.isInfoPlask = true;
   box.isExitButton = true;
-  box.buttonsBlockDelay = 4000;
-  box.cancelCallback = [&game = game] {  // the player leaves the duel
-    game.ClearAll();
-    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
-    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
-  };
+  box.buttonsBlockDelay = 4000;  // milliseconds
+  box.cancelCallback = leaveDuel;
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
+// Only does what all modes share. They then begin the first turn.
 void ModeBase::Start() {
-  turnBanner_ = game.gui.Add(game.make<UINextTurnMessage>());
+  auto* banner = game.make<UINextTurnMessage>();
+  turnBanner_ = game.gui.Add(banner);
   isStarted = true;
   game.playerInput.isBlocked = false;
-  if (tools()) tools()->UnblockButtons();
+  if (toolBar()) toolBar()->UnblockButtons();
 }
 
+// Called at the teardown. Nothing continues the battle any more.
 void ModeBase::Clear() {
   resolution_.Clear();
   EFFECTS_COUNTERS.clear();
@@ -95,21 +123,29 @@ void ModeBase::Clear() {
   completionOnLeaving_.remove();
 }
 
-bool ModeBase::isAtRest() const { return isEnded || (!isMoveInProgress_ && !resolution_.isRunning()); }
+// Whether nothing happens until somebody makes a move.
+bool ModeBase::isAtRest() const {
+  if (isEnded) return true;
+  return !isMoveInProgress_ && !resolution_.isRunning();
+}
 
-WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>(); }
+// Returns null in modes without a tool bar.
+WindowTools* ModeBase::toolBar() const { return game.gui.GetWindow<WindowTools>(); }
 
 // Placing cards
 
 CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
   const UICardsHub* hand = game.gui.myHub;
-  // The player's hand is blocked while the opponent plays.
-  if (hand && hand->isBlocked) hand = game.gui.enemyHub;
-  const CardObject* selected = hand ? hand->currentSelected : nullptr;
+  const bool isOpponentPlaying = hand && hand->isBlocked;
+  if (isOpponentPlaying) hand = game.gui.enemyHub;
+  if (!hand) return nullptr;  // this mode is played without cards
+
+  const CardObject* selected = hand->currentSelected;
   if (!selected || !selected->canBePlaced) return nullptr;
   return battle::CheckCellAccessibility(*selected, entity);
 }
 
+// Plays a card from a hand. `play` contains options, such as whether the hand draws another card.
 void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
   isMoveInProgress_ = true;
   game.taps.TurnOffCellsGlow();
@@ -121,38 +157,33 @@ CardObjectUnit& ModeBase::PutOnBoard(const CardInfo& info, CardCell& cell) {
   auto* unit = game.make<CardObjectUnit>(info, cell.x, cell.y, cell.team);
   unit->TakeCell(cell);
   game.scene.Add(unit, game.scene.unitsContainer);
-  unit->SetupInCell({.silent = true, .calcImmediately = false});
+  unit->SetupInCell({.silent = true, .calcImmediately = false});  // the units don't fight yet
   return *unit;
 }
 
 const CardInfo* ModeBase::RandomUnit(int team) const {
-  const auto& units = game.side(team).DECK[CardInfo::ID_FIGHTER];
-  const int index = game.random.RandomIndex(units.size());
-  return index < 0 ? nullptr : units[index];
+  const std::vector<const CardInfo*>& units = game.side(team).DECK[CardInfo::ID_FIGHTER];
+  if (units.empty()) return nullptr;
+  return units[game.random.RandomIndex(units.size())];
 }
 
 // Adds a card to its side's log, which only shows the cards of that side's latest turn.
 void ModeBase::AddCardToLog(CardObject& card) {
   const bool isFirstOfTurn = phase == 1;
-  if (isFirstOfTurn && card.isPlayers()) game.gui.ClearPlayerLog();
-  if (isFirstOfTurn && !card.isPlayers()) game.gui.ClearEnemyLog();
+  if (isFirstOfTurn) {
+    if (card.isPlayers()) {
+      game.gui.ClearPlayerLog();
+    } else {
+      game.gui.ClearEnemyLog();
+    }
+  }
   game.gui.Log(card);
 }
 
-// Changes the drawing order of the cards in both hands: spells and specials are drawn over units and weapons.
+// Called when the cards in the hands have changed. Sorts the order in which they are drawn.
 void ModeBase::RebuildHubs() {
-  const auto isDrawnAbove = [](const CardObject* card) {
-    return card->cardInfo->id == CardInfo::ID_DEBUFF || card->cardInfo->id == CardInfo::ID_SPECIAL;
-  };
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
-    if (!hand) continue;
-    hand->PullOutCards();  // hides them all; they stay in `list`
-    for (CardObject* card : hand->list) {
-      if (!isDrawnAbove(card)) hand->PullInCard(card);  // shows it above those that are already shown
-    }
-    for (CardObject* card : hand->list) {
-      if (isDrawnAbove(card)) hand->PullInCard(card);
-    }
+    if (hand) drawSpellsAboveUnits(*hand);
   }
 }
 
@@ -168,13 +199,14 @@ void ModeBase::ShowStage(DebugProcs::Stage stage) {
 
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText,
                         double milliseconds) {
-  isMoveInProgress_ = true;
+  isMoveInProgress_ = true;  // until ContinueBattle
   const auto onBannerGone = [this] {
     if (!isEnded) ContinueBattle();
   };
   turnBanner_->Show(text, phaseText, color, milliseconds, game.callback(onBannerGone));
 }
 
+// Only does what all modes share. They then announce the next turn, or end the battle.
 void ModeBase::NextTurn() {
   constexpr auto noStage = DebugProcs::numStages;
   ShowStage(noStage);
@@ -184,22 +216,23 @@ void ModeBase::NextTurn() {
 void ModeBase::ContinueBattle() {
   ++turnsTotal;
   isMoveInProgress_ = false;
-  if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();
+  if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();  // marks the player's turn
 }
 
-// Only does what all modes share. They then begin the next turn, whose banner resets isMoveInProgress_.
+// Called when the player passes. Only does what all modes share. They then begin the next turn.
 void ModeBase::Pass() {
-  isMoveInProgress_ = true;
+  isMoveInProgress_ = true;  // until the next turn banner has ended
   extraPhases = 0;
   game.gui.LogPass(/*team=*/0);
   game.taps.TurnOffCellsGlow();
 }
 
+// Called when the player's time is up. Only does what all modes share.
 void ModeBase::Skip() {
-  isMoveInProgress_ = true;
+  isMoveInProgress_ = true;  // until the next turn banner has ended
   extraPhases = 0;
   game.gui.LogSkippedTurn(/*team=*/0);
-  if (tools()) tools()->BlockPass();
+  if (toolBar()) toolBar()->BlockPass();
   game.taps.TurnOffCellsGlow();
 }
 
@@ -208,8 +241,10 @@ void ModeBase::EndCalcs() {
   if (isMoveInProgress_ && !isEnded) NextTurn();
 }
 
+// Called when a unit has been beaten. In most modes, the remaining units fight again.
 void ModeBase::CheckComparingResults(CardObjectUnit*) {
-  if (game.traits().has(RESOLVES_AFTER_DEFEAT)) StartCalcs();
+  const bool mustFightAgain = game.traits().has(RESOLVES_AFTER_DEFEAT);
+  if (mustFightAgain) StartCalcs();
 }
 
 // Rules of individual cards
@@ -217,13 +252,16 @@ void ModeBase::CheckComparingResults(CardObjectUnit*) {
 void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
 void ModeBase::EndSkill(CardObject& card) {
-  if (!resolution_.isSaved(*card.skill)) card.skill->Clear();
+  const bool mustStillAct = resolution_.isSaved(*card.skill);
+  if (!mustStillAct) card.skill->Clear();
 }
 
+// Lets a special card, such as "sp_red_smash", affect its target. Calls `done` when the effect is over.
 void ModeBase::UseSpecial(CardObject& card, CardObject& target, const Done& done) {
-  ISpecial* rule = specialOf(card.cardInfo->word());
-  if (!rule) throw std::runtime_error("there is no rule " + card.cardInfo->word());
-  rule(card, target, done);
+  const std::string word = card.cardInfo->word();  // such as "smash"
+  ISpecial* affect = specialOf(word);
+  if (!affect) throw std::runtime_error("there is no rule " + word);
+  affect(card, target, done);
 }
 
 void ModeBase::KeepAlive(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
@@ -248,14 +286,16 @@ void ModeBase::Queue(const bridge::Event& event) {
   if (!queueHandler_) queueHandler_ = game.application.poll.add([this] { HandleNextInQueue(); });
 }
 
+// Called in each turn of the main loop while there are queued events.
 void ModeBase::HandleNextInQueue() {
   if (!isAtRest()) return;
   const bridge::Event event = queue_.front();
   queue_.pop_front();
-  if (queue_.empty()) queueHandler_.remove();
+  if (queue_.empty()) queueHandler_.remove();  // this function isn't called any more
   Handle(event);
 }
 
+// Does what an event of the lobby asks for. An event has one of several types.
 void ModeBase::Handle(const bridge::Event& event) {
   if (const auto* move = std::get_if<bridge::EnemyTurn>(&event)) {
     if (!isEnded) EnemyMove(*move);
@@ -267,44 +307,52 @@ void ModeBase::Handle(const bridge::Event& event) {
     UIMessage* enemysBubble = game.gui.messages[1];
     if (enemysBubble) enemysBubble->Show(chat->smile_id);
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
-    const std::string line = " -------- ServerNotify error_type=" + error->type;
-    game.application.log.write(line);
-    (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
+    LogError(*error);
   } else if (std::holds_alternative<bridge::OpponentBootstrapped>(event)) {
     OpponentIsReady();
   }
 }
 
+// Logs an error that the lobby has reported, also in the lobby's console.
+void ModeBase::LogError(const bridge::GameplayError& error) {
+  const std::string line = " -------- ServerNotify error_type=" + error.type;
+  game.application.log.write(line);
+  (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
+}
+
+// Called when the opponent's game has loaded.
 void ModeBase::OpponentIsReady() {
   opponentReady = true;
   auto* box = game.gui.GetWindow<WindowPlask>();
   const bool isWaiting = box && box->settings.titleType == waitingBox;
-  if (!isWaiting) return;
+  if (!isWaiting) return;  // this game is still loading, or the duel has begun already
   game.gui.CloseWindow(box);
   TossCoinAndStart();
 }
 
+// Returns null if the hand doesn't have this card at this index.
 CardObject* ModeBase::cardInHand(const UICardsHub& hand, const std::string& id, int index) const {
-  const auto isWanted = [&](const CardObject* card) {
-    return card->cardInfo->name == id && card->inHubID == index;
-  };
-  const auto card = std::ranges::find_if(hand.list, isWanted);
-  return card == hand.list.end() ? nullptr : *card;
+  for (CardObject* card : hand.list) {
+    if (card->cardInfo->name == id && card->inHubID == index) return card;
+  }
+  return nullptr;
 }
 
 CardCell* ModeBase::cellByID(int id) const {
-  const auto& cells = game.scene.cells;
+  const std::vector<CardCell*>& cells = game.scene.cells;  // in the order of their ids
   const bool exists = id >= 0 && id < static_cast<int>(cells.size());
   return exists ? cells[id] : nullptr;
 }
 
+// Removes a card that wasn't played. `play` says which card the hand draws in its place.
 void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play) {
   hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Remove(&card);
 }
 
 CardPlay ModeBase::thenDraw(const CardInfo* card) {
-  return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
+  if (!card) return {.canGetCardFromDeck = false};
+  return {.addedCardID = card->name, .canGetCardFromDeck = true};
 }
 
 // The end of the battle
@@ -313,7 +361,7 @@ ModeBase::UnitCells ModeBase::CountUnitCells() const {
   UnitCells count;
   for (const CardCell* cell : game.scene.unitCells) {
     const CardObject* card = cell->childCard;
-    const bool isTaken = card && card->visible && !card->isDestroyed;
+    const bool isTaken = card && card->visible && !card->isDestroyed;  // beaten units don't count
     if (isTaken) {
       ++count.taken[card->team];
     } else {
@@ -328,13 +376,15 @@ int ModeBase::enemysHealth() const { return game.side(1).health.value_or(0); }
 
 void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra,
                               const std::string& text) {
-  const char* result = playersScore > enemysScore ? bridge::result::VICTORY : bridge::result::DEFEAT;
-  const bool mustExplainTie = playersScore == enemysScore && text.empty();
-  Endgame(result, std::move(extra), mustExplainTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
+  const bool hasPlayerWon = playersScore > enemysScore;
+  const bool isTie = playersScore == enemysScore;  // which is a defeat
+  std::string textOfResult = text;
+  if (isTie && text.empty()) textOfResult = game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT);
+  Endgame(hasPlayerWon ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra), textOfResult);
 }
 
 void ModeBase::CloseQuestions() {
-  if (tools()) tools()->BlockAll();
+  if (toolBar()) toolBar()->BlockAll();  // its buttons ask questions
   for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
     const bool isQuestion = !box->settings.isInfoPlask;  // has buttons for "yes" and "no"
     const bool offersToLeave = box->settings.titleType == waitingBox;
@@ -342,6 +392,7 @@ void ModeBase::CloseQuestions() {
   }
 }
 
+// Ends the battle with this result, such as "victory". `extra` is more data for the lobby.
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
   ShowStage(DebugProcs::resolved);  // only seen by developers
@@ -350,10 +401,11 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   CloseQuestions();
   isEnded = true;
   battleResult = type;
-  const bool isVictory = resultOf(type).victory;
+
   // Called when the result box closes, or when the game goes to the background before that.
-  const auto complete =
-      AlsoCallWhenAppIsLeft([this, isVictory, extra] { CompleteEndgame(isVictory, extra); });
+  const bool isVictory = resultOf(type).victory;
+  const auto complete = [this, isVictory, extra] { CompleteEndgame(isVictory, extra); };
+  AlsoCallWhenAppIsLeft(complete);
   const auto showResult = [this, type, complete, text] { ShowResult(type, complete, text); };
   if (isAnyoneBeaten()) {
     // Lets the player see the last hit and the health bar's reaction first.
@@ -366,8 +418,10 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
 
 void ModeBase::ShowResult(const std::string& type, std::function<void()> complete, const std::string& text) {
   const BattleResult& result = resultOf(type);
-  const bool usesFullFieldText = result.fullFieldText && CountUnitCells().areFull();
-  const char* defaultText = usesFullFieldText ? result.fullFieldText : result.text;
+  const char* defaultText = result.text;  // a key of the text bank
+  const bool isBoardFull = CountUnitCells().areFull();
+  if (isBoardFull && result.fullFieldText) defaultText = result.fullFieldText;
+
   WindowPlask::Settings box;
   box.titleType = type;
   box.titleText = game.Text(result.title);
@@ -390,6 +444,7 @@ void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
   CloseInLobby(victory, std::move(extra));
 }
 
+// The lobby then destroys the battle.
 void ModeBase::CloseInLobby(bool victory, runtime::RecordPtr extra) {
   game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
 }

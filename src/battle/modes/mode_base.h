@@ -117,7 +117,7 @@ class ModeBase : public Mode {
   // Opens the result box, which calls `complete` when it closes.
   void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text = "");
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
-  WindowTools* tools() const;
+  WindowTools* toolBar() const;
 
   bool isMoveInProgress_ = true;  // true from a move until the next turn banner has ended
 
@@ -127,6 +127,7 @@ class ModeBase : public Mode {
   void Queue(const bridge::Event& event);
   void HandleNextInQueue();
   void Handle(const bridge::Event& event);
+  void LogError(const bridge::GameplayError& error);
   void OpponentIsReady();
 
   Resolution resolution_;

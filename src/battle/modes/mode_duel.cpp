@@ -10,15 +10,18 @@
 
 namespace battle {
 
+// Called after the coin toss. The subclasses then announce the first turn.
 void ModeDuel::Start() {
   ModeBase::Start();
-  if (tools()) tools()->BlockPass();  // until the player has had some turns
+  if (toolBar()) toolBar()->BlockPass();  // until the player has had some turns
 }
 
+// Shows a banner such as "YOUR TURN, PHASE 1", and then calls ContinueBattle.
 void ModeDuel::AnnounceTurn() {
   const char* title = isPlayerTurn ? TextBank::BATTLE_TURN_SWITCH_MY : TextBank::BATTLE_TURN_SWITCH_ENEMY;
   const runtime::Rgb color = isPlayerTurn ? white : red;
-  Announce(game.Text(title), color, game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase));
+  const std::string phaseText = game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase);
+  Announce(game.Text(title), color, phaseText);
 }
 
 // Starts a phase of a turn. Any card can be played in the first one. A support card, which is any card but a
@@ -27,13 +30,16 @@ void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
   const bool isExtraPhase = phase > 2;
   const bool unitsOnly = isSupportUsed || isExtraPhase;
-  game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(unitsOnly);
+  UICardsHub& hand = *game.gui.hub(isPlayerTurn ? 0 : 1);
+  hand.Unlock(unitsOnly);
   isSupportUsed = false;
-  if (tools()) {
-    if (phase == 1) tools()->UnlockEmotions();  // one emote is allowed per turn
+
+  if (toolBar()) {
+    if (phase == 1) toolBar()->UnlockEmotions();  // one emote is allowed per turn
     const bool hasEarnedPass = turnsForPass >= Game::MAX_TURNS_FOR_PASS;
-    if (isPlayerTurn && hasEarnedPass) tools()->UnblockPass();
+    if (isPlayerTurn && hasEarnedPass) toolBar()->UnblockPass();
   }
+
   const auto onTimeUp = [this] {
     if (isPlayerTurn && !isEnded) Skip();
   };
@@ -42,7 +48,7 @@ void ModeDuel::ContinueBattle() {
 
 bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell,
                                                       const CardPlay& play) {
-  if (tools()) tools()->BlockPass();
+  if (toolBar()) toolBar()->BlockPass();
   UICardsHub& hand = *game.gui.hub(card.team);
   bridge::LobbyConnection::Move report;
   report.cardID = card.cardInfo->name;
@@ -50,7 +56,7 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
   report.cellID = cell.id;
 
   Place(card, cell, play);  // the hand also draws another card if `play` allows it
-  hand.Block();
+  hand.Block();             // until its next phase
   RebuildHubs();
   if (!card.isPlayers()) card.Unblock();  // otherwise it could stay dark on the board
   AdvancePhase(*card.cardInfo);
@@ -82,7 +88,7 @@ void ModeDuel::AdvancePhase(const CardInfo& playedCard) {
 
 bridge::LobbyConnection::PassedTurn ModeDuel::DiscardAndSwitchSide(const CardPlay& play) {
   ModeBase::Pass();
-  if (tools()) tools()->BlockPass();
+  if (toolBar()) toolBar()->BlockPass();
   game.sounds.PlaySound("element_swing_2");
   UICardsHub& hand = *game.gui.myHub;
   hand.Block();
@@ -92,17 +98,18 @@ bridge::LobbyConnection::PassedTurn ModeDuel::DiscardAndSwitchSide(const CardPla
   bridge::LobbyConnection::PassedTurn report;
   report.turn = static_cast<unsigned>(turn);  // the number of the other side's turn, which begins now
   report.turnIsOver = true;
-  if (CardObject* card = hand.currentSelected) {
-    report.cardID = card->cardInfo->name;
-    report.cardIndex = static_cast<unsigned>(card->inHubID);
-    DiscardCard(hand, *card, play);
-    report.drawnCardID = hand.lastAdded;
-  }
+  CardObject* card = hand.currentSelected;
+  if (!card) return report;  // the hand is empty, so no card is discarded
+
+  report.cardID = card->cardInfo->name;
+  report.cardIndex = static_cast<unsigned>(card->inHubID);
+  DiscardCard(hand, *card, play);
+  report.drawnCardID = hand.lastAdded;
   return report;
 }
 
 void ModeDuel::SwitchActiveSide() {
-  ++turn;
+  ++turn;  // counts the turns of both sides
   phase = 1;
   isPlayerTurn = !isPlayerTurn;
 }

@@ -24,18 +24,25 @@ void copyCornersOfEnemies(CardObjectUnit& unit) {
 
 }  // namespace
 
+// Called when the board is complete.
 void ModeMortal::Start() {
   isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
   FillBoard();
-  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
+  game.after(openingPause, [this] { AnnounceTurn(); });
+}
+
+// Shows a banner, and then calls ContinueBattle.
+void ModeMortal::AnnounceTurn() {
+  const std::string attack = game.Text(TextBank::MODE_TITAN_BATTLE);  // "ATTACK!"
+  Announce(attack);
 }
 
 // Fills all cells with units that tie with each other. The player can only break the ties with spells.
 void ModeMortal::FillBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);
-    if (!info) continue;
+    if (!info) continue;  // this side has no units
     CardObjectUnit& unit = PutOnBoard(*info, *cell);
     cell->isCollidable = false;  // can't be tapped, so no unit can be placed there when this one has fallen
     for (int& corner : unit.params) corner = game.random.RandomInt(highestCorner);
@@ -47,8 +54,9 @@ void ModeMortal::FillBoard() {
   }
 }
 
+// Called when the banner has disappeared. Lets the player play a card.
 void ModeMortal::ContinueBattle() {
-  isPlayerTurn = true;
+  isPlayerTurn = true;  // the enemy never moves
   ModeBase::ContinueBattle();
   for (CardCell* cell : game.scene.unitCells) {
     const bool isFreeAndEnemys = cell->team == 1 && !cell->childCard;
@@ -59,6 +67,8 @@ void ModeMortal::ContinueBattle() {
   game.gui.myHub->Unlock();
 }
 
+// Called when the player has tapped something on the board. Plays the selected card there if that is
+// possible.
 void ModeMortal::UseCard(Entity* tapped, const Placement&) {
   CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
@@ -67,12 +77,13 @@ void ModeMortal::UseCard(Entity* tapped, const Placement&) {
   hand.Block();
 }
 
+// Called when the board is resolved after a card.
 void ModeMortal::NextTurn() {
   ModeBase::NextTurn();
   if (isAnyoneBeaten()) {
     EndByComparing(playersHealth(), enemysHealth());
   } else {
-    Announce(game.Text(TextBank::MODE_TITAN_BATTLE));  // "attack!"
+    AnnounceTurn();
   }
 }
 

@@ -16,6 +16,7 @@ class ModeMortal : public ModeBase {
 
  private:
   void FillBoard();
+  void AnnounceTurn();
 };
 
 }  // namespace battle

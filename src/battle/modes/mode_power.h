@@ -27,8 +27,10 @@ class ModePower : public ModeBase {
   void PrepareFights();
   void DisableViewControls();
   void ShowCurrentFight();
+  void EndTrial();
   void Retire(CardObjectUnit& unit);
   void CentreView(runtime::Point point);
+  void StartMovingView();
   void MoveViewToCurrentFight(double seconds);
 
   std::vector<Fight> fights_;

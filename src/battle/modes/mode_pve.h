@@ -30,7 +30,9 @@ class ModePVE : public ModeDuel {
   void PlayEnemysCard(const Placement& move);
   void AddToDuelRecord(const CardInfo& playedCard);
   void PlaceAndReport(CardObject& card, CardCell& cell);
-  bool EndIfDecided();
+  bool hasSkippedTooOften() const;
+  bool isDecided() const;
+  void EndDuel();
   void EndForSkippedTurns(bool hasBetterScore);
   runtime::RecordPtr DuelRecord(const std::string& result) const;
   void AiTimeOver();

@@ -24,6 +24,7 @@ class ModeReplay : public ModeDuel {
   void PlayTurn(const ReplayData::Move& move, CardObject& card);
   void PlayPass(const ReplayData::Move& move, CardObject* discarded);
   void PlaySkip(const ReplayData::Move& move);
+  void ReportImpossibleMove(const ReplayData::Move& move, const CardCell* cell);
   void EndTurnOf(int team);
   static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
   [[nodiscard]] bool ReportStep(const ReplayData::Move& move, const std::string& detail);

@@ -1,7 +1,6 @@
 #include "battle/modes/mode_titan.h"
 
 #include <stdexcept>
-#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/action.h"
@@ -20,24 +19,29 @@ constexpr int minesCount = 5;
 
 }  // namespace
 
+// Called when the board is complete.
 void ModeTitan::Start() {
-  isPlayerTurn = false;
+  isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
   PlaceTitan();
-  std::vector<CardObjectUnit*> harmless = PlaceTargets();
-  for (int i = 0; i < minesCount && !harmless.empty(); ++i) {
-    const auto mine = harmless.begin() + game.random.RandomIndex(harmless.size());
-    TurnIntoMine(**mine);
-    harmless.erase(mine);
+  std::vector<CardObjectUnit*> harmlessTargets = PlaceTargets();
+  for (int i = 0; i < minesCount && !harmlessTargets.empty(); ++i) {
+    const int index = game.random.RandomIndex(harmlessTargets.size());
+    TurnIntoMine(*harmlessTargets[index]);
+    harmlessTargets.erase(harmlessTargets.begin() + index);
   }
   SetCanFire(false);
-  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
+
+  // The banner says "ATTACK!". When it has disappeared, ContinueBattle is called.
+  const auto showBanner = [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); };
+  game.after(openingPause, showBanner);
 }
 
 void ModeTitan::PlaceTitan() {
   const CardInfo* titan = game.cards.find("c_blue_titan");
   if (!titan) throw std::runtime_error("the card database has no titan");
-  titan_ = &PutOnBoard(*titan, *game.scene.unitCells.at(0));
+  CardCell& titansCell = *game.scene.unitCells.at(0);
+  titan_ = &PutOnBoard(*titan, titansCell);
   titan_->name += "_moded";  // has another skill than an ordinary titan
   titan_->ShowParams(false);
   SkillsData::Get(*titan_);  // creates the skill for the new name
@@ -47,8 +51,10 @@ void ModeTitan::PlaceTitan() {
 std::vector<CardObjectUnit*> ModeTitan::PlaceTargets() {
   std::vector<CardObjectUnit*> targets;
   for (CardCell* cell : game.scene.unitCells) {
-    const CardInfo* info = cell->team == 1 ? RandomUnit(1) : nullptr;
-    if (!info) continue;
+    const bool isEnemys = cell->team == 1;
+    if (!isEnemys) continue;
+    const CardInfo* info = RandomUnit(/*team=*/1);
+    if (!info) continue;  // the enemy's deck has no units
     CardObjectUnit& unit = PutOnBoard(*info, *cell);
     unit.CreateCover();
     unit.ShowParams(false);
@@ -59,25 +65,30 @@ std::vector<CardObjectUnit*> ModeTitan::PlaceTargets() {
   return targets;
 }
 
+// A mine is a unit with the marker of the special card "suicide".
 void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.SetMarker({.action = Action::SUICIDE, .silent = true, .showAnim = false});
   unit.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;  // until the card is turned over
-  unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };
-  unit.CostNoHealthWhenDestroyed();
+  unit.specialToggleHandler = [this](CardObject* /*instigator*/, CardObjectUnit& mine) { Toggle(mine); };
+  unit.CostNoHealthWhenDestroyed();  // a fireball costs the player health instead
 }
 
+// Also shows or hides the arrows around all targets.
 void ModeTitan::SetCanFire(bool canFire) {
   canFire_ = canFire;
   for (const EffectHandle& arrows : targetArrows_) SetVisibility(arrows, canFire);
 }
 
+// Called when the banner has disappeared.
 void ModeTitan::ContinueBattle() {
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
   SetCanFire(true);
 }
 
+// Called when the player has tapped something on the board. If it is a target, the titan turns it over and
+// fires at it.
 void ModeTitan::UseCard(Entity* tapped, const Placement&) {
   auto* target = dynamic_cast<CardObjectUnit*>(tapped);
   const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;
@@ -86,9 +97,13 @@ void ModeTitan::UseCard(Entity* tapped, const Placement&) {
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
 
-  const auto showBomb = [target] { target->markersContainer->visible = true; };  // empty unless it is a mine
-  const auto fire = [this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); };
-  target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showBomb);
+  // The container is empty unless the target is a mine.
+  const auto showMarkerOfMine = [target] { target->markersContainer->visible = true; };
+  const auto fire = [this, target] {
+    auto& skill = static_cast<Skill_Titan&>(*titan_->skill);
+    skill.Fire(*target);
+  };
+  target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showMarkerOfMine);
 }
 
 // A mine is toggled when the titan hits it: it explodes and sends a fireball to the player's health.
@@ -96,11 +111,13 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
   EffectMine(game, mine.position());
   ++fireballsInFlight_;
-  EffectDungeonSpellAtttack(game, {.start = mine.position(),
-                                   .end = game.scene.cornerOf(0),
-                                   .element = Element::FIRE,
-                                   .speedMult = 3,
-                                   .callback = game.callback([this] { FireballHasHit(); })});
+  Blow fireball;
+  fireball.start = mine.position();
+  fireball.end = game.scene.cornerOf(/*team=*/0);  // the corner with the player's health
+  fireball.element = Element::FIRE;
+  fireball.speedMult = 3;
+  fireball.callback = game.callback([this] { FireballHasHit(); });
+  EffectDungeonSpellAtttack(game, fireball);
   game.sounds.PlaySound("mekka_explosion");
 }
 
@@ -110,9 +127,10 @@ void ModeTitan::FireballHasHit() {
   if (isWaitingForFireballs_) EndCalcs();
 }
 
+// Called when the board is resolved after a shot.
 void ModeTitan::EndCalcs() {
   isWaitingForFireballs_ = fireballsInFlight_ > 0;
-  if (isWaitingForFireballs_) return;
+  if (isWaitingForFireballs_) return;  // FireballHasHit calls this function again
   UpdateCells();
   if (isAnyoneBeaten()) return EndByComparing(playersHealth(), enemysHealth());
   isMoveInProgress_ = false;

@@ -1,6 +1,5 @@
 #include "battle/modes/mode_tutorial.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "battle/board/input.h"
@@ -24,25 +23,31 @@ constexpr int firstImpsCell = 0, piratesCell = 1, secondImpsCell = 1, duelistsCe
 
 }  // namespace
 
+// Called when the board is complete. The first step begins when the lobby calls NextStep.
 void ModeTutorial::Start() {
-  isPlayerTurn = isStarted = true;
+  isPlayerTurn = true;
+  isStarted = true;
   isMoveInProgress_ = false;
   game.playerInput.isBlocked = true;
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  game.scene.canPan = game.scene.canZoom = false;
+  game.scene.canPan = false;
+  game.scene.canZoom = false;
   game.gui.myHub->Block();
-  frameListener_ = game.application.stage.frame.add([this](double) { Update(); });
-  (void)game.lobby.Send(
-      &Lobby::Commands::Tutorial_RegisterNextStepHandler,
-      game.lobby.MakeCallback<bridge::FirstDuelStep>([this](auto step) { NextStep(step); }));
+  frameListener_ = game.application.stage.frame.add([this](double /*seconds*/) { Update(); });
+
+  const auto onNextStep = [this](bridge::FirstDuelStep step) { NextStep(step); };
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_RegisterNextStepHandler,
+                        game.lobby.MakeCallback<bridge::FirstDuelStep>(onNextStep));
 }
 
+// Called at the teardown.
 void ModeTutorial::Clear() {
   frameListener_.remove();
   ModeBase::Clear();
 }
 
+// Called when the size of the screen has changed.
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
@@ -51,11 +56,13 @@ void ModeTutorial::StageResized() {
 
 // The player's moves
 
+// Called when the player has tapped something on the board. Plays the selected card there if that is
+// possible.
 void ModeTutorial::UseCard(Entity* tapped, const Placement&) {
   auto* cell = dynamic_cast<CardCell*>(tapped);
   const auto* unit = dynamic_cast<CardObjectUnit*>(tapped);
   const bool canBeArmed = unit && unit->isPlayers() && unit->weaponPower == 0;
-  if (canBeArmed) cell = unit->parentCell;
+  if (canBeArmed) cell = unit->parentCell;  // for the weapon
 
   UICardsHub& hand = *game.gui.myHub;
   CardObject* card = hand.currentSelected;
@@ -66,6 +73,7 @@ void ModeTutorial::UseCard(Entity* tapped, const Placement&) {
   HideArrow();
 }
 
+// Called after each move, when the board is resolved.
 void ModeTutorial::NextTurn() {
   ModeBase::NextTurn();
   isMoveInProgress_ = false;  // at once, since the tutorial has no turn banner
@@ -77,8 +85,11 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
   tutorialStep = step;
   isActionReported_ = false;
   UICardsHub& hand = *game.gui.myHub;
-  const bool mayReadFirstCard = step < placeImp;
-  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && mayReadFirstCard;
+  const bool mayReadFirstCard = step < placeImp;  // the player is asked to read it before
+  for (CardObject* card : hand.list) {
+    const bool isFirst = card->inHubID == 0;
+    card->canShowDescription = isFirst && mayReadFirstCard;
+  }
 
   switch (step) {
     case over:
@@ -99,7 +110,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       PointAt(unitCell(firstImpsCell));
       break;
     case placeImp:
-      if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
+      CloseCardDescription();
       MakeTappable(unitCell(firstImpsCell));
       SelectOnly("c_yellow_imp");
       break;
@@ -125,12 +136,8 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       EnemyPlays("c_red_duelist", unitCell(duelistsCell));
       PointAt(unitCell(secondImpsCell));
       break;
-    case armImp:  // marks the first imp as armed, so that the weapon only fits the second
-      if (auto* firstImp = dynamic_cast<CardObjectUnit*>(unitCell(firstImpsCell).childCard)) {
-        firstImp->weaponPower = 1;
-        firstImp->weaponName = "weapon";
-        firstImp->canShowHint = false;
-      }
+    case armImp:
+      MarkFirstImpAsArmed();  // so that the weapon only fits the second
       MakeTappable(unitCell(secondImpsCell));
       SelectOnly("w_yellow_catpaw");
       break;
@@ -140,6 +147,19 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
     default:
       break;
   }
+}
+
+void ModeTutorial::CloseCardDescription() {
+  auto* window = game.gui.GetWindow<WindowCardDescription>();
+  if (window) window->Close();
+}
+
+void ModeTutorial::MarkFirstImpAsArmed() {
+  auto* firstImp = unitOn(&unitCell(firstImpsCell));
+  if (!firstImp) return;
+  firstImp->weaponPower = 1;
+  firstImp->weaponName = "weapon";
+  firstImp->canShowHint = false;  // which would mention the weapon
 }
 
 CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells.at(index); }
@@ -154,6 +174,7 @@ void ModeTutorial::SelectOnly(const std::string& cardID) {
   hand.SelectCard(&card);
 }
 
+// Plays a card of the enemy's hand. Returns null if it isn't a unit.
 CardObjectUnit* ModeTutorial::EnemyPlays(const std::string& cardID, CardCell& cell) {
   CardObject& card = cardNamed(*game.gui.enemyHub, cardID);
   card.Unblock();
@@ -162,24 +183,28 @@ CardObjectUnit* ModeTutorial::EnemyPlays(const std::string& cardID, CardCell& ce
 }
 
 CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& id) {
-  const auto isWanted = [&](const CardObject* card) { return card->cardInfo->name == id; };
-  const auto card = std::ranges::find_if(hand.list, isWanted);
-  if (card == hand.list.end()) throw std::runtime_error("the tutorial lacks " + id);
-  return **card;
+  for (CardObject* card : hand.list) {
+    if (card->cardInfo->name == id) return *card;
+  }
+  throw std::runtime_error("the tutorial lacks " + id);
 }
 
+// Lets the lobby's arrow point at a card or a cell.
 void ModeTutorial::PointAt(Entity& object) {
   arrowTarget_ = &object;
   SendArrow(/*onlyMovesArrow=*/false);
 }
 
+// Tells the lobby, which draws the arrow, where it has to point.
 void ModeTutorial::SendArrow(bool onlyMovesArrow) {
-  if (!arrowTarget_ || !arrowTarget_->parent()) return;
+  const bool isTargetShown = arrowTarget_ && arrowTarget_->parent();
+  if (!isTargetShown) return;
+  runtime::Point place = arrowTarget_->position();
   const auto* card = dynamic_cast<CardObject*>(arrowTarget_);
   const bool isInHand = card && card->parentHub;
-  // A card in the hand may still be moving to its slot.
-  const runtime::Point place = isInHand ? card->parentHub->slot(card->inHubID) : arrowTarget_->position();
-  const runtime::Point tip = arrowTarget_->parent()->localToGlobal(place);
+  if (isInHand) place = card->parentHub->slot(card->inHubID);  // the card may still be moving there
+
+  const runtime::Point tip = arrowTarget_->parent()->localToGlobal(place);  // on the stage
   (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, tip.x, tip.y, onlyMovesArrow);
 }
 
@@ -191,13 +216,15 @@ void ModeTutorial::HideArrow() {
 
 // Reports
 
+// Called in each frame.
 void ModeTutorial::Update() {
   const std::optional<bool> isSoundOn = game.lobby.Ask(&Lobby::Commands::sound_on);
-  if (!isSoundOn) return;  // the battle has ended
-  if (*isSoundOn != game.isSoundsOn()) game.setSoundsOn(*isSoundOn);
+  if (!isSoundOn) return;                                             // the battle has ended
+  if (*isSoundOn != game.isSoundsOn()) game.setSoundsOn(*isSoundOn);  // the lobby's switch was changed
   if (!isActionReported_ && IsActionDone()) ReportAction();
 }
 
+// The lobby then continues with the next step.
 void ModeTutorial::ReportAction() {
   isActionReported_ = true;
   const auto report = [this] {
@@ -211,6 +238,7 @@ void ModeTutorial::ReportAction() {
   }
 }
 
+// Whether this step's action, of the player or of the enemy, has been completed.
 bool ModeTutorial::IsActionDone() const {
   const auto& units = game.scene.units;
   switch (tutorialStep) {

@@ -27,6 +27,8 @@ class ModeTutorial : public ModeBase {
   bool IsActionDone() const;
   void ReportAction();
 
+  void CloseCardDescription();
+  void MarkFirstImpAsArmed();
   void MakeTappable(CardCell& cell);
   void SelectOnly(const std::string& cardID);  // selects this card and blocks all others
   void PointAt(Entity& object);

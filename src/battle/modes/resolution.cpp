@@ -1,8 +1,5 @@
 #include "battle/modes/resolution.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "battle/board/scene.h"
 #include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
@@ -27,20 +24,42 @@ void endCornerRaises(const Scene& scene, CardObjectUnit::Until until) {
   for (CardObjectUnit* unit : scene.units) unit->EndCornerRaises(until);
 }
 
+// Neighbouring units of one side can be linked, which makes both stronger.
 bool canBeLinked(const CardObjectUnit& unit) {
-  return unit.visible && !unit.HasAction(Action::FROZEN) && !unit.isAttacked && !unit.isImmune &&
-         unit.canAssist;
+  if (!unit.visible || !unit.canAssist) return false;
+  if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
+  return !unit.HasAction(Action::FROZEN);
 }
 
 bool canTakePartInFight(const CardObjectUnit& unit) {
-  return !unit.isImmune && !unit.isAttacked && !unit.isDestroyed && unit.visible &&
-         !unit.HasAction(Action::FROZEN);
+  if (!unit.visible || unit.isDestroyed) return false;
+  if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
+  return !unit.HasAction(Action::FROZEN);
+}
+
+bool canBeBeaten(const CardObjectUnit& unit) {
+  return canTakePartInFight(unit) && !unit.isPreparedToRemove && unit.hitPoints > 0;
+}
+
+// Compares the corners with which the two units face each other. `direction` leads from `me` to `opposite`.
+Comparison compareCorners(CardObjectUnit& me, CardObjectUnit& opposite, int direction) {
+  Comparison comparison;
+  comparison.me = &me;
+  comparison.opposite = &opposite;
+  comparison.myIndex = direction;
+  comparison.enemyIndex = facingCorner(direction);
+  comparison.myParam = me.params[comparison.myIndex];
+  comparison.enemyParam = opposite.params[comparison.enemyIndex];
+  return comparison;
 }
 
 }  // namespace
 
 Resolution::Resolution(ModeBase& mode)
-    : mode_(mode), comparersStepTimer_(mode.game.timers, comparerStep, 0, [this] { CompareStep(); }) {}
+    : mode_(mode),
+      comparersStepTimer_(mode.game.timers, comparerStep, /*repeatCount=*/0, [this] { CompareStep(); }) {}
+
+// A pass, from its start to its end
 
 void Resolution::Start() {
   if (isRunning_) {
@@ -48,60 +67,89 @@ void Resolution::Start() {
     return;
   }
   isRunning_ = true;
-  std::erase_if(mode_.EFFECTS_COUNTERS, [](TurnCounter& counter) {
-    --counter.left;
-    const bool continues = counter.NextTurn(counter.left);
-    return !continues;
-  });
-  PredebuffProcessSkills();
+  CountDownLastingEffects();
+  PredebuffProcessSkills();  // the first step, which calls the next one
 }
 
+// Some effects last for several passes, such as a freeze. Removes those that are over.
+void Resolution::CountDownLastingEffects() {
+  std::vector<TurnCounter> remainingCounters;
+  for (TurnCounter& counter : mode_.EFFECTS_COUNTERS) {
+    --counter.left;
+    const bool continues = counter.NextTurn(counter.left);
+    if (continues) remainingCounters.push_back(counter);
+  }
+  mode_.EFFECTS_COUNTERS = remainingCounters;
+}
+
+// Called after the last step of a pass.
 void Resolution::EndPassOnceUnitsHaveFallen() {
   areStepsDone_ = true;
   FinishIfDone();
 }
 
+// Called after the last step, and again when a beaten unit has left the board.
 void Resolution::FinishIfDone() {
   if (!areStepsDone_ || isAnyoneFalling()) return;
-  isRunning_ = areStepsDone_ = false;
-  const bool mustRepeat = std::exchange(isRepeatRequested_, false);
-  if (mustRepeat) return Start();
-  mode_.EndCalcs();
+  isRunning_ = false;
+  areStepsDone_ = false;
+  if (isRepeatRequested_) {
+    isRepeatRequested_ = false;
+    Start();
+  } else {
+    mode_.EndCalcs();
+  }
 }
 
 bool Resolution::isAnyoneFalling() const {
-  const auto& units = mode_.game.scene.units;
-  return std::ranges::any_of(units, &CardObjectUnit::isFalling);
+  for (const CardObjectUnit* unit : mode_.game.scene.units) {
+    if (unit->isFalling()) return true;
+  }
+  return false;
 }
 
+// Called at the teardown. No further step follows.
 void Resolution::Clear() {
-  isRunning_ = areStepsDone_ = isRepeatRequested_ = false;
+  isRunning_ = false;
+  areStepsDone_ = false;
+  isRepeatRequested_ = false;
   comparersStepTimer_.reset();
-  skillsToRun_.clear(), skillsToComplete_.clear(), spellsToApply_.clear(), unitsToLink_.clear();
-  comparisonsToShow_.clear(), comparisonsToApply_.clear();
+  skillsToRun_.clear();
+  skillsToComplete_.clear();
+  spellsToApply_.clear();
+  unitsToLink_.clear();
+  comparisonsToShow_.clear();
+  comparisonsToApply_.clear();
 }
 
 // Skills: the unit that was placed last acts first
 
+// Fills `skillsToRun_` with the skills that act at this time.
 void Resolution::CollectSkills(ActingTime time) {
-  // Skills with U_DEBUFF act before the spells, those with U_ASSIST never, and all others after the spells.
-  // By the rules, ghosts (beaten units that haunt the board) don't act before the spells.
-  const auto actsNow = [time](const CardObjectUnit& unit, Skill::Condition condition) {
-    if (time == ActingTime::beforeSpells) {
-      return condition == Skill::U_DEBUFF && !unit.HasAction(Action::GHOST);
-    }
-    return condition != Skill::U_DEBUFF && condition != Skill::U_ASSIST;
-  };
   mode_.UpdateCells();
   skillsToRun_.clear();
   for (const CardObjectUnit* unit : mode_.game.scene.units) {
     Skill* skill = unit->skill.get();
-    const bool canAct = skill && skill->owner() && unit->parentCell && !unit->HasAction(Action::FROZEN);
-    if (canAct && actsNow(*unit, skill->useCondition)) skillsToRun_.push_back(skill);
+    const bool hasSkill = skill && skill->owner();  // a skill that has ended has no owner
+    if (!hasSkill) continue;
+    const bool canAct = unit->parentCell && !unit->HasAction(Action::FROZEN);
+    if (canAct && actsAt(time, *unit)) skillsToRun_.push_back(skill);
   }
 }
 
-// Returns null if no skill is left.
+// Skills with U_DEBUFF act before the spells, those with U_ASSIST never, and all others after the spells.
+bool Resolution::actsAt(ActingTime time, const CardObjectUnit& unit) {
+  const Skill::Condition condition = unit.skill->useCondition;
+  if (condition == Skill::U_ASSIST) return false;
+  const bool isBeforeSpells = condition == Skill::U_DEBUFF;
+  if (time == ActingTime::afterSpells) return !isBeforeSpells;
+
+  // By the rules, ghosts (beaten units that haunt the board) don't act before the spells.
+  const bool isGhost = unit.HasAction(Action::GHOST);
+  return isBeforeSpells && !isGhost;
+}
+
+// Takes the skill of the unit that was placed last. Returns null if no skill is left.
 Skill* Resolution::TakeNextSkill() {
   while (!skillsToRun_.empty()) {
     Skill* skill = skillsToRun_.back();
@@ -116,6 +164,7 @@ Skill* Resolution::TakeNextSkill() {
 // card and the pass continues.
 void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   nextStep_ = nextStep;
+  // The skill calls one of these two functions, possibly after an animation.
   const auto resume = [this] { (this->*nextStep_)(); };
   const auto restart = [this] {
     isRepeatRequested_ = true;
@@ -131,25 +180,37 @@ void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   }
 }
 
+// Lets those skills act that come before the spells.
 void Resolution::PredebuffProcessSkills() {
   CollectSkills(ActingTime::beforeSpells);
   PredebuffSkillsStep();
 }
 
+// Lets one skill act. When it has finished, this function is called again.
 void Resolution::PredebuffSkillsStep() {
-  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
-  ProcessDebuf();
+  Skill* skill = TakeNextSkill();
+  if (skill) {
+    RunSkill(*skill, &Skill::Use, /*nextStep=*/&Resolution::PredebuffSkillsStep);
+  } else {
+    ProcessDebuf();
+  }
 }
 
+// Lets the other skills act, after the spells.
 void Resolution::ProcessSkills() {
   mode_.ShowStage(DebugProcs::skills);
   CollectSkills(ActingTime::afterSpells);
   SkillsStep();
 }
 
+// Lets one skill act. When it has finished, this function is called again.
 void Resolution::SkillsStep() {
-  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::SkillsStep);
-  ProcessCompare();
+  Skill* skill = TakeNextSkill();
+  if (skill) {
+    RunSkill(*skill, &Skill::Use, /*nextStep=*/&Resolution::SkillsStep);
+  } else {
+    ProcessCompare();
+  }
 }
 
 // The end step, the last one of a pass: lets skills finish what they have begun.
@@ -158,7 +219,8 @@ void Resolution::ProcessEndSkills() {
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);
   for (Skill* skill : skillsToComplete_) {  // these also finish if their unit has left the board
-    if (skill->owner()) runtime::addOnce(skillsToRun_, skill);
+    const bool hasEnded = !skill->owner();
+    if (!hasEnded) runtime::addOnce(skillsToRun_, skill);
   }
   SkillsEndStep();
 }
@@ -166,7 +228,9 @@ void Resolution::ProcessEndSkills() {
 // Lets one skill finish, which then calls this function again. After the last one, the end step is repeated
 // if some skills haven't finished; otherwise, this pass through the steps of the resolution ends.
 void Resolution::SkillsEndStep() {
-  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
+  Skill* skill = TakeNextSkill();
+  if (skill) return RunSkill(*skill, &Skill::Complete, /*nextStep=*/&Resolution::SkillsEndStep);
+
   KeepUnfinishedSkills();
   const bool mustRepeat = !skillsToComplete_.empty();
   if (mustRepeat) return ProcessEndSkills();
@@ -176,9 +240,11 @@ void Resolution::SkillsEndStep() {
 // Called when the end step has called each skill once. A skill that has finished has no owner any more. Those
 // that have acted (`isUsed`), but not finished, stay in the list, and are called again.
 void Resolution::KeepUnfinishedSkills() {
-  for (Skill* skill : std::exchange(skillsToComplete_, {})) {
+  const std::vector<Skill*> skills = skillsToComplete_;
+  skillsToComplete_.clear();
+  for (Skill* skill : skills) {
     const CardObjectUnit* owner = skill->owner();
-    if (!owner) continue;
+    if (!owner) continue;  // it has finished
     if (skill->isUsed) {
       skillsToComplete_.push_back(skill);
     } else if (owner->isDestroyed) {
@@ -191,6 +257,7 @@ bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(skill
 
 // Spells
 
+// Lets the spells weaken the units in their reach.
 void Resolution::ProcessDebuf() {
   mode_.ShowStage(DebugProcs::spells);
   mode_.UpdateCells();
@@ -198,33 +265,46 @@ void Resolution::ProcessDebuf() {
   DebufStep();
 }
 
+// Applies one spell. When it has weakened its units, this function is called again.
 void Resolution::DebufStep() {
   if (spellsToApply_.empty()) return ProcessAssist();
-  runtime::takeFirst(spellsToApply_)->UpdateState(mode_.game.callback([this] { DebufStep(); }));
+  CardObjectSpell* spell = runtime::takeFirst(spellsToApply_);
+  const auto applyNextSpell = [this] { DebufStep(); };
+  spell->UpdateState(mode_.game.callback(applyNextSpell));
 }
 
 // Links between neighbours
 
+// Links neighbouring units of one side, which makes them stronger.
 void Resolution::ProcessAssist() {
   mode_.ShowStage(DebugProcs::assists);
-  mode_.UpdateCells();
+  mode_.UpdateCells();  // finds each cell's neighbours, for FindUnitsToLink
   unitsToLink_.clear();
-  if (mode_.game.traits().has(ASSISTS)) {
-    for (const CardCell* cell : mode_.game.scene.unitCells) {
-      CardObjectUnit* unit = unitOn(cell);
-      if (!unit || !canBeLinked(*unit)) continue;
-      const bool hasFriendBesideIt = unit->isPlayers() ? cell->influencedByPlayer : cell->influencedByEnemy;
-      if (hasFriendBesideIt) unitsToLink_.push_back(unit);
-    }
-  }
+  const bool areUnitsLinked = mode_.game.traits().has(ASSISTS);  // not in all modes
+  if (areUnitsLinked) unitsToLink_ = FindUnitsToLink();
   AssistingStep();
 }
 
+// Returns the units that have a neighbour of their own side.
+std::vector<CardObjectUnit*> Resolution::FindUnitsToLink() const {
+  std::vector<CardObjectUnit*> units;
+  for (const CardCell* cell : mode_.game.scene.unitCells) {
+    CardObjectUnit* unit = unitOn(cell);
+    if (!unit || !canBeLinked(*unit)) continue;
+    const bool hasFriendBesideIt = unit->isPlayers() ? cell->influencedByPlayer : cell->influencedByEnemy;
+    if (hasFriendBesideIt) units.push_back(unit);
+  }
+  return units;
+}
+
+// Links one unit to its neighbours. When the links are shown, this function is called again.
 void Resolution::AssistingStep() {
   while (!unitsToLink_.empty()) {
     CardObjectUnit* unit = runtime::takeFirst(unitsToLink_);
-    if (unit->isAttacked || unit->isDestroyed) continue;
-    return unit->Assist(mode_.game.callback([this] { AssistingStep(); }));
+    const bool hasFallen = unit->isAttacked || unit->isDestroyed;  // in the meantime
+    if (hasFallen) continue;
+    const auto linkNextUnit = [this] { AssistingStep(); };
+    return unit->Assist(mode_.game.callback(linkNextUnit));
   }
   ProcessSkills();
 }
@@ -233,33 +313,34 @@ void Resolution::AssistingStep() {
 
 // Finds the units that are beaten by a neighbour. Each of them is only beaten once.
 std::vector<Comparison> Resolution::FindComparisons() const {
-  const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);
   std::vector<Comparison> comparisons;
   std::vector<const CardObjectUnit*> losers;
   for (const CardCell* cell : mode_.game.scene.unitCells) {
     CardObjectUnit* attacker = unitOn(cell);
-    if (!attacker || !canTakePartInFight(*attacker) || attacker->damage <= 0) continue;
-    const bool winsTies = enemyWinsTies && !attacker->isPlayers();
+    const bool canAttack = attacker && canTakePartInFight(*attacker) && attacker->damage > 0;
+    if (!canAttack) continue;
 
     for (int direction = 0; direction < 4; ++direction) {
       CardObjectUnit* target = unitOn(cell->connections[direction]);
-      if (!target || target->team == attacker->team || !canTakePartInFight(*target)) continue;
-      if (target->isPreparedToRemove || target->hitPoints <= 0 || runtime::holds(losers, target)) continue;
+      if (!target || target->team == attacker->team) continue;
+      const bool isBeatenAlready = runtime::holds(losers, target);
+      if (isBeatenAlready || !canBeBeaten(*target)) continue;
 
-      const int attackersCorner = attacker->params[direction];
-      const int targetsCorner = target->params[facingCorner(direction)];
-      const bool wins = attackersCorner > targetsCorner || (attackersCorner == targetsCorner && winsTies);
-      if (!wins) continue;
+      const Comparison comparison = compareCorners(*attacker, *target, direction);
+      if (!isWon(comparison)) continue;
       losers.push_back(target);
-      comparisons.push_back({.me = attacker,
-                             .opposite = target,
-                             .myParam = attackersCorner,
-                             .enemyParam = targetsCorner,
-                             .myIndex = direction,
-                             .enemyIndex = facingCorner(direction)});
+      comparisons.push_back(comparison);
     }
   }
   return comparisons;
+}
+
+// Whether `me` beats `opposite`: the higher corner wins.
+bool Resolution::isWon(const Comparison& comparison) const {
+  const bool isTie = comparison.myParam == comparison.enemyParam;
+  if (!isTie) return comparison.myParam > comparison.enemyParam;
+  const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);  // otherwise nobody does
+  return enemyWinsTies && !comparison.me->isPlayers();
 }
 
 // Compares all neighbours. CompareStep then shows the results, applies the hits, and removes the losers.
@@ -269,37 +350,52 @@ void Resolution::ProcessCompare() {
   comparisonsToApply_.clear();
   comparisonsToShow_ = FindComparisons();
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
+
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
   const std::size_t beatenNow = comparisonsToShow_.size();
   const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();  // for example by a skill
   if (beatenNow + beatenBefore == 0) return ProcessEndSkills();
+
   // By the rules, a pass only removes as many units as are beaten now, or else all that were beaten before.
   // If more are waiting in CARDS_TO_DESTROY, later passes remove the rest.
   removalsLeft_ = beatenNow > 0 ? beatenNow : beatenBefore;
-  comparersStepTimer_.start();
+  comparersStepTimer_.start();  // calls CompareStep every half a second
 }
 
 // Called by the timer, and handles one pair or unit each time. First all pairs are shown, then all hits are
 // applied, then the beaten units leave the board.
 void Resolution::CompareStep() {
-  if (!comparisonsToShow_.empty()) return Show(runtime::takeFirst(comparisonsToShow_));
-  if (!comparisonsToApply_.empty()) return Apply(runtime::takeFirst(comparisonsToApply_));
-  if (CardObjectUnit* unit = TakeUnitToDestroy()) return Destroy(*unit);
+  if (!comparisonsToShow_.empty()) {
+    const Comparison comparison = runtime::takeFirst(comparisonsToShow_);
+    return Show(comparison);
+  }
+  if (!comparisonsToApply_.empty()) {
+    const ShownComparison comparison = runtime::takeFirst(comparisonsToApply_);
+    return Apply(comparison);
+  }
+  CardObjectUnit* beatenUnit = TakeUnitToDestroy();
+  if (beatenUnit) return Destroy(*beatenUnit);
+
   comparersStepTimer_.reset();
   ProcessEndSkills();
 }
 
+// Shows the corners of both units, unless one of them has left the board in the meantime.
 void Resolution::Show(const Comparison& comparison) {
-  ShownComparison& shown = comparisonsToApply_.emplace_back(ShownComparison{comparison, {}});
+  comparisonsToApply_.push_back({comparison, /*effect=*/{}});
   const bool areBothOnBoard = comparison.me->parentCell && comparison.opposite->parentCell;
   if (!areBothOnBoard) return;
+
   const auto setData = [&](EffectComparer& effect) { effect.data = comparison; };
-  shown.effect = EffectHandle(*mode_.game.CreateObject<EffectComparer>("EffectComparer", setData));
+  auto* effect = mode_.game.CreateObject<EffectComparer>("EffectComparer", setData);
+  comparisonsToApply_.back().effect = EffectHandle(*effect);
 }
 
+// Breaks the loser's corner on the screen, and then applies the hit.
 void Resolution::Apply(const ShownComparison& shown) {
-  if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
+  auto* effect = static_cast<EffectComparer*>(shown.effect.get());  // null if it has ended or wasn't shown
+  if (effect) effect->Hit();
   Hit(shown.comparison);
 }
 
@@ -315,6 +411,7 @@ void Resolution::Destroy(CardObjectUnit& unit) {
   EndPassOnceUnitsHaveFallen();
 }
 
+// The winner hits the loser, and the skills of both may react.
 void Resolution::Hit(const Comparison& comparison) {
   CardObjectUnit& winner = *comparison.me;
   CardObjectUnit& loser = *comparison.opposite;
@@ -325,11 +422,13 @@ void Resolution::Hit(const Comparison& comparison) {
 
   loser.TakeHit(&winner);
   // In modes in which the enemy wins ties, each of its victories costs it strength.
-  if (mode_.game.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers()) WeakenWinner(comparison);
-  if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);
-  if (loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE) {
-    loser.skill->OwnerTakeDamage(winner, winnerCell);
-  }
+  const bool costsStrength = mode_.game.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers();
+  if (costsStrength) WeakenWinner(comparison);
+
+  const bool reactsToVictory = winner.skill && winner.skill->useCondition == Skill::U_HIT;
+  if (reactsToVictory) winner.skill->OwnerHit(loser, loserCell);
+  const bool reactsToDefeat = loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE;
+  if (reactsToDefeat) loser.skill->OwnerTakeDamage(winner, winnerCell);
 }
 
 // Reduces the winning corner by the value of the beaten one.
@@ -341,11 +440,13 @@ void Resolution::WeakenWinner(const Comparison& comparison) {
   mode_.game.sounds.PlaySound("debuff_count_new");
 }
 
+// Returns the next beaten unit, or null if none is left.
 CardObjectUnit* Resolution::TakeUnitToDestroy() {
-  auto& units = mode_.CARDS_TO_DESTROY;
-  while (!units.empty()) {
-    CardObjectUnit* unit = runtime::takeFirst(units);
-    if (unit->parentCell) return unit;  // skips units that have already left the board
+  std::vector<CardObjectUnit*>& beatenUnits = mode_.CARDS_TO_DESTROY;
+  while (!beatenUnits.empty()) {
+    CardObjectUnit* unit = runtime::takeFirst(beatenUnits);
+    const bool isOnBoard = unit->parentCell != nullptr;
+    if (isOnBoard) return unit;  // the others have been removed in the meantime
   }
   return nullptr;
 }

@@ -45,6 +45,7 @@ class Resolution {
   void CompareStep();
   void ProcessEndSkills();
   void SkillsEndStep();
+  void CountDownLastingEffects();
   void EndPassOnceUnitsHaveFallen();
   void FinishIfDone();
 
@@ -52,11 +53,14 @@ class Resolution {
   using SkillMethod = void (Skill::*)(PausedResolution);
   enum class ActingTime { beforeSpells, afterSpells };
   void CollectSkills(ActingTime time);
+  static bool actsAt(ActingTime time, const CardObjectUnit& unit);
   Skill* TakeNextSkill();
   void RunSkill(Skill& skill, SkillMethod method, Step nextStep);
   void KeepUnfinishedSkills();
 
+  std::vector<CardObjectUnit*> FindUnitsToLink() const;
   std::vector<Comparison> FindComparisons() const;
+  bool isWon(const Comparison& comparison) const;
   struct ShownComparison {
     Comparison comparison;
     EffectHandle effect;
