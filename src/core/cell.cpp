@@ -44,18 +44,24 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
 
 std::string CellWord::pack(std::span<const std::uint32_t> words) {
   std::string bytes;
-  for (const std::uint32_t word : words) runtime::put(bytes, word);
-  // Uses fast compression, since normal compression takes eight times as long if a map has regular patterns.
-  return runtime::toBase64(runtime::deflateQuickly(bytes));
+  for (const std::uint32_t word : words) runtime::put(bytes, word);  // appends the four bytes of the number
+
+  // Normal compression would take eight times as long if a map has regular patterns.
+  const std::string compressed = runtime::deflateQuickly(bytes);
+  return runtime::toBase64(compressed);
 }
 
 std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {
-  constexpr std::size_t most_bytes = 4 << 20;  // far more than any map needs
-  const std::string bytes = runtime::inflate(runtime::fromBase64(text), most_bytes);
-  constexpr std::size_t word_size = sizeof(std::uint32_t);
-  if (bytes.size() % word_size != 0) throw std::runtime_error("a stored world map ends within a cell");
+  const std::string compressed = runtime::fromBase64(text);
+  constexpr std::size_t most_bytes = 4 << 20;                          // far more than any map needs
+  const std::string bytes = runtime::inflate(compressed, most_bytes);  // throws if there are more
 
-  std::vector<std::uint32_t> words(bytes.size() / word_size);
+  constexpr std::size_t word_size = sizeof(std::uint32_t);
+  const bool ends_within_cell = bytes.size() % word_size != 0;
+  if (ends_within_cell) throw std::runtime_error("a stored world map ends within a cell");
+
+  const std::size_t num_cells = bytes.size() / word_size;
+  std::vector<std::uint32_t> words(num_cells);
   runtime::ByteReader reader(bytes);
   for (std::uint32_t& word : words) word = reader.read<std::uint32_t>();
   return words;

@@ -51,28 +51,43 @@ struct Cell {
   std::uint32_t setting_id = 0, tile_id = 0, state = 0, content = 0, encounter = 0, encounter_value = 0;
 
   bool operator==(const Cell&) const = default;
+  // Whether the cell's boss has been defeated
   bool isDeadBoss() const {
-    return state == STATE_DISCOVERED && content == CONTENT_CONSUMED_ENCOUNTER && encounter == ENCOUNTER_BOSS;
+    const bool isUsedUp = state == STATE_DISCOVERED && content == CONTENT_CONSUMED_ENCOUNTER;
+    return isUsedUp && encounter == ENCOUNTER_BOSS;
   }
+  // For a boss, the lowest two bits of `encounter_value` are the reward, and the others are the boss's index.
   std::uint32_t bossIndex() const { return encounter_value >> ENCOUNTERVALUE_BOSS_BITS & 31; }
   std::uint32_t bossReward() const { return encounter_value & 3; }
 
   // A cell is packed into 20 bits. Starting at the lowest bit: setting (2 bits), tile (4), state (3), content
   // (2), encounter (2), encounter value (7).
   static constexpr std::uint32_t BITS = 20, BITS_MASK = (1u << BITS) - 1;
+  // Unpacks a cell. For example, the state is in three bits (a mask of 7) above the lowest six.
   static constexpr Cell Decode(std::uint32_t word) {
-    return {word & 3, word >> 2 & 15, word >> 6 & 7, word >> 9 & 3, word >> 11 & 3, word >> 13 & 127};
+    Cell cell;
+    cell.setting_id = word & 3;
+    cell.tile_id = word >> 2 & 15;
+    cell.state = word >> 6 & 7;
+    cell.content = word >> 9 & 3;
+    cell.encounter = word >> 11 & 3;
+    cell.encounter_value = word >> 13 & 127;
+    return cell;
   }
+  // Returns the packed cell.
   constexpr std::uint32_t storageValue() const {
     return setting_id | tile_id << 2 | state << 6 | content << 9 | encounter << 11 | encounter_value << 13;
   }
+  // These read or replace a single value of a packed cell.
   static constexpr std::uint32_t DecodeState(std::uint32_t word) { return word >> 6 & 7; }
   static constexpr std::uint32_t DecodeContent(std::uint32_t word) { return word >> 9 & 3; }
   static constexpr std::uint32_t EncodeState(std::uint32_t word, std::uint32_t state) {
-    return (word & ~(7u << 6)) | state << 6;
+    const std::uint32_t withoutState = word & ~(7u << 6);
+    return withoutState | state << 6;
   }
   static constexpr std::uint32_t EncodeContent(std::uint32_t word, std::uint32_t content) {
-    return (word & ~(3u << 9)) | content << 9;
+    const std::uint32_t withoutContent = word & ~(3u << 9);
+    return withoutContent | content << 9;
   }
 
   // The bosses by their index. The name of a boss's picture is also the boss's id.
@@ -90,6 +105,7 @@ struct CellWord {
                                  COORD_BITS_MASK = MAX_SIZE * MAX_SIZE - 1;
 
   static constexpr std::uint32_t PackCoords(std::uint32_t x, std::uint32_t y) { return x | y << SHIFT_BITS; }
+  // `cell` is a packed cell, as `Cell::storageValue` returns it.
   static constexpr std::uint32_t PackCellWithCoords(std::uint32_t cell, std::uint32_t x, std::uint32_t y) {
     return cell << 2 * SHIFT_BITS | PackCoords(x, y);
   }
@@ -97,8 +113,8 @@ struct CellWord {
   static constexpr std::uint32_t y(std::uint32_t word) { return word >> SHIFT_BITS & SIZE_BITS_MASK; }
   static constexpr std::uint32_t cell(std::uint32_t word) { return word >> 2 * SHIFT_BITS; }
 
-  // These convert cells to the text in which maps are stored and sent, and back. A malformed text throws
-  // std::runtime_error.
+  // These convert cells with their coordinates to the text in which maps are stored and sent, and back. A
+  // malformed text throws std::runtime_error.
   static std::string pack(std::span<const std::uint32_t> words);
   static std::vector<std::uint32_t> unpack(std::string_view text);
 };

@@ -11,11 +11,13 @@ namespace core {
 
 using runtime::member;
 
-static std::wstring wide(std::string_view text) {
-  const std::u32string characters = runtime::decode(text);
+// Converts a text to wide characters, which regular expressions need for Cyrillic letters.
+static std::wstring wide(std::string_view utf8) {
+  const std::u32string characters = runtime::decode(utf8);
   return {characters.begin(), characters.end()};
 }
 
+// Splits a text at its blanks. Between two successive blanks, there is an empty word.
 static std::vector<std::wstring> wordsOf(std::wstring_view text) {
   std::vector<std::wstring> words;
   std::size_t start = 0;
@@ -34,8 +36,10 @@ ChatBadwordsFilter::ChatBadwordsFilter(const runtime::Record& lists, runtime::Ra
   for (const auto& pattern : member(lists, "bad")) addBadPattern(runtime::toText(pattern));
   for (const auto& pattern : member(lists, "good")) addGoodPattern(runtime::toText(pattern));
   for (const auto& word : member(lists, "good_words")) addGoodWord(runtime::toText(word));
-  for (const auto& [latin, cyrillic] : member(lists, "letters").items()) {
-    lookalikes_[wide(latin).at(0)] = wide(runtime::toText(cyrillic)).at(0);
+  for (const auto& [latin, cyrillic] : member(lists, "letters").items()) {  // such as "h" and "н"
+    const wchar_t latinLetter = wide(latin).at(0);
+    const wchar_t cyrillicLetter = wide(runtime::toText(cyrillic)).at(0);
+    lookalikes_[latinLetter] = cyrillicLetter;
   }
 }
 
@@ -43,39 +47,52 @@ void ChatBadwordsFilter::addBadPattern(std::string_view pattern) { bad_.emplace_
 void ChatBadwordsFilter::addGoodPattern(std::string_view pattern) { good_.emplace_back(wide(pattern)); }
 void ChatBadwordsFilter::addGoodWord(std::string_view word) { goodWords_.insert(wide(word)); }
 
-// Long words are searched in overlapping pieces, since std::regex recurses for each letter and could overflow
-// the stack.
-bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
-  constexpr std::size_t pieceLength = 100, step = pieceLength / 2;
-  for (std::size_t start = 0;; start += step) {
-    const bool isLastPiece = word.size() - start <= pieceLength;
-    // In patterns, ^ and $ only match the beginning and the end of the whole word.
-    auto flags = std::regex_constants::match_default;
-    if (start > 0) flags |= std::regex_constants::match_not_bol;
-    if (!isLastPiece) flags |= std::regex_constants::match_not_eol;
+// Whether a pattern matches between the letters `start` and `end` of the word. In patterns, ^ and $ only
+// match the beginning and the end of the whole word.
+static bool matchesInPart(const std::wstring& word, std::size_t start, std::size_t end,
+                          const std::vector<std::wregex>& patterns) {
+  auto flags = std::regex_constants::match_default;
+  if (start > 0) flags |= std::regex_constants::match_not_bol;
+  if (end < word.size()) flags |= std::regex_constants::match_not_eol;
 
-    const auto begin = word.begin() + static_cast<std::ptrdiff_t>(start);
-    const auto end = isLastPiece ? word.end() : begin + pieceLength;
-    for (const std::wregex& pattern : patterns) {
-      if (std::regex_search(begin, end, pattern, flags)) return true;
-    }
-    if (isLastPiece) return false;
+  const wchar_t* letters = word.data();
+  for (const std::wregex& pattern : patterns) {
+    if (std::regex_search(letters + start, letters + end, pattern, flags)) return true;
   }
+  return false;
 }
 
+// Whether a pattern matches the word or a part of it. Long words are searched in parts, since std::regex
+// recurses for each letter and could overflow the stack.
+bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
+  constexpr std::size_t partLength = 100;
+  constexpr std::size_t step = partLength / 2;  // the parts overlap, since a swear word may be at their edge
+  std::size_t start = 0;
+  while (start + partLength < word.size()) {
+    if (matchesInPart(word, start, start + partLength, patterns)) return true;
+    start += step;
+  }
+  return matchesInPart(word, start, word.size(), patterns);
+}
+
+// Expects a word in lower case.
 bool ChatBadwordsFilter::isBad(const std::wstring& word) const {
-  return matches(word, bad_) && !goodWords_.contains(word) && !matches(word, good_);
+  if (!matches(word, bad_)) return false;
+  const bool isInnocent = goodWords_.contains(word) || matches(word, good_);
+  return !isInnocent;
 }
 
+// Expects a letter in lower case.
 static bool isLetterDigitOrBlank(wchar_t c) {
-  const bool isLatin = c >= L'a' && c <= L'z', isDigit = c >= L'0' && c <= L'9';
-  const bool isCyrillic = (c >= L'а' && c <= L'я') || c == L'ё';
+  const bool isLatin = c >= L'a' && c <= L'z';
+  const bool isCyrillic = (c >= L'а' && c <= L'я') || c == L'ё';  // `ё` isn't between the others in Unicode
+  const bool isDigit = c >= L'0' && c <= L'9';
   return isLatin || isCyrillic || isDigit || std::iswspace(static_cast<std::wint_t>(c));
 }
 
 bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
   std::wstring plainText = wide(runtime::toLower(text));
-  std::erase_if(plainText, [](wchar_t c) { return !isLetterDigitOrBlank(c); });
+  std::erase_if(plainText, [](wchar_t c) { return !isLetterDigitOrBlank(c); });  // "w.e-e_d!" becomes "weed"
   const std::vector<std::wstring> words = wordsOf(plainText);
   for (const std::wstring& word : words) {
     if (isBad(word)) return true;
@@ -85,19 +102,26 @@ bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
 
 // Finds swear words that are written in short pieces, such as "f u ck", by joining successive short words.
 bool ChatBadwordsFilter::isSpelledOut(const std::vector<std::wstring>& words) const {
-  constexpr std::size_t longestPiece = 3, shortestSwearWord = 3;
+  constexpr std::size_t longestPiece = 3;
+  constexpr std::size_t shortestSwearWord = 3;
   std::wstring joined;
   for (const std::wstring& word : words) {
-    if (word.size() <= longestPiece) {
+    const bool isPiece = word.size() <= longestPiece;
+    if (isPiece) {
       joined += word;
-    } else if (joined.size() >= shortestSwearWord) {
-      if (matches(withoutLookalikes(joined), bad_)) return true;
-      joined.clear();
-    }  // one or two letters are kept, and joined with the next short words
+      continue;
+    }
+    // One or two letters before a long word are kept, and joined with the next short words.
+    if (joined.size() < shortestSwearWord) continue;
+    if (matches(withoutLookalikes(joined), bad_)) return true;
+    joined.clear();
   }
-  return joined.size() >= shortestSwearWord && matches(withoutLookalikes(joined), bad_);
+  if (joined.size() < shortestSwearWord) return false;
+  return matches(withoutLookalikes(joined), bad_);
 }
 
+// Replaces Latin letters and digits by the Cyrillic letters that look alike, since players mix both alphabets
+// to get swear words past the filter.
 std::wstring ChatBadwordsFilter::withoutLookalikes(std::wstring word) const {
   for (wchar_t& letter : word) {
     const auto cyrillic = lookalikes_.find(letter);
@@ -109,13 +133,15 @@ std::wstring ChatBadwordsFilter::withoutLookalikes(std::wstring word) const {
 std::string_view ChatBadwordsFilter::replaceWord() const {
   constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
   constexpr double lastIndex = masks.size() - 1;
-  return masks[std::lround(random_.next() * lastIndex)];
+  const long index = std::lround(random_.next() * lastIndex);  // `next` returns a number from 0 to 1
+  return masks[index];
 }
 
 std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {
   std::vector<std::string> words = runtime::split(text, " ");
   for (std::string& word : words) {
-    if (isBad(wide(runtime::toLower(word)))) word = replaceWord();
+    const std::wstring lowerCaseWord = wide(runtime::toLower(word));
+    if (isBad(lowerCaseWord)) word = replaceWord();
   }
   return runtime::join(words, " ");
 }

@@ -10,43 +10,50 @@ namespace core {
 // Weights of the channels in the perceived brightness (luminance)
 static constexpr double LUMA_R = 0.212671, LUMA_G = 0.71516, LUMA_B = 0.072169;
 
+// Converts a channel from 0..1 to 0..255.
+static std::uint32_t toByte(double channel) { return static_cast<std::uint32_t>(channel * 255); }
+
 std::uint32_t HexColor::ToARGB8888(runtime::Rgb color, double alpha) {
-  // Despite the name, the result is 0xAABBGGRR: in memory, vertex colours are red, green, blue and alpha.
-  const std::uint32_t red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
-  return red | green << 8 | blue << 16 | static_cast<std::uint32_t>(alpha * 255) << 24;
+  const std::uint32_t red = color >> 16 & 255;
+  const std::uint32_t green = color >> 8 & 255;
+  const std::uint32_t blue = color & 255;
+  // Despite the function's name, the result is 0xAABBGGRR. Its lowest byte, red, comes first in memory.
+  return toByte(alpha) << 24 | blue << 16 | green << 8 | red;
 }
 
 std::uint32_t HexColor::Pack(double r, double g, double b, double a) {
-  std::uint32_t color = 0;
-  for (const double channel : {a, r, g, b}) color = color << 8 | static_cast<std::uint32_t>(channel * 255);
-  return color;
+  return toByte(a) << 24 | toByte(r) << 16 | toByte(g) << 8 | toByte(b);
 }
 
 std::uint32_t HexColor::RandomColor(runtime::PRNG& rng, std::uint32_t minLum, std::uint32_t maxLum, bool b32,
                                     bool randAlpha) {
   const auto darkest = static_cast<std::int32_t>(std::min(minLum, 255u));
   const auto brightest = static_cast<std::int32_t>(std::min(maxLum, 255u));
-  std::uint32_t color = 0;
-  for (int channel = 0; channel < 3; ++channel) {
-    color = color << 8 | static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
-  }
-  if (!b32) return color;
+  const auto red = static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
+  const auto green = static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
+  const auto blue = static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
+  const std::uint32_t rgb = red << 16 | green << 8 | blue;
+  if (!b32) return rgb;
+
   const std::uint32_t alpha = randAlpha ? rng.Inclusive(255) : 255;
-  return alpha << 24 | color;
+  return alpha << 24 | rgb;
 }
 
 // Multiplies the matrices, so that the adjustment applies to the result of all earlier ones.
 ColorMatrix& ColorMatrix::concat(const Values& adjustment) {
-  constexpr std::size_t channels = 4, columns = 5, offsetColumn = 4;
+  constexpr std::size_t numRows = 4;     // one for each channel of the result
+  constexpr std::size_t numColumns = 5;  // one for each channel of the original colour, and the offset
+  constexpr std::size_t offsetColumn = 4;
   const Values earlier = values_;
-  for (std::size_t row = 0; row < channels; ++row) {
-    const double* const factors = &adjustment[row * columns];
-    for (std::size_t column = 0; column < columns; ++column) {
-      double sum = column == offsetColumn ? factors[offsetColumn] : 0;
-      for (std::size_t channel = 0; channel < channels; ++channel) {
-        sum += factors[channel] * earlier[channel * columns + column];
+  for (std::size_t row = 0; row < numRows; ++row) {
+    const double* factors = &adjustment[row * numColumns];  // the adjustment's row
+    for (std::size_t column = 0; column < numColumns; ++column) {
+      double sum = 0;
+      if (column == offsetColumn) sum = factors[offsetColumn];
+      for (std::size_t channel = 0; channel < numRows; ++channel) {
+        sum += factors[channel] * earlier[channel * numColumns + column];
       }
-      values_[row * columns + column] = sum;
+      values_[row * numColumns + column] = sum;
     }
   }
   return *this;
@@ -55,6 +62,7 @@ ColorMatrix& ColorMatrix::concat(const Values& adjustment) {
 // How much of the old red, green and blue a new channel contains
 using Shares = std::array<double, 3>;
 
+// Returns a matrix that mixes the new red, green and blue from the old ones. It leaves alpha unchanged.
 static ColorMatrix::Values matrixOf(const Shares& red, const Shares& green, const Shares& blue) {
   return {red[0],   red[1],   red[2],   0, 0,  //
           green[0], green[1], green[2], 0, 0,  //
@@ -63,7 +71,11 @@ static ColorMatrix::Values matrixOf(const Shares& red, const Shares& green, cons
 }
 
 ColorMatrix& ColorMatrix::adjustSaturation(double s) {
-  const double r = (1 - s) * LUMA_R, g = (1 - s) * LUMA_G, b = (1 - s) * LUMA_B;
+  // Mixes the colour with a grey of the same brightness. `s` is the share of the colour.
+  const double greyShare = 1 - s;
+  const double r = greyShare * LUMA_R;
+  const double g = greyShare * LUMA_G;
+  const double b = greyShare * LUMA_B;
   return concat(matrixOf({r + s, g, b}, {r, g + s, b}, {r, g, b + s}));
 }
 
@@ -83,26 +95,30 @@ ColorMatrix& ColorMatrix::adjustBrightness(double r, double g, double b) {
                  0, 0, 0, 1, 0});
 }
 
-// Rotates colours about the axis of greys, as `hueRotate` does in SVG filters. With 0.143, 0.14 and 0.283,
-// the new green makes up for the luminance that red and blue gain or lose.
+// Rotates colours about the axis of greys, as `hueRotate` does in SVG filters, which define these formulas.
+// With 0.143, 0.14 and 0.283, the new green makes up for the luminance that red and blue gain or lose.
 ColorMatrix& ColorMatrix::adjustHue(double degrees) {
   const double cos = std::cos(radians(degrees)), sin = std::sin(radians(degrees));
   const double R = LUMA_R, G = LUMA_G, B = LUMA_B;
-  return concat(
-      matrixOf({R + cos * (1 - R) - sin * R, G - cos * G - sin * G, B - cos * B + sin * (1 - B)},
-               {R - cos * R + sin * 0.143, G + cos * (1 - G) + sin * 0.14, B - cos * B - sin * 0.283},
-               {R - cos * R - sin * (1 - R), G - cos * G + sin * G, B + cos * (1 - B) + sin * B}));
+  const Shares red{R + cos * (1 - R) - sin * R, G - cos * G - sin * G, B - cos * B + sin * (1 - B)};
+  const Shares green{R - cos * R + sin * 0.143, G + cos * (1 - G) + sin * 0.14, B - cos * B - sin * 0.283};
+  const Shares blue{R - cos * R - sin * (1 - R), G - cos * G + sin * G, B + cos * (1 - B) + sin * B};
+  return concat(matrixOf(red, green, blue));
 }
 
 ColorMatrix& ColorMatrix::colorize(runtime::Rgb color, double amount) {
   const double kept = 1 - amount;  // the share of the original colour
-  const double r = (color >> 16 & 255) / 255. * amount, g = (color >> 8 & 255) / 255. * amount,
-               b = (color & 255) / 255. * amount;
-  return concat(matrixOf({kept + r * LUMA_R, r * LUMA_G, r * LUMA_B},
-                         {g * LUMA_R, kept + g * LUMA_G, g * LUMA_B},
-                         {b * LUMA_R, b * LUMA_G, kept + b * LUMA_B}));
+  // The rest is the given colour, as bright as the original one: it is multiplied by the luminance.
+  const double r = (color >> 16 & 255) / 255. * amount;
+  const double g = (color >> 8 & 255) / 255. * amount;
+  const double b = (color & 255) / 255. * amount;
+  const Shares red{kept + r * LUMA_R, r * LUMA_G, r * LUMA_B};
+  const Shares green{g * LUMA_R, kept + g * LUMA_G, g * LUMA_B};
+  const Shares blue{b * LUMA_R, b * LUMA_G, kept + b * LUMA_B};
+  return concat(matrixOf(red, green, blue));
 }
 
+// Returns 255 - x for each channel x except alpha.
 ColorMatrix& ColorMatrix::invert() {
   return concat({-1, 0,  0,  0, 255,  //
                  0,  -1, 0,  0, 255,  //

@@ -36,7 +36,7 @@ class ColorMatrix {
   ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
   ColorMatrix& adjustBrightness(double r, double g, double b);  // added to each channel (0 to 255)
   ColorMatrix& adjustHue(double degrees);
-  ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
+  ColorMatrix& colorize(runtime::Rgb color, double amount = 1);  // 0 leaves colours unchanged
   ColorMatrix& invert();
 
   // Rows for red, green, blue and alpha, each with factors for the four channels and an offset (0 to 255)

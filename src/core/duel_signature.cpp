@@ -9,8 +9,15 @@ namespace core {
 
 std::string calcSignature(const std::vector<runtime::Record>& values) {
   std::string text;
-  for (const runtime::Record& value : values) text += value.is_null() ? "null" : runtime::toText(value);
-  return runtime::toUpper(runtime::md5(text));
+  for (const runtime::Record& value : values) {
+    if (value.is_null()) {
+      text += "null";
+    } else {
+      text += runtime::toText(value);
+    }
+  }
+  const std::string digest = runtime::md5(text);
+  return runtime::toUpper(digest);
 }
 
 }  // namespace core

@@ -13,14 +13,16 @@ namespace easing {
 
 using std::numbers::pi;
 
-// Derive the other forms from an "in" curve: "out" is rotated about its middle, "inout" joins both halves.
+// Returns the "out" form of an "in" curve: the same curve, rotated about its middle.
 template <Curve in>
 static double outOf(double t) {
   return 1 - in(1 - t);
 }
+// Returns the "inout" form of an "in" curve: both other forms one after the other, each at half its size.
 template <Curve in>
 static double inoutOf(double t) {
-  return t < 0.5 ? in(2 * t) / 2 : 1 - in(2 - 2 * t) / 2;
+  if (t < 0.5) return in(2 * t) / 2;
+  return 1 - in(2 - 2 * t) / 2;
 }
 
 double linear(double t) { return t; }
@@ -49,18 +51,26 @@ double circ_in(double t) { return 1 - std::sqrt(1 - t * t); }
 double circ_out(double t) { return outOf<circ_in>(t); }
 double circ_inout(double t) { return inoutOf<circ_in>(t); }
 
-double expo_in(double t) { return t == 0 ? 0 : std::exp2(10 * (t - 1)) - 0.001; }
-double expo_out(double t) { return t == 1 ? 1 : 1 - std::exp2(-10 * t); }
+double expo_in(double t) {
+  if (t == 0) return 0;                    // a power of 2 is never 0
+  return std::exp2(10 * (t - 1)) - 0.001;  // begins at nearly 0, since 2 to the power of -10 is about 0.001
+}
+double expo_out(double t) {
+  if (t == 1) return 1;  // the power of 2 below is never 0
+  return 1 - std::exp2(-10 * t);
+}
 double expo_inout(double t) {
-  if (t == 0 || t == 1) return t;
-  return t < 0.5 ? std::exp2(20 * t - 10) / 2 : 1 - std::exp2(10 - 20 * t) / 2;
+  if (t == 0 || t == 1) return t;  // the powers of 2 below are never 0
+  if (t < 0.5) return std::exp2(20 * t - 10) / 2;
+  return 1 - std::exp2(10 - 20 * t) / 2;
 }
 
 double back_in(double t, double overshoot) { return t * t * ((overshoot + 1) * t - overshoot); }
 double back_out(double t, double overshoot) { return 1 - back_in(1 - t, overshoot); }
 double back_inout(double t, double overshoot) {
   const double larger = overshoot * 1.525;  // makes up for the halving of both curves
-  return t < 0.5 ? back_in(2 * t, larger) / 2 : 1 - back_in(2 - 2 * t, larger) / 2;
+  if (t < 0.5) return back_in(2 * t, larger) / 2;
+  return 1 - back_in(2 - 2 * t, larger) / 2;
 }
 constexpr double usualOvershoot = 1.70158;
 double back_in(double t) { return back_in(t, usualOvershoot); }
@@ -70,14 +80,17 @@ double back_inout(double t) { return back_inout(t, usualOvershoot); }
 // An oscillation around 0 that fades on both sides of t = 0, where its value is -1
 static double oscillation(double t, double amplitude, double period) {
   amplitude = std::max(1.0, amplitude);
-  const double phase = std::asin(1 / amplitude);
-  return amplitude * std::exp2(-10 * std::abs(t)) * std::sin(t * 2 * pi / period - phase);
+  const double phase = std::asin(1 / amplitude);       // makes the value at t = 0 exactly -1
+  const double fading = std::exp2(-10 * std::abs(t));  // 1 at t = 0
+  return amplitude * fading * std::sin(t * 2 * pi / period - phase);
 }
 double elastic_in(double t, double amplitude, double period) {
-  return t == 0 || t == 1 ? t : -oscillation(t - 1, amplitude, period);
+  if (t == 0 || t == 1) return t;
+  return -oscillation(t - 1, amplitude, period);
 }
 double elastic_out(double t, double amplitude, double period) {
-  return t == 0 || t == 1 ? t : 1 + oscillation(t, amplitude, period);
+  if (t == 0 || t == 1) return t;
+  return 1 + oscillation(t, amplitude, period);
 }
 double elastic_inout(double t, double amplitude, double period) {
   if (t == 1) return 1;
@@ -90,18 +103,18 @@ double elastic_inout(double t) { return elastic_inout(t, 1, 0.45); }
 
 // Reaches 1 along a parabola, then bounces back from there three times, each time half as long as before.
 double bounce_out(double t) {
-  constexpr double step = 1 / 2.75;
-  constexpr double steepness = 7.5625;  // 2.75 squared: a parabola rises by 1 within one step of its middle
-  // The value on a parabola that is 1 at its start and at its end, which are given in steps
-  const auto bounce = [t](double start, double end) {
-    const double fromMiddle = t - (start + end) / 2 * step, halfLength = (end - start) / 2;
-    const double lowest = 1 - halfLength * halfLength;
-    return steepness * fromMiddle * fromMiddle + lowest;
+  constexpr double step = 1 / 2.75;  // the time until the curve first reaches 1
+  // All parts of the curve are the same parabola, which rises by 1 within a step. They differ in the time of
+  // their lowest point, which is given in steps, and in its value.
+  const auto parabola = [t](double middle, double lowest) {
+    const double distance = t - middle * step;
+    constexpr double steepness = 2.75 * 2.75;
+    return steepness * distance * distance + lowest;
   };
-  if (t < step) return bounce(-1, 1);  // only the second half, which rises from 0
-  if (t < 2 * step) return bounce(1, 2);
-  if (t < 2.5 * step) return bounce(2, 2.5);
-  return bounce(2.5, 2.75);
+  if (t < step) return parabola(/*middle=*/0, /*lowest=*/0);
+  if (t < 2 * step) return parabola(1.5, 0.75);
+  if (t < 2.5 * step) return parabola(2.25, 0.9375);
+  return parabola(2.625, 0.984375);
 }
 double bounce_in(double t) { return outOf<bounce_out>(t); }
 double bounce_inout(double t) { return inoutOf<bounce_in>(t); }
@@ -114,11 +127,13 @@ EaseNumber::EaseNumber(const GameClock& clock, double value, double unitsPerSeco
 }
 
 double EaseNumber::value() {
-  if (!startTime_) return value_;
-  const double progress = clock_->progress(*startTime_, duration_);
+  const bool isMoving = startTime_.has_value();
+  if (!isMoving) return value_;
+
+  const double progress = clock_->progress(*startTime_, duration_);  // 0 to 1
   const double eased = curve_(progress);
   value_ = (1 - eased) * start_ + eased * target_;
-  if (progress == 1) startTime_.reset();
+  if (progress == 1) startTime_.reset();  // the number has reached its target
   return value_;
 }
 
@@ -126,33 +141,40 @@ void EaseNumber::setTarget(double target) {
   if (target == target_) return;
   // A new target doesn't restart the curve: if 30% of the old motion's time have passed, the new motion skips
   // the first 30% of its own.
-  const double passedShare = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
+  double passedShare = 0;
+  if (startTime_) passedShare = (clock_->now() - *startTime_) / duration_;
+
   start_ = value();  // where the old motion is now
   target_ = target;
-  duration_ = std::abs(target - start_) / speed_;
-
+  const double distance = std::abs(target - start_);
+  duration_ = distance / speed_;
   constexpr double shortestDuration = 1e-6;  // seconds
   if (duration_ < shortestDuration) return setInstant(target);
+
   // If the old motion was over (a share of 1 or more), so is the new one, and the number is at its target.
   startTime_ = clock_->now() - passedShare * duration_;
 }
 
 void EaseNumber::setValue(double value) {
-  const double target = target_;
-  setInstant(value);
-  setTarget(target);
+  const double oldTarget = target_;
+  setInstant(value);  // also changes the target
+  setTarget(oldTarget);
 }
 
 void EaseNumber::setInstant(double value) {
   value_ = start_ = target_ = value;
-  startTime_.reset();
+  startTime_.reset();  // stops a running motion
 }
 
 std::string EaseNumber::toString() const {
+  const double startTime = startTime_.value_or(-1);  // -1 while the number isn't moving
   std::string text = "[EaseNumber ";
-  const double startTime = startTime_.value_or(-1);
-  for (const double value : {startTime, start_, target_, duration_}) text += runtime::toText(value) + ", ";
-  return text + runtime::toText(speed_) + "]";
+  for (const double value : {startTime, start_, target_, duration_}) {
+    text += runtime::toText(value);
+    text += ", ";
+  }
+  text += runtime::toText(speed_);
+  return text + "]";
 }
 
 }  // namespace core

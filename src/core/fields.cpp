@@ -7,9 +7,11 @@ namespace core {
 
 using runtime::Record;
 
+// Throws an error if the value is a list or an object.
 static void requireSingleValue(const Record& value, std::string_view key) {
   if (value.is_structured()) throw std::runtime_error(std::string(key) + ": of the wrong type");
 }
+
 // Numbers may also be stored as text, such as "12". Only texts without any digit are rejected; other
 // malformed ones, such as "x1", are read as 0.
 static void requireNumber(const Record& value, std::string_view key) {
@@ -41,13 +43,18 @@ void read(const Record& value, std::string_view key, std::string& target) {
 }
 void read(const Record& value, std::string_view key, std::optional<std::string>& target) {
   requireSingleValue(value, key);
-  target = value.is_null() ? std::nullopt : std::optional(runtime::toText(value));
+  if (value.is_null()) {
+    target.reset();
+  } else {
+    target = runtime::toText(value);
+  }
 }
 
 const Record* find(const Record& record, std::string_view key) {
   if (!record.is_object()) return nullptr;
-  const auto value = record.find(key);
-  return value == record.end() ? nullptr : &*value;
+  const auto found = record.find(key);
+  if (found == record.end()) return nullptr;
+  return &*found;
 }
 
 }  // namespace core

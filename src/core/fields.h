@@ -17,6 +17,7 @@
 
 namespace core {
 
+// A member of `Target`, and the name of its value in the record. The member may have any of these types.
 template <class Target>
 struct Field {
   std::string_view name;
@@ -40,9 +41,11 @@ template <class Target>
 void readFields(Target& target, const runtime::Record& source,
                 std::type_identity_t<std::span<const Field<Target>>> fields) {
   for (const Field<Target>& field : fields) {
-    if (const runtime::Record* value = find(source, field.name)) {
-      std::visit([&](auto member) { read(*value, field.name, target.*member); }, field.member);
-    }
+    const runtime::Record* value = find(source, field.name);
+    if (!value) continue;
+    // `member` is a pointer such as &Clan::points. Its type determines which `read` is called.
+    const auto readMember = [&](auto member) { read(*value, field.name, target.*member); };
+    std::visit(readMember, field.member);
   }
 }
 

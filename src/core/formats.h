@@ -32,9 +32,9 @@ enum class GrammaticalCase { nominative, genitive, dative, accusative, instrumen
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case);
 
-// Times are in milliseconds; negative ones count as 0.
-std::string FormatRemainingTimeInShortForm(const Language& language, double ms,
-                                           bool variant2 = false);                    // "3D" or "3 d."
+// Times are in milliseconds; negative ones count as 0. This function only shows the largest unit, such as
+// "3D", or "3 d." with `longUnits`.
+std::string FormatRemainingTimeInShortForm(const Language& language, double ms, bool longUnits = false);
 std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
 std::string FormatTimeInterval(const Language& language, double ms);            // "2D 3H 5M" or " 3H 5M"
 std::string FormatTimeIntervalInLongForm(const Language& language, double ms);  // "2d. 3h."

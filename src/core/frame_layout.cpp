@@ -11,13 +11,38 @@ namespace core {
 static double rounded(double value) { return std::floor(value + 0.5); }
 
 static runtime::Point readPoint(runtime::ByteReader& reader) {
-  const double x = reader.read<float>(), y = reader.read<float>();
+  const double x = reader.read<float>();
+  const double y = reader.read<float>();
   return {x, y};
 }
 
+// A rectangle is stored as two of its corners.
 static runtime::Rectangle readRectangle(runtime::ByteReader& reader) {
-  const runtime::Point topLeft = readPoint(reader), bottomRight = readPoint(reader);
-  return {topLeft.x, topLeft.y, bottomRight.x - topLeft.x, bottomRight.y - topLeft.y};
+  const runtime::Point topLeft = readPoint(reader);
+  const runtime::Point bottomRight = readPoint(reader);
+  const runtime::Point size = bottomRight - topLeft;
+  return {topLeft.x, topLeft.y, size.x, size.y};
+}
+
+// Converts a part of a picture, given as fractions of the picture's size, to whole pixels.
+static runtime::Rectangle toPixels(const runtime::Rectangle& part, runtime::Point pictureSize) {
+  const double left = rounded(part.x * pictureSize.x);
+  const double top = rounded(part.y * pictureSize.y);
+  const double right = rounded(part.right() * pictureSize.x);
+  const double bottom = rounded(part.bottom() * pictureSize.y);
+  return {left, top, right - left, bottom - top};
+}
+
+// Reads the name of each frame. Returns the frames' indexes by these names.
+static std::map<std::string, int> readFrameNames(runtime::ByteReader& reader, int numFrames) {
+  std::map<std::string, int> indexes;
+  for (int i = 0; i < numFrames; ++i) {
+    const int length = reader.read<std::int8_t>();
+    if (length < 0) throw std::runtime_error("a frame layout with a broken name");
+    const std::string name(reader.take(length));
+    indexes[name] = i;  // if several frames have the same name, the last one counts
+  }
+  return indexes;
 }
 
 // The table contains the number of frames, their duration, the first frame's visible part, the full size, and
@@ -29,12 +54,8 @@ FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, boo
   const int count = reader.read<std::int16_t>();
   if (count < 0) throw std::runtime_error("a frame layout with " + std::to_string(count) + " frames");
   duration_ = reader.read<float>();
-
-  // Converts the first frame's visible part to whole pixels.
-  const runtime::Rectangle visible = readRectangle(reader);
-  const double left = rounded(visible.x * pictureSize.x), right = rounded(visible.right() * pictureSize.x);
-  const double top = rounded(visible.y * pictureSize.y), bottom = rounded(visible.bottom() * pictureSize.y);
-  firstVisiblePixels_ = {left, top, right - left, bottom - top};
+  const runtime::Rectangle firstVisiblePart = readRectangle(reader);
+  firstVisiblePixels_ = toPixels(firstVisiblePart, pictureSize);
 
   const runtime::Point fullSize = readPoint(reader);
   fullPixels_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
@@ -43,32 +64,32 @@ FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, boo
 
   for (int i = 0; i < count; ++i) {
     const runtime::Rectangle texture = readRectangle(reader);
-    frames_.push_back({texture, readPoint(reader)});
+    const runtime::Point offset = readPoint(reader);
+    frames_.push_back({texture, offset});
   }
-  if (!named) return;
-  for (int i = 0; i < count; ++i) {
-    const int length = reader.read<std::int8_t>();
-    if (length < 0) throw std::runtime_error("a frame layout with a broken name");
-    frameIndexes_.insert_or_assign(std::string(reader.take(length)), i);
-  }
+  if (named) frameIndexes_ = readFrameNames(reader, count);
 }
 
 int FrameLayout::element(const std::string& name) const {
   const auto found = frameIndexes_.find(name);
-  return found == frameIndexes_.end() ? 0 : found->second;
+  if (found == frameIndexes_.end()) return 0;
+  return found->second;
 }
 
-runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
-  const auto& [pictureShare, offsetShare] = frames_.at(frame);
-  // Where the visible part begins in the whole frame, in pixels. Offsets are shares of the first one's size.
-  const double left = firstVisiblePixels_.x + offsetShare.x * firstVisiblePixels_.width;
-  const double top = firstVisiblePixels_.y + offsetShare.y * firstVisiblePixels_.height;
-  // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
-  const double width = (picturePixels_.x - 1) * pictureShare.width;
-  const double height = (picturePixels_.y - 1) * pictureShare.height;
+runtime::Rectangle FrameLayout::place(int frameIndex, const runtime::Rectangle& box) const {
+  const Frame& frame = frames_.at(frameIndex);
+  // Where the visible part begins in the whole frame, in pixels. The offset is a fraction of the size of the
+  // first frame's visible part.
+  const double left = firstVisiblePixels_.x + frame.offset.x * firstVisiblePixels_.width;
+  const double top = firstVisiblePixels_.y + frame.offset.y * firstVisiblePixels_.height;
+  // The visible part's size in pixels. It is computed as if the picture were one pixel smaller, so that the
+  // next frame's edge isn't drawn.
+  const double width = (picturePixels_.x - 1) * frame.texture.width;
+  const double height = (picturePixels_.y - 1) * frame.texture.height;
 
   // Scales the whole frame to the box. A negative size of the box doesn't mirror it.
-  const double scaleX = std::abs(box.width) / fullPixels_.x, scaleY = std::abs(box.height) / fullPixels_.y;
+  const double scaleX = std::abs(box.width) / fullPixels_.x;
+  const double scaleY = std::abs(box.height) / fullPixels_.y;
   return {box.x + left * scaleX, box.y + top * scaleY, width * scaleX, height * scaleY};
 }
 

@@ -26,7 +26,7 @@ class FrameLayout {
   // The offset of the frame's visible part from the first frame's one, as fractions of the latter's size
   const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
   // Where to draw the frame's visible part, so that the whole frame with its empty edges fills the box
-  runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;
+  runtime::Rectangle place(int frameIndex, const runtime::Rectangle& box) const;
 
  private:
   struct Frame {

@@ -16,25 +16,29 @@ void FrameLoop::registerUpdateable(std::function<bool()> update) {
 void FrameLoop::start() { lastFrameAt_ = deviceClock_.unixTime(); }
 
 void FrameLoop::frame() {
-  if (tick) errors_.guard(tick);
+  if (tick) errors_.guard(tick);  // catches and logs errors
   enterFrame.dispatch(errors_);
   callUpdateables();
 
-  constexpr double shortest_pause = 5;  // seconds
-  // The first frame includes the login, which may take long but isn't a pause.
   const bool is_first = frameTimes_.empty();
   const double passed = measureFrame();
-  const bool was_paused = passed > shortest_pause && !is_first;
   task.executeAll();
   advanceClock();
+
+  constexpr double shortest_pause = 5;  // seconds
+  // The first frame includes the login, which may take long but isn't a pause.
+  const bool was_paused = passed > shortest_pause && !is_first;
   if (was_paused) resumed.dispatch(errors_);
 }
 
 // Calls the newest function first. Functions that are registered by these calls wait for the next frame.
 void FrameLoop::callUpdateables() {
-  for (std::size_t i = updateables_.size(); i-- > 0;) {
-    auto update = std::move(updateables_[i]);  // taken out of the list, which the call may extend
-    bool continues = true;                     // stays true if the call throws
+  std::size_t i = updateables_.size();
+  while (i > 0) {
+    --i;
+    // Taken out of the list, since the call may extend the list, which moves its elements in memory.
+    std::function<bool()> update = std::move(updateables_[i]);
+    bool continues = true;  // stays true if the call throws
     errors_.guard([&] { continues = update(); });
     if (continues) {
       updateables_[i] = std::move(update);
@@ -51,7 +55,8 @@ double FrameLoop::measureFrame() {
   const double passed = (now - lastFrameAt_) / 1000;
   lastFrameAt_ = now;
 
-  constexpr double longest = 1, usual = 1 / 60.;  // seconds
+  constexpr double longest = 1;  // seconds, as all times here
+  constexpr double usual = 1 / 60.;
   const double frame_time = passed > 0 ? std::min(passed, longest) : usual;
   gameClockLag_ += frame_time;  // until `advanceClock` advances the game clock
   addFrameTime(frame_time);
@@ -60,8 +65,10 @@ double FrameLoop::measureFrame() {
 
 // Smooths the frame time: computes the average of the last half second, in which newer frames weigh more.
 void FrameLoop::addFrameTime(double seconds) {
-  constexpr double remembered = 0.5;  // seconds
   frameTimes_.insert(frameTimes_.begin(), seconds);
+
+  // Forgets the frames before the last half second.
+  constexpr double remembered = 0.5;  // seconds
   double sum = 0;
   std::size_t count = 0;
   while (count < frameTimes_.size() && sum <= remembered) {
@@ -70,9 +77,11 @@ void FrameLoop::addFrameTime(double seconds) {
   }
   frameTimes_.resize(count);
 
-  double total_weight = 0, weighted_sum = 0;
+  double total_weight = 0;
+  double weighted_sum = 0;
   for (std::size_t i = 0; i < count; ++i) {
-    const double age = static_cast<double>(i) / static_cast<double>(count);  // 0 to 1
+    // From 0 for the newest frame to almost 1 for the oldest
+    const double age = static_cast<double>(i) / static_cast<double>(count);
     const double weight = std::exp(-2. * age);
     total_weight += weight;
     weighted_sum += weight * frameTimes_[i];
@@ -82,9 +91,10 @@ void FrameLoop::addFrameTime(double seconds) {
 
 // Advances the game clock by the smoothed frame time, but never beyond the time that has really passed.
 void FrameLoop::advanceClock() {
+  const double usual_step = std::min(gameClockLag_, smoothedFrameTime_);
   // After a long frame, the clock lags by more than that. Each frame makes up for a tenth of the rest.
   const double older_lag = std::max(0.0, gameClockLag_ - smoothedFrameTime_);
-  const double step = std::min(gameClockLag_, smoothedFrameTime_) + older_lag * 0.1;
+  const double step = usual_step + older_lag * 0.1;
   clock.advance(step);
   gameClockLag_ -= step;
 }

@@ -19,7 +19,7 @@ class GameClock {
   double elapsed(double start) const;  // seconds since `start`; never below 0
   bool exceeded(double start, double duration) const { return now_ - start >= duration; }
 
-  using Motion = std::function<double()>;
+  using Motion = std::function<double()>;  // returns the current value of a moving number
   // These return a function. Its value moves from `start` to `end` within `duration` seconds from now.
   Motion linearMotion(double start, double end, double duration) const;
   Motion coslerpMotion(double start, double end, double duration) const;

@@ -10,51 +10,66 @@ const std::array<Hex, 6> Hex::directions{
 const std::array<Hex, 6> Hex::diagonals{
     {{2, -1, -1}, {1, -2, 1}, {-1, -1, 2}, {-2, 1, 1}, {-1, 2, -1}, {1, 1, -2}}};
 
+// The number of steps from the cell {0, 0, 0} to this one. Each step changes two coordinates by 1.
 int Hex::length() const { return (std::abs(q) + std::abs(r) + std::abs(s)) / 2; }
 Hex Hex::neighbor(int direction) const { return *this + directions[direction]; }
 Hex Hex::diagonalNeighbor(int direction) const { return *this + diagonals[direction]; }
 
-// Rounds each component with `snap`. The one with the largest rounding error is then computed from the
-// others, so that the sum stays 0.
-static Hex snapped(FractionalHex h, double (*snap)(double)) {
-  const double snappedQ = snap(h.q), snappedR = snap(h.r), snappedS = snap(h.s);
-  const double errorQ = std::abs(snappedQ - h.q), errorR = std::abs(snappedR - h.r),
-               errorS = std::abs(snappedS - h.s);
-  const int q = static_cast<int>(snappedQ), r = static_cast<int>(snappedR), s = static_cast<int>(snappedS);
+// Returns the cell with the coordinates `rounded`, which are those of `exact` after rounding. Their sum may
+// no longer be 0. So the coordinate with the largest rounding error is computed from the two others.
+static Hex withSumZero(FractionalHex exact, FractionalHex rounded) {
+  const double errorQ = std::abs(rounded.q - exact.q);
+  const double errorR = std::abs(rounded.r - exact.r);
+  const double errorS = std::abs(rounded.s - exact.s);
+  const int q = static_cast<int>(rounded.q);
+  const int r = static_cast<int>(rounded.r);
+  const int s = static_cast<int>(rounded.s);
   if (errorQ > errorR && errorQ > errorS) return {-r - s, r, s};
   if (errorR > errorS) return {q, -q - s, s};
   return {q, r, -q - r};
 }
 Hex hexRound(FractionalHex h) {
-  return snapped(h, [](double value) { return std::floor(value + 0.5); });
+  const FractionalHex rounded{std::floor(h.q + 0.5), std::floor(h.r + 0.5), std::floor(h.s + 0.5)};
+  return withSumZero(h, rounded);
 }
 Hex hexFloor(FractionalHex h) {
-  return snapped(h, [](double value) { return std::floor(value); });
+  const FractionalHex rounded{std::floor(h.q), std::floor(h.r), std::floor(h.s)};
+  return withSumZero(h, rounded);
 }
 FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
-  return {a.q * (1 - t) + b.q * t, a.r * (1 - t) + b.r * t, a.s * (1 - t) + b.s * t};
+  const double q = a.q * (1 - t) + b.q * t;
+  const double r = a.r * (1 - t) + b.r * t;
+  const double s = a.s * (1 - t) + b.s * t;
+  return {q, r, s};
 }
 
-// By how many cells a column or row is shifted against its cube coordinates
-static int shiftAgainstCube(OffsetCoord::Type type, int line) {
-  const bool isOddLine = line & 1;
-  const int rounding = type == OffsetCoord::EVEN ? 1 : -1;  // half cells are rounded up or down
-  return (line + rounding * isOddLine) / 2;
+// On maps with shifted columns, cube coordinates differ from rows by half a cell per column (and on maps with
+// shifted rows, from columns by half a cell per row). Returns this difference in whole cells.
+static int cubeShift(OffsetCoord::Type type, int column) {
+  const bool isEven = column % 2 == 0;
+  if (isEven) return column / 2;
+  // Half cells are rounded up on maps of type EVEN, and down on maps of type ODD.
+  if (type == OffsetCoord::EVEN) return (column + 1) / 2;
+  return (column - 1) / 2;
 }
 
 OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) {
-  return {h.q, h.r + shiftAgainstCube(type, h.q)};
+  const int row = h.r + cubeShift(type, h.q);
+  return {h.q, row};
 }
 Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int r = o.row - shiftAgainstCube(type, o.col);
-  return {o.col, r, -o.col - r};
+  const int r = o.row - cubeShift(type, o.col);
+  const int s = -o.col - r;  // makes the sum 0
+  return {o.col, r, s};
 }
 OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h) {
-  return {h.q + shiftAgainstCube(type, h.r), h.r};
+  const int column = h.q + cubeShift(type, h.r);
+  return {column, h.r};
 }
 Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int q = o.col - shiftAgainstCube(type, o.row);
-  return {q, o.row, -q - o.row};
+  const int q = o.col - cubeShift(type, o.row);
+  const int s = -q - o.row;  // makes the sum 0
+  return {q, o.row, s};
 }
 
 }  // namespace core

@@ -5,25 +5,26 @@
 namespace core {
 
 Language Language::of(std::string_view code) {
-  return Language(code == "ru" || code.starts_with("ru-") ? russian : english);
+  const bool isRussian = code == "ru" || code.starts_with("ru-");
+  return Language(isRussian ? russian : english);
 }
 
 std::string Language::tr(Text text, std::initializer_list<Argument> values) const {
   const std::string_view pattern = tr(text);
   std::string result;
-  result.reserve(pattern.size() + 16);
+  result.reserve(pattern.size() + 16);  // a guess, which avoids most reallocations
   for (std::size_t i = 0; i < pattern.size(); ++i) {
-    const char following = i + 1 < pattern.size() ? pattern[i + 1] : '\0';
-    const bool isPlaceholder = pattern[i] == '%' && following >= '1' && following <= '9';
+    const char next = i + 1 < pattern.size() ? pattern[i + 1] : '\0';
+    const bool isPlaceholder = pattern[i] == '%' && next >= '1' && next <= '9';
     if (!isPlaceholder) {
       result += pattern[i];
       continue;
     }
-    const auto index = static_cast<std::size_t>(following - '1');
+    const auto index = static_cast<std::size_t>(next - '1');  // %1 stands for the first value
     if (index < values.size()) {
       result += values.begin()[index].text();
     } else {
-      result.append("$(%").append(1, following).append(")");  // a placeholder without a value stays visible
+      result.append("$(%").append(1, next).append(")");  // a placeholder without a value stays visible
     }
     ++i;  // skips the digit
   }
@@ -32,15 +33,23 @@ std::string Language::tr(Text text, std::initializer_list<Argument> values) cons
 
 // In Russian, the last digit decides, except for 11 to 14: 21 is followed by the form for 1.
 static std::string_view russianForm(std::int32_t quantity, const Plural& forms) {
-  const int lastTwoDigits = quantity % 100, lastDigit = quantity % 10;
-  if ((lastTwoDigits >= 11 && lastTwoDigits <= 14) || lastDigit == 0 || lastDigit >= 5) return forms.five;
-  return lastDigit == 1 ? forms.one : forms.two;
+  const int lastTwoDigits = quantity % 100;
+  if (lastTwoDigits >= 11 && lastTwoDigits <= 14) return forms.five;
+
+  const int lastDigit = quantity % 10;  // 0 or less for negative numbers
+  if (lastDigit == 1) return forms.one;
+  if (lastDigit == 0 || lastDigit >= 5) return forms.five;
+  return forms.two;
 }
 
 std::string Language::trCount(std::int32_t quantity, const Plural& ru, const Plural& en) const {
-  const std::string_view englishForm = quantity == 1 ? en.one : en.two;
-  const std::string_view form = index_ == russian ? russianForm(quantity, ru) : englishForm;
-  return FormatIntegerWithTriplets(quantity).append(1, ' ').append(form);
+  std::string_view noun;
+  if (index_ == russian) {
+    noun = russianForm(quantity, ru);
+  } else {
+    noun = quantity == 1 ? en.one : en.two;
+  }
+  return FormatIntegerWithTriplets(quantity).append(" ").append(noun);
 }
 
 }  // namespace core

@@ -34,18 +34,24 @@ class Argument {
   Argument(const char* text) : text_(text) {}
   template <class Number>
   requires std::integral<Number> || std::floating_point<Number> Argument(Number number) {
-    char* const end = digits_ + sizeof digits_;
+    char* const bufferEnd = digits_ + sizeof digits_;
+    std::to_chars_result written;
     if constexpr (std::floating_point<Number>) {
       // Most numbers are written without an exponent: 100000 instead of 1e+05.
       const bool fitsWithoutExponent = number == 0 || (std::abs(number) >= 1e-6 && std::abs(number) < 1e21);
       const auto format = fitsWithoutExponent ? std::chars_format::fixed : std::chars_format::general;
-      numDigits_ = std::to_chars(digits_, end, number, format).ptr - digits_;
+      written = std::to_chars(digits_, bufferEnd, number, format);
     } else {
-      numDigits_ = std::to_chars(digits_, end, number).ptr - digits_;
+      written = std::to_chars(digits_, bufferEnd, number);
     }
+    numDigits_ = written.ptr - digits_;
   }
 
-  std::string_view text() const { return numDigits_ ? std::string_view(digits_, numDigits_) : text_; }
+  std::string_view text() const {
+    const bool isNumber = numDigits_ > 0;
+    if (isNumber) return {digits_, numDigits_};
+    return text_;
+  }
 
  private:
   std::string_view text_;

@@ -10,15 +10,19 @@
 
 namespace core {
 
+// Returns 0 for A, 1 for B, and a fraction for values between them.
 double remap_to_unit(double value, double A, double B, bool clamp_source_value) {
   ASSERT(A != B);
-  if (clamp_source_value) value = std::clamp(value, std::min(A, B), std::max(A, B));
+  const double lowest = std::min(A, B);  // A may be the larger one
+  const double highest = std::max(A, B);
+  if (clamp_source_value) value = std::clamp(value, lowest, highest);
   return (value - A) / (B - A);
 }
 
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {
   const double fraction = remap_to_unit(value, A, B, clamp_source_value);
-  return C == D ? C : C + (D - C) * fraction;  // 0 times an infinite fraction would be NaN
+  if (C == D) return C;  // otherwise an infinite fraction would give NaN
+  return C + (D - C) * fraction;
 }
 
 double discretize(double value, double fraction) { return value - std::fmod(value, fraction); }
@@ -37,10 +41,12 @@ double coslerp(double from, double to, double t) {
   return from + (to - from) * (1 - std::cos(t * std::numbers::pi)) / 2;
 }
 
+// Returns 0 below `from`, 1 above `to`, and an S-shaped transition between them.
 static double smooth_step(double from, double to, double value) {
   if (value < from) return 0;
   if (value > to) return 1;
-  return scurve((value - from) / (to - from));
+  const double fraction = (value - from) / (to - from);
+  return scurve(fraction);
 }
 
 double bell_curve(double t, double top) { return falloff_curve(t, top, top); }
@@ -51,7 +57,10 @@ double falloff_curve(double t, double top1, double top2) {
   return 1;
 }
 
-bool is_power_of_2(std::uint32_t value) { return (value & (value - 1)) == 0; }
+bool is_power_of_2(std::uint32_t value) {
+  const std::uint32_t withoutLowestBit = value & (value - 1);  // a power of 2 has only one bit
+  return withoutLowestBit == 0;
+}
 
 std::uint32_t next_pow2(std::uint32_t number) {
   std::uint32_t power = 1;
@@ -60,14 +69,17 @@ std::uint32_t next_pow2(std::uint32_t number) {
 }
 
 std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
-  return static_cast<std::int32_t>((std::int64_t{value} + threshold - 1) / threshold * threshold);
+  const std::int64_t raised = std::int64_t{value} + threshold - 1;  // so that rounding down rounds `value` up
+  const std::int64_t multiple = raised / threshold;
+  return static_cast<std::int32_t>(multiple * threshold);
 }
 
 bool is_int(std::string_view text) {
   std::int32_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  const bool isParsed = error == std::errc();
-  return isParsed && std::to_string(value) == text;
+  const auto parsed = std::from_chars(text.data(), text.data() + text.size(), value);
+  const bool beginsWithNumber = parsed.ec == std::errc();
+  // Other spellings, such as "012", and texts that continue after the number differ from the plain number.
+  return beginsWithNumber && std::to_string(value) == text;
 }
 
 double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
@@ -78,7 +90,8 @@ double EvalGlobalScaleFactor(double stage_height, double dpi) {
   // physically tall screens they take up less of it, down to half as much.
   const double asDesigned = stage_height / 720;
   constexpr double unscaledHeight = 38.1;  // centimetres; on such a tall screen, dialogs aren't scaled
-  const double forTallScreens = unscaledHeight / PixelsToCentimeters(stage_height, dpi);
+  const double screenHeight = PixelsToCentimeters(stage_height, dpi);
+  const double forTallScreens = unscaledHeight / screenHeight;
   return std::clamp(forTallScreens, asDesigned / 2, asDesigned);
 }
 

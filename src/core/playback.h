@@ -25,6 +25,7 @@ class EndlessPlaybackState {
  public:
   explicit EndlessPlaybackState(const GameClock& clock) : clock_(&clock) {}
 
+  // `playtype` is a Playback::Type.
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
   void stop();
   void pause(bool paused);

@@ -15,7 +15,8 @@ PredictiveRandomnessSelector::PredictiveRandomnessSelector(Chances chance_base, 
       cumulative_weights_(chance_base_.size()),
       certain_options_(chance_base_.size()),
       rng_(seed) {
-  ASSERT(chance_overload_.empty() || chance_overload_.size() == chance_base_.size());
+  const bool matchesOptions = chance_overload_.size() == chance_base_.size();
+  ASSERT(chance_overload_.empty() || matchesOptions);
 }
 
 // Increases the additional weights of all options, and resets that of the chosen one.
@@ -26,11 +27,12 @@ static void increaseAllExcept(std::uint32_t chosen, std::span<std::uint32_t> cha
   chances[chosen] = 0;
 }
 
+// Chooses an option and returns its index.
 std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<std::uint32_t> extra_chance,
                                                  std::uint32_t extra_chance_increment) {
   if (!extra_chance.empty()) {
     ASSERT(extra_chance.size() >= chance_base_.size());
-    extra_chance = extra_chance.first(chance_base_.size());
+    extra_chance = extra_chance.first(chance_base_.size());  // surplus weights belong to no option
   }
   const std::uint32_t choice = choose(rng, extra_chance);
   // The longer an option isn't chosen, the likelier it becomes. Both tables work in the same way; the first
@@ -45,26 +47,34 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
 std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
                                                    std::span<const std::uint32_t> extra_chance) {
   constexpr std::uint64_t certain_weight = 100;
-  std::uint32_t total_weight = 0, num_certain = 0;
+  std::uint32_t total_weight = 0;  // of the options so far
+  std::uint32_t num_certain = 0;
   for (std::uint32_t option = 0; option < chance_base_.size(); ++option) {
-    std::uint64_t weight = chance_base_[option];
-    if (weight > 0) {
-      if (!chance_overload_.empty()) weight += chance_overload_[option];
-      if (!extra_chance.empty()) weight += extra_chance[option];
-    }
+    const std::uint64_t weight = weightOf(option, extra_chance);
     if (weight >= certain_weight) {
       certain_options_[num_certain] = option;
       ++num_certain;
     } else {
       total_weight += static_cast<std::uint32_t>(weight);
     }
-    cumulative_weights_[option] = total_weight;
+    cumulative_weights_[option] = total_weight;  // for the weights 60 and 40, these are 60 and 100
   }
   if (num_certain > 0) return certain_options_[rng.Exclusive(num_certain)];
 
+  // In this example, the numbers 0 to 59 stand for the first option, and 60 to 99 for the second.
   const std::uint32_t drawn = rng.Exclusive(total_weight);  // throws if all weights are 0
   const auto chosen = std::ranges::upper_bound(cumulative_weights_, drawn);
   return static_cast<std::uint32_t>(chosen - cumulative_weights_.begin());
+}
+
+// Returns the sum of an option's three weights. An option without a base weight is never chosen.
+std::uint64_t PredictiveRandomnessSelector::weightOf(std::uint32_t option,
+                                                     std::span<const std::uint32_t> extra_chance) const {
+  std::uint64_t weight = chance_base_[option];
+  if (weight == 0) return 0;
+  if (!chance_overload_.empty()) weight += chance_overload_[option];
+  if (!extra_chance.empty()) weight += extra_chance[option];
+  return weight;
 }
 
 }  // namespace core

@@ -30,6 +30,7 @@ class PredictiveRandomnessSelector {
 
  private:
   std::uint32_t choose(runtime::PRNG& rng, std::span<const std::uint32_t> extra_chance);
+  std::uint64_t weightOf(std::uint32_t option, std::span<const std::uint32_t> extra_chance) const;
 
   const Chances chance_base_;
   const std::span<std::uint32_t> chance_overload_;

@@ -5,26 +5,30 @@ namespace core {
 struct Task::Entry {
   std::string name;
   Job job;
-  double start;
+  double start;                    // on the game clock, in seconds
   std::optional<double> duration;  // only set for a process
   Calls calls;                     // an event is only called once
   bool enabled = true, stopped = false;
 };
 
+// Adds a job, and calls it immediately unless it is an event with a delay.
 void Task::add(std::string name, Job job, double delay, std::optional<double> duration, Calls calls) {
-  stop(name);
+  stop(name);  // a new job replaces the old one of the same name
   const double start = clock_.now() + delay;
   const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
   jobs_.push_back(entry);
+
   const bool is_due = clock_.now() >= start;
   // Jobs that run in each frame are also called before their delay, which sets the beginning of an animation.
-  const bool runs_in_each_frame = calls != Calls::once;
+  const bool runs_in_each_frame = calls == Calls::untilFinished;
   if (is_due || runs_in_each_frame) run(*entry);
 }
 
+// Calls the job, and marks it as stopped if this was its last call.
 void Task::run(Entry& entry) {
   if (entry.calls == Calls::once) entry.stopped = true;  // set before the call, which may throw
-  const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
+  double progress = 0;
+  if (entry.duration) progress = clock_.progress(entry.start, *entry.duration);
   const Answer answer = entry.job(progress);
 
   // A job that returns nothing continues until its duration is over.
@@ -60,6 +64,7 @@ void Task::namedEvent(std::string name, double delay, Job job) {
   add(std::move(name), std::move(job), delay, {}, Calls::once);
 }
 
+// Returns null if there is no such job. Stopped jobs may still be in the list.
 Task::Entry* Task::find(std::string_view name) const {
   for (const auto& job : jobs_) {
     if (!job->stopped && job->name == name) return job.get();
@@ -99,9 +104,12 @@ bool Task::stop(std::string_view name) {
 void Task::executeAll() {
   const double now = clock_.now();
   // Skips jobs that are added during the loop, since `add` has already called those that are due.
-  for (std::size_t i = 0, count = jobs_.size(); i < count; ++i) {
+  const std::size_t count = jobs_.size();
+  for (std::size_t i = 0; i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
-    if (!job->stopped && job->enabled && now >= job->start) errors_.guard([&] { run(*job); });
+    const bool is_due = now >= job->start;
+    if (job->stopped || !job->enabled || !is_due) continue;
+    errors_.guard([&] { run(*job); });  // logs errors, so that the other jobs are still called
   }
   std::erase_if(jobs_, [](const auto& job) { return job->stopped; });
 }

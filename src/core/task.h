@@ -51,21 +51,24 @@ class Task {
 
   class Job {
    public:
+    // Accepts any function, with or without a parameter for the progress.
     template <class Call>
     requires(!std::is_same_v<std::remove_cvref_t<Call>, Job>) Job(Call call)
         : call_([call = std::move(call)](double progress) mutable -> Answer {
             if constexpr (std::is_invocable_v<Call&, double>) {
-              return answer([&] { return call(progress); });
+              return answerOf([&] { return call(progress); });
             } else {
-              return answer(call);
+              return answerOf(call);
             }
           }) {}
     Answer operator()(double progress) const { return call_(progress); }
 
    private:
+    // Calls the function, and returns its value if it has one.
     template <class Call>
-    static Answer answer(Call&& call) {
-      if constexpr (std::is_void_v<decltype(call())>) {
+    static Answer answerOf(Call&& call) {
+      constexpr bool returnsNothing = std::is_void_v<decltype(call())>;
+      if constexpr (returnsNothing) {
         call();
         return {};
       } else {

@@ -31,9 +31,11 @@ constexpr Vector3 Lerp(Vector3 a, Vector3 b, double t) { return a * (1 - t) + b 
 // These project a vector onto an axis or a plane. The axis, or the normal of the plane, has to have length 1.
 constexpr Vector3 ProjectToAxis(Vector3 v, Vector3 axis) { return axis * DotProduct(v, axis); }
 constexpr Vector3 ProjectToPlane(Vector3 v, Vector3 normal) { return v - ProjectToAxis(v, normal); }
+// `angle` is in radians.
 inline Vector3 RotateVectorAroundAxis(Vector3 v, Vector3 axis, double angle) {
-  return ProjectToAxis(v, axis) + ProjectToPlane(v, axis) * std::cos(angle) +
-         CrossProduct(axis, v) * std::sin(angle);
+  const Vector3 alongAxis = ProjectToAxis(v, axis);  // this part doesn't change
+  const Vector3 acrossAxis = ProjectToPlane(v, axis);
+  return alongAxis + acrossAxis * std::cos(angle) + CrossProduct(axis, v) * std::sin(angle);
 }
 
 }  // namespace core

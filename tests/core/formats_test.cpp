@@ -53,7 +53,7 @@ TEST(Formats, currencyAgreesWithTheAmountAndTheGrammaticalCase) {
 TEST(Formats, shortDurationOnlyShowsTheLargestUnit) {
   const double oneOfEachUnit = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
   EXPECT_EQ(FormatRemainingTimeInShortForm(en, oneOfEachUnit), "1D");
-  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, oneOfEachUnit - MS_IN_DAY, /*variant2=*/true), "1 ч.");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, oneOfEachUnit - MS_IN_DAY, /*longUnits=*/true), "1 ч.");
   EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S");
   EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 1), "1D") << "a millisecond should be rounded up to a day";
   EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 2 * MS_IN_DAY), "2D");
