@@ -12,13 +12,17 @@ AutoLoginPlatformAPI::AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record au
     : pid_(pid), authData_(runtime::share(std::move(auth_data))) {}
 AutoLoginPlatformAPI::~AutoLoginPlatformAPI() = default;
 
-void AutoLoginPlatformAPI::login(LoginCallback answer) { answer(true, *authData_); }
+// Succeeds immediately, since the player doesn't have to enter anything.
+void AutoLoginPlatformAPI::login(LoginCallback answer) { answer(/*logged_in=*/true, *authData_); }
 
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player) {
   SocialNetworkUser user;
-  user.uid = runtime::toUpper(runtime::md5(uidSource).substr(0, 10));  // hexadecimal digits
-  const auto seed = static_cast<std::uint32_t>(std::stoul(user.uid.substr(0, 5), nullptr, 16));
-  runtime::PRNG random(seed);
+  const std::string digest = runtime::md5(uidSource);  // hexadecimal digits
+  user.uid = runtime::toUpper(digest.substr(0, 10));
+
+  // The last name is a random number. Its seed is derived from the uid, so that it is the same at each start.
+  const unsigned long seed = std::stoul(user.uid.substr(0, 5), nullptr, /*base=*/16);
+  runtime::PRNG random(static_cast<std::uint32_t>(seed));
   user.first_name = player;
   user.last_name = std::to_string(random.ExclusiveRange(10000, 500000));
   user.age = 25;

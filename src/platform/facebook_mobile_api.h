@@ -40,7 +40,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void requestLogin(LoginCallback answer);
   void storeStartupArguments(const runtime::Record& requests);
   SocialNetworkUser parseUserData(const runtime::Record& data) const;
-  std::optional<Users> parseUsers(const runtime::Record& answer) const;
+  std::optional<Users> parseUsers(const runtime::Record& response) const;
 
   NativeExtension& extension_;
   NativeRequests requests_;

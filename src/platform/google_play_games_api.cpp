@@ -9,10 +9,12 @@ namespace platform {
 
 std::uint32_t GooglePlayGamesAPI::loginPlatform() const { return LoginPlatform::GOOGLEPLAYGAMES; }
 
-// Asks the device each time instead of caching the profile, since a different player may have logged in.
+// Returns the profile of the player who is logged in. Asks the device each time instead of caching the
+// profile, since a different player may have logged in.
 std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
   const runtime::Record profile = backend_.loggedIn();
-  if (!profile.is_object()) return {};
+  if (!profile.is_object()) return std::nullopt;
+
   SocialNetworkUser user;
   user.uid = runtime::toText(runtime::member(profile, "id"));
   user.first_name = runtime::toText(runtime::member(profile, "name"));
@@ -21,8 +23,9 @@ std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
 }
 
 std::optional<std::string> GooglePlayGamesAPI::userLoggedIn() {
-  const auto user = viewer();  // the player who is logged in
-  return user ? std::optional(user->uid) : std::nullopt;
+  const std::optional<SocialNetworkUser> user = viewer();  // the player who is logged in
+  if (!user) return std::nullopt;
+  return user->uid;
 }
 
 void GooglePlayGamesAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }

@@ -11,8 +11,8 @@ using runtime::member, runtime::Record;
 
 std::string InappPurchaseAttachment::MakePayload(std::uint32_t login_pid, const std::string& uid,
                                                  const std::string& currency_code, std::uint32_t price_x100) {
-  return std::string(LoginPlatform::shortcodes.at(login_pid)) + ";" + uid + ";" + currency_code + ";" +
-         std::to_string(price_x100);
+  const std::string login_platform(LoginPlatform::shortcodes.at(login_pid));  // such as "gp"
+  return login_platform + ";" + uid + ";" + currency_code + ";" + std::to_string(price_x100);
 }
 
 InappSubscription::InappSubscription(std::string platform_id, const Record& data)
@@ -25,8 +25,9 @@ InappSubscription::InappSubscription(std::string platform_id, const Record& data
       deposit_required(member(data, "advice") == "deposit_funds") {}
 
 std::string formatDisplayPrice(double price_x100) {
+  const double price = price_x100 / 100;
   char text[64];
-  std::snprintf(text, sizeof text, "%.2f $", price_x100 / 100);
+  std::snprintf(text, sizeof text, "%.2f $", price);
   return text;
 }
 

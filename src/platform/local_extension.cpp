@@ -22,68 +22,75 @@ namespace platform {
 
 using runtime::Record;
 
+// Returns the code of the system's usual store.
 static const char* storeCode(const std::string& operatingSystem) {
   if (operatingSystem == "Android") return "gp";  // Google Play
   if (operatingSystem == "iOS") return "io";      // Apple's App Store
   return "se";                                    // without a store
 }
 
+// Returns the answers of calls that always need one, by the name of the call.
 static Record defaultAnswers(const runtime::Device& device) {
+  const std::string insets = Record(device.safeAreaInsets).dump();  // such as "[0,0,0,0]"
   return {{"Initialize", true},
           {"GetPlatformID", storeCode(device.operatingSystem)},
           {"GetVersion", "1.1.0"},
-          {"iOS_GetSafeAreaInsets", Record(device.safeAreaInsets).dump()}};
+          {"iOS_GetSafeAreaInsets", insets}};
 }
 
 LocalExtension::LocalExtension(runtime::Application& application, const Record& answers)
     : application_(application), events_(application.timers) {
-  Record all = defaultAnswers(application.device);
-  all.update(answers);
-  answers_ = runtime::share(std::move(all));
+  Record allAnswers = defaultAnswers(application.device);
+  allAnswers.update(answers);  // replaces defaults by the given answers
+  answers_ = runtime::share(std::move(allAnswers));
 }
 
 LocalExtension::~LocalExtension() = default;
 
 // Files
 
-static std::string fault(const std::filesystem::path& file, const char* what) {
-  return file.string() + ": " + what + ": " + std::strerror(errno);
-}
-
+// Creates the file with the device's identity, and returns the identity.
 static std::string createIdentity(const std::filesystem::path& file) {
-  std::filesystem::create_directories(file.parent_path());
+  const std::filesystem::path folderPath = file.parent_path();
+  std::filesystem::create_directories(folderPath);
   // Locks the folder. If two instances of the game are started for the first time at once, the second one
-  // reads the identity that the first one has written.
-  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
+  // reads the identity that the first one has written. The lock ends when `folder` is closed.
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(folderPath.c_str()), closedir);
   if (folder) flock(dirfd(folder.get()), LOCK_EX);
+
   std::string identity;
-  if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
+  std::ifstream stream(file);
+  const bool wasWrittenMeanwhile = static_cast<bool>(std::getline(stream, identity));
+  if (wasWrittenMeanwhile) return identity;
 
   identity = runtime::randomHexDigits();
   runtime::writeDurably(file, identity + "\n");
   return identity;
 }
 
-static std::string readIdentity(const std::filesystem::path& file) {
+// Returns the device's identity, which is created at the first start. If the file can't be read, this throws
+// an error.
+static std::string readOrCreateIdentity(const std::filesystem::path& file) {
   std::ifstream stream(file);
   if (!stream) {
-    const bool isFirstStart = errno == ENOENT;
+    const bool isFirstStart = errno == ENOENT;  // there is no such file
     if (isFirstStart) return createIdentity(file);
-    throw std::runtime_error(fault(file, "can't be read"));
+    throw std::runtime_error(file.string() + ": can't be read: " + std::strerror(errno));
   }
   std::string identity;
-  if (!std::getline(stream, identity) || identity.empty()) {
-    throw std::runtime_error(file.string() + ": contains no id of the device");
-  }
+  std::getline(stream, identity);
+  if (identity.empty()) throw std::runtime_error(file.string() + ": contains no id of the device");
   return identity;
 }
 
+// Reads answers by the name of the call. Throws an error if there is no such call.
 static Record readAnswers(const std::filesystem::path& file) {
   std::ifstream stream(file);
   const Record answers = Record::parse(stream, nullptr, /*allow_exceptions=*/false);
   if (!answers.is_object()) throw std::runtime_error(file.string() + ": not a JSON object");
   for (const auto& [name, answer] : answers.items()) {
-    if (!NativeCall::find(name)) throw std::runtime_error(file.string() + ": \"" + name + "\" is unknown");
+    const bool isKnown = NativeCall::find(name) != nullptr;
+    if (!isKnown) throw std::runtime_error(file.string() + ": \"" + name + "\" is unknown");
   }
   return answers;
 }
@@ -91,23 +98,30 @@ static Record readAnswers(const std::filesystem::path& file) {
 std::unique_ptr<LocalExtension> LocalExtension::open(runtime::Application& application,
                                                      const std::filesystem::path& folder) {
   const std::filesystem::path file = folder / "device.json";
-  Record answers = std::filesystem::exists(file) ? readAnswers(file) : Record::object();
-  if (!answers.contains("GetUIDSource")) answers["GetUIDSource"] = readIdentity(folder / "identity");
+  Record answers = Record::object();
+  if (std::filesystem::exists(file)) answers = readAnswers(file);
+
+  const bool hasIdentity = answers.contains("GetUIDSource");
+  if (!hasIdentity) answers["GetUIDSource"] = readOrCreateIdentity(folder / "identity");
   return std::make_unique<LocalExtension>(application, answers);
 }
 
 // Calls
 
+// Returns the text of a string, and the JSON of any other value.
 static std::string textOf(const Record& value) {
-  return value.is_string() ? value.get<std::string>() : value.dump();
+  if (value.is_string()) return value.get<std::string>();
+  return value.dump();
 }
 
 // Finds the answer to a request by its method's name. Lists of friends may have a separate answer for each
-// type. `parameters` contains keys and values in turn, such as ["type", "invite"].
+// type, such as "apps.getFriendsList invite". `parameters` contains keys and values in turn, such as
+// ["type", "invite"].
 static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
                                        const Record& parameters) {
   for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {
-    const Record &key = parameters[i], &value = parameters[i + 1];
+    const Record& key = parameters[i];
+    const Record& value = parameters[i + 1];
     if (key != "type") continue;
     const Record& answerForType = runtime::member(answers, method + " " + textOf(value));
     if (!answerForType.is_null()) return answerForType;
@@ -118,15 +132,19 @@ static const Record& answerOfVkontakte(const Record& answers, const std::string&
 // Returns a picture as Steam does: width, height, a name of 16 bytes and the pixels.
 static Record steamAvatar(const std::filesystem::path& file) {
   const std::shared_ptr<const runtime::Picture> picture = runtime::Picture::load(file);
-  const int count = picture->width() * picture->height();
+  const std::string digest = runtime::md5(runtime::readFile(file));
+  const std::string name = digest.substr(0, 16);  // differs for each picture
+
   std::string bytes;
-  runtime::put<std::int32_t>(bytes, picture->width());
+  runtime::put<std::int32_t>(bytes, picture->width());  // appends four bytes
   runtime::put<std::int32_t>(bytes, picture->height());
-  bytes += runtime::md5(runtime::readFile(file)).substr(0, 16);  // a different name for each picture
-  for (int i = 0; i < count; ++i) runtime::put(bytes, picture->pixels()[i]);
+  bytes += name;
+  const int numPixels = picture->width() * picture->height();
+  for (int i = 0; i < numPixels; ++i) runtime::put(bytes, picture->pixels()[i]);
   return Record::binary({bytes.begin(), bytes.end()});
 }
 
+// Simulates a call of the game to the device.
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
   if (onCall) onCall(name, arguments);
   const NativeCall* call = NativeCall::find(name);
@@ -143,21 +161,25 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
 // Returns the table's answer, or sends it as an event if devices answer this call later.
 Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& arguments) {
   const std::string_view name = call.name;
-  const Record& entry = runtime::member(*answers_, name);             // null if there is none
-  if (name == "Steam_GetUserAvatarByteArray" && entry.is_object()) {  // lists files by player id
+  const Record& entry = runtime::member(*answers_, name);  // null if the table has none
+  const bool listsAvatars = name == "Steam_GetUserAvatarByteArray" && entry.is_object();
+  if (listsAvatars) {
     const std::string playerId = textOf(arguments.at(0));
     const Record& file = runtime::member(entry, playerId);
-    return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();
+    if (!file.is_string()) return Record();
+    return steamAvatar(application_.file(textOf(file)));
   }
   if (name == "FB_api" || name == "OK_request") {  // the entry lists results by path or method
     const std::string pathOrMethod = textOf(arguments.at(1));
-    return sendResult(runtime::member(entry, pathOrMethod));  // returns only the id of the result's event
+    const Record& result = runtime::member(entry, pathOrMethod);
+    return sendResult(result);  // returns only the id of the result's event
   }
 
   const bool isAnsweredByEvent = call.success != nullptr;
   if (!isAnsweredByEvent) {
-    const bool isObjectOrList = entry.is_structured();  // which devices return as JSON text
-    return isObjectOrList ? Record(entry.dump()) : entry;
+    const bool isObjectOrList = entry.is_structured();
+    if (isObjectOrList) return entry.dump();  // devices return these as JSON text
+    return entry;
   }
   if (name == "VK_request") {
     sendVkontakteResponse(call, arguments);
@@ -172,67 +194,85 @@ Record LocalExtension::sendResult(const Record& result) {
   if (result.is_null()) return nullptr;
   lastResultId_++;
   const std::string id = "result" + std::to_string(lastResultId_);
-  events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
+  sendEvent(id, result.dump());
   return id;
 }
 
 // Sends the table's response. The arguments are the method, its parameters and the listener's id.
 void LocalExtension::sendVkontakteResponse(const NativeCall& call, const Arguments& arguments) {
-  const Record& responses = runtime::member(*answers_, call.name);
-  const Record& response = answerOfVkontakte(responses, textOf(arguments.at(0)), arguments.at(1));
-  const Record eventData{{"listenerID", arguments.at(2)}, {"response", response}};
-  sendEvent(response.is_null() ? call.failure : call.success, eventData.dump());
+  const std::string method = textOf(arguments.at(0));
+  const Record& parameters = arguments.at(1);
+  const Record& listenerId = arguments.at(2);
+  const Record& responses = runtime::member(*answers_, call.name);            // by method
+  const Record& response = answerOfVkontakte(responses, method, parameters);  // null if there is none
+
+  const Record eventData{{"listenerID", listenerId}, {"response", response}};
+  const char* event = response.is_null() ? call.failure : call.success;
+  sendEvent(event, eventData.dump());
 }
 
 // Answers a call by its success or failure event. It fails if its entry in the table is null.
 void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments) {
+  const auto send = [this, call](const std::string* eventData) {  // null after a failure
+    if (eventData) {
+      sendEvent(call.success, *eventData);
+    } else {
+      sendEvent(call.failure, "");
+    }
+  };
+
   const auto entry = answers_->find(call.name);
   const bool isInTable = entry != answers_->end();
-  if (isInTable) {
-    const bool fails = entry->is_null();
-    return sendEvent(fails ? call.failure : call.success, fails ? "" : textOf(*entry));
+  if (!isInTable) {
+    const bool isStoreCall = answerStoreCall && answerStoreCall(call.name, arguments, send);
+    if (!isStoreCall) send(nullptr);
+    return;
   }
-  const auto sendStoreAnswer = [this, call](const std::string* eventData) {  // null after a failure
-    sendEvent(eventData ? call.success : call.failure, eventData ? *eventData : "");
-  };
-  const bool isStoreCall = answerStoreCall && answerStoreCall(call.name, arguments, sendStoreAnswer);
-  if (!isStoreCall) sendEvent(call.failure, "");
+  if (entry->is_null()) return send(nullptr);
+  const std::string eventData = textOf(*entry);
+  send(&eventData);
 }
 
-void LocalExtension::sendEvent(const char* code, std::string eventData) {
-  events_.inNextTurn([this, code, eventData = std::move(eventData)] {
-    status.dispatch(application_.errors, code, eventData);
-  });
+// Sends an event in the next turn of the loop, since devices never send events during a call.
+void LocalExtension::sendEvent(const std::string& code, const std::string& eventData) {
+  events_.inNextTurn([this, code, eventData] { status.dispatch(application_.errors, code, eventData); });
 }
 
-// The arguments are the title, the text and the captions of two buttons. The second caption may be null.
+// Shows a question with one or two buttons. The arguments are the title, the text and the buttons' captions,
+// of which the second may be null. Returns false if the program can't show questions.
 Record LocalExtension::showAlert(const Arguments& arguments) {
   if (!alert) return false;
-  Alert question{
-      .title = textOf(arguments.at(0)), .text = textOf(arguments.at(1)), .buttons = {}, .onButton = {}};
-  for (const Record& caption : {arguments.at(2), arguments.at(3)}) {
-    if (!caption.is_null()) question.buttons.push_back(textOf(caption));
-  }
+  Alert question;
+  question.title = textOf(arguments.at(0));
+  question.text = textOf(arguments.at(1));
+  question.buttons.push_back(textOf(arguments.at(2)));
+  const Record& secondCaption = arguments.at(3);
+  if (!secondCaption.is_null()) question.buttons.push_back(textOf(secondCaption));
   question.onButton = [this](int button) { sendEvent("alertDialogResponse", std::to_string(button)); };
   alert(question);
   return true;
 }
 
 bool openInBrowser(const std::string& address) {
-  if (!address.starts_with("https://") && !address.starts_with("http://")) return false;
+  const bool isWebAddress = address.starts_with("https://") || address.starts_with("http://");
+  if (!isWebAddress) return false;
+
   // setsid detaches the browser, so that the game doesn't have to wait for its end.
   std::string words[] = {"setsid", "--fork", "xdg-open", address};
   char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+
   // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
   constexpr int firstInherited = 3;  // after the three standard streams
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
   pid_t child;
-  int status = 0;
   const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
   posix_spawn_file_actions_destroy(&files);
-  const bool hasEnded = isStarted && waitpid(child, &status, 0) == child;
+  if (!isStarted) return false;
+
+  int status = 0;
+  const bool hasEnded = waitpid(child, &status, 0) == child;
   return hasEnded && status == 0;
 }
 

@@ -44,7 +44,7 @@ class LocalExtension : public NativeExtension {
   std::function<void(const std::string& name, const Arguments&)> onCall;
 
  private:
-  void sendEvent(const char* code, std::string eventData);  // sends the event in the next loop iteration
+  void sendEvent(const std::string& code, const std::string& eventData);
   runtime::Record answerFromTable(const NativeCall& call, const Arguments& arguments);
   void sendVkontakteResponse(const NativeCall& call, const Arguments& arguments);
   void sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments);

@@ -32,9 +32,10 @@ struct LoginPlatform {
   static constexpr std::uint32_t none = ~0u;
   // Finds a platform by its code. A suffix that begins with "_" is ignored.
   static constexpr std::uint32_t valueOf(std::string_view shortname) {
-    const auto code =
-        std::find(shortcodes.begin(), shortcodes.end(), shortname.substr(0, shortname.find('_')));
-    return code == shortcodes.end() ? none : static_cast<std::uint32_t>(code - shortcodes.begin());
+    const std::string_view code = shortname.substr(0, shortname.find('_'));
+    const auto found = std::find(shortcodes.begin(), shortcodes.end(), code);
+    if (found == shortcodes.end()) return none;
+    return static_cast<std::uint32_t>(found - shortcodes.begin());
   }
 };
 

@@ -1,28 +1,25 @@
 #include "platform/main_funnel.h"
 
-#include <algorithm>
-
 namespace platform {
 
 std::string MainFunnelStages::name(int position) {
-  struct Run {
+  if (position == 0) return APPMAIN;
+  if (position == 1) return INIT;
+  if (position == 2) return INIT_DONE;
+
+  // The other stages are numbered, such as "TUTFD_1" to "TUTFD_15".
+  struct Group {
     const char* prefix;
-    int count;  // number of stages; 0 for a single one without a number
+    int count;
   };
-  static constexpr Run runs[] = {{APPMAIN, 0},
-                                 {INIT, 0},
-                                 {INIT_DONE, 0},
-                                 {TUTORIAL_FIRSTDUEL_PREFIX, FIRST_DUEL_STAGES},
-                                 {TUTORIAL_COMPLEX_PREFIX, COMPLEX_STAGES},
-                                 {LEAGUE_PREFIX, LEAGUES}};
-  int positionInRun = position;
-  for (const Run& run : runs) {
-    const int length = std::max(run.count, 1);
-    if (positionInRun < length) {
-      const bool isNumbered = run.count > 0;
-      return run.prefix + (isNumbered ? std::to_string(positionInRun + 1) : "");
-    }
-    positionInRun -= length;
+  static constexpr Group groups[] = {{TUTORIAL_FIRSTDUEL_PREFIX, FIRST_DUEL_STAGES},
+                                     {TUTORIAL_COMPLEX_PREFIX, COMPLEX_STAGES},
+                                     {LEAGUE_PREFIX, LEAGUES}};
+  int positionInGroup = position - 3;  // without the three stages above
+  for (const Group& group : groups) {
+    const bool isInGroup = positionInGroup < group.count;
+    if (isInGroup) return group.prefix + std::to_string(positionInGroup + 1);
+    positionInGroup -= group.count;  // continues with the next group
   }
   return "";
 }
@@ -32,11 +29,15 @@ void MainFunnel::NewStage(const std::string& id) {
   const bool isFirstCall = lastReportTime_ < 0;
   if (isFirstCall) lastReportTime_ = now;
 
-  const int nextStage = options_.main_funnel_stage + 1;
+  const int nextStage = options_.main_funnel_stage + 1;  // the last reported stage is stored on the device
   const bool exists = nextStage >= 0 && nextStage < MainFunnelStages::count;
-  if (!exists || id != MainFunnelStages::name(nextStage)) return;
+  if (!exists) return;
+  const bool isNext = id == MainFunnelStages::name(nextStage);
+  if (!isNext) return;
+
   options_.main_funnel_stage = nextStage;
-  track_.FunnelEvent(id, static_cast<std::int32_t>(now - lastReportTime_));
+  const double duration = now - lastReportTime_;
+  track_.FunnelEvent(id, static_cast<std::int32_t>(duration));
   lastReportTime_ = now;
 }
 

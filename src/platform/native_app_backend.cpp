@@ -10,11 +10,17 @@ namespace platform {
 
 using runtime::Record;
 
+// Returns the device's answer; not set if the answer isn't a text.
 static std::optional<std::string> textOrNone(const Record& answer) {
-  return answer.is_string() ? std::optional(answer.get<std::string>()) : std::nullopt;
+  if (!answer.is_string()) return std::nullopt;
+  return answer.get<std::string>();
 }
 
-static Record orNull(std::optional<std::string_view> text) { return text ? Record(*text) : Record(); }
+// Returns an argument for the device: the text, or null if it isn't set.
+static Record textOrNull(std::optional<std::string_view> text) {
+  if (!text) return Record();
+  return *text;
+}
 
 NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension,
                                    net::HTTP& http)
@@ -27,15 +33,17 @@ NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExte
 
 bool NativeAppBackend::init(const NativeAppConfig& config) {
   paymentGateway_ = config.PAYMENT_GATEWAY;
-  // Only the answer false stops the game, since some devices don't answer at all.
-  if (extension_.call("Initialize", {config.record().dump()}) == Record(false)) {
+  const Record answer = extension_.call("Initialize", {config.record().dump()});
+  const bool hasFailed = answer == Record(false);  // some devices return null, although they have succeeded
+  if (hasFailed) {
     application_.log.write("the device's native services can't be started");
     return false;
   }
+
   detectPlatformAndOS();
   if (appPlatform_ == ApplicationPlatform::APPLEAPPSTORE) {
-    pushSubscription_ =
-        application_.pushSubscribed.add([this](const std::string& token) { ios_token_id = token; });
+    const auto storeToken = [this](const std::string& token) { ios_token_id = token; };
+    pushSubscription_ = application_.pushSubscribed.add(storeToken);
   }
   return true;
 }
@@ -52,32 +60,35 @@ static OS systemOf(const runtime::Device& device) {
   return OS::UNKNOWN;
 }
 
+// Asks the device for the store that the game runs in. Phones' stores determine the operating system.
 void NativeAppBackend::detectPlatformAndOS() {
-  const std::string code = runtime::toText(extension_.call("GetPlatformID"));
+  const std::string code = runtime::toText(extension_.call("GetPlatformID"));  // such as "gp"
   const auto& codes = ApplicationPlatform::shortcodes;  // in the order of the platforms' numbers
-  appPlatform_ = static_cast<std::uint32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
+  const auto found = std::find(codes.begin(), codes.end(), code);
+  appPlatform_ = static_cast<std::uint32_t>(found - codes.begin());  // NUM_PLATFORMS for an unknown code
   switch (appPlatform_) {
     case ApplicationPlatform::GOOGLEPLAY:
       os_ = OS::ANDROID;
-      return;
+      break;
     case ApplicationPlatform::APPLEAPPSTORE:
       os_ = OS::IOS;
-      return;
+      break;
     case ApplicationPlatform::STEAM:
     case ApplicationPlatform::STANDALONE:
+      os_ = systemOf(application_.device);
       break;
-    default:
+    default:  // the game isn't available on the other platforms
       ASSERT(false, ("unknown platform: " + code).c_str());
   }
-  os_ = systemOf(application_.device);
 }
 
 std::string NativeAppBackend::UIDSource() const { return runtime::toText(extension_.call("GetUIDSource")); }
 
 std::string NativeAppBackend::language() const {
   if (appPlatform_ == ApplicationPlatform::STEAM) {
-    const std::string name = runtime::toLower(runtime::toText(extension_.call("Steam_GetGameLanguage")));
-    return name == "russian" ? "ru" : "en";
+    const std::string name = runtime::toText(extension_.call("Steam_GetGameLanguage"));
+    const bool isRussian = runtime::toLower(name) == "russian";
+    return isRussian ? "ru" : "en";
   }
   return runtime::split(application_.device.language, "-")[0];  // "en" of "en-US"
 }
@@ -88,37 +99,48 @@ std::optional<std::string> NativeAppBackend::appVersion() const {
 std::optional<std::string> NativeAppBackend::installSourceReferrer() const {
   return textOrNone(extension_.call("GetInstallSourceReferrer"));
 }
+// Returns the id by which push messages can be sent to this device.
 std::optional<std::string> NativeAppBackend::pushNotificationID() const {
-  return ios_token_id ? ios_token_id : textOrNone(extension_.call("GetPushNotificationID"));
+  if (ios_token_id) return ios_token_id;
+  return textOrNone(extension_.call("GetPushNotificationID"));
 }
 
+// Returns the widths of the screen's edges that may be covered; not set if there are none.
 std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
-  const Record answer = runtime::parseOrNull(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
+  // The device returns JSON such as "[44,0,44,21]".
+  const std::string json = runtime::toText(extension_.call("iOS_GetSafeAreaInsets"));
+  const Record answer = runtime::parseOrNull(json);
+  constexpr std::array<unsigned, 4> noInsets{};
+  if (!answer.is_array() || answer.size() != noInsets.size()) return std::nullopt;
+
   std::array<unsigned, 4> insets{};
-  if (!answer.is_array() || answer.size() != insets.size()) return std::nullopt;
   for (std::size_t i = 0; i < insets.size(); ++i) insets[i] = runtime::toUnsigned(answer[i]);
-  const bool hasInsets = insets != std::array<unsigned, 4>{};
-  return hasInsets ? std::optional(insets) : std::nullopt;
+  if (insets == noInsets) return std::nullopt;
+  return insets;
 }
 
 // Dialogs and links
 
+// Shows a question with one or two buttons. Calls back with the index of the button that the player has
+// chosen.
 void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                                    std::string_view button1_caption,
                                    std::optional<std::string_view> button2_caption) {
   const Record isShown =
-      extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
+      extension_.call("AlertDialog", {title, text, button1_caption, textOrNull(button2_caption)});
   if (!runtime::toBoolean(isShown)) return answer(/*button=*/-1);
-  requests_.setCallback("AlertDialog", [answer = std::move(answer)](const std::string* button) {
-    // `button` isn't null, since dialogs have no failure event.
-    answer(runtime::toInteger(std::string_view(*button)));
-  });
+
+  const auto handleEvent = [answer](const std::string* button) {
+    const std::string_view index = *button;  // such as "0"; never null, since dialogs have no failure event
+    answer(runtime::toInteger(index));
+  };
+  requests_.setCallback("AlertDialog", handleEvent);
 }
 
 void NativeAppBackend::openURL(const std::string& url) { extension_.call("OpenURL", {url}); }
 
 void NativeAppBackend::redirectUserToStore(const std::optional<std::string>& link) {
-  extension_.call("RedirectUserToStore", {orNull(link)});
+  extension_.call("RedirectUserToStore", {textOrNull(link)});
 }
 
 void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text, std::string_view btn_rate,
@@ -130,25 +152,31 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
   ASSERT(!requests_.isPending("Login"), "a login is already pending");
-  requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* eventData) {
-    answer(/*loggedIn=*/eventData != nullptr, loginProof(eventData));
-  });
+  const auto handleEvent = [answer](const std::string* eventData) {
+    const bool isLoggedIn = eventData != nullptr;
+    answer(isLoggedIn, loginProof(eventData));
+  };
+  requests_.ask("Login", {}, handleEvent);
 }
 
 void NativeAppBackend::logout() { extension_.call("Logout"); }
 Record NativeAppBackend::loggedIn() const {
-  return runtime::parseOrNull(runtime::toText(extension_.call("UserLoggedIn")));
+  const std::string json = runtime::toText(extension_.call("UserLoggedIn"));
+  return runtime::parseOrNull(json);
 }
 
 // Odnoklassniki
 
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
-  if (requests_.isPending("OK_login")) return answer(false);
-  requests_.ask("OK_login", {}, [answer = std::move(answer)](const std::string* eventData) {
-    answer(/*loggedIn=*/eventData != nullptr);
-  });
+  if (requests_.isPending("OK_login")) return answer(/*logged_in=*/false);
+  const auto handleEvent = [answer](const std::string* eventData) {
+    const bool isLoggedIn = eventData != nullptr;
+    answer(isLoggedIn);
+  };
+  requests_.ask("OK_login", {}, handleEvent);
 }
 
+// Calls back with the result of a method. Returns false, and doesn't call back, if the call wasn't made.
 bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,
                                             const std::string& method, const Record& params) {
   NativeExtension::Arguments namesAndValues{"method", method};
@@ -156,15 +184,16 @@ bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> a
     namesAndValues.push_back(name);
     namesAndValues.push_back(runtime::toText(value));
   }
-  const auto parseResult = [answer = std::move(answer)](const std::string* eventData) {
-    // `eventData` isn't null, since results have no failure event.
-    answer(runtime::parseOrNull(*eventData));
+  const auto parseResult = [answer](const std::string* eventData) {
+    const std::string& json = *eventData;  // never null, since results have no failure event
+    answer(runtime::parseOrNull(json));
   };
   return requests_.askForResult("OK_request", namesAndValues, parseResult);
 }
 
 // Purchases
 
+// Opens the device's store. Calls back with its price list as JSON, or with null if it can't be opened.
 void NativeAppBackend::initializeInAppPurchase(std::function<void(const std::string*)> answer) {
   requests_.ask("InitializeInappPurchaseSystem", {}, std::move(answer));
 }
@@ -178,41 +207,48 @@ void NativeAppBackend::setFallbackPayload(const std::string& payload) {
 void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, const InappSKU& sku,
                                     const InappPurchaseAttachment& attachment) {
   if (appPlatform_ == ApplicationPlatform::STEAM) {
-    steamPolling_.start();
-    answer = withPaymentCheck(std::move(answer), attachment);
+    steamPolling_.start();  // Steam only answers while it is polled
+    answer = withPaymentCheck(answer, attachment);
   }
-  const auto answerWithReceipt = [answer = std::move(answer)](const std::string* eventData) {
+  const auto answerWithReceipt = [answer](const std::string* eventData) {
     const bool isBought = eventData != nullptr;
-    if (!isBought) return answer(false);
+    if (!isBought) return answer(/*receipt=*/false);
+
     const Record receipt = runtime::parseOrNull(*eventData);
-    answer(receipt.is_null() ? Record(true) : receipt);
+    const bool hasReceipt = !receipt.is_null();
+    answer(hasReceipt ? receipt : Record(true));
   };
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload}, answerWithReceipt);
 }
 
-// A purchase on Steam only counts once the payment gateway has confirmed it. The returned callback is called
-// with Steam's receipt, or with false if nothing was bought.
+// A purchase on Steam only counts once the payment gateway has confirmed it. The returned callback expects
+// Steam's receipt, or false if nothing was bought. It then calls `answer` with true or false.
 NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
     PurchaseCallback answer, const InappPurchaseAttachment& attachment) {
-  const Record order{
-      {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
-  return [this, order, answer = std::move(answer)](const Record& receipt) {
-    steamPolling_.stop();  // was started for this purchase, since Steam only answers while it is polled
+  const Record order{{"transid", textOrNull(attachment.txn_id)},
+                     {"orderid", textOrNull(attachment.order_id)},
+                     {"sandbox", false}};
+  return [this, order, answer](const Record& receipt) {
+    steamPolling_.stop();  // was started for this purchase
     const bool isBought = receipt != Record(false);
+    if (!isBought) return answer(false);
     // Without encryption, anybody in the network could forge the gateway's confirmation.
-    if (!isBought || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
-    const auto answerIfPaid = [answer](const runtime::RecordPtr& isPaid) {
-      answer(isPaid && *isPaid == Record(true));
+    if (!net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
+
+    const auto handleResponse = [answer](const runtime::RecordPtr& response) {  // null after a failure
+      const bool isPaid = response && *response == Record(true);
+      answer(isPaid);
     };
-    http_.GET_JSON(paymentGateway_, order, answerIfPaid);
+    http_.GET_JSON(paymentGateway_, order, handleResponse);
   };
 }
 
+// Returns flags of InappPlatformCapabilities.
 std::uint32_t NativeAppBackend::inappCapabilities() const {
   using Can = InappPlatformCapabilities;
+  std::uint32_t capabilities = Can::HAS_CANCEL_NOTIFICATION;
   const bool isSteam = appPlatform_ == ApplicationPlatform::STEAM;
-  std::uint32_t capabilities =
-      isSteam ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP : Can::HAS_CANCEL_NOTIFICATION;
+  if (isSteam) capabilities = Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP;
   if (subscriptionAction) capabilities |= Can::HAS_SUBSCRIPTIONS;
   return capabilities;
 }
@@ -222,7 +258,7 @@ std::uint32_t NativeAppBackend::inappCapabilities() const {
 void NativeAppBackend::trackAnalyticsEvent(const std::optional<std::string>& category,
                                            const std::string& action, const std::string& label,
                                            const std::optional<std::string>& value) {
-  extension_.call("AnalyticsTrackEvent", {orNull(category), action, label, orNull(value)});
+  extension_.call("AnalyticsTrackEvent", {textOrNull(category), action, label, textOrNull(value)});
 }
 
 void NativeAppBackend::trackAnalyticsScreenView(const std::string& id) {

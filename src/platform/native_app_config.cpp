@@ -13,6 +13,7 @@ namespace {
 using Config = NativeAppConfig;
 using runtime::Record;
 
+// A setting: its key in the file, and the member of `Config` that contains its value
 struct Field {
   const char* key;
   std::variant<bool Config::*, std::uint32_t Config::*, std::string Config::*,
@@ -68,10 +69,20 @@ const std::pair<std::string Config::*, const char*> fixedPaths[] = {
     {&Config::FB_BASE_IMAGE_PATH, "/pavlyte/fb/images/"},
 };
 
+const Field* findField(const std::string& key) {
+  for (const Field& field : fields) {
+    if (key == field.key) return &field;
+  }
+  return nullptr;
+}
+
+// Appends the path to an address such as "https://example.com", unless the address has a path already.
 void addPathToHost(std::string& url, const char* path) {
-  const std::size_t protocolEnd = url.find("://");
-  if (protocolEnd == url.npos) return;
-  const bool hasPath = url.find('/', protocolEnd + 3) != url.npos;
+  const std::string_view separator = "://";
+  const std::size_t protocolEnd = url.find(separator);
+  if (protocolEnd == url.npos) return;  // no web address
+  const std::size_t hostStart = protocolEnd + separator.size();
+  const bool hasPath = url.find('/', hostStart) != url.npos;
   if (!hasPath) url += path;
 }
 
@@ -81,14 +92,15 @@ NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
   std::ifstream stream(json);
   const Record record = Record::parse(stream, nullptr, /*allow_exceptions=*/false);
   if (!record.is_object()) throw std::runtime_error(json.string() + ": not a JSON object");
+
   NativeAppConfig config;
   for (const auto& [key, value] : record.items()) {
-    const auto field =
-        std::find_if(std::begin(fields), std::end(fields), [&](const Field& f) { return key == f.key; });
-    if (field == std::end(fields)) throw std::runtime_error(json.string() + ": \"" + key + "\" is unknown");
+    const Field* field = findField(key);
+    if (!field) throw std::runtime_error(json.string() + ": \"" + key + "\" is unknown");
+    // `member` is a pointer such as &Config::VERSION. The value is converted to its type.
+    const auto readMember = [&](auto member) { value.get_to(config.*member); };
     try {
-      // Converts the value to the type of the setting, which is a member of `config`.
-      std::visit([&](auto member) { value.get_to(config.*member); }, field->member);
+      std::visit(readMember, field->member);
     } catch (const Record::exception&) {
       throw std::runtime_error(json.string() + ": \"" + key + "\" has a wrong type");
     }
@@ -102,10 +114,13 @@ Record NativeAppConfig::record() const {
   Record record = Record::object();
   for (const Field& field : fields) {
     if (!field.isPassedToExtension) continue;
-    Record setting;
-    std::visit([&](auto member) { setting = this->*member; }, field.member);  // a flag, number, text or list
+    Record setting;  // a flag, number, text or list
+    const auto copyMember = [&](auto member) { setting = this->*member; };
+    std::visit(copyMember, field.member);
+
     const bool isEmptyTextOrList = setting == "" || setting == Record::array();
-    record[field.key] = isEmptyTextOrList ? Record() : setting;
+    if (isEmptyTextOrList) setting = nullptr;
+    record[field.key] = setting;
   }
   return record;
 }

@@ -1,7 +1,5 @@
 #include "platform/native_extension.h"
 
-#include <algorithm>
-#include <iterator>
 #include <nlohmann/json.hpp>
 
 namespace platform {
@@ -54,9 +52,10 @@ static constexpr NativeCall calls[] = {
 };
 
 const NativeCall* NativeCall::find(const std::string& name) {
-  const auto call =
-      std::find_if(std::begin(calls), std::end(calls), [&](const NativeCall& c) { return name == c.name; });
-  return call == std::end(calls) ? nullptr : call;
+  for (const NativeCall& call : calls) {
+    if (name == call.name) return &call;
+  }
+  return nullptr;
 }
 
 }  // namespace platform

@@ -9,7 +9,7 @@ namespace platform {
 
 using runtime::Record;
 
-// Flags are stored as numbers.
+// These convert a stored value to the type of its setting. Flags are stored as numbers.
 static void read(const Record& value, bool& into) { into = runtime::toNumber(value) != 0; }
 static void read(const Record& value, int& into) { into = runtime::toInteger(value); }
 static void read(const Record& value, std::string& into) { into = runtime::toText(value); }
@@ -19,16 +19,21 @@ static void read(const Record& value, std::vector<std::uint32_t>& into) {
   for (const Record& number : value) into.push_back(runtime::toUnsigned(number));
 }
 
+// These convert a setting to the value that is stored.
 static Record toRecord(bool value) { return value ? 1 : 0; }
-static Record toRecord(const std::optional<double>& value) { return value ? Record(*value) : Record(); }
+static Record toRecord(const std::optional<double>& value) {
+  if (!value) return Record();
+  return *value;
+}
 static Record toRecord(const auto& value) { return value; }
 
 template <class Value>
 Value Setting<Value>::get() const {
   ASSERT(store_, "nobody is logged in");
-  const Record& stored = store_->get(key_);
-  Value value = fallback_;
-  if (!stored.is_null()) read(stored, value);
+  const Record& stored = store_->get(key_);  // null if the setting isn't stored
+  if (stored.is_null()) return fallback_;
+  Value value{};
+  read(stored, value);
   return value;
 }
 
@@ -54,8 +59,10 @@ OptionsManager::OptionsManager(runtime::Application& application)
     : device_(std::make_unique<runtime::Store>(application, std::string(StaticConfig::PROJECT_ID))),
       application_(application) {}
 
+// Opens the settings of this player.
 void OptionsManager::setAccountId(const std::string& uid) {
-  player_ = std::make_unique<runtime::Store>(application_, std::string(StaticConfig::PROJECT_ID) + "/" + uid);
+  const std::string name = std::string(StaticConfig::PROJECT_ID) + "/" + uid;
+  player_ = std::make_unique<runtime::Store>(application_, name);
 }
 
 void OptionsManager::clear() {

@@ -42,7 +42,9 @@ struct SocialNetworkCapabilities {
     return canInviteFriends(can) && !(can & API_BASED_INVITATION);
   }
   static constexpr bool canAskForChestkeys(std::uint32_t can) {
-    return can & PUBLISH_USER_REQUEST && can & CAN_RETRIEVE_REQUEST_DATA;
+    const bool canSend = can & PUBLISH_USER_REQUEST;
+    const bool canReceive = can & CAN_RETRIEVE_REQUEST_DATA;
+    return canSend && canReceive;
   }
   static constexpr bool canPublishStories(std::uint32_t can) { return can & PUBLISH_STORY; }
   static constexpr bool canRetrieveReferrers(std::uint32_t can) {

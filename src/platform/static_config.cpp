@@ -17,8 +17,8 @@ std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
   };
   static constexpr Range rangesByLeague[] = {{0, 3}, {0, 6}, {0, 9}, {2, 10}, {3, 10}};
   if (league >= std::size(rangesByLeague)) return {};
-  const auto [first, count] = rangesByLeague[league];
-  return std::span(boards).subspan(first, count);
+  const Range& range = rangesByLeague[league];
+  return std::span(boards).subspan(range.first, range.count);
 }
 
 std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
@@ -42,28 +42,35 @@ std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
   return "";
 }
 
+static constexpr unsigned numAvatars = 24;
+
+// Returns the name of a picture, such as "avatar_elves_male_02.png".
 std::string avatarFile(unsigned position) {
-  // Each group has three pictures of women, then three of men.
+  // There are four groups of six pictures. Each has three pictures of women, then three of men.
   static constexpr const char* groups[] = {"alchemists", "elves", "mystics", "wizards"};
-  const unsigned group = position % 24 / 6, positionInGroup = position % 6;
-  const bool isFemale = positionInGroup < 3;
-  const unsigned number = positionInGroup % 3 + 1;
-  return std::string("avatar_") + groups[group] + (isFemale ? "_female_0" : "_male_0") +
-         std::to_string(number) + ".png";
+  const std::string group = groups[position % numAvatars / 6];
+  const unsigned positionInGroup = position % 6;
+  const std::string sex = positionInGroup < 3 ? "female" : "male";
+  const unsigned number = positionInGroup % 3 + 1;  // 1 to 3
+  return "avatar_" + group + "_" + sex + "_0" + std::to_string(number) + ".png";
 }
 
-// The last four hexadecimal digits of the text's digest, as a number
+// Returns a number from 0 to 65535 that is always the same for the same text.
 static std::uint32_t digestNumber(const std::string& text) {
-  const std::string digest = runtime::md5(text);
-  return static_cast<std::uint32_t>(std::stoul(digest.substr(digest.size() - 4), nullptr, 16));
+  const std::string digest = runtime::md5(text);  // hexadecimal digits
+  const std::string lastDigits = digest.substr(digest.size() - 4);
+  return static_cast<std::uint32_t>(std::stoul(lastDigits, nullptr, /*base=*/16));
 }
 
+// Returns the picture of players who haven't chosen one. It is always the same for the same player.
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid) {
-  return "default://" + avatarFile(digestNumber(std::string(qvuid)) % 24);
+  const unsigned position = digestNumber(std::string(qvuid)) % numAvatars;
+  return "default://" + avatarFile(position);
 }
 
 std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatar_url) {
-  return avatar_url == "?" ? GenerateDefaultAvatarUrl(qvuid) : std::string(avatar_url);
+  if (avatar_url == "?") return GenerateDefaultAvatarUrl(qvuid);
+  return std::string(avatar_url);
 }
 
 std::string GenerateBossAvatarUrl(std::string_view boss_id) {

@@ -18,33 +18,41 @@ std::uint32_t SteamSocialAPI::capabilities() const {
   return SocialNetworkCapabilities::FRIENDS_INVITATION | SocialNetworkCapabilities::API_BASED_INVITATION;
 }
 
-// Steam returns a block of width, height, a name of 16 bytes and the pixels, each with blue, green, red and
-// an unused byte.
 struct Avatar {
   std::string name;
-  runtime::PicturePtr picture;
+  runtime::PicturePtr picture;  // null if Steam has returned no picture
 };
 
+// Steam returns a block of width, height, a name of 16 bytes and the pixels, each with blue, green, red and
+// an unused byte.
 static Avatar readAvatar(const Record& block) {
-  constexpr std::size_t headerSize = 24, nameSize = 16;
-  if (!block.is_binary() || block.get_binary().size() < headerSize) return {};
+  constexpr std::size_t nameSize = 16;
+  constexpr std::size_t headerSize = 2 * sizeof(std::int32_t) + nameSize;
+  if (!block.is_binary()) return {};
   const auto& bytes = block.get_binary();
+  if (bytes.size() < headerSize) return {};
+
   runtime::ByteReader reader({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-  const auto width = reader.read<std::int32_t>(), height = reader.read<std::int32_t>();
-  const std::string_view name = reader.take(nameSize);
-  if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
-  const bool isTruncated = reader.left() < sizeof(std::uint32_t) * width * height;
+  const auto width = reader.read<std::int32_t>();
+  const auto height = reader.read<std::int32_t>();
+  const std::string_view paddedName = reader.take(nameSize);  // with zeros after a shorter name
+  const std::string_view name = paddedName.substr(0, paddedName.find('\0'));
+
+  constexpr int longestSide = 1024;  // far more than any avatar has
+  if (width < 1 || height < 1 || width > longestSide || height > longestSide) return {};
+  const int numPixels = width * height;
+  const bool isTruncated = reader.left() < sizeof(std::uint32_t) * numPixels;
   if (isTruncated) return {};
-  // Names of less than 16 bytes are padded with zeros.
-  Avatar avatar{std::string(name.substr(0, name.find('\0'))),
-                std::make_shared<runtime::Picture>(width, height)};
-  for (int i = 0; i < width * height; ++i) {
+
+  const auto picture = std::make_shared<runtime::Picture>(width, height);
+  for (int i = 0; i < numPixels; ++i) {
     constexpr std::uint32_t opaque = 0xFF000000;  // replaces the unused byte
-    avatar.picture->pixels()[i] = reader.read<std::uint32_t>() | opaque;
+    picture->pixels()[i] = reader.read<std::uint32_t>() | opaque;
   }
-  return avatar;
+  return {std::string(name), picture};
 }
 
+// Reads a profile, and asks Steam for the player's picture.
 SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool uploadsAvatar) {
   SocialNetworkUser user;
   user.uid = toText(member(data, "id"));
@@ -52,57 +60,71 @@ SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool uploads
   user.first_name = names[0];
   if (names.size() > 1) user.last_name = names[1];
 
-  const Avatar avatar = readAvatar(services_.extension.call("Steam_GetUserAvatarByteArray", {user.uid}));
+  const Record block = services_.extension.call("Steam_GetUserAvatarByteArray", {user.uid});
+  const Avatar avatar = readAvatar(block);
   if (!avatar.picture) return user;
   user.setPicture(services_.imageCache + avatar.name + ".jpg");
-  services_.precache(user.pic_normal_url, avatar.picture);
-  if (uploadsAvatar) {
-    services_.http.POSTBinaryData(
-        services_.imageCache + "upload.php?filename=" + runtime::encodeUriComponent(avatar.name),
-        avatar.picture->encodeJpeg(/*quality=*/51));
-  }
+  services_.precache(user.pic_normal_url, avatar.picture);  // makes it available without a download
+  if (uploadsAvatar) uploadAvatar(avatar.name, *avatar.picture);
   return user;
+}
+
+// Sends the player's picture to the image server, where other players' games load it.
+void SteamSocialAPI::uploadAvatar(const std::string& name, const runtime::Picture& picture) {
+  const std::string address =
+      services_.imageCache + "upload.php?filename=" + runtime::encodeUriComponent(name);
+  services_.http.POSTBinaryData(address, picture.encodeJpeg(/*quality=*/51));
 }
 
 // Returns the player's profile. It is read, together with the friends, when a different player has logged in.
 const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
   const Record profile = services_.backend.loggedIn();
   const std::string uid = toText(member(profile, "id"));
-  const bool isCached = viewer_ && viewer_->uid == uid;
-  if (uid.empty()) {
+  const bool isLoggedIn = !uid.empty();
+  if (!isLoggedIn) {
     viewer_.reset();
-  } else if (!isCached) {
-    viewer_ = parseUserData(profile, /*uploadsAvatar=*/true);
-    friends_.clear();
-    for (const Record& data : member(profile, "friends")) {
-      friends_.push_back(parseUserData(data, /*uploadsAvatar=*/false));
-    }
+    return viewer_;
+  }
+  const bool isCached = viewer_ && viewer_->uid == uid;
+  if (isCached) return viewer_;
+
+  viewer_ = parseUserData(profile, /*uploadsAvatar=*/true);
+  friends_.clear();
+  for (const Record& data : member(profile, "friends")) {
+    friends_.push_back(parseUserData(data, /*uploadsAvatar=*/false));
   }
   return viewer_;
 }
 
 std::optional<std::string> SteamSocialAPI::userLoggedIn() {
-  const std::optional<SocialNetworkUser>& user = viewer();  // who is logged in
-  return user ? std::optional(user->uid) : std::nullopt;
+  const std::optional<SocialNetworkUser>& user = viewer();  // the player who is logged in
+  if (!user) return std::nullopt;
+  return user->uid;
 }
 
 void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }
 void SteamSocialAPI::requestFriendList(UsersCallback answer, int) { answer(friends_); }
 
+// Steam doesn't know which friends play the game, so the game server is asked.
 void SteamSocialAPI::requestAppFriendList(UsersCallback answer, int) {
   if (friends_.empty()) return answer(Users{});
-  findPlayers(*services_.server(), friends_, [answer = std::move(answer)](const std::optional<Users>& found) {
-    answer(found.value_or(Users{}));
-  });
+  const auto answerList = [answer](const std::optional<Users>& players) {
+    answer(players.value_or(Users{}));  // an empty list if the server doesn't answer
+  };
+  findPlayers(*services_.server(), friends_, answerList);
 }
 
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                           const std::string&, const Uids& selected_uids, const std::string&) {
   if (selected_uids.empty()) return answer(std::nullopt);
-  const std::string& uid = selected_uids[0];
-  constexpr char parameter[] = "!!!";  // any text, since the game doesn't read it
+  const std::string& uid = selected_uids[0];  // the lobby invites one friend at a time
+  constexpr char parameter[] = "!!!";         // any text, since the game doesn't read it
   const Record isInvited = services_.extension.call("Steam_InviteUser", {uid, parameter});
-  answer(runtime::toBoolean(isInvited) ? std::optional(Uids{uid}) : std::nullopt);
+  if (runtime::toBoolean(isInvited)) {
+    answer(Uids{uid});
+  } else {
+    answer(std::nullopt);
+  }
 }
 
 void SteamSocialAPI::setAchievement(const std::string& id) {

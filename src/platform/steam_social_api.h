@@ -38,6 +38,7 @@ class SteamSocialAPI : public ISocialNetworkAPI {
 
  private:
   SocialNetworkUser parseUserData(const runtime::Record& data, bool uploadsAvatar);
+  void uploadAvatar(const std::string& name, const runtime::Picture& picture);
   const std::optional<SocialNetworkUser>& viewer();
 
   Services services_;

@@ -24,16 +24,20 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
       language_(language),
       server_(std::move(server)),
       folder_(std::move(folder)) {
+  // Handles the device's calls to a phone's store. The callback returns false for all other calls.
   device.answerStoreCall = [this](const std::string& name, const LocalExtension::Arguments& arguments,
                                   const AnswerCallback& answer) {
     if (name == "InitializeInappPurchaseSystem") {
       open(answer);
-    } else if (name == "PurchaseItem") {
-      purchase(toText(arguments.at(0)), toText(arguments.at(1)), answer);
-    } else {
-      return false;
+      return true;
     }
-    return true;
+    if (name == "PurchaseItem") {
+      const std::string product = toText(arguments.at(0));
+      const std::string payload = toText(arguments.at(1));
+      purchase(product, payload, answer);
+      return true;
+    }
+    return false;
   };
 }
 
@@ -45,25 +49,34 @@ void TestStore::open(const AnswerCallback& answer) {
     if (*isOpen) return;
     *isOpen = true;
     openTimeout_.cancel();
-    const std::string prices = prices_ ? prices_->dump() : "";
-    answer(prices_ ? &prices : nullptr);
-  };
-  const auto pendingTasks = std::make_shared<int>(1);  // fetching the prices; receipts are counted below
-  const auto finishTask = [openNow, pendingTasks] {
-    --*pendingTasks;
-    if (*pendingTasks == 0) openNow();
+    answerWithPrices(answer);
   };
 
-  std::error_code ignored;
+  // The store opens when the prices have been fetched and all receipts sent.
+  const auto numPendingTasks = std::make_shared<int>(1);  // fetching the prices; receipts are counted below
+  const auto finishTask = [openNow, numPendingTasks] {
+    --*numPendingTasks;
+    if (*numPendingTasks == 0) openNow();
+  };
+  std::error_code ignored;  // before the first purchase, there is no such folder
   for (const auto& entry : std::filesystem::directory_iterator(folder_, ignored)) {
-    if (entry.path().extension() != ".receipt") continue;
-    ++*pendingTasks;
-    book(entry.path(), finishTask);
+    const std::filesystem::path& file = entry.path();
+    if (file.extension() != ".receipt") continue;
+    ++*numPendingTasks;
+    book(file, finishTask);
   }
   openTimeout_ = {application_.timers, openingTimeout, openNow};
   fetchPrices(finishTask);
 }
 
+// Calls back with the price list as JSON, or with null if the server has sent none.
+void TestStore::answerWithPrices(const AnswerCallback& answer) {
+  if (!prices_) return answer(nullptr);
+  const std::string json = prices_->dump();
+  answer(&json);
+}
+
+// Fetches the price list from the game server. Calls back even if the server has none.
 void TestStore::fetchPrices(std::function<void()> onFetched) {
   const auto storePrices = [this, onFetched](const runtime::HttpAnswer& answer) {
     Record prices = runtime::parseOrNull(answer.body);
@@ -76,99 +89,120 @@ void TestStore::fetchPrices(std::function<void()> onFetched) {
 
 // Purchases
 
+// Returns a product's name in the player's language, such as "500 emeralds".
 std::string TestStore::nameOf(const Record& product) const {
-  const Record& description = member(product, "description");
-  if (description.is_string()) return toText(description);
-  const Record& translation = member(description, std::string(language_.code()));
-  if (translation.is_string()) return toText(translation);
-  constexpr std::uint32_t emeralds = 1;  // the number of the currency that players buy
+  const Record& name = member(product, "description");
+  if (name.is_string()) return toText(name);
+
+  // Some products have a name for each language.
+  const Record& translatedName = member(name, std::string(language_.code()));
+  if (translatedName.is_string()) return toText(translatedName);
+
+  // The others are named after their amount.
   const auto amount = static_cast<std::int32_t>(toUnsigned(member(product, "amount")));
-  if (toText(member(product, "id")).starts_with("lottery.")) {
+  const bool isLotteryTicket = toText(member(product, "id")).starts_with("lottery.");
+  if (isLotteryTicket) {
     return language_.trCount(amount, {"билет лотереи", "билета лотереи", "билетов лотереи"},
                              {"lottery ticket", "lottery tickets", "lottery tickets"});
   }
+  constexpr std::uint32_t emeralds = 1;  // the number of the currency that players buy
   return core::FormatVerbalPrice(language_, emeralds, amount, core::GrammaticalCase::nominative);
 }
 
+// Buys a product if the player confirms it.
 void TestStore::purchase(const std::string& product, const std::string& payload,
                          const AnswerCallback& answer) {
-  confirmPurchase(product, answer, [=, this] { pay(product, payload, answer); });
+  const auto buy = [=, this] { pay(product, payload, answer); };
+  confirmPurchase(product, answer, buy);
 }
 
 // Calls `buy` if the player confirms the purchase, otherwise `answer` with null.
 void TestStore::confirmPurchase(const std::string& product, const AnswerCallback& answer,
                                 const std::function<void()>& buy) {
-  if (!device_.alert) return answer(nullptr);
+  if (!device_.alert) return answer(nullptr);  // the program can't show questions
   if (!prices_) {
-    return fetchPrices([=, this] {
+    // The server hasn't answered so far, so it is asked once more.
+    const auto continueWithPrices = [=, this] {
       if (!prices_) return reportClosedStore(answer);
       confirmPurchase(product, answer, buy);
-    });
+    };
+    return fetchPrices(continueWithPrices);
   }
   for (const Record& entry : (*prices_)["pricelist"]) {
     if (member(entry, "id") == product) return askForConfirmation(entry, answer, buy);
   }
-  answer(nullptr);
+  answer(nullptr);  // there is no such product
 }
 
 static std::string storeTitle(const core::Language& language) {
   return std::string(language.tr("ПРОБНЫЙ МАГАЗИН", "TEST STORE"));
 }
 
+// Tells the player that nothing can be bought, and then calls `answer` with null.
 void TestStore::reportClosedStore(const AnswerCallback& answer) {
-  const std::string_view text = language_.tr("Магазин закрыт: игровой сервер запущен без него.",
-                                             "The store is closed: the game server runs without it.");
-  device_.alert({.title = storeTitle(language_),
-                 .text = std::string(text),
-                 .buttons = {"OK"},
-                 .onButton = [answer](int) { answer(nullptr); }});
+  LocalExtension::Alert notice;
+  notice.title = storeTitle(language_);
+  notice.text = language_.tr("Магазин закрыт: игровой сервер запущен без него.",
+                             "The store is closed: the game server runs without it.");
+  notice.buttons = {"OK"};
+  notice.onButton = [answer](int) { answer(nullptr); };
+  device_.alert(notice);
 }
 
+// Asks the player whether to buy the product. Calls `buy` if the player agrees, otherwise `answer` with null.
 void TestStore::askForConfirmation(const Record& product, const AnswerCallback& answer,
                                    const std::function<void()>& buy) {
-  const std::string question =
+  const std::string name = runtime::capitalized(nameOf(product));
+  const std::string price = toText(member(product, "display_price"));  // such as "0.99 $"
+  LocalExtension::Alert question;
+  question.title = storeTitle(language_);
+  question.text =
       language_.tr("%1 за %2.\n\nЭто проба: деньги не списываются. Купить?",
-                   "%1 for %2.\n\nThis is a test: no money is taken. Do you want to buy it?",
-                   {runtime::capitalized(nameOf(product)), toText(member(product, "display_price"))});
-  const auto handleButton = [answer, buy](int button) {
-    const bool isDeclined = button == 0;
+                   "%1 for %2.\n\nThis is a test: no money is taken. Do you want to buy it?", {name, price});
+  question.buttons = {std::string(language_.tr("НЕТ", "NO")), std::string(language_.tr("КУПИТЬ", "BUY"))};
+  question.onButton = [answer, buy](int button) {
+    const bool isDeclined = button == 0;  // the button "NO"
     if (isDeclined) return answer(nullptr);
     buy();
   };
-  device_.alert(
-      {.title = storeTitle(language_),
-       .text = question,
-       .buttons = {std::string(language_.tr("НЕТ", "NO")), std::string(language_.tr("КУПИТЬ", "BUY"))},
-       .onButton = handleButton});
+  device_.alert(question);
+}
+
+static runtime::HttpRequest postJson(const std::string& url, const std::string& json) {
+  return {.url = url, .method = "POST", .headers = {{"Content-Type", "application/json"}}, .body = json};
 }
 
 void TestStore::subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
                           const AnswerCallback& answer) {
+  const auto handleResponse = [answer](const runtime::HttpAnswer& response) {
+    const bool isChanged = response.status == 200;
+    answer(isChanged ? &response.body : nullptr);  // the response is the subscription's id
+  };
   const auto send = [=, this] {
     const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
-    subscribing_ = http_.send({.url = server_ + "store/subscriptions",
-                               .method = "POST",
-                               .headers = {{"Content-Type", "application/json"}},
-                               .body = change.dump()},
-                              [answer](const runtime::HttpAnswer& subscribed) {
-                                answer(subscribed.status == 200 ? &subscribed.body : nullptr);
-                              });
+    subscribing_ = http_.send(postJson(server_ + "store/subscriptions", change.dump()), handleResponse);
   };
-  if (action == InappSubscriptionAction::CREATE) return confirmPurchase(id, answer, send);
-  send();
+  const bool needsConfirmation = action == InappSubscriptionAction::CREATE;
+  if (needsConfirmation) {
+    confirmPurchase(id, answer, send);
+  } else {
+    send();
+  }
 }
 
 // Completes a purchase. Once its receipt is written, the purchase can't get lost.
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
+  const auto reportSuccess = [answer] {
+    const std::string noReceipt;  // only real stores send one; null would mean a failure
+    answer(&noReceipt);
+  };
   try {
     std::filesystem::create_directories(folder_);
     const std::string id = runtime::randomHexDigits();
     const std::filesystem::path receipt = folder_ / (id + ".receipt");
-    runtime::writeDurably(receipt, Record{{"id", id}, {"product", product}, {"payload", payload}}.dump());
-    book(receipt, [answer] {
-      const std::string noReceipt;  // only real stores send one; null would mean a failure
-      answer(&noReceipt);
-    });
+    const Record payment{{"id", id}, {"product", product}, {"payload", payload}};
+    runtime::writeDurably(receipt, payment.dump());
+    book(receipt, reportSuccess);
   } catch (const std::exception& error) {
     application_.log.write(std::string("the purchase failed: ") + error.what());
     answer(nullptr);
@@ -181,7 +215,8 @@ void TestStore::book(const std::filesystem::path& receipt, std::function<void()>
   std::string payment;
   try {
     payment = runtime::readFile(receipt);
-    if (!runtime::parseOrNull(payment).is_object()) throw std::runtime_error("not a receipt");
+    const bool isReceipt = runtime::parseOrNull(payment).is_object();
+    if (!isReceipt) throw std::runtime_error("not a receipt");
   } catch (const std::exception& error) {
     setAside(receipt, error.what());
     return onTried();
@@ -190,15 +225,14 @@ void TestStore::book(const std::filesystem::path& receipt, std::function<void()>
     handleBookingAnswer(receipt, answer);
     onTried();
   };
-  bookings_[receipt].call = http_.send({.url = server_ + "store/payments",
-                                        .method = "POST",
-                                        .headers = {{"Content-Type", "application/json"}},
-                                        .body = payment},
-                                       handleAnswer);
+  bookings_[receipt].call = http_.send(postJson(server_ + "store/payments", payment), handleAnswer);
 }
 
+// Called when the server has answered a receipt, or couldn't be reached. In the latter case, the receipt is
+// sent again after a delay, which doubles with each attempt.
 void TestStore::handleBookingAnswer(const std::filesystem::path& receipt, const runtime::HttpAnswer& answer) {
-  const bool isBooked = answer.status == 200 && answer.body == "booked", isRejected = answer.status == 400;
+  const bool isBooked = answer.status == 200 && answer.body == "booked";
+  const bool isRejected = answer.status == 400;
   if (isBooked) {
     std::error_code ignored;
     std::filesystem::remove(receipt, ignored);

@@ -34,6 +34,7 @@ class TestStore {
   };
 
   void open(const AnswerCallback& answer);
+  void answerWithPrices(const AnswerCallback& answer);
   void fetchPrices(std::function<void()> onFetched);
   void purchase(const std::string& product, const std::string& payload, const AnswerCallback& answer);
   void book(const std::filesystem::path& receipt, std::function<void()> onTried);

@@ -5,6 +5,7 @@
 
 namespace platform {
 
+// Called after each login, when the player is known. `level` returns the player's current level.
 void Track::OnUserDataObtained(unsigned cohort, std::function<unsigned()> level) {
   if (disabled_) return;
   level_ = std::move(level);
@@ -12,16 +13,19 @@ void Track::OnUserDataObtained(unsigned cohort, std::function<unsigned()> level)
   if (cohort == 0) cohort_ = "A";
   if (cohort == 1) cohort_ = "B";
 
+  // Sends what was held back until now.
   const std::vector<Event> events = std::exchange(waitingEvents_, {});
   for (const Event& event : events) send(event);
   const std::vector<std::string> screenViews = std::exchange(waitingScreenViews_, {});
   for (const std::string& id : screenViews) backend_.trackAnalyticsScreenView(id);
 }
 
+// Reports an event of the list in `metrics.inc`. `metric` is a Metric::Id.
 void Track::CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value) {
   report({.name = Metric::name(metric), .containsLevel = true, .value = value});
 }
 
+// Reports that a new player has reached a stage, and how long that took since the previous one.
 void Track::FunnelEvent(const std::string& stage, std::int32_t duration_ms) {
   report({.name = "Funnel_" + stage, .containsLevel = false, .value = duration_ms});
 }
@@ -30,6 +34,7 @@ void Track::NewLevelEvent(unsigned level) {
   FunnelEvent("Level_" + std::to_string(level), /*duration_ms=*/0);
 }
 
+// Sends an event, or holds it back until the player is known.
 void Track::report(Event event) {
   if (disabled_) return;
   const bool isPlayerKnown = level_ != nullptr;
@@ -40,14 +45,16 @@ void Track::report(Event event) {
   }
 }
 
+// Sends an event without a category, and then once more with the player's cohort as the category.
 void Track::send(const Event& event) {
-  const std::string level = std::to_string(event.containsLevel ? level_() : 0);
-  const auto value = event.value ? std::optional(std::to_string(*event.value)) : std::nullopt;
-  backend_.trackAnalyticsEvent(/*category=*/{}, event.name, level, value);
-  // Once more with the cohort as the category
-  if (cohort_) backend_.trackAnalyticsEvent(cohort_, event.name, level, value);
+  const unsigned level = event.containsLevel ? level_() : 0;
+  std::optional<std::string> value;
+  if (event.value) value = std::to_string(*event.value);
+  backend_.trackAnalyticsEvent(/*category=*/{}, event.name, std::to_string(level), value);
+  if (cohort_) backend_.trackAnalyticsEvent(cohort_, event.name, std::to_string(level), value);
 }
 
+// Reports that the player has opened a screen.
 void Track::ScreenView(const std::string& id) {
   if (disabled_) return;
   const bool isPlayerKnown = level_ != nullptr;

@@ -19,34 +19,40 @@ static constexpr int mostFriends = 5000;  // in an answer of VKontakte
 static constexpr char vkontakteFields[] =
     "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
 
-// Years of 365 days since a date such as 31.12.1990; 0 for any other text
+// Years of 365 days since a date such as "31.12.1990"; 0 for any other text
 static std::int32_t ageSince(const std::string& date) {
-  const std::vector<std::string> parts = runtime::split(date, ".");
-  if (parts.size() != 3) return 0;
-  const auto number = [&](int i) { return runtime::toInteger(std::string_view(parts[i])); };
+  const std::vector<std::string> dayMonthYear = runtime::split(date, ".");
+  if (dayMonthYear.size() != 3) return 0;  // some birthdays have no year
+  const auto number = [&](int i) { return runtime::toInteger(std::string_view(dayMonthYear[i])); };
   std::tm birth{};
   birth.tm_mday = number(0);
-  birth.tm_mon = number(1) - 1;
-  birth.tm_year = number(2) - 1900;
-  birth.tm_isdst = -1;
+  birth.tm_mon = number(1) - 1;      // 0 stands for January
+  birth.tm_year = number(2) - 1900;  // counted from 1900
+  birth.tm_isdst = -1;               // `mktime` finds out whether it was summer time
+
   const double seconds = std::difftime(std::time(nullptr), std::mktime(&birth));
+  if (seconds <= 0) return 0;
   constexpr double secondsPerYear = 365 * 86400.;
-  return seconds > 0 ? static_cast<std::int32_t>(seconds / secondsPerYear) : 0;
+  return static_cast<std::int32_t>(seconds / secondsPerYear);
 }
 
+// Reads a player's profile from a record of VKontakte. `webHost` is the address of its website.
 static SocialNetworkUser parseUserData(const Record& data, const std::string& webHost) {
   SocialNetworkUser user;
   user.uid = toText(member(data, "id"));
   user.first_name = toText(member(data, "first_name"));
   user.last_name = toText(member(data, "last_name"));
   user.page_url = webHost + "/id" + user.uid;
+  user.age = ageSince(toText(member(data, "bdate")));
   constexpr int female = 1;
   user.is_man = runtime::toInteger(member(data, "sex")) != female;
+
   user.pic_small_url = toText(member(data, "photo"));
   user.pic_normal_url = toText(member(data, "photo_medium"));
   user.pic_big_url = toText(member(data, "photo_big"));
   if (user.pic_big_url.empty()) user.pic_big_url = user.pic_normal_url;
-  user.age = ageSince(toText(member(data, "bdate")));
+
+  // The location is the city or, if that is unknown, the country.
   const Record& city = member(member(data, "city"), "title");
   const Record& country = member(member(data, "country"), "title");
   const Record& location = city.is_null() ? country : city;
@@ -71,42 +77,54 @@ std::uint32_t VkontakteMobileAPI::capabilities() const {
 
 // Calls
 
+// Sends a request to VKontakte. Its result arrives later as an event, which contains the listener's id.
 void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::Arguments& parameters,
                              ResultCallback result) {
   const int listenerId = nextListenerId_;
   nextListenerId_++;
   resultCallbacks_[listenerId] = std::move(result);
-  extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), listenerId});
+
+  Record parameterList;  // null if there are none
+  if (!parameters.empty()) parameterList = parameters;
+  extension_.call("VK_request", {method, parameterList, listenerId});
 }
 
+// Called for every event of the device. Passes the result of a request on to its callback.
 void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string& eventData) {
   const NativeCall& call = *NativeCall::find("VK_request");
-  if (code != call.success && code != call.failure) return;
+  const bool isSuccess = code == call.success;
+  const bool isFailure = code == call.failure;
+  if (!isSuccess && !isFailure) return;  // another event
+
   const Record answer = runtime::parseOrNull(eventData);
   const Record& listenerId = member(answer, "listenerID");
-  constexpr int unknownId = -1;
-  const auto entry =
-      resultCallbacks_.find(listenerId.is_number() ? runtime::toInteger(listenerId) : unknownId);
+  const bool hasId = listenerId.is_number();
+  const auto entry = hasId ? resultCallbacks_.find(runtime::toInteger(listenerId)) : resultCallbacks_.end();
   ASSERT(entry != resultCallbacks_.end(), "VKontakte answered a request that wasn't sent");
 
   const ResultCallback callback = std::move(entry->second);
   resultCallbacks_.erase(entry);
-  callback(code == call.success ? member(answer, "response") : Record());
+  callback(isSuccess ? member(answer, "response") : Record());
 }
 
 // Login
 
 std::vector<std::string> VkontakteMobileAPI::readUidAndProof() {
-  const Record answer = extension_.call("VK_userloggedin");
-  return answer.is_string() ? runtime::split(answer.get<std::string>(), "\n") : std::vector<std::string>();
+  const Record answer = extension_.call("VK_userloggedin");  // such as "7\nproof"
+  if (!answer.is_string()) return {};
+  return runtime::split(answer.get<std::string>(), "\n");
 }
 
-// An empty list or uid means that nobody is logged in. The proof may be missing.
+// Reports the result of a login. An empty list or uid means that nobody is logged in. The proof may be
+// missing.
 static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
                         const std::vector<std::string>& uidAndProof) {
-  const bool isLoggedIn = !uidAndProof.empty() && !uidAndProof[0].empty(), hasProof = uidAndProof.size() > 1;
-  if (!isLoggedIn) return answer(false, Record());
-  answer(true, hasProof ? Record(uidAndProof[1]) : Record());
+  const bool isLoggedIn = !uidAndProof.empty() && !uidAndProof[0].empty();
+  if (!isLoggedIn) return answer(/*logged_in=*/false, Record());
+
+  Record proof;
+  if (uidAndProof.size() > 1) proof = uidAndProof[1];
+  answer(/*logged_in=*/true, proof);
 }
 
 void VkontakteMobileAPI::login(LoginCallback answer) {
@@ -115,11 +133,12 @@ void VkontakteMobileAPI::login(LoginCallback answer) {
   const bool isLoggedIn = !uidAndProof.empty();
   if (isLoggedIn) return answerLogin(answer, uidAndProof);
 
-  // `eventData` contains the uid and the login proof, each in a line. It is null if the login has failed.
-  const auto answerFromEvent = [answer = std::move(answer)](const std::string* eventData) {
-    answerLogin(answer, eventData ? runtime::split(*eventData, "\n") : std::vector<std::string>());
+  const auto handleLoginEvent = [answer](const std::string* eventData) {
+    const bool hasFailed = eventData == nullptr;
+    if (hasFailed) return answerLogin(answer, {});
+    answerLogin(answer, runtime::split(*eventData, "\n"));  // the uid and the proof, each in a line
   };
-  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, answerFromEvent);
+  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, handleLoginEvent);
 }
 
 void VkontakteMobileAPI::logout() {
@@ -128,42 +147,52 @@ void VkontakteMobileAPI::logout() {
 }
 
 std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
-  const auto uidAndProof = readUidAndProof();
-  return uidAndProof.empty() ? std::nullopt : std::optional(uidAndProof[0]);
+  const std::vector<std::string> uidAndProof = readUidAndProof();
+  if (uidAndProof.empty()) return std::nullopt;
+  return uidAndProof[0];
 }
 
 void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> uid = userLoggedIn();
   if (!uid) return answer(std::nullopt);
-  const auto answerFirst = [answer = std::move(answer)](const std::optional<Users>& users) {
+  const auto answerFirst = [answer](const std::optional<Users>& users) {
     const bool isFound = users && !users->empty();
-    answer(isFound ? std::optional(users->front()) : std::nullopt);
+    if (!isFound) return answer(std::nullopt);
+    answer(users->front());
   };
   requestUsers(answerFirst, {*uid});
 }
 
 // Other players
 
+// A request for any number of users, who are looked up in several steps
 struct VkontakteMobileAPI::Lookup {
   Uids uids;
   UsersCallback answer;
-  std::size_t requested = 0;  // number of uids
-  std::map<std::string, SocialNetworkUser> usersByUid;
+  std::size_t numRequested = 0;                         // how many of the uids have been requested so far
+  std::map<std::string, SocialNetworkUser> usersByUid;  // the users that were found
 };
 
 void VkontakteMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
-  lookUp(std::make_shared<Lookup>(Lookup{.uids = uids, .answer = std::move(answer), .usersByUid = {}}));
+  const auto lookup = std::make_shared<Lookup>();
+  lookup->uids = uids;
+  lookup->answer = answer;
+  lookUp(lookup);
 }
 
+// Requests the next hundred users, and then calls itself for the others. After the last one, calls back.
 void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
-  const auto next = lookup->uids.begin() + lookup->requested;
-  const auto count = std::min<std::size_t>(100, lookup->uids.end() - next);
+  constexpr std::size_t mostAtOnce = 100;
+  const std::size_t numLeft = lookup->uids.size() - lookup->numRequested;
+  const std::size_t count = std::min(mostAtOnce, numLeft);
   if (count == 0) return answerLookup(*lookup);
 
-  const Uids uids(next, next + count);
-  lookup->requested += count;
+  const auto next = lookup->uids.begin() + static_cast<std::ptrdiff_t>(lookup->numRequested);
+  const Uids uids(next, next + static_cast<std::ptrdiff_t>(count));
+  lookup->numRequested += count;
   const auto storeUsersAndContinue = [this, lookup](const Record& users) {
-    if (!users.is_array()) return lookup->answer(std::nullopt);
+    const bool hasFailed = !users.is_array();
+    if (hasFailed) return lookup->answer(std::nullopt);
     for (const Record& data : users) {
       const SocialNetworkUser user = parseUserData(data, config_.VK_WEB_HOST);
       lookup->usersByUid[user.uid] = user;
@@ -173,15 +202,15 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
   api("users.get", {"user_ids", runtime::join(uids, ","), "fields", vkontakteFields}, storeUsersAndContinue);
 }
 
+// Calls back with a user for each requested uid, in the same order.
 void VkontakteMobileAPI::answerLookup(const Lookup& lookup) {
   Users users;
   for (const std::string& uid : lookup.uids) {
+    SocialNetworkUser user;
+    user.uid = uid;  // nothing else is known if the user wasn't found
     const auto found = lookup.usersByUid.find(uid);
-    if (found == lookup.usersByUid.end()) {
-      users.emplace_back().uid = uid;
-    } else {
-      users.push_back(found->second);
-    }
+    if (found != lookup.usersByUid.end()) user = found->second;
+    users.push_back(user);
   }
   lookup.answer(users);
 }
@@ -206,29 +235,33 @@ void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> ans
   if (isFirst) fetchFriends(max_count);
 }
 
+// Fetches the friends who play the game and those who could be invited. Their answers arrive in any order.
 void VkontakteMobileAPI::fetchFriends(int max_count) {
   const std::shared_ptr<FriendLists> lists = friends_;  // which a different player may replace meanwhile
-  fetchFriendList("request", max_count, [lists](const Users& playing) {
+  const auto storePlaying = [lists](const Users& playing) {
     lists->playing = playing;
     answerIfComplete(*lists);
-  });
-  fetchFriendList("invite", max_count, [lists](const Users& invitable) {
+  };
+  const auto storeInvitable = [lists](const Users& invitable) {
     lists->invitable = invitable;
     answerIfComplete(*lists);
-  });
+  };
+  fetchFriendList("request", max_count, storePlaying);
+  fetchFriendList("invite", max_count, storeInvitable);
 }
 
+// Fetches friends of one type, and calls `store` with them. After a failure, the list is empty.
 void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
                                          std::function<void(const Users&)> store) {
-  const auto parseAnswer = [this, store = std::move(store)](const Record& answer) {
+  const auto parseAnswer = [this, store](const Record& answer) {
     Users users;
     for (const Record& data : member(answer, "items")) {
       users.push_back(parseUserData(data, config_.VK_WEB_HOST));
     }
     store(users);
   };
-  api("apps.getFriendsList",
-      {"extended", 1, "fields", vkontakteFields, "type", type, "count", std::min(max_count, mostFriends)},
+  const int count = std::min(max_count, mostFriends);
+  api("apps.getFriendsList", {"extended", 1, "fields", vkontakteFields, "type", type, "count", count},
       parseAnswer);
 }
 
@@ -236,37 +269,42 @@ void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
 void VkontakteMobileAPI::answerIfComplete(FriendLists& lists) {
   const bool isComplete = lists.playing && lists.invitable;
   if (!isComplete) return;
-  const auto waiting = std::exchange(lists.waiting, {});
+  const auto waiting = std::exchange(lists.waiting, {});  // so that each request is answered only once
   for (const auto& answerRequest : waiting) answerRequest(lists);
 }
 
+// Removes surplus users from the end of the list.
 static void limit(ISocialNetworkAPI::Users& users, int max_count) {
-  if (users.size() > static_cast<std::size_t>(max_count)) users.resize(max_count);
+  const auto longest = static_cast<std::size_t>(max_count);
+  if (users.size() > longest) users.resize(longest);
 }
 
+// Requests the friends who play the game, followed by those who could be invited.
 void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
   ASSERT(max_count == noLimit || max_count < mostFriends);  // VKontakte never sends more than `mostFriends`
-  FriendLists& lists = friends();
-  const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
-    Users all = *fetched.playing;
-    all.insert(all.end(), fetched.invitable->begin(), fetched.invitable->end());
+  const auto answerFrom = [answer, max_count](const FriendLists& lists) {
+    Users all = *lists.playing;
+    all.insert(all.end(), lists.invitable->begin(), lists.invitable->end());
     limit(all, max_count);  // since each of the two lists may contain that many
     answer(all);
   };
-  const bool areCached = lists.playing && lists.invitable;
-  if (areCached) return answerFrom(lists);
+  const FriendLists& cached = friends();
+  const bool isCached = cached.playing && cached.invitable;
+  if (isCached) return answerFrom(cached);
   fetchOrJoin(answerFrom, max_count);  // a fetch that is running already keeps its own limit
 }
 
+// Requests the friends who play the game.
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
-  FriendLists& lists = friends();
-  const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
-    Users playing = *fetched.playing;
+  const auto answerFrom = [answer, max_count](const FriendLists& lists) {
+    Users playing = *lists.playing;
     limit(playing, max_count);  // since a request with a higher limit may have fetched the list
     answer(playing);
   };
-  if (lists.playing) return answerFrom(lists);  // cached
-  fetchOrJoin(answerFrom, max_count);           // a fetch that is running already keeps its own limit
+  const FriendLists& cached = friends();
+  const bool isCached = cached.playing.has_value();
+  if (isCached) return answerFrom(cached);
+  fetchOrJoin(answerFrom, max_count);  // a fetch that is running already keeps its own limit
 }
 
 // Dialogs
@@ -275,37 +313,51 @@ void VkontakteMobileAPI::showInvitationDialog(std::function<void(const std::opti
                                               const std::string& text, const Uids& selected_uids,
                                               const std::string&) {
   ASSERT(selected_uids.size() == 1, "one friend at a time");
-  api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"},
-      [answer = std::move(answer), selected_uids](const Record& result) {
-        const bool isSent = !result.is_null();
-        answer(isSent ? std::optional(selected_uids) : std::nullopt);
-      });
+  const auto handleResult = [answer, selected_uids](const Record& result) {
+    const bool isSent = !result.is_null();
+    if (!isSent) return answer(std::nullopt);
+    answer(selected_uids);
+  };
+  api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"}, handleResult);
 }
 
+// Sends a request to exactly one friend. `id` and `value` say what it is about.
 void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids,
                                            const std::string& text, const std::string& id,
                                            const std::string& value) {
   ASSERT(target_uids.size() == 1, "one friend at a time");
-  const std::string key = id.empty() || value.empty() ? "none" : id + "__" + value;
+  std::string key = "none";
+  if (!id.empty() && !value.empty()) key = id + "__" + value;
+
+  const auto handleResult = [answer](const Record& result) {
+    const bool isSent = !result.is_null();
+    answer(isSent);
+  };
   api("apps.sendRequest", {"user_id", target_uids[0], "text", text, "type", "request", "key", key},
-      [answer = std::move(answer)](const Record& result) { answer(/*sent=*/!result.is_null()); });
+      handleResult);
 }
 
+// Lets the player publish a post. Its picture is on the web or was generated by the game.
 void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
                                                const std::string& text,
                                                const FeedPostAttachment& attachment) {
   ASSERT(!requests_.isPending("VK_share"), "a post is being shared");
-  const bool hasAddress = !attachment.img_url.empty();
-  const bool hasPicture = hasAddress || attachment.bd_image;
-  Record pictures;
+  Record address;  // of a picture on the web; null if there is none
+  if (!attachment.img_url.empty()) address = attachment.img_url;
+  Record pictures;  // a list with a generated picture; null if there is none
   if (attachment.bd_image) {
     const std::string jpeg = attachment.bd_image->encodeJpeg(/*quality=*/90);
     pictures = Record::array({Record::binary({jpeg.begin(), jpeg.end()})});
   }
-  const Record pictureTitle = hasPicture ? Record(title) : Record();
-  const Record address = hasAddress ? Record(attachment.img_url) : Record();
-  requests_.ask("VK_share", {text, pictureTitle, address, /*unused=*/Record(), pictures},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
+  Record pictureTitle;  // null if there is no picture
+  const bool hasPicture = !address.is_null() || !pictures.is_null();
+  if (hasPicture) pictureTitle = title;
+
+  const auto handleShareEvent = [answer](const std::string* eventData) {
+    const bool isPublished = eventData != nullptr;
+    answer(isPublished);
+  };
+  requests_.ask("VK_share", {text, pictureTitle, address, /*unused=*/Record(), pictures}, handleShareEvent);
 }
 
 }  // namespace platform
