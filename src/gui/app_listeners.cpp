@@ -2,22 +2,26 @@
 
 namespace gui {
 
-AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback)
-    : listener_(signal.add([this, callback = std::move(callback)] {
-        listener_.remove();  // this function is only freed after its call
-        callback();          // may destroy this object
-      })) {}
+AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback) {
+  const auto callOnce = [this, callback = std::move(callback)] {
+    listener_.remove();  // so that there is no second call; the function itself is only freed after this one
+    callback();          // may destroy this object
+  };
+  listener_ = signal.add(callOnce);
+}
 
 StageResizeListener::StageResizeListener(runtime::DisplayObject& object, Layout layout, bool layoutAtStart)
     : object_(object), layout_(std::move(layout)), layoutAtStart_(layoutAtStart) {
-  if (object.stage()) {
-    start();
+  const bool isOnStage = object.stage() != nullptr;
+  if (isOnStage) {
+    listenToStage();
   } else {
-    reachedStage_ = object.reachedStage().add([this] { start(); });
+    reachedStage_ = object.reachedStage().add([this] { listenToStage(); });
   }
 }
 
-void StageResizeListener::start() {
+// Called once the object is on the stage. Listens until the object leaves it.
+void StageResizeListener::listenToStage() {
   reachedStage_.remove();
   runtime::Stage& stage = *object_.stage();
   const auto callLayout = [this, &stage] { layout_(object_, stage.stageWidth(), stage.stageHeight()); };

@@ -39,7 +39,7 @@ class StageResizeListener {
   StageResizeListener(const StageResizeListener&) = delete;
 
  private:
-  void start();
+  void listenToStage();
 
   runtime::DisplayObject& object_;
   const Layout layout_;

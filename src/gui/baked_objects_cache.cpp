@@ -1,22 +1,24 @@
 #include "gui/baked_objects_cache.h"
 
-#include <algorithm>
-
 #include "gui/tools.h"
 
 namespace gui {
 
 runtime::TexturePtr BackedObjectsCache::getCachedBakedObject(runtime::DisplayObject& object, int width,
                                                              int height) {
-  constexpr std::size_t mostBytes = 4 << 20, bytesPerPixel = 4;
+  constexpr std::size_t mostBytes = 4 << 20;  // 4 MB
   if (total_bytes_ >= mostBytes) purge();
-  const auto cached = std::ranges::find_if(pictures_, [&](const CachedPicture& picture) {
-    return picture.width == width && picture.height == height && picture.object.lock().get() == &object;
-  });
-  if (cached != pictures_.end()) return cached->texture;
 
-  const auto texture = std::make_shared<runtime::Texture>(Bake(application_, object, width, height));
+  for (const CachedPicture& cached : pictures_) {
+    const bool hasSameSize = cached.width == width && cached.height == height;
+    const bool showsObject = cached.object.lock().get() == &object;
+    if (hasSameSize && showsObject) return cached.texture;
+  }
+
+  const runtime::PicturePtr picture = Bake(application_, object, width, height);
+  const auto texture = std::make_shared<runtime::Texture>(picture);
   pictures_.push_back({object.weak_from_this(), width, height, texture});
+  constexpr std::size_t bytesPerPixel = 4;
   total_bytes_ += bytesPerPixel * width * height;
   return texture;
 }

@@ -2,33 +2,39 @@
 
 #include <limits>
 
+#include "gui/tools.h"
+
 namespace gui {
 
 static constexpr int beforeAllOthers = std::numeric_limits<int>::max();  // priority of a listener
 
 runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object) {
-  return object.pointer().add([](runtime::PointerEvent& event) { event.stop(); }, beforeAllOthers);
+  const auto stopEvent = [](runtime::PointerEvent& event) { event.stop(); };
+  return object.pointer().add(stopEvent, beforeAllOthers);
 }
 
-// Keeps its own pointer events from the parent and, while it is on the stage, those of siblings above it.
-BlockerWidget::BlockerWidget()
-    : blocksOwnEvents_(InjectMouseEventsBlocking(*this)),
-      reachedStage_(reachedStage().add([this] { blockSiblings(); })),
-      leftStage_(leftStage().add([this] { blocksSiblings_.remove(); })) {}
+// Blocks the widget's own pointer events and, while it is on the stage, those of the siblings above it.
+BlockerWidget::BlockerWidget() {
+  blocksOwnEvents_ = InjectMouseEventsBlocking(*this);
+  reachedStage_ = reachedStage().add([this] { blockSiblings(); });
+  leftStage_ = leftStage().add([this] { blocksSiblings_.remove(); });
+}
 
-// Keeps the events of siblings above this widget, such as a dialog, from the parent's other listeners.
+// Keeps pointer events of siblings above this widget, such as a dialog, from the parent's other listeners.
+// The siblings themselves still get them.
 void BlockerWidget::blockSiblings() {
-  blocksSiblings_ = parent()->pointer().add(
-      [this](runtime::PointerEvent& event) {
-        const DisplayObject* sibling = event.target;  // or the sibling that contains the target
-        while (sibling && sibling->parent() != parent()) sibling = sibling->parent();
-        if (!sibling) return;
-        const bool isBelow = parent()->childIndex(*sibling) < parent()->childIndex(*this);
-        if (!isBelow) event.stop();
-      },
-      beforeAllOthers);
+  const auto stopUnlessFromBelow = [this](runtime::PointerEvent& event) {
+    runtime::Container& parent = *this->parent();
+    const DisplayObject* child = DeepScanForParentsChild(*event.target, parent);  // contains the target
+    if (!child) return;  // the event is the parent's own
+
+    const bool isBelow = parent.childIndex(*child) < parent.childIndex(*this);
+    if (!isBelow) event.stop();
+  };
+  blocksSiblings_ = parent()->pointer().add(stopUnlessFromBelow, beforeAllOthers);
 }
 
+// Returns the hit child or, at all other points, this widget. So nothing below it is hit.
 runtime::DisplayObject* BlockerWidget::hit(runtime::Point point) {
   DisplayObject* const child = Container::hit(point);
   return child ? child : this;

@@ -14,19 +14,22 @@ Button::Button(Gui& gui, const std::string& layout) : Button(gui) {
 
 Button::Button(Gui& gui) : Symbol(gui) { setClickable(true); }
 
-TextField* Button::caption() const {
+// Returns null if the button has no caption.
+TextField* Button::findCaption() const {
   for (const auto& child : children()) {
-    if (auto* text = dynamic_cast<TextField*>(child.get())) return text;
+    auto* text = dynamic_cast<TextField*>(child.get());
+    if (text) return text;
   }
   return nullptr;
 }
 
 void Button::setText(std::string_view text) {
-  if (TextField* caption = this->caption()) caption->setText(text);
+  TextField* caption = findCaption();
+  if (caption) caption->setText(text);
 }
 
 std::string Button::text() const {
-  const TextField* caption = this->caption();
+  const TextField* caption = findCaption();
   return caption ? caption->text() : "";
 }
 
@@ -36,10 +39,11 @@ void Button::setEnabled(bool enabled) {
   if (enabled) {
     filters.clear();
   } else {
-    runtime::addOnce(filters, gui.looks.disabled);
+    runtime::addOnce(filters, gui.looks.disabled);  // makes the button grey
   }
 }
 
+// Called with true when the pointer may click the button, and with false when it no longer may.
 void Button::setLit(bool isLit) {
   if (isLit && enabled()) {
     const double offset = gui.mobile ? 1 : -1;  // pressed down by a finger, raised towards a mouse pointer
@@ -51,23 +55,32 @@ void Button::setLit(bool isLit) {
   }
 }
 
-// The button's whole box reacts to the pointer, even where its picture is transparent.
+// The pointer hits the button as a whole, never one of its children.
 runtime::DisplayObject* Button::hit(runtime::Point point) {
   if (!touchable) return nullptr;
-  if (hitByContent) return Container::hit(point) ? this : nullptr;
-  const double reach = gui.mobile ? fingerReach : 0;
-  const runtime::Rectangle& box = bounds();
-  const runtime::Rectangle touchArea{box.x - reach, box.y - reach, box.width + 2 * reach,
-                                     box.height + 2 * reach};
+  if (hitByContent) {
+    const bool hitsContent = Container::hit(point) != nullptr;
+    return hitsContent ? this : nullptr;
+  }
+
+  runtime::Rectangle touchArea = bounds();
+  if (gui.mobile) {  // fingers are less precise than a mouse
+    touchArea.x -= fingerReach;
+    touchArea.y -= fingerReach;
+    touchArea.width += 2 * fingerReach;
+    touchArea.height += 2 * fingerReach;
+  }
   return touchArea.contains(point) ? this : nullptr;
 }
 
+// Only draws the face, which then draws the button's children.
 void Button::draw(runtime::Canvas& canvas) const { canvas.draw(face_); }
 
 std::optional<runtime::Rectangle> Button::Face::contentBounds(const runtime::Matrix& toSpace) const {
   return button.contentBounds(toSpace);
 }
 
+// Draws the button's children. `Button::draw` would draw the face again.
 void Button::Face::draw(runtime::Canvas& canvas) const { button.Container::draw(canvas); }
 
 }  // namespace gui

@@ -36,7 +36,7 @@ class Button : public Symbol {
     const Button& button;
   };
 
-  TextField* caption() const;
+  TextField* findCaption() const;
   void setLit(bool isLit) override;
 
   Face face_{*this};

@@ -5,8 +5,9 @@
 namespace gui {
 
 CardIcon::CardIcon(Gui& gui, bridge::CardLook look)
-    : CardFace(std::move(look), [&gui](const std::string& name) { return gui.picture(name); }) {}
+    : CardFace(std::move(look), /*find=*/[&gui](const std::string& name) { return gui.picture(name); }) {}
 
+// The box of the card's frame. The icon's position is the centre of the frame.
 std::optional<runtime::Rectangle> CardIcon::contentBounds(const runtime::Matrix& toSpace) const {
   return toSpace.boundsOf({-size / 2, -size / 2, size, size});
 }

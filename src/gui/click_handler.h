@@ -27,7 +27,7 @@ class ClickHandler {
 
   // Calls the handler as if the control had been clicked. The handler may destroy this object.
   void operator()() const {
-    const auto click = click_;
+    const auto click = click_;  // a copy, which still exists if this object is destroyed
     click();
   }
 

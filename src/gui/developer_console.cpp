@@ -21,61 +21,76 @@ constexpr double chartWidth = 240, chartHeight = 60;
 
 DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
   visible = false;
-  listeners_.push_back(gui.application.stage.keyDown.add([this](const runtime::KeyEvent& event) {
+  const auto onKey = [this](const runtime::KeyEvent& event) {
     if (event.code != consoleKey) return;
     if (visible) {
       close();
     } else {
       open();
     }
-  }));
-  listeners_.push_back(gui.application.stage.frame.add([this](double) {
-    recordGraphs();
+  };
+  const auto onFrame = [this](double /*seconds*/) {
+    recordGraphs();  // even while the console is closed
     if (visible) drawGraphs();
-  }));
-  listeners_.push_back(pointer().add([this](runtime::PointerEvent& event) {
-    constexpr int linesPerStep = 3;
-    if (event.kind == runtime::PointerEvent::wheel) scroll(event.delta > 0 ? linesPerStep : -linesPerStep);
-    event.stop();
-  }));
+  };
+  const auto onPointer = [this](runtime::PointerEvent& event) {
+    if (event.kind == runtime::PointerEvent::wheel) turnWheel(event.delta);
+    event.stop();  // the console's parents don't receive it
+  };
+  runtime::Stage& stage = gui.application.stage;
+  listeners_.push_back(stage.keyDown.add(onKey));
+  listeners_.push_back(stage.frame.add(onFrame));
+  listeners_.push_back(pointer().add(onPointer));
 }
 
-// Creates the console's content for the current size of the stage.
+// Creates the console's content for the current size of the stage. From top to bottom, it consists of the
+// log's rows, a thin line and the input field. The charts are in front of the log, on the right.
 void DeveloperConsole::open() {
   const runtime::Stage& stage = gui_.application.stage;
-  const double width = stage.stageWidth(), height = stage.stageHeight() * 0.35;
+  const double width = stage.stageWidth();
+  const double height = stage.stageHeight() * 0.35;
+  const double inputTop = height - lineHeight - consoleMargin;
   removeChildren();
-  rows_.clear();
 
-  const double inputTop = height - lineHeight - consoleMargin;  // a line is drawn here, between log and input
-  constexpr double gapAboveLine = 2, gapBelowLine = 4;
-  make<runtime::Shape>()
-      .rectangle({0, 0, width, height}, 0xFFFFFF, 0.95)
-      .line({0, inputTop}, {width, inputTop}, 1, 0x808080);
-  runtime::TextField::Style style{.size = 16, .wrap = false};
-  for (double y = inputTop - gapAboveLine - lineHeight; y >= 0; y -= lineHeight) {  // from the lowest row up
-    rows_.insert(rows_.begin(), &make<runtime::TextField>(gui_.font, "", style));
-    rows_.front()->setPosition({consoleMargin, y});
-  }
-
-  style.color = 0x202020;
-  style.boxWidth = width - 2 * consoleMargin;
-  input_ = &make<runtime::InputField>(gui_.font, "", style);
-  input_->setPosition({consoleMargin, inputTop + gapBelowLine});
-  // The key that closes the console also types a character, which is rejected here.
-  input_->accepts = [](const std::string& text) { return text.find(consoleKey) == text.npos; };
-  input_->keyPressed = [this](int code) { handleKey(code); };
-
+  auto& background = make<runtime::Shape>();
+  background.rectangle({0, 0, width, height}, /*color=*/0xFFFFFF, /*alpha=*/0.95);
+  background.line({0, inputTop}, {width, inputTop}, /*thickness=*/1, /*color=*/0x808080);
+  addRows(inputTop);
+  addInput(inputTop, width);
   charts_ = &make<runtime::Container>();
   charts_->x = width - chartWidth - consoleMargin;
+
   visible = true;
   showLines();
   input_->takeFocus();
 }
 
+// Adds empty rows for the log, as many as there is room for above `bottom`.
+void DeveloperConsole::addRows(double bottom) {
+  rows_.clear();
+  constexpr double gapBelowRows = 2;
+  const runtime::TextField::Style style{.size = 16, .wrap = false};
+  for (double y = bottom - gapBelowRows - lineHeight; y >= 0; y -= lineHeight) {  // from the lowest row up
+    auto& row = make<runtime::TextField>(gui_.font, "", style);
+    row.setPosition({consoleMargin, y});
+    rows_.insert(rows_.begin(), &row);
+  }
+}
+
+void DeveloperConsole::addInput(double top, double width) {
+  constexpr double gapAboveInput = 4;
+  const runtime::TextField::Style style{
+      .size = 16, .color = 0x202020, .boxWidth = width - 2 * consoleMargin, .wrap = false};
+  input_ = &make<runtime::InputField>(gui_.font, "", style);
+  input_->setPosition({consoleMargin, top + gapAboveInput});
+  // The key that closes the console also types a character, which is rejected here.
+  input_->accepts = [](const std::string& text) { return text.find(consoleKey) == text.npos; };
+  input_->keyPressed = [this](int code) { handleInputKey(code); };
+}
+
 // Handles a key that is pressed while the input field has the focus.
-void DeveloperConsole::handleKey(int code) {
-  if (code == consoleKey) {  // other listeners don't get keys that are typed into the field
+void DeveloperConsole::handleInputKey(int code) {
+  if (code == consoleKey) {  // the console's other listener doesn't get keys that are typed into the field
     close();
   } else if (code == runtime::keyEnter && !input_->text().empty()) {
     lastCommand_ = input_->text();
@@ -97,6 +112,7 @@ void DeveloperConsole::hide() {
   newerLines_ = 0;
 }
 
+// Adds a text to the log, and scrolls down to it.
 void DeveloperConsole::write(const std::string& text, runtime::Rgb color) {
   for (const std::string& line : runtime::split(text, "\n")) lines_.push_back({line, color});
   while (lines_.size() > mostLines) lines_.pop_front();
@@ -104,22 +120,30 @@ void DeveloperConsole::write(const std::string& text, runtime::Rgb color) {
   if (visible) showLines();
 }
 
-void DeveloperConsole::scroll(int lines) {
-  newerLines_ += lines;
+void DeveloperConsole::turnWheel(double delta) {
+  constexpr int linesPerStep = 3;
+  const bool isTurnedUp = delta > 0;  // scrolls to older lines
+  newerLines_ += isTurnedUp ? linesPerStep : -linesPerStep;
   showLines();
 }
 
+// Fills the rows with the part of the log to which the user has scrolled.
 void DeveloperConsole::showLines() {
-  const int numLines = static_cast<int>(lines_.size()), numRows = static_cast<int>(rows_.size());
-  newerLines_ = std::clamp(newerLines_, 0, std::max(0, numLines - numRows));
+  const int numLines = static_cast<int>(lines_.size());
+  const int numRows = static_cast<int>(rows_.size());
+  const int numHiddenLines = std::max(0, numLines - numRows);
+  newerLines_ = std::clamp(newerLines_, 0, numHiddenLines);  // it can't be scrolled beyond the oldest line
+
   const int firstLine = numLines - newerLines_ - numRows;  // negative if there are fewer lines than rows
-  for (int row = 0; row < numRows; ++row) {
-    const int line = firstLine + row;
-    if (line < 0) {
-      rows_[row]->setText("");
+  for (int i = 0; i < numRows; ++i) {
+    runtime::TextField& row = *rows_[i];
+    const int lineIndex = firstLine + i;
+    if (lineIndex < 0) {
+      row.setText("");
     } else {
-      rows_[row]->setText(lines_[line].text);
-      rows_[row]->setColor(lines_[line].color);
+      const Line& line = lines_[lineIndex];
+      row.setText(line.text);
+      row.setColor(line.color);
     }
   }
 }
@@ -129,17 +153,19 @@ void DeveloperConsole::addGraph(const std::string& name, std::function<double()>
 }
 
 void DeveloperConsole::fixGraphRange(const std::string& name, double min, double max) {
-  graphs_[name].range = {min, max};
+  graphs_[name].fixedRange = {min, max};
 }
 
+// Called in each frame. Adds the current value of each graph.
 void DeveloperConsole::recordGraphs() {
   for (auto& [name, graph] : graphs_) {
-    if (!graph.value) continue;
+    if (!graph.value) continue;  // only its range has been set so far
     graph.values.push_back(graph.value());
     if (graph.values.size() > chartWidth) graph.values.pop_front();
   }
 }
 
+// Draws all charts again, one below the other.
 void DeveloperConsole::drawGraphs() {
   charts_->removeChildren();
   double top = consoleMargin;
@@ -151,49 +177,72 @@ void DeveloperConsole::drawGraphs() {
 }
 
 void DeveloperConsole::drawGraph(const std::string& name, const Graph& graph, double top) {
-  const auto [least, most] = std::ranges::minmax(graph.values);
-  const auto [min, max] = graph.range.value_or(std::pair(least, most));
+  const auto [min, max] = rangeOf(graph);
   auto& chart = charts_->make<runtime::Shape>();
-  chart.rectangle({0, top, chartWidth, chartHeight}, 0xE0E0E0);
+  chart.rectangle({0, top, chartWidth, chartHeight}, /*color=*/0xE0E0E0);
   runtime::Point previous;
   for (std::size_t i = 0; i < graph.values.size(); ++i) {
-    const double height = max > min ? std::clamp((graph.values[i] - min) / (max - min), 0., 1.) : 0.5;
-    const runtime::Point point{static_cast<double>(i), top + chartHeight * (1 - height)};
-    if (i > 0) chart.line(previous, point, 1, 0x3060A0);
+    double share = 0.5;  // of the chart's height; in the middle if all values are the same
+    if (max > min) share = std::clamp((graph.values[i] - min) / (max - min), 0.0, 1.0);
+    const runtime::Point point{static_cast<double>(i), top + chartHeight * (1 - share)};
+    if (i > 0) chart.line(previous, point, /*thickness=*/1, /*color=*/0x3060A0);
     previous = point;
   }
 
-  std::ostringstream caption;
+  std::ostringstream caption;  // such as "speed: 5 (0 to 12)"
   caption << name << ": " << graph.values.back() << " (" << min << " to " << max << ')';
   const runtime::TextField::Style style{.size = 14, .color = 0x202020};
   charts_->make<runtime::TextField>(gui_.font, caption.str(), style).y = top;
 }
 
+// Returns the values that belong to the lower and upper edge of the chart.
+DeveloperConsole::Range DeveloperConsole::rangeOf(const Graph& graph) {
+  if (graph.fixedRange) return *graph.fixedRange;
+  const auto [min, max] = std::ranges::minmax(graph.values);
+  return {min, max};
+}
+
+// Handles what the user has entered: a command such as "/add me coins 5", or the path of a stored value.
 void DeveloperConsole::execute(const std::string& input) {
   debug(">", input);
   const bool isCommand = input[0] == '/';
-  if (!isCommand) return show(input);
+  if (isCommand) {
+    runCommand(input);
+  } else {
+    showRecord(input);
+  }
+}
 
+void DeveloperConsole::runCommand(const std::string& input) {
   const std::size_t blank = input.find(' ');
-  const std::string name = input.substr(0, blank).substr(1);
-  const std::string arguments = blank == input.npos ? "" : input.substr(blank + 1);
+  std::string name = input.substr(0, blank);
+  name.erase(0, 1);  // the slash
+  std::string arguments;
+  if (blank != input.npos) arguments = input.substr(blank + 1);
+
   const auto command = commands_.find(name);
   if (command == commands_.end()) return error("There is no such command");
+  const Executor& executor = command->second;
   try {
-    command->second(arguments);
+    executor(arguments);
   } catch (const std::exception& fault) {
     error(fault.what());
   }
 }
 
-void DeveloperConsole::show(const std::string& path) {
+// Shows a stored record, such as "user_info", or a value in it, such as "user_info/cards/2".
+void DeveloperConsole::showRecord(const std::string& path) {
   const std::size_t slash = path.find('/');
-  const auto record = records_.find(path.substr(0, slash));
+  const std::string name = path.substr(0, slash);
+  std::string pathInRecord;  // such as "/cards/2"; empty for the whole record
+  if (slash != path.npos) pathInRecord = path.substr(slash);
+
+  const auto record = records_.find(name);
   if (record == records_.end()) return error("Nothing is stored under that name");
   try {
-    const runtime::Record::json_pointer pathInRecord(slash == path.npos ? "" : path.substr(slash));
-    constexpr int indent = 2;
-    info(record->second.at(pathInRecord).dump(indent));
+    const runtime::Record::json_pointer place(pathInRecord);  // throws if the path is malformed
+    const runtime::Record& value = record->second.at(place);  // throws if there is no such value
+    info(value.dump(/*indent=*/2));
   } catch (const std::exception& fault) {
     error(fault.what());
   }

@@ -56,29 +56,41 @@ class DeveloperConsole : public runtime::Container {
     std::string text;
     runtime::Rgb color;
   };
+  struct Range {
+    double min, max;
+  };
   struct Graph {
     std::function<double()> value;
-    std::deque<double> values;  // one value for each frame, the oldest first
-    std::optional<std::pair<double, double>> range;
+    std::deque<double> values;        // one value for each frame, the oldest first
+    std::optional<Range> fixedRange;  // if not set, the graph shows all of its values
   };
   template <class... Values>
   void log(runtime::Rgb color, const Values&... values) {
     std::ostringstream text;
-    const char* gap = "";
-    ((text << gap << values, gap = " "), ...);
+    bool isFirst = true;
+    const auto append = [&](const auto& value) {
+      if (!isFirst) text << ' ';
+      text << value;
+      isFirst = false;
+    };
+    (append(values), ...);  // for each value
     write(text.str(), color);
   }
   void write(const std::string& text, runtime::Rgb color);
-  void scroll(int lines);  // a positive number scrolls up, to older lines
+  void turnWheel(double delta);
   void showLines();
   void recordGraphs();
   void drawGraphs();
   void drawGraph(const std::string& name, const Graph& graph, double top);
-  void handleKey(int code);
+  static Range rangeOf(const Graph& graph);
+  void handleInputKey(int code);
   void open();
+  void addRows(double bottom);
+  void addInput(double top, double width);
   void close();
   void execute(const std::string& input);
-  void show(const std::string& path);
+  void runCommand(const std::string& input);
+  void showRecord(const std::string& path);
 
   Gui& gui_;
   std::map<std::string, Executor> commands_;

@@ -17,10 +17,11 @@ using runtime::Point;
 
 namespace {
 
-std::shared_ptr<runtime::Container> hold(runtime::Container& element) {
+std::shared_ptr<runtime::Container> sharedPointerTo(runtime::Container& element) {
   return std::static_pointer_cast<runtime::Container>(element.shared_from_this());
 }
 
+// Does nothing if the callback is empty. Empties it before the call, which may set a new one.
 void callOnce(DisplayObjectStackController::Callback& callback) {
   const auto call = std::exchange(callback, nullptr);
   if (call) call();
@@ -46,7 +47,7 @@ DisplayObjectStackController::~DisplayObjectStackController() {
 void DisplayObjectStackController::show(Element& element, ViewCallbacks callbacks, double timescale) {
   ASSERT(!inTransition(), "a transition runs");
   ASSERT(objectOnTop() != &element, "it is shown already");
-  const auto appearing = std::make_shared<StackElement>(hold(element), std::move(callbacks));
+  const auto appearing = std::make_shared<StackElement>(sharedPointerTo(element), std::move(callbacks));
   callFill(appearing);
 
   const double lastTransitionTime = duration_ * timescale_;
@@ -54,18 +55,25 @@ void DisplayObjectStackController::show(Element& element, ViewCallbacks callback
   if (stack_.empty()) {
     // If the last element was hidden in this frame, without a transition, players haven't seen the stage
     // without the dark background. So it stays dark instead of fading in again.
-    staysDark_ = lastTransitionTime == 0 && stateChangedAt_ == gui_.loop.clock.now();
+    const bool hasChangedInThisFrame = stateChangedAt_ == gui_.loop.clock.now();
+    staysDark_ = lastTransitionTime == 0 && hasChangedInThisFrame;
     showDarkBackground();
   } else {
-    stack_.back()->activeHandlers.clear();  // `refill` activates them when the element returns to the top
-    covered_ = stack_.back()->element;
-    covered_->touchableChildren = false;
-    startMotion(*covered_, Motion::slideOut);
+    coverTop();
   }
   appearing_ = appearing;
-  element.touchableChildren = false;
+  element.touchableChildren = false;  // until the transition has ended
   startMotion(element, Motion::zoomIn);
   enterState(State::show);
+}
+
+// Begins to remove the top element from view, because another one is appearing above it.
+void DisplayObjectStackController::coverTop() {
+  const StackElementPtr top = stack_.back();
+  top->activeHandlers.clear();  // `refill` activates them again when the element returns to the top
+  covered_ = top->element;
+  covered_->touchableChildren = false;
+  startMotion(*covered_, Motion::slideOut);
 }
 
 void DisplayObjectStackController::replace(ViewCallbacks callbacks) {
@@ -75,13 +83,13 @@ void DisplayObjectStackController::replace(ViewCallbacks callbacks) {
   endEntry(old);  // deactivates its click handlers and calls `on_end`
 
   // The element stays open, so the new entry also gets the old callbacks for its closing.
-  replacement->on_closed.insert(replacement->on_closed.end(), old->on_closed.begin(), old->on_closed.end());
+  for (const runtime::Done& done : old->on_closed) replacement->on_closed.push_back(done);
   old->on_closed.clear();
   replacement->clicks.merge(old->clicks);  // adds those of controls that have no new handler
   stack_.back() = replacement;
 
   gui_.application.errors.guard([&] { callFill(replacement); });
-  const bool isStillOnTop = !stack_.empty() && stack_.back() == replacement;
+  const bool isStillOnTop = !stack_.empty() && stack_.back() == replacement;  // `fill` may have closed it
   if (!isStillOnTop) return;
   activateClicks(*replacement);
   callOnce(replacement->on_open);
@@ -97,10 +105,12 @@ void DisplayObjectStackController::hide(Callback onFinish, double timescale) {
   disappearing_->element->touchableChildren = false;
 
   const bool isLast = stack_.empty();
-  startMotion(*disappearing_->element, isLast ? Motion::slideOut : Motion::zoomOut);
-  if (!isLast) {
+  if (isLast) {
+    startMotion(*disappearing_->element, Motion::slideOut);
+  } else {
+    startMotion(*disappearing_->element, Motion::zoomOut);
     returning_ = stack_.back()->element;
-    returning_->touchableChildren = false;
+    returning_->touchableChildren = false;  // until the transition has ended
     startMotion(*returning_, Motion::slideIn);
   }
   afterHide_ = std::move(onFinish);
@@ -111,7 +121,7 @@ void DisplayObjectStackController::refill() {
   if (state_ != State::on) return;
   const StackElementPtr top = stack_.back();
   gui_.application.errors.guard([&] { callFill(top); });
-  const bool isStillOnTop = !stack_.empty() && stack_.back() == top;
+  const bool isStillOnTop = !stack_.empty() && stack_.back() == top;  // `fill` may have closed it
   if (isStillOnTop) activateClicks(*top);
 }
 
@@ -119,11 +129,12 @@ void DisplayObjectStackController::endCovered(const Element& element) {
   const int top = static_cast<int>(stack_.size()) - 1;
   for (int i = top - 1; i >= 0; --i) {
     const StackElementPtr covered = stack_[i];
-    if (covered->element.get() != &element) continue;
+    const bool isSearched = covered->element.get() == &element;
+    if (!isSearched) continue;
+
     stack_.erase(stack_.begin() + i);
     endEntry(covered);
-    const std::vector<runtime::Done> callbacks = std::exchange(covered->on_closed, {});
-    for (const runtime::Done& done : callbacks) done();
+    for (const runtime::Done& done : covered->on_closed) done();
     return;
   }
 }
@@ -133,27 +144,31 @@ void DisplayObjectStackController::endCovered(const Element& element) {
 void DisplayObjectStackController::callFill(const StackElementPtr& entry) {
   if (!entry->fill) return;
   // The `fill` of one entry may cause that of another one. Afterwards, the outer one is being filled again.
-  struct Restorer {
-    StackElementPtr& beingFilled;
-    const StackElementPtr outer;
-    ~Restorer() { beingFilled = outer; }  // also runs if `fill` throws
-  } const restorer{.beingFilled = beingFilled_, .outer = beingFilled_};
+  const StackElementPtr outer = beingFilled_;
   beingFilled_ = entry;
-  entry->fill();
+  try {
+    entry->fill();
+  } catch (...) {
+    beingFilled_ = outer;
+    throw;
+  }
+  beingFilled_ = outer;
 }
 
+// Makes the entry's controls react to clicks.
 void DisplayObjectStackController::activateClicks(StackElement& entry) {
   for (const auto& [control, click] : entry.clicks) {
     entry.activeHandlers.insert_or_assign(control, ClickHandler(gui_, *control, click));
   }
 }
 
+// Called when the entry leaves the stack or is replaced.
 void DisplayObjectStackController::endEntry(const StackElementPtr& entry) {
   entry->activeHandlers.clear();
-  const Callback on_end = std::exchange(entry->on_end, nullptr);
-  if (on_end) gui_.application.errors.guard(on_end);
+  gui_.application.errors.guard([&] { callOnce(entry->on_end); });
 }
 
+// Called when a transition begins, and when it has ended.
 void DisplayObjectStackController::enterState(State state) {
   state_ = state;
   stateChangedAt_ = gui_.loop.clock.now();  // transitions run on the game clock
@@ -161,53 +176,60 @@ void DisplayObjectStackController::enterState(State state) {
   const double realTime = gui_.application.clock->milliseconds();
   if (inTransition()) {
     transitionStartRealTime_ = realTime;
-    return update();
+    update();  // completes the transition if its duration is 0
+    return;
   }
+
   // Taps are ignored briefly after a transition, unless it was slow: then players saw the change coming.
   constexpr double slow = 400;  // milliseconds
-  if (darkBackground_ && realTime - transitionStartRealTime_ < slow) gui_.pauseTaps();
+  const bool wasSlow = realTime - transitionStartRealTime_ >= slow;
+  if (darkBackground_ && !wasSlow) gui_.pauseTaps();
 }
 
 void DisplayObjectStackController::waitInterstateFinish(Callback onReady) {
-  if (onReady && !inTransition()) return onReady();
-  ASSERT(!onReady || !afterTransition_, "somebody waits already");
-  afterTransition_ = std::move(onReady);
+  const bool cancelsPrevious = !onReady;
+  if (cancelsPrevious) {
+    afterTransition_ = nullptr;
+  } else if (inTransition()) {
+    ASSERT(!afterTransition_, "somebody waits already");
+    afterTransition_ = std::move(onReady);
+  } else {
+    onReady();
+  }
 }
 
 void DisplayObjectStackController::update() {
   if (state_ != State::off) callOnTick();
   if (!inTransition()) return;
 
-  const double progress = gui_.loop.clock.progress(stateChangedAt_, duration_ * timescale_);
-  for (const auto& moving : {zooming_, sliding_}) {
-    if (moving) applyMotion(*moving, progress);
-  }
-  const bool backgroundChanges = stack_.empty();  // the first element appears, or the last one disappears
-  if (backgroundChanges && state_ == State::show) setDarkness(staysDark_ ? 1 : progress);
-  if (backgroundChanges && state_ == State::hide) setDarkness(1 - progress);
+  const double progress = gui_.loop.clock.progress(stateChangedAt_, duration_ * timescale_);  // 0 to 1
+  if (zooming_) applyMotion(*zooming_, progress);
+  if (sliding_) applyMotion(*sliding_, progress);
+  const bool isBackgroundFading = stack_.empty();  // the first element appears, or the last one disappears
+  if (isBackgroundFading) fadeBackground(progress);
   if (progress < 1) return;
 
   zooming_.reset();
   sliding_.reset();
-  if (state_ == State::show) return finishShow();
-  finishHide();
+  if (state_ == State::show) {
+    finishShow();
+  } else {
+    finishHide();
+  }
 }
 
-// Calls the `on_tick` of an element that is appearing, or if there is none, that of the stack's top element.
+// Calls the `on_tick` of an element that is appearing. If it has none, calls that of the stack's top element.
 void DisplayObjectStackController::callOnTick() {
-  StackElementPtr ticking;
-  if (appearing_ && appearing_->on_tick) {
-    ticking = appearing_;
-  } else if (!stack_.empty()) {
-    ticking = stack_.back();
-  }
-  if (ticking && ticking->on_tick) ticking->on_tick();
+  StackElementPtr entry = appearing_;
+  const bool hasTick = entry && entry->on_tick;
+  if (!hasTick && !stack_.empty()) entry = stack_.back();
+  if (entry && entry->on_tick) entry->on_tick();
 }
 
 // The transition is complete before the callbacks are called, since each of them may begin the next one.
 void DisplayObjectStackController::finishShow() {
   const StackElementPtr shown = appearing_;
-  gui_.displayList.changeOrder(*shown->element, layer_);
+  gui_.displayList.changeOrder(*shown->element, layer_);  // so far, it was above the other elements
   shown->element->touchableChildren = true;
   stack_.push_back(shown);
   activateClicks(*shown);
@@ -241,20 +263,16 @@ void DisplayObjectStackController::finishHide() {
     hideDarkBackground();
     enterState(State::off);
   }
+
   if (afterHide) afterHide();
   for (const runtime::Done& done : hidden->on_closed) done();
   callOnce(afterTransition_);  // null if a callback above has run a whole transition, which has called it
 }
 
 DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
-  switch (state_) {
-    case State::show:
-      return appearing_->element.get();
-    case State::hide:
-      return returning_.get();
-    default:
-      return stack_.empty() ? nullptr : stack_.back()->element.get();
-  }
+  if (state_ == State::show) return appearing_->element.get();
+  if (state_ == State::hide) return returning_.get();  // null if the last element is disappearing
+  return stack_.empty() ? nullptr : stack_.back()->element.get();
 }
 
 std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController::objectsStack() const {
@@ -264,9 +282,11 @@ std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController
 }
 
 bool DisplayObjectStackController::hasObject(const Element& element) const {
-  // An element that is still appearing is on top, but not in `stack_` yet.
-  return objectOnTop() == &element ||
-         std::ranges::any_of(stack_, [&](const auto& entry) { return entry->element.get() == &element; });
+  if (objectOnTop() == &element) return true;  // while it is appearing, it isn't in `stack_` yet
+  for (const StackElementPtr& entry : stack_) {
+    if (entry->element.get() == &element) return true;
+  }
+  return false;
 }
 
 DisplayObjectStackController::ViewCallbacks& DisplayObjectStackController::top() {
@@ -277,7 +297,9 @@ DisplayObjectStackController::ViewCallbacks& DisplayObjectStackController::top()
 bool DisplayObjectStackController::addClickHandler(runtime::DisplayObject& control, Callback handler) {
   StackElementPtr entry = beingFilled_;
   if (!entry && state_ == State::on) entry = stack_.back();
-  if (!entry || !entry->element->contains(control)) return false;
+  if (!entry) return false;
+  const bool isInElement = entry->element->contains(control);
+  if (!isInElement) return false;
 
   // `clicks` contains all handlers of an entry. They only react while they are also in `activeHandlers`, to
   // which `activateClicks` adds them after `fill`.
@@ -298,7 +320,9 @@ const ClickHandler* DisplayObjectStackController::findClickHandler(
 
 void DisplayObjectStackController::startMotion(Element& element, Motion motion) {
   const bool appears = motion == Motion::zoomIn || motion == Motion::slideIn;
-  gui_.displayList.insertOrReorder(element, appears ? layer_ + 1 : layer_);
+  const int zorder = appears ? layer_ + 1 : layer_;  // above the element that disappears
+  gui_.displayList.insertOrReorder(element, zorder);
+
   const bool zooms = motion == Motion::zoomIn || motion == Motion::zoomOut;
   if (zooms) {
     zooming_ = makeMovingElement(element, motion);
@@ -313,42 +337,51 @@ DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMo
   const runtime::Rectangle bounds = element.contentBounds(ownSpace).value_or(runtime::Rectangle{});
   // The origin of a layout is inside its bounds. Only elements without a layout may begin right of or below
   // their origin. They keep that distance: one that begins at x = 50 is shown 50 pixels right of the middle.
-  const double left = std::min(0.0, bounds.x), top = std::min(0.0, bounds.y);
-  const Point center{left + bounds.width / 2, top + bounds.height / 2};
-  return {
-      .element = hold(element), .motion = motion, .size = {bounds.width, bounds.height}, .center = center};
+  const double left = std::min(0.0, bounds.x);
+  const double top = std::min(0.0, bounds.y);
+  const Point size{bounds.width, bounds.height};
+  const Point center{left + size.x / 2, top + size.y / 2};
+  return {.element = sharedPointerTo(element), .motion = motion, .size = size, .center = center};
 }
 
-// Fading elements zoom in the middle of the stage, or slide between it (`cornerShare` 0) and its corner (1).
+// Returns how the `fade` effect shows an element at a progress from 0 to 1. Such elements zoom in the middle
+// of the stage, or slide between the middle (`cornerShare` 0) and the corner (1).
 DisplayObjectStackController::Pose DisplayObjectStackController::poseInFade(Motion motion, double progress) {
   using namespace core::easing;
   const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
   const auto scaleFromTo = [&](double start, double end) { return start + (end - start) * scaling; };
   const double opacity = circ_out(progress);
-  if (motion == Motion::zoomIn) return {.scale = scaleFromTo(1.35, 1), .alpha = opacity};
-  if (motion == Motion::zoomOut) return {.scale = scaleFromTo(1, 1.35), .alpha = 1 - opacity};
-  if (motion == Motion::slideIn) {
-    return {.scale = scaleFromTo(0.2, 1), .alpha = opacity, .cornerShare = expo_in(1 - progress)};
+  switch (motion) {
+    case Motion::zoomIn:
+      return {.scale = scaleFromTo(1.35, 1), .alpha = opacity};
+    case Motion::zoomOut:
+      return {.scale = scaleFromTo(1, 1.35), .alpha = 1 - opacity};
+    case Motion::slideIn:
+      return {.scale = scaleFromTo(0.2, 1), .alpha = opacity, .cornerShare = expo_in(1 - progress)};
+    default:  // slideOut
+      return {.scale = scaleFromTo(1, 0.2), .alpha = 1 - opacity, .cornerShare = expo_out(progress)};
   }
-  return {.scale = scaleFromTo(1, 0.2), .alpha = 1 - opacity, .cornerShare = expo_out(progress)};
 }
 
 // Places and scales the element for the progress of its motion, from 0 to 1.
 void DisplayObjectStackController::applyMotion(const MovingElement& moving, double progress) const {
-  if (effect_ == InterstitialEffect::instantSwap) return;
+  if (effect_ == InterstitialEffect::instantSwap) return;  // the owner places the element
   Pose pose;  // without the fade effect: in its normal size, in the middle of the stage
   if (effect_ == InterstitialEffect::fade) {
     pose = poseInFade(moving.motion, progress);
     moving.element->alpha = pose.alpha;
   }
 
-  const Point stage{double(gui_.application.stage.stageWidth()),
-                    double(gui_.application.stage.stageHeight())};
+  const double stageWidth = gui_.application.stage.stageWidth();
+  const double stageHeight = gui_.application.stage.stageHeight();
   // Elements take up at most 85% of the stage's width and 80% of its height.
-  const double largestScale = std::min(0.85 * stage.x / moving.size.x, 0.8 * stage.y / moving.size.y);
+  const double scaleForWidth = 0.85 * stageWidth / moving.size.x;
+  const double scaleForHeight = 0.8 * stageHeight / moving.size.y;
+  const double largestScale = std::min(scaleForWidth, scaleForHeight);
   const double scale = std::min(pose.scale * globalScale_, largestScale);
   moving.element->setScale(scale);
-  const Point middle = stage * 0.5;
+
+  const Point middle{stageWidth * 0.5, stageHeight * 0.5};
   const Point center = middle * (1 - pose.cornerShare);  // the top left corner is at (0, 0)
   moving.element->setPosition(center - moving.center * scale);
 }
@@ -357,29 +390,46 @@ void DisplayObjectStackController::setGlobalScale(double scale) {
   globalScale_ = scale;
   if (state_ != State::on) return;
   // Scales and centres the element as if it had just finished appearing.
-  applyMotion(makeMovingElement(*stack_.back()->element, Motion::zoomIn), /*progress=*/1);
+  const MovingElement moving = makeMovingElement(*stack_.back()->element, Motion::zoomIn);
+  applyMotion(moving, /*progress=*/1);
 }
 
-// The darkened background
+// The darkened background. It contains a dark area and, on a large stage, a snapshot of the stage below that.
 
 void DisplayObjectStackController::showDarkBackground() {
   if (!darkBackground_) return;
   const runtime::Stage& stage = gui_.application.stage;
   const int width = stage.stageWidth(), height = stage.stageHeight();
   darkBackground_->removeChildren();
-  darkBackground_->setScale(1);
+  darkBackground_->setScale(1);  // `onResize` may have changed it
   const bool isLargeStage = width * height >= 1920 * 1080;
-  if (isLargeStage && contentLayer_ != none) {
-    // A picture of the stage in half its size. While the background fades, `setDarkness` shows it instead of
-    // the object whose z-order is `contentLayer_`, so that this object needn't be drawn in each frame.
-    const runtime::Matrix half{0.5, 0, 0, 0.5, 0, 0};
-    const auto picture = gui_.application.draw(gui_.displayList.container(), width / 2, height / 2, half);
-    const auto texture = std::make_shared<runtime::Texture>(picture, /*scale=*/0.5);  // shown in full size
-    darkBackground_->make<runtime::Image>(texture).smoothing = false;
-  }
-  darkBackground_->make<runtime::Shape>().rectangle({0, 0, double(width), double(height)}, 0x140900, 0.8);
+  if (isLargeStage && contentLayer_ != none) addSnapshot(width, height);
+
+  const runtime::Rectangle wholeStage{0, 0, double(width), double(height)};
+  darkBackground_->make<runtime::Shape>().rectangle(wholeStage, /*color=*/0x140900, /*alpha=*/0.8);
   darkBackground_->visible = true;
   setDarkness(0);
+}
+
+// Adds a picture of the stage in half its size. While the background fades, `setDarkness` shows it instead of
+// the object whose z-order is `contentLayer_`, so that this object needn't be drawn in each frame.
+void DisplayObjectStackController::addSnapshot(int stageWidth, int stageHeight) {
+  const runtime::Matrix half{.a = 0.5, .d = 0.5};
+  const runtime::Container& everything = gui_.displayList.container();
+  const auto picture = gui_.application.draw(everything, stageWidth / 2, stageHeight / 2, half);
+  const auto texture = std::make_shared<runtime::Texture>(picture, /*scale=*/0.5);  // shown in full size
+  darkBackground_->make<runtime::Image>(texture).smoothing = false;
+}
+
+// Called while the first element appears or the last one disappears, with a progress from 0 to 1.
+void DisplayObjectStackController::fadeBackground(double progress) {
+  if (state_ == State::hide) {
+    setDarkness(1 - progress);
+  } else if (staysDark_) {
+    setDarkness(1);
+  } else {
+    setDarkness(progress);
+  }
 }
 
 // Sets how dark the background is, from 0 to 1. With a snapshot of the stage, there are three phases: up to
@@ -387,20 +437,21 @@ void DisplayObjectStackController::showDarkBackground() {
 // colour fades in; then the snapshot fades out, and the content is visible again.
 void DisplayObjectStackController::setDarkness(double strength) {
   if (!darkBackground_) return;
-  runtime::DisplayObject& darkColor = darkBackground_->childAt(darkBackground_->numChildren() - 1);
   double darkness = strength;
-  const bool hasSnapshot = darkBackground_->numChildren() > 1;
+  const int numChildren = darkBackground_->numChildren();
+  const bool hasSnapshot = numChildren > 1;
   if (hasSnapshot) {
-    runtime::DisplayObject& snapshot = darkBackground_->childAt(0);
     constexpr double fadeStart = 0.15, fadeEnd = 0.85;
     const double fadeIn = core::remap_to_unit(strength, /*zeroAt=*/0, /*oneAt=*/fadeStart);
     const double fadeOut = core::remap_to_unit(strength, /*zeroAt=*/1, /*oneAt=*/fadeEnd);
+    runtime::DisplayObject& snapshot = darkBackground_->childAt(0);
     snapshot.alpha = core::discretize(std::min(fadeIn, fadeOut), 1. / 64);
     const bool isContentVisible = strength <= fadeStart || strength >= fadeEnd;
     gui_.displayList.getAtZOrder(contentLayer_)->visible = isContentVisible;
     darkness = core::remap_to_unit(strength, fadeStart, fadeEnd);
   }
-  darkColor.alpha = core::discretize(darkness, 1. / 32);  // in steps, so that slow fades change it less often
+  runtime::DisplayObject& darkArea = darkBackground_->childAt(numChildren - 1);
+  darkArea.alpha = core::discretize(darkness, 1. / 32);  // in steps, so that slow fades change it less often
 }
 
 void DisplayObjectStackController::hideDarkBackground() {
@@ -409,6 +460,7 @@ void DisplayObjectStackController::hideDarkBackground() {
   darkBackground_->visible = false;
 }
 
+// Stretches the dark background over the whole stage.
 void DisplayObjectStackController::onResize(int width, int height) {
   if (!darkBackground_ || !darkBackground_->visible) return;
   darkBackground_->setWidth(width);

@@ -84,6 +84,7 @@ class DisplayObjectStackController {
   // Adds a click handler to the entry whose `fill` is running, otherwise to the top one. Returns false if the
   // control isn't in the entry's element.
   bool addClickHandler(runtime::DisplayObject& control, Callback handler);
+  // Returns the handler of a control in the top element, or null.
   const ClickHandler* findClickHandler(const runtime::DisplayObject& control) const;
 
   void onResize(int width, int height);
@@ -119,6 +120,7 @@ class DisplayObjectStackController {
   static Pose poseInFade(Motion motion, double progress);
   void applyMotion(const MovingElement& moving, double progress) const;
   void enterState(State state);
+  void coverTop();
   void callFill(const StackElementPtr& entry);
   void activateClicks(StackElement& entry);
   void endEntry(const StackElementPtr& entry);
@@ -126,6 +128,8 @@ class DisplayObjectStackController {
   void finishShow();
   void finishHide();
   void showDarkBackground();
+  void addSnapshot(int stageWidth, int stageHeight);
+  void fadeBackground(double progress);
   void setDarkness(double strength);
   void hideDarkBackground();
 

@@ -11,8 +11,9 @@ namespace gui {
 
 void DisplayPriorityList::insert(Object& object, int zorder, double x, double y) {
   ASSERT(!has(object), "it is listed already");
-  if (!std::isnan(x)) object.x = x;  // otherwise the object keeps its coordinate
-  if (!std::isnan(y)) object.y = y;
+  const bool isXSet = !std::isnan(x), isYSet = !std::isnan(y);  // otherwise the object keeps its coordinate
+  if (isXSet) object.x = x;
+  if (isYSet) object.y = y;
   const int index = indexForNew(zorder);
   list_.insert(list_.begin() + index, {zorder, &object});
   container_->addChildAt(object, index);
@@ -21,13 +22,17 @@ void DisplayPriorityList::insert(Object& object, int zorder, double x, double y)
 void DisplayPriorityList::insertCentered(Object& object, int zorder) {
   const runtime::Stage* stage = container_->stage();
   ASSERT(stage, "the list isn't on the stage");
-  insert(object, zorder, (stage->stageWidth() - object.width()) * 0.5,
-         (stage->stageHeight() - object.height()) * 0.5);
+  const double left = (stage->stageWidth() - object.width()) * 0.5;
+  const double top = (stage->stageHeight() - object.height()) * 0.5;
+  insert(object, zorder, left, top);
 }
 
 void DisplayPriorityList::insertOrReorder(Object& object, int zorder) {
-  if (has(object)) return changeOrder(object, zorder);
-  insert(object, zorder);
+  if (has(object)) {
+    changeOrder(object, zorder);
+  } else {
+    insert(object, zorder);
+  }
 }
 
 void DisplayPriorityList::changeOrder(Object& object, int zorder) {
@@ -43,7 +48,7 @@ void DisplayPriorityList::changeOrder(Object& object, int zorder) {
 
 void DisplayPriorityList::remove(Object& object) {
   ASSERT(container_->numChildren() == static_cast<int>(list_.size()), "somebody else has added a child");
-  const int index = container_->childIndex(object);
+  const int index = container_->childIndex(object);  // the same as in `list_`
   if (index < 0) throw std::invalid_argument("'" + object.name + "' isn't in the display list");
   list_.erase(list_.begin() + index);
   container_->removeChild(object);
@@ -69,14 +74,20 @@ int DisplayPriorityList::getZOrder(const Object& object) const {
 }
 
 DisplayPriorityList::Object* DisplayPriorityList::getAtZOrder(int zorder) const {
-  const auto found = std::ranges::find(list_, zorder, &Entry::zorder);
-  return found == list_.end() ? nullptr : &container_->childAt(static_cast<int>(found - list_.begin()));
+  const int size = static_cast<int>(list_.size());
+  for (int i = 0; i < size; ++i) {
+    if (list_[i].zorder == zorder) return &container_->childAt(i);  // the children are in the same order
+  }
+  return nullptr;
 }
 
 DisplayPriorityList::Object* DisplayPriorityList::hitTest(runtime::Point stagePoint) const {
-  for (int i = static_cast<int>(list_.size()) - 1; i >= 0; --i) {
+  const int topmost = static_cast<int>(list_.size()) - 1;
+  for (int i = topmost; i >= 0; --i) {
     Object& object = container_->childAt(i);
-    if (object.visible && object.covers(object.globalToLocal(stagePoint))) return &object;
+    if (!object.visible) continue;
+    const runtime::Point pointInObject = object.globalToLocal(stagePoint);
+    if (object.covers(pointInObject)) return &object;
   }
   return nullptr;
 }
@@ -90,10 +101,10 @@ std::vector<DisplayPriorityList::Object*> DisplayPriorityList::getForeigns() con
 }
 
 void DisplayPriorityList::checkIntegrity() const {
-  for (std::size_t i = 0; i < list_.size(); ++i) {
-    if (container_->childIndex(*list_[i].object) != static_cast<int>(i)) {
-      throw std::logic_error("Display list integrity is broken!");
-    }
+  const int size = static_cast<int>(list_.size());
+  for (int i = 0; i < size; ++i) {
+    const bool isInPlace = container_->childIndex(*list_[i].object) == i;
+    if (!isInPlace) throw std::logic_error("Display list integrity is broken!");
   }
 }
 
@@ -101,14 +112,22 @@ void DisplayPriorityList::checkIntegrity() const {
 // new one may be placed below any of them. Callers that need a certain order use different z-orders.
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
-  int first = 0, end = static_cast<int>(list_.size());  // searches from `first` to before `end`
+  // Searches the objects from `first` to before `end`.
+  int first = 0;
+  int end = static_cast<int>(list_.size());
   while (end - first > 1) {
-    const int half = (end - first) / 2, middle = first + half;
-    if (list_[middle].zorder == zorder) return middle;
-    if (list_[middle].zorder < zorder) first = middle;
-    if (list_[middle].zorder > zorder) end -= half;  // `middle`, or the one above it in an odd range
+    const int half = (end - first) / 2;
+    const int middle = first + half;
+    const int middleOrder = list_[middle].zorder;
+    if (middleOrder == zorder) return middle;
+    if (middleOrder < zorder) {
+      first = middle;
+    } else {
+      end -= half;  // leaves `middle` in the range if the number of objects is odd
+    }
   }
-  return list_[first].zorder < zorder ? first + 1 : first;
+  const bool isAboveFirst = zorder > list_[first].zorder;
+  return isAboveFirst ? first + 1 : first;
 }
 
 }  // namespace gui

@@ -23,15 +23,17 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       displayList(std::make_shared<runtime::Container>()),
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
-  application.stage.addChild(displayList.container());
+  runtime::Stage& stage = application.stage;
+  stage.addChild(displayList.container());
   // With this priority, the filter is called before the one of the lessons, so that lessons don't react to
   // ignored taps.
   constexpr int beforeLessons = 1;
-  taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
-                                              beforeLessons);
+  const auto onPointer = [this](runtime::PointerEvent& event) { filterPointer(event); };
+  taps_ = stage.pointerFilter.add(onPointer, beforeLessons);
   // Runs after listeners that may change views, because it counts the frame that draws their change.
   constexpr int last = std::numeric_limits<int>::min();
-  frames_ = application.stage.frame.add([this](double) { limitTapPauses(); }, last);
+  const auto onFrame = [this](double /*seconds*/) { limitTapPauses(); };
+  frames_ = stage.frame.add(onFrame, last);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
@@ -50,12 +52,13 @@ void Gui::pauseTaps() {
 
 void Gui::pauseRepeatedTaps() {
   pressBeforePause_ = lastPress_;
-  repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
+  repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();  // until `limitTapPauses` sets it
   // This frame draws the change. The pause is measured from the next one.
   framesUntilVisible_ = 2;
 }
 
-// Sets the end of pauses as soon as the change that began them is visible. Until then, they are endless.
+// Called in each frame. Sets the end of pauses as soon as the change that began them is visible. Until then,
+// they are endless.
 void Gui::limitTapPauses() {
   if (framesUntilVisible_ == 0) return;
   --framesUntilVisible_;
@@ -65,28 +68,35 @@ void Gui::limitTapPauses() {
   repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
+// Whether a tap at this place repeats the last one before the pause, and is ignored for that reason.
 bool Gui::isIgnoredRepetition(runtime::Point place) const {
+  if (!pressBeforePause_) return false;  // the player hadn't pressed anything yet
+  const bool isPauseOver = application.clock->milliseconds() >= repeatedTapsIgnoredUntil_;
+  if (isPauseOver) return false;
+
   const double fingerWidth = application.stage.stageHeight() / 9.0;
-  return pressBeforePause_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
-         (place - *pressBeforePause_).length() < fingerWidth;
+  const double distance = (place - *pressBeforePause_).length();
+  return distance < fingerWidth;
 }
 
 bool Gui::ignoresTap(runtime::Point place) const {
-  return application.clock->milliseconds() < tapsIgnoredUntil_ || isIgnoredRepetition(place);
+  const bool areAllIgnored = application.clock->milliseconds() < tapsIgnoredUntil_;
+  return areAllIgnored || isIgnoredRepetition(place);
 }
 
-// Stops presses and taps during a pause. A tap is also stopped if its press was.
+// Called for each pointer event before its target gets it. Stops presses and taps during a pause. A tap is
+// also stopped if its press was.
 void Gui::filterPointer(runtime::PointerEvent& event) {
-  if (event.kind == runtime::PointerEvent::press) {
-    ignoresClick_ = ignoresTap(event.position);
-  } else if (event.kind == runtime::PointerEvent::tap) {
-    ignoresClick_ = ignoresClick_ || ignoresTap(event.position);  // still set if the press was ignored
-  } else {
-    return;
-  }
+  const bool isPress = event.kind == runtime::PointerEvent::press;
+  const bool isTap = event.kind == runtime::PointerEvent::tap;
+  if (!isPress && !isTap) return;
+
+  const bool wasPressIgnored = isTap && ignoresClick_;
+  ignoresClick_ = wasPressIgnored || ignoresTap(event.position);
   // Battles and lessons aren't in `displayList`. Changes in the lobby don't block their controls.
-  if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
-  if (event.kind == runtime::PointerEvent::press) prolongPauseIfRepeated(event);
+  const bool isInLobby = displayList.container().contains(*event.target);
+  if (ignoresClick_ && isInLobby) event.stop();
+  if (isPress) prolongPauseIfRepeated(event);
 }
 
 // Restarts the pause if the player presses the same place again, except on buttons that only close a view.
@@ -97,6 +107,7 @@ void Gui::prolongPauseIfRepeated(const runtime::PointerEvent& press) {
   if (isIgnoredRepetition(press.position) && !closesView) pauseRepeatedTaps();
 }
 
+// Returns the name of the sound that a click on this object makes.
 static std::string clickSoundOf(const runtime::DisplayObject* clicked) {
   const auto* symbol = dynamic_cast<const Symbol*>(clicked);
   if (!symbol) return "gui_click_hard";
@@ -128,17 +139,19 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
 runtime::TexturePtr Gui::loadPicture(const std::string& name) const {
   if (name.empty()) return nullptr;
   for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {
-    if (!exists(application.file(path))) continue;
-    const auto picture = runtime::Picture::load(application.file(path));
+    const std::filesystem::path file = application.file(path);
+    if (!exists(file)) continue;
+    const runtime::PicturePtr picture = runtime::Picture::load(file);
     constexpr double pixelsPerUnit = 2;
-    const bool hasMipmaps = picture->width() <= 512;
-    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, hasMipmaps);
+    const bool isSmall = picture->width() <= 512;  // such as icons, which mipmaps keep clear when they shrink
+    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, /*mipmaps=*/isSmall);
   }
   // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
   for (const std::string& path : {"assets/cards/" + name + ".png", "assets/ui/" + name + ".png"}) {
-    if (!exists(application.file(path))) continue;
-    return std::make_shared<runtime::Texture>(runtime::Picture::load(application.file(path)),
-                                              /*scale=*/1, /*mipmaps=*/true);
+    const std::filesystem::path file = application.file(path);
+    if (!exists(file)) continue;
+    const runtime::PicturePtr picture = runtime::Picture::load(file);
+    return std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
   }
   return nullptr;
 }
@@ -146,31 +159,38 @@ runtime::TexturePtr Gui::loadPicture(const std::string& name) const {
 std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
   std::vector<std::string> names;
   for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/gui"))) {
-    const std::string name = entry.path().stem();
-    if (entry.path().extension() == ".png" && name.starts_with(prefix)) names.push_back(name);
+    const std::filesystem::path& file = entry.path();
+    const std::string name = file.stem();
+    const bool isSearched = file.extension() == ".png" && name.starts_with(prefix);
+    if (isSearched) names.push_back(name);
   }
-  std::ranges::sort(names);
-  std::vector<runtime::TexturePtr> result;
-  for (const std::string& name : names) result.push_back(picture(name));
-  return result;
+  std::ranges::sort(names);  // the folder's files are in any order
+
+  std::vector<runtime::TexturePtr> pictures;
+  for (const std::string& name : names) pictures.push_back(picture(name));
+  return pictures;
 }
 
 std::vector<runtime::TexturePtr> Gui::loadedPictures() const {
   std::vector<runtime::TexturePtr> pictures;
-  for (const auto& [_, texture] : pictures_) pictures.push_back(texture);
+  for (const auto& [name, texture] : pictures_) pictures.push_back(texture);
   return pictures;
 }
 
 long Gui::loadedPixels() const {
   long sum = 0;
-  for (const auto& [_, texture] : pictures_) {
-    sum += long{texture->picture()->width()} * texture->picture()->height();
+  for (const auto& [name, texture] : pictures_) {
+    const runtime::Picture& picture = *texture->picture();
+    sum += long{picture.width()} * picture.height();
   }
   return sum;
 }
 
 void Gui::forgetUnusedPictures() {
-  std::erase_if(pictures_, [](const auto& named) { return named.second.use_count() == 1; });
+  std::erase_if(pictures_, [](const auto& entry) {
+    const runtime::TexturePtr& texture = entry.second;
+    return texture.use_count() == 1;  // only `pictures_` still uses it
+  });
 }
 
 }  // namespace gui

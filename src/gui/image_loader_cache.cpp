@@ -4,6 +4,7 @@
 
 namespace gui {
 
+// Returns the picture of this address. If it isn't cached, begins to load it.
 std::shared_ptr<RemotePicture> ImageLoaderCache::findOrLoad(const std::string& url) {
   const auto precached = precache_.find(url);
   if (precached != precache_.end()) return precached->second;
@@ -11,17 +12,18 @@ std::shared_ptr<RemotePicture> ImageLoaderCache::findOrLoad(const std::string& u
   if (cached != cache_.end()) return cached->picture;
 
   constexpr std::size_t mostEntries = 31;
-  // Widgets that show the removed picture keep it.
-  if (cache_.size() == mostEntries) cache_.pop_front();
-  cache_.push_back({url, std::make_shared<RemotePicture>(application_, client_, url)});
-  return cache_.back().picture;
+  const bool isFull = cache_.size() == mostEntries;
+  if (isFull) cache_.pop_front();  // widgets that show the removed picture keep it
+  const auto picture = std::make_shared<RemotePicture>(application_, client_, url);
+  cache_.push_back({url, picture});
+  return picture;
 }
 
 ImageLoaderCache::Widget ImageLoaderCache::GetInstance(const std::string& image_url, double width,
                                                        double height, double wheel_outer_diameter,
                                                        double wheel_inner_diameter) {
-  return std::make_shared<ImageLoaderWidget>(application_, findOrLoad(image_url),
-                                             runtime::Point{width, height}, wheel_outer_diameter,
+  const runtime::Point size{width, height};
+  return std::make_shared<ImageLoaderWidget>(application_, findOrLoad(image_url), size, wheel_outer_diameter,
                                              wheel_inner_diameter);
 }
 
@@ -32,21 +34,23 @@ void ImageLoaderCache::PrecacheImage(const std::string& image_url, runtime::Pict
 // Returns the address for this size, otherwise that of any other size or of the default avatar.
 const std::string& ImageLoaderCache::avatarAddress(const AvatarAddresses& addresses, AvatarSize size) const {
   if (!addresses[size].empty()) return addresses[size];
-  const auto otherSize =
-      std::ranges::find_if(addresses, [](const std::string& address) { return !address.empty(); });
-  return otherSize == addresses.end() ? default_avatar_url : *otherSize;
+  for (const std::string& address : addresses) {
+    if (!address.empty()) return address;
+  }
+  return default_avatar_url;
 }
 
 ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddresses& addresses, double width,
                                                              double height, double wheel_outer_diameter,
                                                              double wheel_inner_diameter, AvatarSize size) {
-  const Widget avatar =
-      GetInstance(avatarAddress(addresses, size), width, height, wheel_outer_diameter, wheel_inner_diameter);
+  const std::string& url = avatarAddress(addresses, size);
+  const Widget avatar = GetInstance(url, width, height, wheel_outer_diameter, wheel_inner_diameter);
   // The widget outlives this callback, which is called only once. A default that fails isn't loaded again.
-  avatar->onLoad([this, &widget = *avatar](const runtime::PicturePtr& picture) {
+  const auto showDefaultIfFailed = [this, &widget = *avatar](const runtime::PicturePtr& picture) {
     const bool hasFailed = picture == nullptr;
     if (hasFailed && !default_avatar_url.empty()) widget.load(findOrLoad(default_avatar_url));
-  });
+  };
+  avatar->onLoad(showDefaultIfFailed);
   return avatar;
 }
 

@@ -10,8 +10,8 @@ constexpr double timeout = 5500;  // milliseconds until a load counts as failed
 
 RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
                              const std::string& url)
-    : loader(application, client, timeout),
-      listener_(loader.ended.add([this](const runtime::PicturePtr& picture) { setResult(picture); })) {
+    : loader(application, client, timeout) {
+  listener_ = loader.ended.add([this](const runtime::PicturePtr& picture) { setResult(picture); });
   loader.load(url);
 }
 
@@ -21,6 +21,7 @@ RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpCli
   setResult(picture);
 }
 
+// The picture is null if it couldn't be loaded.
 void RemotePicture::setResult(const runtime::PicturePtr& picture) {
   ended_ = true;
   if (picture) texture_ = std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
@@ -38,27 +39,36 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
   removeWheel();
   removeImage();
   picture_ = std::move(picture);
-  if (!picture_) return;
-  if (ended()) return showResult();  // its callbacks may load a different picture
-
-  if (outerDiameter_ > 0) {
-    wheel_ = &make<ProgressWheelWidget>(application_, outerDiameter_ / 2, innerDiameter_ / 2);
-    wheel_->alpha = 0.75;
-    wheel_->setPosition(size_ * 0.5);
+  if (!picture_) return;  // `stop` was called
+  if (ended()) {
+    showResult();  // its callbacks may load a different picture
+    return;
   }
-  listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
-    // Keeps this widget alive, since a callback may remove it from its parent.
-    const auto kept = shared_from_this();
+
+  if (outerDiameter_ > 0) addWheel();
+  const auto onEnded = [this](const runtime::PicturePtr& /*picture*/) {
+    const auto kept = shared_from_this();  // a callback may remove this widget from its parent
     showResult();
-  });
+  };
+  listener_ = picture_->loader.ended.add(onEnded);
+}
+
+void ImageLoaderWidget::addWheel() {
+  const double radius = outerDiameter_ / 2;
+  const double innerRadius = innerDiameter_ / 2;
+  wheel_ = &make<ProgressWheelWidget>(application_, radius, innerRadius);
+  wheel_->alpha = 0.75;
+  wheel_->setPosition(size_ * 0.5);  // the middle of the area
 }
 
 void ImageLoaderWidget::removeWheel() {
-  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
+  runtime::DisplayObject* const wheel = std::exchange(wheel_, nullptr);
+  if (wheel) removeChild(*wheel);
 }
 
 void ImageLoaderWidget::removeImage() {
-  if (image_) removeChild(*std::exchange(image_, nullptr));
+  runtime::DisplayObject* const image = std::exchange(image_, nullptr);
+  if (image) removeChild(*image);
 }
 
 void ImageLoaderWidget::stop() {
@@ -68,8 +78,9 @@ void ImageLoaderWidget::stop() {
 // Shows the picture, unless it couldn't be loaded, and calls the waiting callbacks.
 void ImageLoaderWidget::showResult() {
   removeWheel();
-  if (picture_->texture()) {
-    image_ = &make<runtime::Image>(picture_->texture());
+  const runtime::TexturePtr& texture = picture_->texture();
+  if (texture) {
+    image_ = &make<runtime::Image>(texture);
     image_->smoothing = smoothing;
     fit();
   }
@@ -83,7 +94,10 @@ bool ImageLoaderWidget::onLoad(LoadCallback callback) {
     waitingCallbacks_.push_back(std::move(callback));
     return false;
   }
-  callback(picture_->texture() ? picture_->texture()->picture() : nullptr);
+
+  const runtime::TexturePtr& texture = picture_->texture();
+  const bool hasFailed = texture == nullptr;
+  callback(hasFailed ? nullptr : texture->picture());
   return true;
 }
 
@@ -92,12 +106,16 @@ void ImageLoaderWidget::setTargetSize(double width, double height) {
   if (image_) fit();
 }
 
+// Scales the picture to the area, and centres it there.
 void ImageLoaderWidget::fit() {
-  const double width = image_->texture->width(), height = image_->texture->height();
+  const double width = image_->texture->width();
+  const double height = image_->texture->height();
   // The picture's longer side gets the size of the area; the other one may be larger than the area. A square
   // picture gets the area's shorter dimension.
+  const bool isWide = width > height;
+  const bool isSquare = width == height;
   const bool isTallArea = size_.x < size_.y;
-  const bool getsWidth = width > height || (width == height && isTallArea);
+  const bool getsWidth = isWide || (isSquare && isTallArea);
   if (getsWidth) {
     image_->setScale(size_.x / width);
     image_->setPosition({0, (size_.y - image_->height()) / 2});

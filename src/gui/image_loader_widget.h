@@ -58,6 +58,7 @@ class ImageLoaderWidget : public runtime::Container {
  private:
   void showResult();
   void fit();
+  void addWheel();
   void removeWheel();
   void removeImage();
 

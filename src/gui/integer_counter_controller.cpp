@@ -8,10 +8,11 @@ namespace gui {
 
 void IntegerCounterController::setTarget(std::int64_t target) {
   if (target == curr_target_) return;
-  const auto from = static_cast<double>(curr_target_), to = static_cast<double>(target);
+  const auto from = static_cast<double>(curr_target_);
+  const auto to = static_cast<double>(target);
   const double change = std::abs(to - from);
   constexpr double largestShake = 3000;
-  shake_factor_ = core::remap_to_unit(change, 0, largestShake);
+  shake_factor_ = core::remap_to_unit(change, /*zeroAt=*/0, /*oneAt=*/largestShake);
 
   const double unitsPerSecond = change;  // so that it arrives after one second
   counter_.emplace(clock_, from, unitsPerSecond, core::easing::circ_inout);
@@ -20,7 +21,8 @@ void IntegerCounterController::setTarget(std::int64_t target) {
 }
 
 std::int64_t IntegerCounterController::value() {
-  return counter_ ? static_cast<std::int64_t>(counter_->value()) : curr_target_;
+  if (!counter_) return curr_target_;  // it has never changed
+  return static_cast<std::int64_t>(counter_->value());
 }
 
 }  // namespace gui

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "gui/button.h"
 #include "gui/gui.h"
@@ -23,29 +24,42 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
       pages_(sorted(std::move(pages))),
       activated_(std::move(activated)) {
   ASSERT(!pages_.empty(), "there are no pages");
-  constexpr double margin = 0.1;  // free space at each end, as a fraction of the line's length
   setPosition(barLine.position());
   const int count = static_cast<int>(pages_.size());
   for (int i = 0; i < count; ++i) {
-    const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
-    const double position = share * length_;
     Button& button = make<Button>(gui, mark);
-    button.setPosition(horizontal_ ? runtime::Point{position, 0} : runtime::Point{0, position});
+    if (horizontal_) {
+      button.setPosition({markPosition(i), 0});
+    } else {
+      button.setPosition({0, markPosition(i)});
+    }
     button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
   gotoStart();
 }
 
+// Returns the mark's distance from the start of the line.
+double PageNavigationWidget::markPosition(int index) const {
+  const int lastIndex = static_cast<int>(pages_.size()) - 1;
+  if (lastIndex == 0) return 0.5 * length_;  // a single mark is in the middle
+
+  constexpr double margin = 0.1;  // free space at each end, as a fraction of the line's length
+  const double share = margin + index * (1 - 2 * margin) / lastIndex;
+  return share * length_;
+}
+
 std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
-  std::vector<double> pages{0};
-  for (int i = 1; i < numPages; ++i) pages.push_back(static_cast<double>(i) / (numPages - 1));
+  std::vector<double> pages{0};  // there is always a first page
+  const double lastIndex = numPages - 1;
+  for (int i = 1; i < numPages; ++i) pages.push_back(i / lastIndex);
   return pages;
 }
 
 std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
   // The caller doesn't know the number of pages, only that of the items.
-  const int numPages = pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0;  // rounded up
+  int numPages = 0;
+  if (pageSize > 0) numPages = (numItems + pageSize - 1) / pageSize;  // rounded up
   return GenerateUniformPages(numPages);
 }
 
@@ -55,50 +69,77 @@ std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& vi
   // One value per page, such as {0, 0.5, 1}. Only their number matters here, since `show` gets an index.
   const std::vector<double> pages =
       GenerateUniformUnknownPages(static_cast<int>(page_size), static_cast<int>(items));
-  return std::make_shared<PageNavigationWidget>(
-      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", pages, direction,
-      [show = std::move(show)](double /*value*/, int index) { show(static_cast<std::size_t>(index)); });
+  const auto activated = [show = std::move(show)](double /*value*/, int index) {
+    show(static_cast<std::size_t>(index));
+  };
+  const DisplayObject& barLine = view.displayObject("wg_navigation_bar");
+  return std::make_shared<PageNavigationWidget>(view.gui, barLine, "asset_btn_navigation_mark", pages,
+                                                direction, activated);
 }
 
 void PageNavigationWidget::replaceIn(Symbol& view, std::size_t page_size, std::size_t items,
                                      Direction direction, const ShowPage& show) {
   static constexpr char name[] = "wg_pages";
   const auto navigation = createFor(view, page_size, items, direction, show);
-  navigation->showSamePageAs(view.find<PageNavigationWidget>(name));
+  const auto* former = view.find<PageNavigationWidget>(name);  // null when the view is first filled
+  navigation->showSamePageAs(former);
   view.replaceChild(navigation, name);
 }
 
 runtime::DisplayObject* PageNavigationWidget::hit(runtime::Point point) {
-  const double position = horizontal_ ? point.x : point.y;
+  const double position = horizontal_ ? point.x : point.y;  // along the line
   const bool isBesideLine = position >= 0 && position <= length_;
   if (!forFingers_ || !isBesideLine) return Container::hit(point);
 
+  // Moves the point along the line, to the nearest mark.
   const Button& mark = nearestMark(position);
-  return Container::hit(horizontal_ ? runtime::Point{mark.x, point.y} : runtime::Point{point.x, mark.y});
+  if (horizontal_) {
+    point.x = mark.x;
+  } else {
+    point.y = mark.y;
+  }
+  return Container::hit(point);
 }
 
 const Button& PageNavigationWidget::nearestMark(double position) const {
-  return **std::ranges::min_element(
-      marks_, {}, [&](const Button* mark) { return std::abs((horizontal_ ? mark->x : mark->y) - position); });
+  const Button* nearest = marks_.front();
+  double shortestDistance = std::numeric_limits<double>::infinity();
+  for (const Button* mark : marks_) {
+    const double positionOfMark = horizontal_ ? mark->x : mark->y;
+    const double distance = std::abs(positionOfMark - position);
+    if (distance < shortestDistance) {
+      shortestDistance = distance;
+      nearest = mark;
+    }
+  }
+  return *nearest;
 }
 
+// Called when a mark is clicked, and to show a page for the first time or again.
 void PageNavigationWidget::open(int index) {
   hilightActiveButton(index);
   activated_(pages_[index], index);
 }
 
 void PageNavigationWidget::showSamePageAs(const PageNavigationWidget* former) {
-  const int lastPage = static_cast<int>(pages_.size()) - 1;
+  int page = 0;
   const bool wasShown = former && former->stage();
-  open(wasShown ? std::min(former->active_, lastPage) : 0);
+  if (wasShown) {
+    const int lastPage = static_cast<int>(pages_.size()) - 1;
+    page = std::min(former->active_, lastPage);  // there may be fewer pages now
+  }
+  open(page);
 }
 
 void PageNavigationWidget::hilightActiveButton(int index) {
   if (index == active_) return;
   active_ = index;
-  for (int i = 0; i < static_cast<int>(marks_.size()); ++i) {
-    SetDisplayObjectSelectionState(*marks_[i], i == index);
-    marks_[i]->setEnabled(i != index);
+  const int count = static_cast<int>(marks_.size());
+  for (int i = 0; i < count; ++i) {
+    Button& mark = *marks_[i];
+    const bool isActive = i == index;
+    SetDisplayObjectSelectionState(mark, isActive);
+    mark.setEnabled(!isActive);
   }
 }
 

@@ -42,6 +42,7 @@ class PageNavigationWidget : public runtime::Container {
 
  private:
   void open(int index);
+  double markPosition(int index) const;
   const Button& nearestMark(double position) const;
 
   const bool horizontal_, forFingers_;

@@ -13,24 +13,30 @@ static constexpr double thickness = 4, softEdge = 1;  // widths, in units
 // Returns the opacity of a streak at a point: 1 inside, falling to 0 at its soft edge. The streak begins at
 // the origin and extends to the right; its ends are round.
 static double opacityOfStreak(double length, double x, double y) {
+  // The streak's middle line runs from x = `radius` to x = `length - radius`. All points within `radius` of
+  // it are inside.
   constexpr double radius = thickness / 2;
-  const double beyondLeftEnd = radius - x, beyondRightEnd = x - (length - radius);
-  const double distance = std::hypot(std::max({beyondLeftEnd, beyondRightEnd, 0.0}), y);
+  const double beyondLeftEnd = radius - x;
+  const double beyondRightEnd = x - (length - radius);
+  const double beyondEnds = std::max({beyondLeftEnd, beyondRightEnd, 0.0});
+  const double distance = std::hypot(beyondEnds, y);  // from the middle line
   return std::clamp((radius + softEdge / 2 - distance) / softEdge, 0.0, 1.0);
 }
 
 // Draws one streak of the wheel in white.
 static runtime::TexturePtr drawStreak(double length) {
   constexpr int density = 2;  // pixels per unit
-  const auto picture =
-      std::make_shared<runtime::Picture>(static_cast<int>(std::ceil(density * (length + 2 * softEdge))),
-                                         static_cast<int>(density * (thickness + 2 * softEdge)));
-  for (int y = 0; y < picture->height(); ++y) {
-    for (int x = 0; x < picture->width(); ++x) {
-      const double opacity = opacityOfStreak(length, (x + 0.5) / density - softEdge,
-                                             (y + 0.5) / density - softEdge - thickness / 2);
+  const int width = static_cast<int>(std::ceil(density * (length + 2 * softEdge)));
+  const int height = static_cast<int>(density * (thickness + 2 * softEdge));
+  const auto picture = std::make_shared<runtime::Picture>(width, height);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      // The pixel's centre, in units from the middle of the streak's left end
+      const double unitsX = (x + 0.5) / density - softEdge;
+      const double unitsY = (y + 0.5) / density - softEdge - thickness / 2;
+      const double opacity = opacityOfStreak(length, unitsX, unitsY);
       const auto alpha = static_cast<runtime::Picture::Pixel>(std::lround(255 * opacity));
-      picture->pixels()[y * picture->width() + x] = alpha << 24 | 0xFFFFFF;
+      picture->pixels()[y * width + x] = alpha << 24 | 0xFFFFFF;
     }
   }
   return std::make_shared<runtime::Texture>(picture, density);
@@ -39,7 +45,8 @@ static runtime::TexturePtr drawStreak(double length) {
 // Returns how many streaks a wheel has. Their number grows more slowly than the wheel.
 static int numStreaks(double inner_radius) {
   const double circumference = 2 * pi * inner_radius;
-  return std::max(8, static_cast<int>(std::pow(circumference / 5, 0.4)));
+  const double num_streaks = std::pow(circumference / 5, 0.4);
+  return std::max(8, static_cast<int>(num_streaks));
 }
 
 ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application, double radius,
@@ -57,6 +64,7 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
   return toSpace.boundsOf({-radius, -radius, 2 * radius, 2 * radius});
 }
 
+// Draws the streaks like the spokes of a wheel.
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
   const double turned = speed * clock_.milliseconds() / 1000;  // radians
   for (int i = 0; i < streaks_num; ++i) {
@@ -64,10 +72,13 @@ void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
     const double angle = 2 * pi * share + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
     const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
-    const runtime::Matrix shiftFromCenter{1, 0, 0, 1, inner_radius - softEdge, -streak_->height() / 2};
+    // Moves the streak from the centre to the right, so that it begins at the inner radius.
+    const runtime::Matrix shiftFromCenter{.tx = inner_radius - softEdge, .ty = -streak_->height() / 2};
+
     // Each streak darkens and then starts again from the brightest colour, once for each radian of the turn.
     const double darkness = std::fmod(share + turned, 1);
-    const runtime::Color color(runtime::mix(0xCBD8FF, 0x000C30, darkness));
+    constexpr runtime::Rgb brightest = 0xCBD8FF, darkest = 0x000C30;
+    const runtime::Color color(runtime::mix(brightest, darkest, darkness));
     canvas.draw(*streak_, rotation * shiftFromCenter, color);
   }
 }

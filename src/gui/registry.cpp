@@ -14,7 +14,8 @@ std::vector<std::string> Registry::names() const {
 
 Symbol* Registry::find(std::string_view name) {
   const auto entry = std::ranges::find(entries_, name, &Entry::name);
-  return entry == entries_.end() ? nullptr : &viewOf(*entry);
+  if (entry == entries_.end()) return nullptr;
+  return &viewOf(*entry);
 }
 
 Symbol& Registry::get(std::type_index kind) {
@@ -23,6 +24,7 @@ Symbol& Registry::get(std::type_index kind) {
   return viewOf(*entry);
 }
 
+// Returns the entry's view, which is created when it is first needed.
 Symbol& Registry::viewOf(Entry& entry) {
   if (!entry.view) entry.view = entry.make();
   return *entry.view;

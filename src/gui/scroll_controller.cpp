@@ -25,9 +25,17 @@ runtime::Rectangle toWholeUnits(const runtime::Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
+// Gives the box at least this size, in whole units.
 void enlargeTo(double width, double height, runtime::Rectangle& box) {
   box.width = std::max(box.width, std::trunc(width));
   box.height = std::max(box.height, std::trunc(height));
+}
+
+std::shared_ptr<runtime::Shape> makeInvisibleBar() {
+  const auto bar = std::make_shared<runtime::Shape>();
+  bar->alpha = 0;
+  bar->touchable = false;
+  return bar;
 }
 
 }  // namespace
@@ -47,9 +55,11 @@ struct ScrollController::Axis {
   double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
   // Returns a point from its coordinates in this direction and in the other one.
   Point pointOf(double along, double across) const {
-    return xOrY == &Point::x ? Point{along, across} : Point{across, along};
+    const bool isHorizontal = xOrY == &Point::x;
+    return isHorizontal ? Point{along, across} : Point{across, along};
   }
-  double lastStart(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
+  // Returns the scroll position at which the end of the content is visible.
+  double highestPosition(const Rectangle& content, const Rectangle& visible) const {
     return start(content) + size(content) - size(visible);
   }
 };
@@ -77,11 +87,9 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
   content_->scrollRectangle = Rectangle{};
   setContentRect(contentRect);
   setContainerViewport(viewport);
-  for (auto* bar : {&verticalBar_, &horizontalBar_}) {
-    *bar = std::make_shared<runtime::Shape>();
-    (*bar)->alpha = 0;
-    (*bar)->touchable = false;
-  }
+
+  verticalBar_ = makeInvisibleBar();
+  horizontalBar_ = makeInvisibleBar();
   updateScrollBars();
   pointer_ = container.pointer().add([this](runtime::PointerEvent& event) { handlePointer(event); });
 }
@@ -94,10 +102,15 @@ void ScrollController::removeScrollControll() {
   fadeDelay_.cancel();
   content_->scrollRectangle.reset();
   container_->touchableChildren = true;
-  for (const auto& bar : {verticalBar_, horizontalBar_}) container_->removeChild(*bar);
-  content_ = container_ = nullptr;
-  verticalBar_ = horizontalBar_ = nullptr;
-  viewport_ = givenContentRect_ = cachedBounds_ = std::nullopt;
+  container_->removeChild(*verticalBar_);
+  container_->removeChild(*horizontalBar_);
+  verticalBar_ = nullptr;
+  horizontalBar_ = nullptr;
+  content_ = nullptr;
+  container_ = nullptr;
+  viewport_.reset();
+  givenContentRect_.reset();
+  cachedBounds_.reset();
   animationTarget_.reset();
   isMovingToPage_ = false;
 }
@@ -107,16 +120,18 @@ void ScrollController::removeScrollControll() {
 ScrollController::Rectangle ScrollController::contentBounds() const {
   if (!content_) return {};
   if (cachedBounds_) return *cachedBounds_;
-  cachedBounds_ = Rectangle{};  // empty, so `united` ignores it
+  Rectangle bounds;  // empty, so `united` ignores it
   for (const auto& child : content_->children()) {
-    cachedBounds_ = cachedBounds_->united(child->getBounds(content_.get()));
+    bounds = bounds.united(child->getBounds(content_.get()));
   }
-  return *cachedBounds_;
+  cachedBounds_ = bounds;
+  return bounds;
 }
 
 std::optional<ScrollController::Rectangle> ScrollController::contentRect() const {
   if (givenContentRect_) return givenContentRect_;
-  return content_ ? std::optional(contentBounds()) : std::nullopt;
+  if (!content_) return std::nullopt;
+  return contentBounds();
 }
 
 ScrollController::Rectangle ScrollController::containerViewport() const {
@@ -135,35 +150,41 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
     const Rectangle viewport = containerViewport();
     enlargeTo(viewport.width / contentScale_, viewport.height / contentScale_, *givenContentRect_);
   }
+
   if (animated) {
     // Content that is beyond an end now springs back.
     lastFrameTime_ = gui_.application.clock->milliseconds();
     listenToFrames();
-  } else if (!contentRect()->contains(scrollPosition())) {  // it was scrolled further than it now reaches
-    scrollToOrigin();
+    return;
   }
+  const bool isScrolledTooFar = !contentRect()->contains(scrollPosition());  // the content has become shorter
+  if (isScrolledTooFar) scrollToOrigin();
 }
 
 // The viewport is an area of the container. `visiblePart` is the area of the content that appears there.
 void ScrollController::setContainerViewport(const std::optional<Rectangle>& viewport) {
   if (!content_) return;
-  const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
+  const std::optional<Rectangle> oldViewport = viewport_;
+  viewport_ = viewport;
   const Rectangle newViewport = containerViewport();  // the whole container if none is given
   // Not converted to the content's units as in `setContentRect`, since all lists have a scale of 1 anyway.
   if (givenContentRect_) enlargeTo(newViewport.width, newViewport.height, *givenContentRect_);
   const bool isFirstViewport = visiblePart().empty();  // `addScrollControl` has just attached the content
-  if (!isFirstViewport && oldViewport == newViewport) return;  // nothing has changed
+  const bool hasChanged = oldViewport != newViewport;
+  if (!isFirstViewport && !hasChanged) return;
 
-  const auto toContent = [this](Point point) {
-    return content_->globalToLocal(container_->localToGlobal(point));
-  };
-  // The viewport's size in the content's units
-  const Point size =
-      toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
-  const Rectangle content = *contentRect();
   // Shows the start of the content.
+  const Rectangle content = *contentRect();
+  const Point size = sizeInContent(newViewport);
   setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
   endCoasting();
+}
+
+// Converts the size of an area of the container to the content's units.
+ScrollController::Point ScrollController::sizeInContent(const Rectangle& areaOfContainer) const {
+  const Point topLeft = container_->localToGlobal({areaOfContainer.x, areaOfContainer.y});
+  const Point bottomRight = container_->localToGlobal({areaOfContainer.right(), areaOfContainer.bottom()});
+  return content_->globalToLocal(bottomRight) - content_->globalToLocal(topLeft);
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
@@ -173,11 +194,16 @@ bool ScrollController::contentHeightFitsViewport() const {
 // Current state
 
 ScrollController::Point ScrollController::scrollPosition() const {
-  return content_ ? Point{visiblePart().x, visiblePart().y} : Point{};
+  if (!content_) return {};
+  const Rectangle visible = visiblePart();
+  return {visible.x, visible.y};
 }
 
+// Returns 0 at the start of the content, and 1 at its end. Any other number from 0 to 1 is between them; all
+// others are beyond an end.
 double ScrollController::relativePosition(const Axis& axis) const {
-  const Rectangle content = *contentRect(), visible = visiblePart();
+  const Rectangle content = *contentRect();
+  const Rectangle visible = visiblePart();
   const double scrolled = axis.start(visible) - axis.start(content);
   const double longestWay = axis.size(content) - axis.size(visible);
   if (longestWay > 0) return scrolled / longestWay;
@@ -187,16 +213,20 @@ double ScrollController::relativePosition(const Axis& axis) const {
   return scrolled < 0 ? -1 : 2;
 }
 
+bool ScrollController::isBeyondEnd(const Axis& axis) const {
+  const double relative = relativePosition(axis);
+  return relative < 0 || relative > 1;
+}
+
 bool ScrollController::scrollingWithinContentArea() const {
-  if (!content_) return false;
-  const double x = relativePosition(horizontal), y = relativePosition(vertical);
-  return x >= 0 && x <= 1 && y >= 0 && y <= 1;
+  return content_ && !isBeyondEnd(horizontal) && !isBeyondEnd(vertical);
 }
 
 bool ScrollController::isEnabled(const Axis& axis) const {
   return &axis == &vertical ? verticalScrollingEnabled : horizontalScrollingEnabled;
 }
 
+// Content is drawn at whole units.
 void ScrollController::setVisiblePart(const Rectangle& part) {
   content_->scrollRectangle =
       Rectangle{std::floor(part.x), std::floor(part.y), std::floor(part.width), std::floor(part.height)};
@@ -206,18 +236,25 @@ void ScrollController::setVisiblePart(const Rectangle& part) {
 
 void ScrollController::scrollTo(Point position, bool animated) {
   if (!content_ || !content_->scrollRectangle) return;
-  if (animated) return startAnimation(position);
-  setVisiblePart({position.x, position.y, visiblePart().width, visiblePart().height});
+  if (animated) {
+    startAnimation(position);
+    return;
+  }
+  const Rectangle visible = visiblePart();
+  setVisiblePart({position.x, position.y, visible.width, visible.height});
   endCoasting();
   updateScrollBars();
 }
 
 void ScrollController::startAnimation(Point target) {
-  if (!animationTarget_) exactPosition_ = scrollPosition();
+  const bool isAlreadyRunning = animationTarget_.has_value();  // then it continues from its exact position
+  if (!isAlreadyRunning) exactPosition_ = scrollPosition();
   animationTarget_ = target;
+
   const Point way = target - exactPosition_;
-  animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
-                     std::min(highestSpeed, std::abs(way.y) / animationTime)};
+  const double speedX = std::abs(way.x) / animationTime;
+  const double speedY = std::abs(way.y) / animationTime;
+  animationSpeed_ = {std::min(highestSpeed, speedX), std::min(highestSpeed, speedY)};
   lastFrameTime_ = gui_.application.clock->milliseconds();
   listenToFrames();
 }
@@ -235,22 +272,28 @@ void ScrollController::scrollToLeft(bool animated) {
 }
 
 void ScrollController::scrollToRight(bool animated) {
-  if (content_) scrollTo({horizontal.lastStart(*contentRect(), visiblePart()), scrollPosition().y}, animated);
+  if (!content_) return;
+  const double x = horizontal.highestPosition(*contentRect(), visiblePart());
+  scrollTo({x, scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
-  contentHasChanged();
-  const double y = vertical.lastStart(*contentRect(), visiblePart());
+  contentHasChanged();  // measures the content again
+  const double y = vertical.highestPosition(*contentRect(), visiblePart());
   if (y >= 0) scrollTo({scrollPosition().x, y}, animated);  // otherwise the content is too short to scroll
 }
 
 void ScrollController::scrollToPage(int page, bool animated) {
-  if (horizontalScrollingEnabled == verticalScrollingEnabled) return;
-  const Axis& enabled = horizontalScrollingEnabled ? horizontal : vertical;
-  Point pages = currentPage_;
-  enabled.coordinate(pages) = page;
-  setCurrentPage(pages, animated);
+  const bool isDirectionUnclear = horizontalScrollingEnabled == verticalScrollingEnabled;
+  if (isDirectionUnclear) return;
+  Point newPage = currentPage_;
+  if (horizontalScrollingEnabled) {
+    newPage.x = page;
+  } else {
+    newPage.y = page;
+  }
+  setCurrentPage(newPage, animated);
 }
 
 void ScrollController::setCurrentPage(Point page, bool animated) {
@@ -259,10 +302,15 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
     currentPage_ = page;
     pageChange.dispatch(gui_.application.errors);
   }
+
   const Rectangle content = *contentRect();
-  scrollTo({content.x + page.x * visiblePart().width, content.y + page.y * visiblePart().height}, animated);
+  const Rectangle visible = visiblePart();  // has the size of a page
+  const double x = content.x + page.x * visible.width;
+  const double y = content.y + page.y * visible.height;
+  scrollTo({x, y}, animated);
 }
 
+// Called when the content is released. Moves it to a whole page.
 void ScrollController::snapToPage() {
   if (isMovingToPage_ || !scrollingWithinContentArea()) return;
   isMovingToPage_ = true;
@@ -272,13 +320,18 @@ void ScrollController::snapToPage() {
 // Returns the page to show when the content is released: the nearest one, or the next in the direction of the
 // motion if the current page is still the nearest.
 double ScrollController::pageAfterRelease(const Axis& axis) const {
-  const double pageSize = axis.size(visiblePart());
-  const double scrolled = axis.start(visiblePart()) - axis.start(*contentRect());
-  const double nearest = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
-  const double speed = axis.coordinate(speed_);  // above 0 if later pages come into view
+  const Rectangle visible = visiblePart();
+  const double pageSize = axis.size(visible);
+  const double scrolled = axis.start(visible) - axis.start(*contentRect());
+  double nearest = 0;
+  if (pageSize > 0) nearest = std::floor(scrolled / pageSize + 0.5);  // rounded
+
   const bool hasLeftPage = nearest != axis.coordinate(currentPage_);
-  if (speed == 0 || hasLeftPage) return nearest;
-  return speed > 0 ? nearest + 1 : nearest - 1;
+  if (hasLeftPage) return nearest;
+  const double speed = axis.coordinate(speed_);  // above 0 if later pages come into view
+  if (speed > 0) return nearest + 1;
+  if (speed < 0) return nearest - 1;
+  return nearest;
 }
 
 // The pointer
@@ -306,7 +359,7 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
 void ScrollController::press(Point position) {
   if (isMovingToPage_) return;
   touching_ = true;
-  mayStillBeTap_ = gui_.mobile;
+  mayStillBeTap_ = gui_.mobile;  // the mouse scrolls at once
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
   fingerAtLastStep_ = position;
@@ -315,14 +368,14 @@ void ScrollController::press(Point position) {
 
 void ScrollController::move(Point position) {
   if (mayStillBeTap_) {
-    const Point way = position - finger_;
+    const Point way = position - finger_;  // from where the finger was pressed
     const double tolerance = gui_.application.stage.tapTolerance();
     if (way.length() <= tolerance) return;
     mayStillBeTap_ = false;
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
     fingerAtLastStep_ = finger_ + way * (tolerance / way.length());
   }
-  hasPendingMove_ = true;
+  hasPendingMove_ = true;  // `fingerStep` moves the content in the next frame
   finger_ = position;
 }
 
@@ -344,7 +397,8 @@ void ScrollController::release(Point position) {
 
 void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
-  const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
+  const bool isTurnedUp = delta > 0;
+  const double step = isTurnedUp ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
   // The content then coasts as if a finger had moved it by this step in this time.
   constexpr double milliseconds = 30;
   constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: practically unlimited
@@ -354,13 +408,15 @@ void ScrollController::turnWheel(double delta) {
 
 // The motion
 
+// Calls `frameStep` in each frame from now on, until the content is at rest.
 void ScrollController::listenToFrames() {
-  if (!frames_) frames_ = gui_.application.stage.frame.add([this](double) { frameStep(); });
+  if (!frames_) frames_ = gui_.application.stage.frame.add([this](double /*seconds*/) { frameStep(); });
 }
 
 void ScrollController::frameStep() {
   if (!content_ || !content_->scrollRectangle) return;
-  const double now = gui_.application.clock->milliseconds(), passed = now - lastFrameTime_;
+  const double now = gui_.application.clock->milliseconds();
+  const double passed = now - lastFrameTime_;
   if (passed == 0) return;
   lastFrameTime_ = now;
   if (animationTarget_) {
@@ -371,6 +427,7 @@ void ScrollController::frameStep() {
     freeStep(passed);
   }
   if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
+
   const bool isAtRest = speed_ == Point{};
   // Content that is touched or beyond an end may move again, even if it rests in this frame.
   const bool hasFinished = isAtRest && !animationTarget_ && !touching_ && scrollingWithinContentArea();
@@ -382,65 +439,55 @@ void ScrollController::frameStep() {
   container_->touchableChildren = isAtRest;  // so that a drag doesn't click them
 }
 
+// Moves the content towards the target of `scrollTo`.
 void ScrollController::animatedStep(double milliseconds) {
-  const Rectangle content = *contentRect(), visible = visiblePart();
-  Point target, remaining;
-  for (const Axis* axis : {&horizontal, &vertical}) {
-    const double lowest = axis->start(content), highest = axis->lastStart(content, visible);
-    const double current = axis->coordinate(exactPosition_);
-    // An end limits the target, unless the content is already beyond it.
-    double limited = axis->coordinate(*animationTarget_);
-    if (current >= lowest) limited = std::max(limited, lowest);
-    if (current <= highest) limited = std::min(limited, highest);
-    axis->coordinate(target) = limited;
-    axis->coordinate(remaining) = limited - current;
-  }
+  const Point target{reachableTarget(horizontal), reachableTarget(vertical)};
+  const Point remaining = target - exactPosition_;
   const bool hasArrived = std::abs(remaining.x) < smallestStep && std::abs(remaining.y) < smallestStep;
-  // Moves by the whole remaining way, or as far as the animation's speed allows.
-  if (!hasArrived) return moveBy(remaining, milliseconds, animationSpeed_, Motion::guided);
-  animationTarget_.reset();
-  scrollTo(target);
-  stopMovement();
+  if (hasArrived) {
+    animationTarget_.reset();
+    scrollTo(target);
+    stopMovement();
+  } else {
+    // Moves by the whole remaining way, or as far as the animation's speed allows.
+    moveBy(remaining, milliseconds, animationSpeed_, Motion::guided);
+  }
 }
 
+// Returns the animation's target. An end of the content limits it, unless the content is already beyond that.
+double ScrollController::reachableTarget(const Axis& axis) const {
+  const Rectangle content = *contentRect();
+  const double lowest = axis.start(content);
+  const double highest = axis.highestPosition(content, visiblePart());
+  const double current = axis.coordinate(exactPosition_);
+  double target = axis.coordinate(*animationTarget_);
+  if (current >= lowest) target = std::max(target, lowest);
+  if (current <= highest) target = std::min(target, highest);
+  return target;
+}
+
+// Moves the content with the finger.
 void ScrollController::fingerStep(double milliseconds) {
-  // The content follows the finger: if that moves up, the visible part moves down on the content.
+  // If the finger moves up, the visible part moves down on the content.
   Point step = content_->globalToLocal(fingerAtLastStep_) - content_->globalToLocal(finger_);
-  for (const Axis* axis : {&horizontal, &vertical}) {
-    const double relative = relativePosition(*axis);  // from 0 to 1 between the ends
-    const bool isBeyondEnd = relative < 0 || relative > 1;
-    if (isBeyondEnd) axis->coordinate(step) *= dragFactorBeyondEnd;
-  }
+  if (isBeyondEnd(horizontal)) step.x *= dragFactorBeyondEnd;
+  if (isBeyondEnd(vertical)) step.y *= dragFactorBeyondEnd;
   fingerAtLastStep_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, Motion::guided);
   hasPendingMove_ = false;
 }
 
-// Returns the next position of content that friction slows down and a spring pulls to its target. This solves
-// x'' = -friction * x' - spring * (x - target) for x = next, with x' = (next - current) * rate and
-// x'' = (next - 2 * current + previous) * rate * rate.
-static double nextPosition(double previous, double current, double milliseconds, double friction,
-                           double spring, double target) {
-  const double rate = 1 / milliseconds;
-  return (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
-         (rate * rate + friction * rate + spring);
-}
-
 // Moves released content, which coasts or springs back.
 void ScrollController::freeStep(double milliseconds) {
-  const Rectangle content = *contentRect(), visible = visiblePart();
+  const Rectangle content = *contentRect();
+  const Rectangle visible = visiblePart();
   Point step;
   Motion motion = Motion::coasting;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double lowest = axis->start(content), highest = axis->lastStart(content, visible);
-    const double relative = relativePosition(*axis);  // from 0 to 1 between the ends
-    const bool isBeyondEnd = relative < 0 || relative > 1;
-    const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
-    // The spring's target is a bit inside the end, so that the content really returns.
-    const double target = relative < 0 ? lowest + springDepth : highest - springDepth;
-    const double previous = axis->coordinate(previousExactPosition_);
+    const double lowest = axis->start(content);
+    const double highest = axis->highestPosition(content, visible);
     const double current = axis->coordinate(exactPosition_);
-    double next = nextPosition(previous, current, milliseconds, friction, spring, target);
+    double next = nextFreePosition(*axis, milliseconds);
 
     // Content that springs back stops at the end.
     const bool returnsToStart = current < lowest && next > lowest;
@@ -453,45 +500,79 @@ void ScrollController::freeStep(double milliseconds) {
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, motion);
 }
 
+// Returns the next position of content that friction slows down and a spring pulls to its target. This solves
+// x'' = -friction * x' - spring * (x - target) for x = next, with x' = (next - current) * rate and
+// x'' = (next - 2 * current + previous) * rate * rate.
+static double nextPosition(double previous, double current, double milliseconds, double friction,
+                           double spring, double target) {
+  const double rate = 1 / milliseconds;
+  const double dividend =
+      current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target;
+  const double divisor = rate * rate + friction * rate + spring;
+  return dividend / divisor;
+}
+
+// Returns where released content is after this time. Beyond an end, a spring pulls it back.
+double ScrollController::nextFreePosition(const Axis& axis, double milliseconds) const {
+  const double previous = axis.coordinate(previousExactPosition_);
+  const double current = axis.coordinate(exactPosition_);
+  if (!isBeyondEnd(axis)) {
+    return nextPosition(previous, current, milliseconds, freeFriction, /*spring=*/0, /*target=*/0);
+  }
+
+  // The spring's target is a bit inside the end, so that the content really returns.
+  const Rectangle content = *contentRect();
+  const bool isBeforeStart = relativePosition(axis) < 0;
+  const double target = isBeforeStart ? axis.start(content) + springDepth
+                                      : axis.highestPosition(content, visiblePart()) - springDepth;
+  return nextPosition(previous, current, milliseconds, endFriction, endSpring, target);
+}
+
 // Scrolls by this step, which took the given time. The content is drawn at whole units. Only steps that a
 // finger or an animation guides start from the exact position, so that their fractions add up.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion) {
-  const Point from = motion == Motion::guided ? exactPosition_ : scrollPosition();
-  Rectangle target = visiblePart();
-  Point moved;
-  for (const Axis* axis : {&horizontal, &vertical}) {
-    const double maxStep = axis->coordinate(highestSpeeds) * milliseconds;
-    const double distance = allowedDistance(*axis, axis->coordinate(step), maxStep, motion);
-    axis->start(target) = axis->coordinate(from) + distance;
-    axis->coordinate(moved) = distance;
-  }
+  const Point start = motion == Motion::guided ? exactPosition_ : scrollPosition();
+  const Point longestStep = highestSpeeds * milliseconds;
+  const Point moved{allowedDistance(horizontal, step.x, longestStep.x, motion),
+                    allowedDistance(vertical, step.y, longestStep.y, motion)};
+  const Point newPosition = start + moved;
   const bool moves = moved != Point{};
   if (moves && touching_) showScrollBars();
-  if (moves) setVisiblePart(target);
+  if (moves) {
+    const Rectangle visible = visiblePart();
+    setVisiblePart({newPosition.x, newPosition.y, visible.width, visible.height});
+  }
+
   if (motion == Motion::stopping) {
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
     previousExactPosition_ = exactPosition_;  // released content continues the motion from here
-    exactPosition_ = {target.x, target.y};    // to here
+    exactPosition_ = newPosition;             // to here
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
 }
 
 // Returns by how much this step changes the scroll position in this direction.
-double ScrollController::allowedDistance(const Axis& axis, double step, double maxStep, Motion motion) const {
+double ScrollController::allowedDistance(const Axis& axis, double step, double longestStep,
+                                         Motion motion) const {
   if (!isEnabled(axis)) return 0;
-  const Rectangle content = *contentRect(), visible = visiblePart();
-  const double newPosition = axis.start(visible) + step;
-  // `freeStep` moves content that springs back exactly to its end, even if that is only a small step.
-  const bool endsExactlyAtEnd =
-      newPosition == axis.start(content) || newPosition == axis.lastStart(content, visible);
-  // Otherwise, released content ignores small steps, which brings it to rest.
-  const bool isIgnored = motion != Motion::guided && std::abs(step) < smallestStep && !endsExactlyAtEnd;
-  return isIgnored ? 0 : std::clamp(step, -maxStep, maxStep);
+  const bool isSmall = std::abs(step) < smallestStep;
+  if (isSmall && motion != Motion::guided) {
+    // Released content ignores small steps, which brings it to rest. But `freeStep` moves content that
+    // springs back exactly to its end, even if that is only a small step.
+    const Rectangle content = *contentRect();
+    const Rectangle visible = visiblePart();
+    const double newPosition = axis.start(visible) + step;
+    const bool endsAtStart = newPosition == axis.start(content);
+    const bool endsAtEnd = newPosition == axis.highestPosition(content, visible);
+    if (!endsAtStart && !endsAtEnd) return 0;
+  }
+  return std::clamp(step, -longestStep, longestStep);
 }
 
+// Called after each step of the content.
 void ScrollController::updateSpeed(Point step, double milliseconds) {
   for (const Axis* axis : {&horizontal, &vertical}) {
     double& speed = axis->coordinate(speed_);
@@ -518,23 +599,29 @@ void ScrollController::endCoasting() {
 void ScrollController::updateScrollBars() {
   if (!verticalBar_) return;  // the bars don't exist yet while the content is being attached
   for (const auto& bar : {verticalBar_, horizontalBar_}) {
-    if (bar->parent() != container_.get()) container_->addChild(bar);
+    const bool isInContainer = bar->parent() == container_.get();
+    if (!isInContainer) container_->addChild(bar);
   }
+
   const Rectangle content = *contentRect();
-  verticalBar_->visible =
-      verticalScrollingEnabled && displayVerticalScrollbar && content.height > visiblePart().height;
-  horizontalBar_->visible =
-      horizontalScrollingEnabled && displayHorizontalScrollbar && content.width > visiblePart().width;
-  if (verticalBar_->visible) drawScrollBar(*verticalBar_, vertical, horizontal);
-  if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
+  const Rectangle visible = visiblePart();
+  const bool isTooHigh = content.height > visible.height;
+  const bool isTooWide = content.width > visible.width;
+  verticalBar_->visible = verticalScrollingEnabled && displayVerticalScrollbar && isTooHigh;
+  horizontalBar_->visible = horizontalScrollingEnabled && displayHorizontalScrollbar && isTooWide;
+  if (verticalBar_->visible) drawScrollBar(*verticalBar_, /*along=*/vertical, /*across=*/horizontal);
+  if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, /*along=*/horizontal, /*across=*/vertical);
 }
 
 // Returns the length of a scroll bar in units of the content. It shrinks while the content is beyond an end.
 double ScrollController::scrollBarLength(const Axis& axis) const {
-  const double visibleSize = axis.size(visiblePart()), contentSize = axis.size(*contentRect());
+  const double visibleSize = axis.size(visiblePart());
+  const double contentSize = axis.size(*contentRect());
   const double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
-  const double relative = relativePosition(axis), beyondEnd = std::max(-relative, relative - 1);
-  return beyondEnd > 0 ? std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd) : length;
+  const double relative = relativePosition(axis);
+  const double beyondEnd = std::max(-relative, relative - 1);  // above 0 if the content is beyond an end
+  if (beyondEnd <= 0) return length;
+  return std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd);
 }
 
 // `along` is the direction in which the bar scrolls, `across` the other one.
@@ -543,15 +630,17 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   const double unscaledLength = scrollBarLength(along);
   const Point size = along.pointOf(unscaledLength, barThickness);
   bar.clear();
-  bar.rectangle({0, 0, size.x, size.y}, 0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
+  bar.rectangle({0, 0, size.x, size.y}, /*color=*/0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
   bar.scaleX = content_->scaleX;
   bar.scaleY = content_->scaleY;
   bar.color = content_->color;
 
   // It is placed at the right or lower edge of the viewport, in units of the container.
   const Rectangle viewport = containerViewport();
-  const double length = unscaledLength * along.scale(bar), thickness = barThickness * across.scale(bar);
-  const double distance = (along.size(viewport) - length) * std::clamp(relativePosition(along), 0.0, 1.0);
+  const double length = unscaledLength * along.scale(bar);
+  const double thickness = barThickness * across.scale(bar);
+  const double scrolledShare = std::clamp(relativePosition(along), 0.0, 1.0);
+  const double distance = (along.size(viewport) - length) * scrolledShare;
   const double edge = across.start(viewport) + across.size(viewport);
   bar.setPosition(along.pointOf(along.start(viewport) + distance, edge - thickness - barMargin));
 }
@@ -559,19 +648,25 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
 void ScrollController::showScrollBars() {
   fadeDelay_.cancel();
   fading_.remove();
-  verticalBar_->alpha = horizontalBar_->alpha = 1;
+  verticalBar_->alpha = 1;
+  horizontalBar_->alpha = 1;
 }
 
+// The bars stay for a moment, and then fade out.
 void ScrollController::hideScrollBars() {
-  fadeDelay_ = runtime::DelayedCall(gui_.application.timers, fadeDelay, [this] {
-    constexpr int fadeFrames = 5;
-    fading_ = gui_.application.stage.frame.add([this, framesLeft = fadeFrames](double) mutable {
-      --framesLeft;
-      const double alpha = framesLeft * (1.0 / fadeFrames);
-      for (const auto& bar : {verticalBar_, horizontalBar_}) bar->alpha = std::min(bar->alpha, alpha);
-      if (framesLeft == 0) fading_.remove();
-    });
-  });
+  fadeDelay_ = runtime::DelayedCall(gui_.application.timers, fadeDelay, [this] { fadeOutScrollBars(); });
+}
+
+void ScrollController::fadeOutScrollBars() {
+  constexpr int fadeFrames = 5;
+  auto fadeStep = [this, framesLeft = fadeFrames](double /*seconds*/) mutable {
+    --framesLeft;
+    const double highestAlpha = framesLeft * (1.0 / fadeFrames);
+    verticalBar_->alpha = std::min(verticalBar_->alpha, highestAlpha);  // bars that weren't shown stay at 0
+    horizontalBar_->alpha = std::min(horizontalBar_->alpha, highestAlpha);
+    if (framesLeft == 0) fading_.remove();
+  };
+  fading_ = gui_.application.stage.frame.add(fadeStep);
 }
 
 }  // namespace gui

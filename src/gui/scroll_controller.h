@@ -79,6 +79,8 @@ class ScrollController {
 
   bool isEnabled(const Axis& axis) const;
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
+  bool isBeyondEnd(const Axis& axis) const;         // of the content; it can be dragged further than that
+  Point sizeInContent(const Rectangle& areaOfContainer) const;
   Rectangle visiblePart() const { return content_->scrollRectangle.value_or(Rectangle{}); }  // of the content
   void setVisiblePart(const Rectangle& part);
   void endCoasting();
@@ -94,13 +96,15 @@ class ScrollController {
   void listenToFrames();
   void frameStep();
   void animatedStep(double milliseconds);
+  double reachableTarget(const Axis& axis) const;
   void fingerStep(double milliseconds);
   void freeStep(double milliseconds);
+  double nextFreePosition(const Axis& axis, double milliseconds) const;
   // A step is `guided` by a finger or an animation, or it moves released content, which is `coasting` or
   // `stopping` at an end when it springs back.
   enum class Motion { guided, coasting, stopping };
   void moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion);
-  double allowedDistance(const Axis& axis, double step, double maxStep, Motion motion) const;
+  double allowedDistance(const Axis& axis, double step, double longestStep, Motion motion) const;
   void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
@@ -110,6 +114,7 @@ class ScrollController {
   void drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across);
   void showScrollBars();
   void hideScrollBars();
+  void fadeOutScrollBars();
 
   Gui& gui_;
   std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll

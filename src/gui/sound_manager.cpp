@@ -10,17 +10,13 @@ namespace gui {
 
 SoundManager::SoundManager(runtime::Application& application) : application_(application) { UnmuteAll(); }
 
+// Returns the sound's next version, or null if there is no such sound.
 runtime::SoundPtr SoundManager::find(const std::string& name) {
   const auto [entry, isNew] = versions_.try_emplace(name);
   Versions& versions = entry->second;
   if (isNew) {
-    application_.errors.guard([&] {
-      std::filesystem::path file = application_.file("assets/gui/sounds/" + name + ".wav");
-      do {
-        versions.sounds.push_back(runtime::Sound::load(file));
-        file.replace_filename(name + "." + std::to_string(versions.sounds.size()) + ".wav");
-      } while (exists(file));
-    });
+    // If a file is missing, an error is logged, and the list stays empty.
+    application_.errors.guard([&] { loadVersions(name, versions.sounds); });
   }
   if (versions.sounds.empty()) return nullptr;
 
@@ -29,10 +25,24 @@ runtime::SoundPtr SoundManager::find(const std::string& name) {
   return versions.sounds[index];
 }
 
+// Loads "gui_click.wav" and, if they exist, "gui_click.1.wav", "gui_click.2.wav" and so on.
+void SoundManager::loadVersions(const std::string& name, std::vector<runtime::SoundPtr>& sounds) const {
+  const std::string path = "assets/gui/sounds/" + name;
+  sounds.push_back(runtime::Sound::load(application_.file(path + ".wav")));
+  while (true) {
+    const std::string number = std::to_string(sounds.size());
+    const std::filesystem::path file = application_.file(path + "." + number + ".wav");
+    if (!exists(file)) return;
+    sounds.push_back(runtime::Sound::load(file));
+  }
+}
+
 SoundManager::Channel SoundManager::Play(const runtime::SoundPtr& sound, const SoundOptions& options) {
-  const auto playing =
-      std::ranges::count(active_, sound, [](const Channel& active) { return active->sound; });
-  if (playing >= options.max_concurrent) return nullptr;
+  int numPlaying = 0;
+  for (const Channel& active : active_) {
+    if (active->sound == sound) ++numPlaying;
+  }
+  if (numPlaying >= options.max_concurrent) return nullptr;
   const int repeats = options.loop ? endless : 0;
   return start(sound, ActiveSound::effect, options, repeats);
 }
@@ -46,12 +56,15 @@ SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, do
 SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, ActiveSound::Kind kind,
                                           const SoundOptions& options, int repeats) {
   if (!sound) return nullptr;
-  // Finds callers that mix up effects and music, which have separate master volumes.
-  ASSERT(std::ranges::none_of(
-      active_, [&](const Channel& active) { return active->sound == sound && active->kind != kind; }));
+  for (const Channel& active : active_) {
+    // Finds callers that mix up effects and music, which have separate master volumes.
+    const bool isOtherKind = active->sound == sound && active->kind != kind;
+    ASSERT(!isOtherKind);
+  }
   const double masterVolume = options.enforce_volume ? 1 : masterVolumes_[kind];
-  const auto channel = application_.mixer.play(sound, options.volume * masterVolume, repeats, options.delay);
-  if (!channel) return nullptr;
+  const double volume = options.volume * masterVolume;
+  const runtime::SoundChannelPtr channel = application_.mixer.play(sound, volume, repeats, options.delay);
+  if (!channel) return nullptr;  // too many sounds are playing
 
   const auto active = std::make_shared<ActiveSound>(
       ActiveSound{sound, channel, kind, options.volume, options.finish_callback});
@@ -61,8 +74,10 @@ SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, Active
   return active;
 }
 
+// Called when a sound has ended by itself.
 void SoundManager::handleEnd(const ActiveSound& active) {
-  const auto entry = std::ranges::find(active_, &active, &Channel::get);
+  const auto isEnded = [&](const Channel& channel) { return channel.get() == &active; };
+  const auto entry = std::ranges::find_if(active_, isEnded);
   const Channel ended = *entry;  // keeps the sound alive during its callback
   active_.erase(entry);
   if (ended->finish_callback) ended->finish_callback();
@@ -79,15 +94,16 @@ void SoundManager::setMasterVolume(ActiveSound::Kind kind, double volume) {
 }
 
 void SoundManager::SetChannelVolume(const Channel& channel, double volume) {
-  if (!channel) return;
+  if (!channel) return;  // `Play` returns null if it plays nothing
   ASSERT(isActive(channel), "the sound has ended");
   if (volume == channel->volume) return;
   channel->volume = volume;
-  channel->channel->setVolume(volume * masterVolumes_[channel->kind]);
+  const double masterVolume = masterVolumes_[channel->kind];
+  channel->channel->setVolume(volume * masterVolume);
 }
 
 void SoundManager::SetChannelPanning(const Channel& channel, double panning) {
-  if (!channel) return;
+  if (!channel) return;  // `Play` returns null if it plays nothing
   ASSERT(isActive(channel), "the sound has ended");
   channel->channel->setPanning(panning);
 }
@@ -109,9 +125,10 @@ void SoundManager::CloseChannel(const Channel& channel) {
 
 void SoundManager::Reset(bool sound, bool music) {
   std::erase_if(active_, [&](const Channel& active) {
-    const bool stops = active->kind == ActiveSound::music ? music : sound;
-    if (stops) active->channel->stop();
-    return stops;
+    const bool isMusic = active->kind == ActiveSound::music;
+    const bool mustStop = isMusic ? music : sound;
+    if (mustStop) active->channel->stop();
+    return mustStop;
   });
 }
 

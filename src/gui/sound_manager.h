@@ -68,6 +68,7 @@ class SoundManager {
   // Sounds are in assets/gui/sounds/. Frequent ones have several versions, such as "gui_click" and
   // "gui_click.1", which are played in turn.
   runtime::SoundPtr find(const std::string& name);
+  void loadVersions(const std::string& name, std::vector<runtime::SoundPtr>& sounds) const;
   Channel start(const runtime::SoundPtr& sound, ActiveSound::Kind kind, const SoundOptions& options,
                 int repeats);
   bool isActive(const Channel& channel) const;

@@ -5,6 +5,7 @@
 
 namespace gui {
 
+// Returns the size of the first picture.
 static runtime::Point sizeOf(const std::vector<runtime::TexturePtr>& pictures) {
   if (pictures.empty() || !pictures[0]) throw std::runtime_error("an animation without a picture");
   return {pictures[0]->width(), pictures[0]->height()};
@@ -20,32 +21,39 @@ SpriteAnimation::SpriteAnimation(const core::GameClock& clock, std::vector<runti
       clock_(clock),
       layout_(std::move(layout)),
       pictures_(std::move(pictures)) {
-  if (pictures_.size() > 1 && static_cast<int>(pictures_.size()) < layout_.numFrames()) {
+  const int num_pictures = static_cast<int>(pictures_.size());
+  const bool has_picture_for_each_frame = num_pictures > 1;  // otherwise one picture contains all frames
+  if (has_picture_for_each_frame && num_pictures < layout_.numFrames()) {
     throw std::runtime_error("an animation with fewer pictures than frames");
   }
   smoothing = false;
 }
 
 std::shared_ptr<SpriteAnimation> SpriteAnimation::makeInstance() const {
+  // `make_shared` can't call this constructor, which is private.
   return std::shared_ptr<SpriteAnimation>(new SpriteAnimation(clock_, pictures_, layout_));
 }
 
 bool SpriteAnimation::hitTest(runtime::Point inParent) const {
   const runtime::Rectangle& frame = texture->region();  // in pixels of the picture
-  const runtime::Point pixel =
-      matrix().inverted() * inParent * texture->scale() + runtime::Point{frame.x, frame.y};
+  const runtime::Point corner{frame.x, frame.y};
+  const runtime::Point inFrame = matrix().inverted() * inParent;
+  const runtime::Point pixel = inFrame * texture->scale() + corner;
   if (!frame.contains(pixel)) return false;
-  const auto color = texture->picture()->pixel(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
-  const auto alpha = color >> 24;
+
+  const int x = static_cast<int>(pixel.x);
+  const int y = static_cast<int>(pixel.y);
+  const runtime::Picture::Pixel color = texture->picture()->pixel(x, y);  // 0xAARRGGBB
+  const runtime::Picture::Pixel alpha = color >> 24;
   return alpha > 0;
 }
 
 void SpriteAnimation::update(double center_x, double center_y,
                              const std::optional<runtime::Point>& frame_size) {
   const int frame = playback.currentFrame();
-  // The pictures only contain the visible part of each frame, without its empty edges.
   const runtime::Point size = frame_size.value_or(layout_.fullSize());
   const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
+  // The pictures only contain the visible part of each frame, without its empty edges.
   const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
   const runtime::Point corner{visible_part.x, visible_part.y};
   if (position() != corner) {
@@ -57,11 +65,14 @@ void SpriteAnimation::update(double center_x, double center_y,
   if (frame != rendered_frame_) showFrame(frame);
 }
 
+// Shows the part of the pictures that contains this frame.
 void SpriteAnimation::showFrame(int frame) {
   rendered_frame_ = frame;
   const bool has_picture_for_each_frame = pictures_.size() > 1;
-  const runtime::Texture& picture = *pictures_[has_picture_for_each_frame ? frame : 0];
-  const double width = picture.region().width, height = picture.region().height;  // pixels
+  const int picture_index = has_picture_for_each_frame ? frame : 0;
+  const runtime::Texture& picture = *pictures_[picture_index];
+  const double width = picture.region().width;  // pixels
+  const double height = picture.region().height;
   const runtime::Rectangle& part = layout_.texture(frame);  // fractions of the picture's size
   const runtime::Rectangle pixels{std::round(part.x * width), std::round(part.y * height),
                                   std::round(part.width * width), std::round(part.height * height)};

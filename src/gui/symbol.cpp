@@ -25,13 +25,16 @@ runtime::DisplayObject& Symbol::displayObject(std::string_view path) const { ret
 // Returns the child at a path such as "wg_title_bar.lbl_title", or null.
 static runtime::DisplayObject* findAt(std::string_view path, const runtime::Container& parent) {
   const std::size_t dot = path.find('.');
+  const bool isLastName = dot == std::string_view::npos;
   const std::string_view name = path.substr(0, dot);
   for (const auto& child : parent.children()) {
     if (child->name != name) continue;
-    const bool isLastName = dot == std::string_view::npos;
     if (isLastName) return child.get();
+
     const auto* container = dynamic_cast<const runtime::Container*>(child.get());
-    return container ? findAt(path.substr(dot + 1), *container) : nullptr;
+    if (!container) return nullptr;
+    const std::string_view restOfPath = path.substr(dot + 1);
+    return findAt(restOfPath, *container);
   }
   return nullptr;
 }
@@ -40,11 +43,15 @@ runtime::DisplayObject* Symbol::lookUp(std::string_view path) const { return fin
 
 void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                       int index) {
-  if (!std::isnan(x)) child->x = x;
-  if (!std::isnan(y)) child->y = y;
+  const bool isXSet = !std::isnan(x), isYSet = !std::isnan(y);  // otherwise the child keeps its coordinate
+  if (isXSet) child->x = x;
+  if (isYSet) child->y = y;
   child->name = name;
-  if (index == onTop) return addChild(std::move(child));
-  addChildAt(std::move(child), index);
+  if (index == onTop) {
+    addChild(std::move(child));
+  } else {
+    addChildAt(std::move(child), index);
+  }
 }
 
 void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
@@ -54,7 +61,8 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
-  if (DisplayObject* replaced = lookUp(name)) {
+  DisplayObject* replaced = lookUp(name);
+  if (replaced) {
     // The new child is added below the one that has this index now. If that one is above the replaced child,
     // the removal lowers its index by 1. No view passes the index of the replaced child itself.
     const bool isAboveReplaced = index != onTop && childIndex(*replaced) <= index;
@@ -70,11 +78,12 @@ void Symbol::replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::
 }
 
 void Symbol::removeChild(std::string_view name) {
-  if (DisplayObject* child = lookUp(name)) removeChild(*child);
+  DisplayObject* child = lookUp(name);
+  if (child) removeChild(*child);
 }
 
 void Symbol::onClick(std::function<void()> handler) {
-  click_.reset();
+  click_.reset();  // removes the previous handler
   if (handler) click_.emplace(gui, *this, std::move(handler));
 }
 
@@ -84,32 +93,46 @@ void Symbol::setClickable(bool isClickable) {
     setLit(false);
   } else if (!pointer_) {
     constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
-    pointer_ =
-        pointer().add([this](const runtime::PointerEvent& event) { updateLight(event); }, beforeClicks);
+    const auto onPointer = [this](const runtime::PointerEvent& event) { updateLight(event); };
+    pointer_ = pointer().add(onPointer, beforeClicks);
   }
 }
 
+// Called for each pointer event of the symbol. Lights it up while the mouse pointer is over it, or while the
+// finger on it may still click.
 void Symbol::updateLight(const runtime::PointerEvent& event) {
   using enum runtime::PointerEvent::Kind;
-  const bool mayClick = event.kind == (gui.mobile ? press : over);
-  if (mayClick) setLit(true);
+  const runtime::PointerEvent::Kind firstEvent = gui.mobile ? press : over;
+  if (event.kind == firstEvent) setLit(true);
 
-  const bool fingerSlides = event.kind == move && !gui.application.stage.pointerTracker().mayTap();
-  const bool fingerCantClick = gui.mobile && (event.kind == release || fingerSlides);
-  if (event.kind == out || fingerCantClick) setLit(false);
+  bool mayStillClick = event.kind != out;
+  if (gui.mobile) {
+    const bool isLifted = event.kind == release;
+    const bool hasMovedTooFar = event.kind == move && !gui.application.stage.pointerTracker().mayTap();
+    if (isLifted || hasMovedTooFar) mayStillClick = false;
+  }
+  if (!mayStillClick) setLit(false);
 }
 
+// Buttons override this. Other symbols only light up on a phone.
 void Symbol::setLit(bool isLit) {
-  if (gui.mobile) shine = isLit && isClickable() ? livelyShine : runtime::Color(0, 0, 0);
+  if (!gui.mobile) return;
+  if (isLit && isClickable()) {
+    shine = livelyShine;
+  } else {
+    shine = runtime::Color(0, 0, 0);
+  }
 }
 
+// The box from the layout, whatever the symbol's children are.
 std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& toSpace) const {
   return toSpace.boundsOf(bounds_);
 }
 
-void Child::missing(const std::type_info& kind) const {
-  throw std::runtime_error("'" + symbol_.name + "' has no " + runtime::nameOf(kind) + " '" +
-                           std::string(path_) + "'");
+// The message is such as "'asset_dlg_player' has no Button 'btn_close'".
+void Child::throwMissing(const std::type_info& kind) const {
+  const std::string expected = runtime::nameOf(kind) + " '" + std::string(path_) + "'";
+  throw std::runtime_error("'" + symbol_.name + "' has no " + expected);
 }
 
 }  // namespace gui

@@ -96,14 +96,14 @@ class Child {
   template <class Kind>
   operator Kind&() const {
     if (auto* child = dynamic_cast<Kind*>(object_)) return *child;
-    missing(typeid(Kind));
+    throwMissing(typeid(Kind));
   }
 
  private:
   friend class Symbol;
   Child(const Symbol& symbol, std::string_view path, runtime::DisplayObject* object)
       : symbol_(symbol), path_(path), object_(object) {}
-  [[noreturn]] void missing(const std::type_info& kind) const;
+  [[noreturn]] void throwMissing(const std::type_info& kind) const;
 
   const Symbol& symbol_;
   std::string_view path_;
@@ -120,15 +120,18 @@ class Children {
  public:
   template <class Item, std::size_t count>
   operator std::array<Item, count>() const {
-    return [this]<std::size_t... i>(std::index_sequence<i...>) {
-      return std::array<Item, count>{item<Item>(static_cast<int>(i) + 1)...};
-    }
-    (std::make_index_sequence<count>());
+    return items<Item>(std::make_index_sequence<count>());  // the indexes 0, 1, 2 and so on
   }
 
  private:
   friend class Symbol;
   Children(const Symbol& symbol, std::string_view prefix) : symbol_(symbol), prefix_(prefix) {}
+
+  // All items are created in one expression, because structs with references can't be assigned later.
+  template <class Item, std::size_t... indexes>
+  std::array<Item, sizeof...(indexes)> items(std::index_sequence<indexes...>) const {
+    return {item<Item>(static_cast<int>(indexes) + 1)...};  // children are numbered from 1
+  }
 
   template <class Item>
   Item item(int number) const {

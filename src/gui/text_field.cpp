@@ -5,7 +5,10 @@
 namespace gui {
 
 void TextField::setText(std::string_view text) {
-  if (!overflow_) return runtime::TextField::setText(text);
+  if (!overflow_) {
+    runtime::TextField::setText(text);
+    return;
+  }
   if (text == fullText_) return;
   fullText_ = text;
   fit();
@@ -20,6 +23,7 @@ void TextField::setOverflow(Overflow overflow) {
   fit();
 }
 
+// Shows the whole text in its original size, and then shrinks or shortens it until it fits into the box.
 void TextField::fit() {
   const bool shrinks = overflow_ == Overflow::smaller;
   Style style = this->style();
@@ -29,8 +33,10 @@ void TextField::fit() {
   runtime::TextField::setText(fullText_);
   if (shrinks) shrinkToFit(style.boxWidth, style.boxHeight);
   // Cuts off what still doesn't fit. Letters only shrink down to a smallest size.
-  for (std::size_t length = runtime::length(fullText_); length > 1 && !fits(); --length) {
-    runtime::TextField::setText(runtime::substring(fullText_, 0, length - 1) + "...");
+  std::size_t length = runtime::length(fullText_);
+  while (length > 1 && !fits()) {
+    --length;
+    runtime::TextField::setText(runtime::substring(fullText_, 0, length) + "...");
   }
 }
 
@@ -45,8 +51,8 @@ void TextField::resize(double width, double height) {
 
 void TextField::alignVertically() {
   if (!centerLine_) centerLine_ = y + height() / 2;
-  const runtime::Rectangle drawn = drawnBounds();
-  y = *centerLine_ - drawn.y - drawn.height / 2;
+  const runtime::Rectangle letters = drawnBounds();  // relative to the field's position
+  y = *centerLine_ - letters.y - letters.height / 2;
 }
 
 void TextField::restoreAlignment() {

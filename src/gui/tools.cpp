@@ -15,70 +15,83 @@ using runtime::Matrix;
 using runtime::Point;
 using runtime::Rectangle;
 
+// Returns the bounds of the object's content in its own space. They are empty if there is no content.
 static Rectangle boundsOf(const DisplayObject& object) {
-  return object.contentBounds({}).value_or(Rectangle{});
+  const Matrix ownSpace;  // the identity matrix
+  return object.contentBounds(ownSpace).value_or(Rectangle{});
 }
 
 void MoveByTopleftCorner(DisplayObject& object, Point corner) {
   const Rectangle bounds = boundsOf(object);
-  object.setPosition({corner.x - bounds.x * object.scaleX, corner.y - bounds.y * object.scaleY});
+  object.x = corner.x - bounds.x * object.scaleX;
+  object.y = corner.y - bounds.y * object.scaleY;
 }
 
 void MoveByBottomleftCorner(DisplayObject& object, Point corner) {
-  object.x = corner.x - boundsOf(object).x * object.scaleX;
+  const double left = boundsOf(object).x * object.scaleX;  // relative to the object's position
+  object.x = corner.x - left;
   MoveByBottom(object, corner.y);
 }
 
 void MoveByBottomrightCorner(DisplayObject& object, Point corner) {
-  object.x = corner.x - boundsOf(object).right() * object.scaleX;
+  const double right = boundsOf(object).right() * object.scaleX;  // relative to the object's position
+  object.x = corner.x - right;
   MoveByBottom(object, corner.y);
 }
 
 void MoveByBottom(DisplayObject& object, double y) {
-  object.y = y - boundsOf(object).bottom() * object.scaleY;
+  const double bottom = boundsOf(object).bottom() * object.scaleY;  // relative to the object's position
+  object.y = y - bottom;
 }
 
 void SnapToObjectCenter(DisplayObject& object, const DisplayObject& target) {
-  object.setPosition(target.position() + Point{target.width(), target.height()} * 0.5);
+  const Point targetSize{target.width(), target.height()};
+  object.setPosition(target.position() + targetSize * 0.5);
 }
 
 runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x,
                                  double y) {
-  auto& image = parent.make<runtime::Image>(std::make_shared<runtime::Texture>(std::move(picture)));
+  const auto texture = std::make_shared<runtime::Texture>(std::move(picture));
+  auto& image = parent.make<runtime::Image>(texture);
   image.setPosition({x, y});
   return image;
 }
 
 void MoveByCenter(DisplayObject& object, Point center) {
-  object.setPosition(center - object.globalMatrix() * boundsOf(object).center());
+  const Point oldCenter = object.globalMatrix() * boundsOf(object).center();  // on the stage
+  object.setPosition(center - oldCenter);
 }
 
 void MoveToStageCenter(DisplayObject& object) {
   const runtime::Stage* stage = object.stage();
   ASSERT(stage, "it isn't on the stage");
-  object.setPosition(
-      {(stage->stageWidth() - object.width()) / 2, (stage->stageHeight() - object.height()) / 2});
+  const double left = (stage->stageWidth() - object.width()) / 2;
+  const double top = (stage->stageHeight() - object.height()) / 2;
+  object.setPosition({left, top});
 }
 
 void SetWidthProportionally(DisplayObject& object, double width) {
-  const double ratio = object.height() / object.width();
+  const double heightPerWidth = object.height() / object.width();
   object.setWidth(width);
-  object.setHeight(width * ratio);
+  object.setHeight(width * heightPerWidth);
 }
 
 void SetHeightProportionally(DisplayObject& object, double height) {
-  const double ratio = object.height() / object.width();
+  const double heightPerWidth = object.height() / object.width();
   object.setHeight(height);
-  object.setWidth(height / ratio);
+  object.setWidth(height / heightPerWidth);
 }
 
 void SetScreenWidthProportionally(DisplayObject& screen, double width) {
-  screen.setScale(width / boundsOf(screen).right());
+  const double unscaledWidth = boundsOf(screen).right();  // from the screen's origin to its right edge
+  screen.setScale(width / unscaledWidth);
 }
 
 void FitIntoBoxProportionally(DisplayObject& object, double width, double height) {
-  object.setScale(1);
-  object.setScale(std::min(width / object.width(), height / object.height()));
+  object.setScale(1);  // to measure its unscaled size
+  const double scaleForWidth = width / object.width();
+  const double scaleForHeight = height / object.height();
+  object.setScale(std::min(scaleForWidth, scaleForHeight));
 }
 
 void ScaleProportionally(DisplayObject& object, double factor) {
@@ -87,20 +100,25 @@ void ScaleProportionally(DisplayObject& object, double factor) {
 }
 
 void SetAlpha(DisplayObject& object, double alpha, double threshold) {
-  if (std::abs(alpha - object.alpha) >= threshold) object.alpha = alpha;
+  const double change = std::abs(alpha - object.alpha);
+  if (change >= threshold) object.alpha = alpha;
+}
+
+// Whether no number differs by more than the threshold
+static bool areAlmostEqual(const Matrix& one, const Matrix& other, double threshold) {
+  const double differences[] = {one.a - other.a, one.b - other.b,   one.c - other.c,
+                                one.d - other.d, one.tx - other.tx, one.ty - other.ty};
+  return std::ranges::all_of(differences,
+                             [&](double difference) { return std::abs(difference) <= threshold; });
 }
 
 bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double threshold) {
-  const Matrix old = object.matrix();
-  const double changes[] = {old.a - matrix.a, old.b - matrix.b,   old.c - matrix.c,
-                            old.d - matrix.d, old.tx - matrix.tx, old.ty - matrix.ty};
-  const bool isAlmostEqual =
-      std::ranges::all_of(changes, [&](double change) { return std::abs(change) <= threshold; });
-  if (isAlmostEqual) return false;
+  if (areAlmostEqual(object.matrix(), matrix, threshold)) return false;
 
   object.pivotX = 0;
   object.pivotY = 0;
   object.setPosition({matrix.tx, matrix.ty});
+  // The matrix maps the x axis to the vector (a, b).
   object.rotation = std::atan2(matrix.b, matrix.a);
   object.scaleX = std::hypot(matrix.a, matrix.b);
   const double areaFactor = matrix.a * matrix.d - matrix.b * matrix.c;  // negative if the matrix mirrors
@@ -110,10 +128,12 @@ bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double thre
 
 void ResetButtonsState(runtime::Application& application, runtime::Container& root) {
   for (const auto& child : root.children()) {
-    if (auto* button = dynamic_cast<Button*>(child.get())) {
+    auto* button = dynamic_cast<Button*>(child.get());
+    auto* container = dynamic_cast<runtime::Container*>(child.get());
+    if (button) {
       runtime::PointerEvent event{.kind = runtime::PointerEvent::out, .position = {}, .target = button};
       button->pointer().dispatch(application.errors, event);
-    } else if (auto* container = dynamic_cast<runtime::Container*>(child.get())) {
+    } else if (container) {
       ResetButtonsState(application, *container);
     }
   }
@@ -128,7 +148,9 @@ bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heigh
     if (height > style.boxHeight) continue;
     style.size = height;
     text.setStyle(style);
-    if (text.textSize().y <= style.boxHeight && text.textSize().x < mostWidth) return true;
+    const Point size = text.textSize();
+    const bool fits = size.x < mostWidth && size.y <= style.boxHeight;
+    if (fits) return true;
   }
   return false;
 }
@@ -142,38 +164,46 @@ DisplayObject* DeepScanForParentsChild(DisplayObject& object, const runtime::Con
 runtime::PicturePtr Bake(runtime::Application& application, const DisplayObject& object, int width,
                          int height) {
   const Rectangle bounds = boundsOf(object);
-  const double scaleX = width / bounds.width, scaleY = height / bounds.height;
-  return application.draw(object, width, height,
-                          {.a = scaleX, .d = scaleY, .tx = -bounds.x * scaleX, .ty = -bounds.y * scaleY});
+  const double scaleX = width / bounds.width;
+  const double scaleY = height / bounds.height;
+  // Scales the object, and moves its top left corner to that of the picture.
+  const Matrix toPicture{.a = scaleX, .d = scaleY, .tx = -bounds.x * scaleX, .ty = -bounds.y * scaleY};
+  return application.draw(object, width, height, toPicture);
 }
 
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const DisplayObject& object) {
   const Rectangle bounds = boundsOf(object);
-  return application.draw(object, static_cast<int>(std::ceil(bounds.width)),
-                          static_cast<int>(std::ceil(bounds.height)), {.tx = -bounds.x, .ty = -bounds.y});
+  const int width = static_cast<int>(std::ceil(bounds.width));
+  const int height = static_cast<int>(std::ceil(bounds.height));
+  // Moves the object's top left corner to that of the picture.
+  const Matrix toPicture{.tx = -bounds.x, .ty = -bounds.y};
+  return application.draw(object, width, height, toPicture);
 }
 
-// Returns the area that a filtered picture covers, which a glow extends.
+// Returns the area that the picture covers after it was filtered. A glow extends it.
 static Rectangle filteredArea(const runtime::Image& image, const runtime::Filter& filter) {
   const Rectangle area{0, 0, image.width(), image.height()};
   const auto* glow = dynamic_cast<const runtime::Glow*>(&filter);
   if (!glow) return area;
-  return area.united({glow->offset.x - glow->blurX / 2, glow->offset.y - glow->blurY / 2,
-                      area.width + glow->blurX, area.height + glow->blurY});
+
+  const Rectangle glowArea{glow->offset.x - glow->blurX / 2, glow->offset.y - glow->blurY / 2,
+                           area.width + glow->blurX, area.height + glow->blurY};
+  return area.united(glowArea);
 }
 
 ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::PicturePtr picture,
                                 const FilterPtr& filter) {
-  runtime::Container holder;
-  auto& image = holder.make<runtime::Image>(std::make_shared<runtime::Texture>(std::move(picture)));
+  runtime::Image image(std::make_shared<runtime::Texture>(std::move(picture)));
   image.filters.push_back(filter);
 
+  // A glow may begin left of the image or above it.
   const Rectangle area = filteredArea(image, *filter);
   const Point corner{std::floor(area.x), std::floor(area.y)};
-  const auto width = static_cast<int>(std::ceil(area.right() - corner.x)),
-             height = static_cast<int>(std::ceil(area.bottom() - corner.y));
-  const runtime::PicturePtr filtered =
-      application.draw(holder, width, height, {.tx = -corner.x, .ty = -corner.y});
+  const int width = static_cast<int>(std::ceil(area.right() - corner.x));
+  const int height = static_cast<int>(std::ceil(area.bottom() - corner.y));
+  const Matrix toPicture{.tx = -corner.x, .ty = -corner.y};
+  const runtime::PicturePtr filtered = application.draw(image, width, height, toPicture);
+
   const auto result = std::make_shared<runtime::Image>(std::make_shared<runtime::Texture>(filtered));
   result->setPosition(corner);
   return result;
@@ -181,28 +211,41 @@ ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::Pict
 
 ImagePtr BakeWithFilter(runtime::Application& application, const DisplayObject& object,
                         const FilterPtr& filter) {
-  ASSERT(object.filters.empty(), "it wears a filter already");
-  const ImagePtr image = GenerateFilteredBitmap(application, BakeUnscaled(application, object), filter);
+  ASSERT(object.filters.empty(), "the object has a filter already");
+  const runtime::PicturePtr picture = BakeUnscaled(application, object);
+  const ImagePtr image = GenerateFilteredBitmap(application, picture, filter);
+
+  // So far, the image's position is relative to the object's top left corner.
   const Rectangle bounds = boundsOf(object);
-  image->setPosition(image->position() + Point{bounds.x, bounds.y});
+  const Point corner{bounds.x, bounds.y};
+  image->setPosition(image->position() + corner);
   return image;
+}
+
+// Returns the container's first shape, or null.
+static runtime::Shape* findShape(const runtime::Container& container) {
+  for (const auto& child : container.children()) {
+    auto* shape = dynamic_cast<runtime::Shape*>(child.get());
+    if (shape) return shape;
+  }
+  return nullptr;
 }
 
 bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
                              const FilterPtr& filter) {
-  const auto& children = container.children();
-  const auto shape = std::ranges::find_if(
-      children, [](const auto& child) { return dynamic_cast<const runtime::Shape*>(child.get()); });
-  if (shape == children.end()) return false;
+  runtime::Shape* shape = findShape(container);
+  if (!shape) return false;
 
-  const Rectangle bounds = (*shape)->getBounds(&container);
-  const auto width = static_cast<int>(std::ceil(bounds.width)),
-             height = static_cast<int>(std::ceil(bounds.height));
-  const ImagePtr image =
-      GenerateFilteredBitmap(application, Bake(application, **shape, width, height), filter);
-  // The picture's own position is that of its corner relative to the shape: a glow begins outside.
-  image->setPosition(image->position() + Point{bounds.x, bounds.y});
-  container.replaceChild(**shape, image);
+  const Rectangle bounds = shape->getBounds(&container);
+  const int width = static_cast<int>(std::ceil(bounds.width));
+  const int height = static_cast<int>(std::ceil(bounds.height));
+  const runtime::PicturePtr picture = Bake(application, *shape, width, height);
+  const ImagePtr image = GenerateFilteredBitmap(application, picture, filter);
+
+  // So far, the image's position is relative to the shape's top left corner.
+  const Point corner{bounds.x, bounds.y};
+  image->setPosition(image->position() + corner);
+  container.replaceChild(*shape, image);
   return true;
 }
 
@@ -210,7 +253,9 @@ void ApplyFilterToExtractedBackground(runtime::Application& application, runtime
                                       const FilterPtr& filter, const std::vector<int>& children,
                                       double y_offset) {
   runtime::Container extracted;
-  for (const int child : children) extracted.addChild(container.childAt(child));
+  for (const int index : children) {
+    extracted.addChild(container.childAt(index));  // also removes the child from the container
+  }
   const ImagePtr image = BakeWithFilter(application, extracted, filter);
   image->y += y_offset;
   container.addChildAt(image, 0);
@@ -220,14 +265,16 @@ std::string TraceDisplayObject(const runtime::Container& root, const std::string
   std::ostringstream lines;
   for (int i = 0; i < root.numChildren(); ++i) {
     const DisplayObject& child = root.childAt(i);
-    lines << indent << '#' << i << ' ' << child.name << ' ' << child.width() << 'x' << child.height()
-          << " at (" << child.x << ", " << child.y << ')';
-    if (const auto* text = dynamic_cast<const runtime::TextField*>(&child))
-      lines << " \"" << text->text() << '"';
+    // Such as: #2 lbl_title 120x30 at (10, 5) "OK"
+    lines << indent << '#' << i << ' ' << child.name;
+    lines << ' ' << child.width() << 'x' << child.height();
+    lines << " at (" << child.x << ", " << child.y << ')';
+    const auto* text = dynamic_cast<const runtime::TextField*>(&child);
+    if (text) lines << " \"" << text->text() << '"';
     lines << '\n';
-    if (const auto* container = dynamic_cast<const runtime::Container*>(&child)) {
-      lines << TraceDisplayObject(*container, indent + "  ");
-    }
+
+    const auto* container = dynamic_cast<const runtime::Container*>(&child);
+    if (container) lines << TraceDisplayObject(*container, indent + "  ");
   }
   return lines.str();
 }

@@ -12,12 +12,15 @@ void MoveByTopleftCorner(runtime::DisplayObject& object, runtime::Point corner);
 void MoveByBottomleftCorner(runtime::DisplayObject& object, runtime::Point corner);
 void MoveByBottomrightCorner(runtime::DisplayObject& object, runtime::Point corner);
 void MoveByBottom(runtime::DisplayObject& object, double y);
+// Moves the object's origin to the centre of the target, whose own origin has to be its top left corner.
 void SnapToObjectCenter(runtime::DisplayObject& object, const runtime::DisplayObject& target);
 
 // Adds a picture above all other children of the container.
 runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x = 0,
                                  double y = 0);
 
+// Moves the object's centre to this point of the stage. Before the call, the object has to be at (0, 0), in a
+// parent that isn't moved or scaled.
 void MoveByCenter(runtime::DisplayObject& object, runtime::Point center);
 void MoveToStageCenter(runtime::DisplayObject& object);
 

@@ -45,6 +45,7 @@ class Tweener {
     const Property* property;
     core::EaseNumber number;  // the property's value
   };
+  Tween* find(const runtime::DisplayObject& object, const Property& property);
   void updateProperties();
 
   const core::GameClock& clock_;
