@@ -47,7 +47,8 @@ bool hasRightChecksums(const std::string& png) {
     const std::uint8_t* chunk = bytesOf(png) + position;
     const std::uint8_t* type = chunk + chunkLengthSize;
     const std::size_t length = bigEndian(chunk);
-    const bool isTruncated = length > png.size() - position - chunkHeaderSize - checksumSize;
+    const std::size_t spaceForContent = png.size() - position - chunkHeaderSize - checksumSize;
+    const bool isTruncated = length > spaceForContent;
     if (isTruncated) return false;
 
     const std::uint32_t checksum = libdeflate_crc32(0, type, chunkTypeSize + length);
@@ -90,9 +91,11 @@ Size sizeOfPng(const std::string& bytes, const std::string& name) {
 Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const Jpeg header(tjInitDecompress(), tjDestroy);
   Size size;
-  int subsampling = 0, colors = 0;
-  const bool isReadable = tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width,
-                                              &size.height, &subsampling, &colors) == 0;
+  int subsampling = 0;
+  int colors = 0;
+  const int status = tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width,
+                                         &size.height, &subsampling, &colors);
+  const bool isReadable = status == 0;
 
   constexpr std::string_view endMarker = "\xFF\xD9";
   constexpr std::string_view pixelsMarker = "\xFF\xDA";
@@ -338,12 +341,15 @@ struct ColorSum {
   Picture::Pixel toPixel() const {
     const auto roundedAlpha = static_cast<Picture::Pixel>(alpha + 0.5f);
     if (roundedAlpha == 0) return 0;
-    const auto channel = [this](float sum) { return static_cast<Picture::Pixel>(sum / alpha + 0.5f); };
+    const auto channel = [this](float sum) {
+      const float average = sum / alpha;
+      return static_cast<Picture::Pixel>(average + 0.5f);  // rounded
+    };
     return roundedAlpha << 24 | channel(red) << 16 | channel(green) << 8 | channel(blue);
   }
 };
 
-// Scales only the width. The result has as many rows as the picture.
+// Scales only the width. The result has as many rows as the picture, one after the other.
 std::vector<ColorSum> scaledToWidth(const Picture& picture, int width) {
   const std::vector<Mix> columns = mixesFor(picture.width(), width);
   std::vector<ColorSum> result(static_cast<std::size_t>(width) * picture.height());
@@ -470,7 +476,8 @@ Picture::Pixel* Picture::pixels() {
 }
 
 void Picture::freePixels() const {
-  if (paint_) std::vector<Pixel>().swap(pixels_);
+  const bool canBePaintedAgain = paint_ != nullptr;
+  if (canBePaintedAgain) std::vector<Pixel>().swap(pixels_);  // `clear` wouldn't free the memory
 }
 
 void Picture::fill(Pixel color) { fill(0, 0, width_, height_, color); }

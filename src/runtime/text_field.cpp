@@ -63,6 +63,7 @@ void TextField::Layout::placeClusters(std::size_t first, std::size_t end) {
     highestLevel = std::max(highestLevel, clusters[i].level);
   }
   for (int level = highestLevel; level > 0; --level) {
+    // Reverses each part: successive clusters of at least this level.
     const auto isInPart = [&](const Cluster* cluster) { return cluster->level >= level; };
     auto partStart = std::find_if(fromLeft.begin(), fromLeft.end(), isInPart);
     while (partStart != fromLeft.end()) {
