@@ -440,7 +440,7 @@ void RandomPlayer::lockDatabase() {
   lineWasStalled_ = true;
   server->database.setBusyTimeout(0);
   server::Database other((folder / "server.db").string());
-  other.change([this] {
+  other.runTransaction([this] {
     for (std::size_t i = below(4); i > 0; --i) {
       act();
       wait(2s);  // the database must be unlocked before a change of the account can end
