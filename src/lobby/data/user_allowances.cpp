@@ -1,6 +1,7 @@
 // Values that refill or expire with time
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/game_clock.h"
 #include "lobby/data/clan.h"
@@ -19,28 +20,37 @@ using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SE
 
 static constexpr double SECONDS_IN_DAY = 86400;
 
-// Exploration points
+// Returns the highest number of exploration points or raids. VIP increases it.
 std::uint32_t User::increasedByVip(std::int32_t cap) {
   const std::int64_t factor = vipAccountActive() ? session_->server_vars.vip_params.cap_mult : 1;
-  return static_cast<std::uint32_t>(std::clamp<std::int64_t>(cap * factor, 0, ~std::uint32_t{0}));
+  constexpr std::int64_t largest = std::numeric_limits<std::uint32_t>::max();
+  const std::int64_t increased_cap = std::clamp<std::int64_t>(cap * factor, 0, largest);
+  return static_cast<std::uint32_t>(increased_cap);
 }
 
+// Exploration points
 std::uint32_t User::explorationPointsCap() {
   return increasedByVip(session_->server_vars.EXPLORATION_POINTS_CAP);
 }
+
 RegeneratingPool::Rate User::explorationRate() {
-  return {explorationPointsCap(), static_cast<double>(session_->server_vars.EXPLORATION_POINTS_REGEN_SEC)};
+  const double seconds_per_point = session_->server_vars.EXPLORATION_POINTS_REGEN_SEC;
+  return {.cap = explorationPointsCap(), .period = seconds_per_point};
 }
+
 std::uint32_t User::explorationPoints() {
   return exploration_.points(session_->clock.now(), explorationRate());
 }
+
 std::optional<double> User::nextExplorationPointRegenTime() {
   return exploration_.secondsToNext(session_->clock.now(), explorationRate());
 }
+
 void User::consumeExplorationPoints(std::uint32_t amount) {
   ASSERT(amount > 0);
   exploration_.consume(amount, session_->clock.now(), explorationRate());
 }
+
 void User::increaseExtraExplorationPoints(std::uint32_t amount) {
   exploration_.extra += amount;
   session_->news.onEarned(ResourceType::EXPLORATIONPOINTS, amount);
@@ -53,19 +63,25 @@ std::uint32_t User::ressurectionPointsCap() const {
   ASSERT(clan, clanTag->c_str());
   return clan->valueOf(ClanBuildingType::FOUNTAIN);
 }
+
 RegeneratingPool::Rate User::ressurectionRate() const {
-  return {ressurectionPointsCap(), static_cast<double>(session_->server_vars.RESSURECTION_POINTS_REGEN_SEC)};
+  const double seconds_per_point = session_->server_vars.RESSURECTION_POINTS_REGEN_SEC;
+  return {.cap = ressurectionPointsCap(), .period = seconds_per_point};
 }
+
 std::uint32_t User::ressurectionPoints() const {
   return ressurection_.points(session_->clock.now(), ressurectionRate());
 }
+
 std::optional<double> User::nextRessurectionPointRegenTime() const {
   return ressurection_.secondsToNext(session_->clock.now(), ressurectionRate());
 }
+
 void User::consumeRessurectionPoints(std::uint32_t amount) {
   ASSERT(amount > 0);
   ressurection_.consume(amount, session_->clock.now(), ressurectionRate());
 }
+
 void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
   ressurection_.extra += amount;
   session_->news.onEarned("respts", amount);
@@ -73,17 +89,23 @@ void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
 
 // The portal
 RegeneratingPool::Rate User::portalShardRate() const {
-  return {PORTAL_SEAL_SHARDS, static_cast<double>(session_->server_vars.PORTAL_SHARD_REGEN_PERIOD)};
+  const double seconds_per_shard = session_->server_vars.PORTAL_SHARD_REGEN_PERIOD;
+  return {.cap = PORTAL_SEAL_SHARDS, .period = seconds_per_shard};
 }
+
 std::uint32_t User::regeneratedPortalShards() const {
-  return portal_shards_.regenerated(session_->clock.now(), portalShardRate());
+  return portal_shards_.regeneratedPoints(session_->clock.now(), portalShardRate());
 }
+
 double User::whitePortalShardRegenTimer() const {
   const double period = portalShardRate().period;
-  if (!portal_shards_.regen_start_time || period <= 0) return 0;
-  const double since_last_shard = std::fmod(session_->clock.now() - *portal_shards_.regen_start_time, period);
+  const bool is_regenerating = portal_shards_.regen_start_time && period > 0;
+  if (!is_regenerating) return 0;
+  const double since_start = session_->clock.now() - *portal_shards_.regen_start_time;
+  const double since_last_shard = std::fmod(since_start, period);
   return period - since_last_shard;
 }
+
 std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   switch (idx) {
     case 0:
@@ -95,65 +117,90 @@ std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   }
   return 0;
 }
+
 void User::increasePortalSealProgress(const std::string& seal_sku_id) { addItem(seal_sku_id, 1); }
-void User::consumeWhitePortalSeal() { portal_shards_.regen_start_time = session_->clock.now(); }
-void User::speedupWhitePortalSeal() { portal_shards_.regen_start_time.reset(); }  // makes the seal complete
+
+void User::consumeWhitePortalSeal() {
+  portal_shards_.regen_start_time = session_->clock.now();  // now, the seal has no shards
+}
+
+void User::speedupWhitePortalSeal() {
+  portal_shards_.regen_start_time.reset();  // without a start time, the seal has all its shards
+}
 
 // VIP
 std::optional<double> User::vipEndsTime() {
   const double now = session_->clock.now();
   const bool is_expired = vip_ends_time_ && *vip_ends_time_ < now;
-  if (is_expired) {
-    *vip_ends_time_ += vip_bonus_days_ * SECONDS_IN_DAY;
-    vip_bonus_days_ = 0;
-    if (*vip_ends_time_ < now) vip_ends_time_.reset();
-  }
+  if (!is_expired) return vip_ends_time_;
+
+  *vip_ends_time_ += vip_bonus_days_ * SECONDS_IN_DAY;
+  vip_bonus_days_ = 0;
+  const bool is_still_expired = *vip_ends_time_ < now;
+  if (is_still_expired) vip_ends_time_.reset();
   return vip_ends_time_;
 }
 
 bool User::vipAccountActive() const {
-  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * SECONDS_IN_DAY >= session_->clock.now();
+  if (!vip_ends_time_) return false;
+  const double end_time = *vip_ends_time_ + vip_bonus_days_ * SECONDS_IN_DAY;
+  return end_time >= session_->clock.now();
 }
 
 // Raids
 std::uint32_t User::raidTrialsCap() { return increasedByVip(session_->server_vars.RAID_MAX_TRIALS); }
+
 double User::raidRenewalEndTime() {
   const bool is_due = raid_trials_reset_time_ && session_->clock.now() >= *raid_trials_reset_time_;
   if (is_due) renewRaidTrials();
   return raid_trials_reset_time_.value_or(0);
 }
+
 std::uint32_t User::raidRenewalPrice() {
   const auto full_price = static_cast<std::uint32_t>(session_->server_vars.RAID_TRIAL_SPEEDUP_PRICE);
   const auto minutes = static_cast<std::uint32_t>(session_->server_vars.RAID_RENEWAL_PERIOD);
   const double seconds_left = raidRenewalEndTime() - session_->clock.now();
   return ServerVariables::speedupPrice(full_price, minutes, seconds_left);
 }
+
 void User::renewRaidTrials() {
   raid_trials_ = raidTrialsCap();
   raid_trials_reset_time_.reset();
 }
+
 void User::consumeRaidTrial() {
   ASSERT(raid_trials_ > 0);
   --raid_trials_;
   if (raid_trials_ > 0) return;
-  raid_trials_reset_time_ = session_->clock.now() + session_->server_vars.RAID_RENEWAL_PERIOD * 60.0;
+
+  // All attempts are renewed together, some time after the last one was used.
+  const double seconds_to_renewal = session_->server_vars.RAID_RENEWAL_PERIOD * 60.0;
+  raid_trials_reset_time_ = session_->clock.now() + seconds_to_renewal;
 }
 
 // Events
 bool User::weeklyEventAttemptAllowed() const {
-  return !weeklyevent_cd_end_time_ || session_->clock.now() > *weeklyevent_cd_end_time_;
+  if (!weeklyevent_cd_end_time_) return true;
+  return session_->clock.now() > *weeklyevent_cd_end_time_;
 }
+
+// Players can participate while they lack one of the cards that can be won.
 bool User::canParticipateInEvent(std::string_view type) const {
-  const auto& items = session_->items;
   const auto lacksAnyOf = [&](const ItemIds& cards) {
-    return std::ranges::any_of(cards, [&](const std::string& id) { return !inventoryCard(id); });
+    for (const std::string& id : cards) {
+      const bool is_owned = inventoryCard(id);
+      if (!is_owned) return true;
+    }
+    return false;
   };
-  if (type == WeeklyEventType::GOBLINS) return lacksAnyOf(items.goblin_cards);
-  if (type == WeeklyEventType::WARLOCK) return lacksAnyOf(items.warlock_cards);
+  if (type == WeeklyEventType::GOBLINS) return lacksAnyOf(session_->items.goblin_cards);
+  if (type == WeeklyEventType::WARLOCK) return lacksAnyOf(session_->items.warlock_cards);
   return false;
 }
+
 bool User::firstDuelVictoryRewardAvailable() const {
-  return session_->clock.now() >= session_->login->next_firstvictoryreward_time.value_or(0);
+  const double next_reward_time = session_->login->next_firstvictoryreward_time.value_or(0);
+  return session_->clock.now() >= next_reward_time;
 }
 
 }  // namespace lobby

@@ -66,24 +66,36 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
 static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
-  // Levels count from 0, but players see them counted from 1.
-  if (needs_mine_level) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
-  return language.trCount(static_cast<std::int32_t>(threshold), ru, en);  // such as "5 DUELS"
+  if (needs_mine_level) {
+    const std::uint32_t shown_level = threshold + 1;  // levels count from 0, but players see them from 1
+    return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {shown_level});
+  }
+  const auto count = static_cast<std::int32_t>(threshold);
+  return language.trCount(count, ru, en);  // such as "5 DUELS"
 }
+
 std::string AchievementCategory::tier_icon(std::uint32_t tier) const {
-  return std::string(picture) + std::to_string(tier + 1) + "_png";
+  const std::string number = std::to_string(tier + 1);
+  return std::string(picture) + number + "_png";  // such as "asset_chest_01_png"
 }
+
 std::string AchievementCategory::Steam_id(std::uint32_t tier) const {
-  return std::string(service) + std::to_string(tier + 1);
+  const std::string number = std::to_string(tier + 1);
+  return std::string(service) + number;  // such as "ACH_GATHERER_1"
 }
 
 std::string AchievementsSet::rewardID(std::uint32_t row, std::uint32_t column) {
-  return platform::StaticConfig::ACHIEVEMENT_REWARD_ID + std::to_string(row) + "_" + std::to_string(column);
+  const std::string place = std::to_string(row) + "_" + std::to_string(column);
+  return platform::StaticConfig::ACHIEVEMENT_REWARD_ID + place;  // such as "ar3_0"
 }
+
 std::string AchievementsSet::rewardOf(std::uint32_t bit_index) {
   const std::uint32_t category = bit_index / TIERS;
-  // The first four categories use the rows 0 to 2, one for each tier; the others use the rows 3 to 5.
-  const std::uint32_t row = TIERS * (category / COLUMNS) + GetTier(bit_index);
+  const std::uint32_t tier = GetTier(bit_index);
+
+  // The first four categories share the rows 0 to 2, one for each tier. The other four share the rows 3 to 5.
+  const std::uint32_t group = category / COLUMNS;
+  const std::uint32_t row = group * TIERS + tier;
   const std::uint32_t column = category % COLUMNS;
   return rewardID(row, column);
 }

@@ -17,9 +17,10 @@ struct AchievementCategory {
   std::string_view service;       // start of the platform's id; the tier follows, as in "ACH_GATHERER_1"
   bool needs_mine_level = false;  // the threshold is a level of mines, not a number
 
+  // What the player has to do, such as "5 DUELS"
   std::string caption(const core::Language& language, std::uint32_t threshold) const;
-  std::string tier_icon(std::uint32_t tier) const;
-  std::string Steam_id(std::uint32_t tier) const;
+  std::string tier_icon(std::uint32_t tier) const;  // the picture's name
+  std::string Steam_id(std::uint32_t tier) const;   // the platform's id of the achievement
 };
 
 // Views and rewards arrange the achievements in six rows of four: one row for each tier of the first four
@@ -41,9 +42,9 @@ struct AchievementsSet {
     return all_categories.at(bit_index / TIERS);
   }
   static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % TIERS; }
-  // Once the rewards of an achievement have been collected, the player owns an item with this id.
+  // Once the reward of an achievement has been collected, the player owns an item with this id.
   static std::string rewardID(std::uint32_t row, std::uint32_t column);
-  static std::string rewardOf(std::uint32_t bit_index);
+  static std::string rewardOf(std::uint32_t bit_index);  // the same id, by the achievement's bit
 };
 
 }  // namespace lobby

@@ -24,11 +24,12 @@ constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // the el
 static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 
 // Units without a tier. An id's second word is the element's colour, the third one names the shards.
-constexpr struct {
+struct TierlessUnit {
   const char* id;
   std::uint32_t subtier;
   std::string_view event = {};  // the WeeklyEventType in which it can be won
-} tierlessUnits[] = {
+};
+constexpr TierlessUnit tierlessUnits[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
     {"c_green_medusa", CardSubtierType::SUBTIER_BOSS},
@@ -61,12 +62,14 @@ constexpr const char* specialCards[] = {
     "sp_yellow_deathcall", "sp_blue_frozen",    "sp_blue_horizon",     "sp_blue_clone",
     "sp_blue_antimagic",   "sp_green_offering", "sp_red_suicide",      "sp_yellow_sacrifice"};
 
-constexpr struct {
+// Goods with a text and a symbol: packages, and the heroes of the dungeon
+struct GenericItem {
   const char* id;
   Text title, about;
   const char* symbol;
-  std::uint32_t metric = InventorySKU::none;
-} genericItems[] = {
+  std::uint32_t metric = InventorySKU::none;  // of its purchase
+};
+constexpr GenericItem genericItems[] = {
     {StaticConfig::RATINGPACK_ID, {"Пакет Рейтинга", "Rating Package"}, {}, "asset_mc_shop_icon_rating"},
     {StaticConfig::FUSE1PACK_ID,
      {"Карты Слияния #1", "Fusion Cards #1"},
@@ -104,11 +107,13 @@ constexpr struct {
      Metric::CLANSHOPPURCHASE_DHERO},
 };
 
-// A card's element follows from the colour in its id, such as "c_red_monk".
-std::uint32_t elementOf(const std::string& id) {
-  const auto colour = std::ranges::find(colours, runtime::split(id, "_").at(1));
-  ASSERT(colour != std::end(colours), ("no element's colour: " + id).c_str());
-  return static_cast<std::uint32_t>(colour - colours);
+// Returns a card's CardElementType, which follows from the colour in its id, such as "c_red_monk".
+std::uint32_t elementOf(const std::string& card_id) {
+  const std::string colour = runtime::split(card_id, "_").at(1);
+  const auto found = std::ranges::find(colours, colour);
+  ASSERT(found != std::end(colours), ("no element's colour: " + card_id).c_str());
+  const auto element = found - std::begin(colours);  // the colours are in the order of the elements
+  return static_cast<std::uint32_t>(element);
 }
 
 }  // namespace
@@ -127,77 +132,97 @@ AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> c
   readCardDatabase();
   addShopItems();
   addBuildings();
-  addOthers();
+  addItemsWithoutNames();
+  addGenericItems();
+  addMilitaryRanks();
 }
 
-// Creates an item kind, and appends its id to the lists.
+// Adds an item to the catalogue. `Kind` is its class, such as InventoryTrophySKU.
 template <class Kind>
-Kind& AllItemsDatabase::addToLists(std::initializer_list<ItemIds*> lists, const std::string& id) {
-  for (ItemIds* list : lists) list->push_back(id);
-  auto kind = std::make_unique<Kind>(id);
-  Kind& added = *kind;
-  registry_[id] = std::move(kind);
+Kind& AllItemsDatabase::add(const std::string& id) {
+  auto item = std::make_unique<Kind>(id);
+  Kind& added = *item;
+  registry_[id] = std::move(item);
   return added;
 }
 
 template <class Kind>
-Kind& AllItemsDatabase::addCard(std::initializer_list<ItemIds*> lists, const std::string& id,
-                                std::uint32_t tier) {
-  Kind& card = addToLists<Kind>(lists, id);
+Kind& AllItemsDatabase::addCard(const std::string& id, std::uint32_t tier) {
+  Kind& card = add<Kind>(id);
   card.tier = tier;
   card.element_type = elementOf(id);
   return card;
 }
 
-// Adds all cards. Their ids are such as "d_red_arrow": the kind, the element's colour, and a word. Each kind
-// has a loop of its own, so that `default_cards` contains units, spells and weapons in this order.
+// Adds all cards. Units, spells and weapons have separate loops, because `default_cards` contains them in
+// this order.
 void AllItemsDatabase::addCards() {
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
     addUnits(cards.colour, cards.units, CardSubtierType::NO_SUBTIER, default_cards);
     addUnits(cards.colour, cards.fusedOnce, CardSubtierType::SUBTIER_FUSE1, fuse1_cards);
     addUnits(cards.colour, cards.fusedTwice, CardSubtierType::SUBTIER_FUSE2, fuse2_cards);
   }
-  for (const auto& [id, subtier, event] : tierlessUnits) addTierlessUnit(id, subtier, event);
+  for (const TierlessUnit& unit : tierlessUnits) addTierlessUnit(unit.id, unit.subtier, unit.event);
 
-  for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    for (std::uint32_t tier = 1; tier <= cards.spells.size(); ++tier) {
-      const std::string id = std::string("d_") + cards.colour + "_" + cards.spells[tier - 1];
-      addCard<InventorySpellCardSKU>({&cards_by_tier[tier].spells, &spell_cards, &default_cards}, id, tier);
-    }
-  }
-  for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    for (std::uint32_t tier = 1; tier <= cards.weapons.size(); ++tier) {
-      const std::string id = std::string("w_") + cards.colour + "_" + cards.weapons[tier - 1];
-      addCard<InventoryWeaponCardSKU>({&cards_by_tier[tier].weapons, &weapon_cards, &default_cards}, id,
-                                      tier);
-    }
-  }
+  for (const bridge::TieredCards& cards : bridge::tieredCards) addSpells(cards.colour, cards.spells);
+  for (const bridge::TieredCards& cards : bridge::tieredCards) addWeapons(cards.colour, cards.weapons);
+
   CategorizedCardSet& tierless_cards = cards_by_tier[0];
-  for (const char* id : specialCards)
-    addToLists<InventorySpecialCardSKU>({&tierless_cards.specials, &special_cards}, id);
+  for (const char* id : specialCards) {
+    add<InventorySpecialCardSKU>(id);
+    special_cards.push_back(id);
+    tierless_cards.specials.push_back(id);
+  }
 }
 
-// Adds one unit for each tier, and appends their ids to `family`, such as `fuse1_cards`.
+// Adds one unit for each tier, and appends their ids to `family`, such as `fuse1_cards`. `words` are the last
+// words of the ids.
 void AllItemsDatabase::addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier,
                                 ItemIds& family) {
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
     const std::string id = "c_" + colour + "_" + words[tier - 1];  // such as "c_red_monk"
-    auto& unit = addCard<InventoryUnitCardSKU>({&cards_by_tier[tier].units, &unit_cards, &family}, id, tier);
+    auto& unit = addCard<InventoryUnitCardSKU>(id, tier);
     unit.subtier = subtier;
     unit.fused = subtier != CardSubtierType::NO_SUBTIER;
+
+    family.push_back(id);
+    unit_cards.push_back(id);
+    cards_by_tier[tier].units.push_back(id);
+  }
+}
+
+// Adds one spell for each tier. `words` are the last words of their ids.
+void AllItemsDatabase::addSpells(const std::string& colour, const TierWords& words) {
+  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
+    const std::string id = "d_" + colour + "_" + words[tier - 1];  // such as "d_red_arrow"
+    addCard<InventorySpellCardSKU>(id, tier);
+    default_cards.push_back(id);
+    spell_cards.push_back(id);
+    cards_by_tier[tier].spells.push_back(id);
+  }
+}
+
+// Adds one weapon for each tier. `words` are the last words of their ids.
+void AllItemsDatabase::addWeapons(const std::string& colour, const TierWords& words) {
+  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
+    const std::string id = "w_" + colour + "_" + words[tier - 1];  // such as "w_red_hatchet"
+    addCard<InventoryWeaponCardSKU>(id, tier);
+    default_cards.push_back(id);
+    weapon_cards.push_back(id);
+    cards_by_tier[tier].weapons.push_back(id);
   }
 }
 
 // Adds the unit, and the shards from which players restore it. `event` is the WeeklyEventType in which the
 // unit can be won, or empty.
 void AllItemsDatabase::addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event) {
-  CategorizedCardSet& tierless_cards = cards_by_tier[0];
-  auto& unit = addToLists<InventoryUnitCardSKU>({&tierless_cards.units, &unit_cards}, id);
+  auto& unit = addCard<InventoryUnitCardSKU>(id, /*tier=*/0);
   unit.subtier = subtier;
   unit.fused = true;  // like all units that players don't own from the start
-  unit.element_type = elementOf(id);
   unit.card_shard_id = ExtractShardId(id);
 
+  unit_cards.push_back(id);
+  cards_by_tier[0].units.push_back(id);
   if (event == WeeklyEventType::WARLOCK) warlock_cards.push_back(id);
   if (event == WeeklyEventType::GOBLINS) {
     goblin_cards.push_back(id);
@@ -206,52 +231,61 @@ void AllItemsDatabase::addTierlessUnit(const std::string& id, std::uint32_t subt
 
   const bool areShardsForSale = subtier == CardSubtierType::SUBTIER_FACTION;
   if (areShardsForSale) {
-    auto& shard = addToLists<InventoryFactionCardShardSKU>({&factioncardshards}, unit.card_shard_id);
-    shard.unit_sku = &unit;
+    auto& shards = add<InventoryFactionCardShardSKU>(unit.card_shard_id);
+    shards.unit_sku = &unit;
+    factioncardshards.push_back(shards.id);
   } else {
     add<InventorySKU>(unit.card_shard_id);
   }
 }
 
-// Reads the cards' values from the card database. Entries for cards that players can't own are skipped.
+// Reads the cards' values from the card database. It also contains cards that players can't own, which aren't
+// in this catalogue and are skipped.
 void AllItemsDatabase::readCardDatabase() {
-  for (const auto& entry : cards_database->units) {
+  for (const bridge::UnitEntry& entry : cards_database->units) {
     auto* card = find<InventoryUnitCardSKU>(entry.id);
     if (!card) continue;
     card->limit = entry.limit;
     std::ranges::copy(entry.corners, card->default_corners.begin());
   }
-  for (const auto& entry : cards_database->spells) {
+  for (const bridge::SupportEntry& entry : cards_database->spells) {
     auto* card = find<InventorySpellCardSKU>(entry.id);
     if (!card) continue;
     card->limit = entry.limit;
     card->spell_power = entry.power;
   }
-  for (const auto& entry : cards_database->weapons) {
+  for (const bridge::SupportEntry& entry : cards_database->weapons) {
     auto* card = find<InventoryWeaponCardSKU>(entry.id);
     if (!card) continue;
     card->limit = entry.limit;
     card->power = entry.power;
   }
-  for (const auto& entry : cards_database->specials)
-    if (auto* card = find<InventorySpecialCardSKU>(entry.id)) card->limit = entry.limit;
+  for (const bridge::SpecialEntry& entry : cards_database->specials) {
+    auto* card = find<InventorySpecialCardSKU>(entry.id);
+    if (!card) continue;
+    card->limit = entry.limit;
+  }
 }
 
-// Adds `count` items, numbered from 1, whose purchase metrics have consecutive ids.
+// Adds the sizes in which the shop sells something, such as "booster_1" to "booster_3". Their purchase
+// metrics have consecutive ids.
 template <class Kind>
 void AllItemsDatabase::addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
                                 const std::string& symbol_prefix, int count) {
   for (int i = 0; i < count; ++i) {
     const std::string number = std::to_string(i + 1);
-    auto& item = addToLists<Kind>({&list}, id_prefix + number);
-    item.purchase_metric = first_metric + i;
-    item.icon_symbol = symbol_prefix + number;
+    const std::string id = id_prefix + number;
+    Kind& pack = add<Kind>(id);
+    pack.purchase_metric = first_metric + i;
+    pack.icon_symbol = symbol_prefix + number;
+    list.push_back(id);
   }
 }
 
 // Adds "booster_1" to "booster_3" with the icons "asset_mc_shop_icon_booster1" to "...3", and so on.
 void AllItemsDatabase::addShopItems() {
-  const std::string shop = "asset_mc_shop_icon_", clanshop = "asset_mc_clanshop_icon_";
+  const std::string shop = "asset_mc_shop_icon_";
+  const std::string clanshop = "asset_mc_clanshop_icon_";
   addPacks<InventoryBoosterSKU>("booster_", boosters, Metric::SHOPPURCHASE_BOOSTER1, shop + "booster");
   addPacks<InventoryCatalystSKU>("catalyst_", catalysts, Metric::SHOPPURCHASE_CATALYST1, shop + "catalyst");
   addPacks<InventoryChestSKU>("chest_", chests, Metric::SHOPPURCHASE_CHEST1, shop + "chest");
@@ -262,48 +296,74 @@ void AllItemsDatabase::addShopItems() {
                                            clanshop + "respotion");
 }
 
+// Adds all buildings, and the warehouse's slots for trophy chests.
 void AllItemsDatabase::addBuildings() {
-  for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot)
-    addToLists<InventoryTrophySKU>({&trophies}, TROPHY_CHEST_ID_PREFIX + std::to_string(slot));
+  for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot) {
+    const std::string id = TROPHY_CHEST_ID_PREFIX + std::to_string(slot);
+    add<InventoryTrophySKU>(id);
+    trophies.push_back(id);
+  }
   for (const BuildingKind& kind : BuildingKind::all) {
     const std::string id(kind.id);
-    auto& building = addToLists<InventoryBuildingSKU>({&buildings}, id);
-    if (kind.isMine()) mines.push_back(id);
-    if (kind.is(BuildingKind::FOR_SALE)) {
-      ItemIds& buildings_for_sale = kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings;
-      buildings_for_sale.push_back(id);
-    }
-    if (kind.is(BuildingKind::NEEDED_FOR_CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
+    auto& building = add<InventoryBuildingSKU>(id);
     building.title = kind.name;
     building.about = kind.tagline;
-    building.can_enter_into_it = kind.is(BuildingKind::HAS_SCREEN);
     building.icon_symbol = kind.symbol;
+    building.can_enter_into_it = kind.is(BuildingKind::HAS_SCREEN);
+    addToBuildingLists(id, kind);
   }
 }
 
-void AllItemsDatabase::addOthers() {
-  for (const auto& stage : TutorialStages::ALL_STAGES) add<InventorySKU>(stage.id);
+void AllItemsDatabase::addToBuildingLists(const std::string& id, const BuildingKind& kind) {
+  buildings.push_back(id);
+  if (kind.isMine()) mines.push_back(id);
+  if (kind.is(BuildingKind::NEEDED_FOR_CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
+
+  if (!kind.is(BuildingKind::FOR_SALE)) return;
+  if (kind.is(BuildingKind::CLAN)) {
+    allowed_clan_buildings.push_back(id);
+  } else {
+    allowed_buildings.push_back(id);
+  }
+}
+
+// Adds items that have no name. Most of them only record what the player has done or bought.
+void AllItemsDatabase::addItemsWithoutNames() {
+  // Completed or skipped lessons
+  for (const TutorialStages::Stage& lesson : TutorialStages::ALL_STAGES) add<InventorySKU>(lesson.id);
+
+  // Achievements whose rewards have been collected
+  for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
+    for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
+      add<InventorySKU>(AchievementsSet::rewardID(row, column));
+    }
+  }
+
   for (const char* id :
        {StaticConfig::STARTER_PACK_SKU_ID, StaticConfig::WAREHOUSE_SLOT_ID, StaticConfig::PORTAL_SEAL2_ID,
         StaticConfig::PORTAL_SEAL3_ID, StaticConfig::REFPROG_PRIZE_ID, StaticConfig::MILITARY_RANK_ID}) {
     add<InventorySKU>(id);
   }
-  for (const auto& entry : genericItems) {
+}
+
+void AllItemsDatabase::addGenericItems() {
+  for (const GenericItem& entry : genericItems) {
     auto& item = add<InventoryGenericSKU>(entry.id);
     item.title = entry.title;
     item.about = entry.about;
     item.icon_symbol = entry.symbol;
     item.purchase_metric = entry.metric;
   }
-  // Players own these after they have collected the rewards of achievements.
-  for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row)
-    for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column)
-      add<InventorySKU>(AchievementsSet::rewardID(row, column));
-  // The clan shop sells each rank as an item of its own. The player's rank is the amount of MILITARY_RANK_ID.
+}
+
+// Adds the ranks that the clan shop sells, such as "mrank_1". The player doesn't own these items: the amount
+// of MILITARY_RANK_ID is the player's rank.
+void AllItemsDatabase::addMilitaryRanks() {
   for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {
     const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);
-    auto& item = addToLists<InventoryMilitaryRankSKU>({&military_ranks}, id);
+    auto& item = add<InventoryMilitaryRankSKU>(id);
     item.rank = rank;
+    military_ranks.push_back(id);
   }
 }
 

@@ -14,6 +14,7 @@
 
 namespace lobby {
 
+struct BuildingKind;
 using ItemIds = std::vector<std::string>;
 
 // The cards of one tier
@@ -53,8 +54,8 @@ class AllItemsDatabase {
   ItemIds fuse1_cards, fuse2_cards;
   ItemIds goblin_cards, warlock_cards;
   std::array<ItemIds, 4> goblin_cards_by_element;
-  std::array<CategorizedCardSet, 6> cards_by_tier;  // index 0 contains the tierless cards
-  ItemIds GatherFusedCardIds(std::uint32_t subtier) const;
+  std::array<CategorizedCardSet, 6> cards_by_tier;              // index 0 contains the tierless cards
+  ItemIds GatherFusedCardIds(std::uint32_t subtier) const;      // a CardSubtierType
   static std::string ExtractShardId(std::string_view card_id);  // the id of a tierless unit's shards
 
   // What shops sell
@@ -72,20 +73,21 @@ class AllItemsDatabase {
   using TierWords = std::array<const char*, 5>;  // by tier, such as "monk" in "c_red_monk"
   void addCards();
   void addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier, ItemIds& family);
+  void addSpells(const std::string& colour, const TierWords& words);
+  void addWeapons(const std::string& colour, const TierWords& words);
   void addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event);
   void readCardDatabase();
   void addShopItems();
   void addBuildings();
-  void addOthers();
+  void addToBuildingLists(const std::string& id, const BuildingKind& kind);
+  void addItemsWithoutNames();
+  void addGenericItems();
+  void addMilitaryRanks();
 
   template <class Kind>
-  Kind& addToLists(std::initializer_list<ItemIds*> lists, const std::string& id);
+  Kind& add(const std::string& id);
   template <class Kind>
-  Kind& add(const std::string& id) {
-    return addToLists<Kind>({}, id);
-  }
-  template <class Kind>
-  Kind& addCard(std::initializer_list<ItemIds*> lists, const std::string& id, std::uint32_t tier);
+  Kind& addCard(const std::string& id, std::uint32_t tier);
   template <class Kind>
   void addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
                 const std::string& symbol_prefix, int count = 3);

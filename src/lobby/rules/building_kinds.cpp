@@ -195,7 +195,11 @@ constinit const BuildingKind BuildingKind::rows_[] = {
 
 constinit const std::span<const BuildingKind> BuildingKind::all = rows_;
 
-std::string BuildingKind::key() const { return runtime::toUpper(id.substr(id.find('_') + 1)); }
+std::string BuildingKind::key() const {
+  const std::size_t underscore = id.find('_');
+  const std::string_view word = id.substr(underscore + 1);  // such as "goldmine"
+  return runtime::toUpper(word);
+}
 
 const BuildingKind& BuildingKind::of(std::string_view id) {
   const auto kind = std::ranges::find(all, id, &BuildingKind::id);

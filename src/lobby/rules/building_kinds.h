@@ -52,7 +52,7 @@ struct BuildingKind {
   std::string key() const;  // its name in the server's variables: "GOLDMINE" for "bld_goldmine"
 
   static const std::span<const BuildingKind> all;
-  static const BuildingKind& of(std::string_view id);
+  static const BuildingKind& of(std::string_view id);  // throws if the id is unknown
 
  private:
   static const BuildingKind rows_[];

@@ -9,85 +9,107 @@
 
 namespace lobby {
 
-static const InventoryUnitCardSKU* asUnit(const InventoryCardSKU& kind) {
-  return dynamic_cast<const InventoryUnitCardSKU*>(&kind);
+// Returns null if the card is no unit.
+static const InventoryUnitCardSKU* asUnit(const InventoryCardSKU& card) {
+  return dynamic_cast<const InventoryUnitCardSKU*>(&card);
 }
 
-const char* workshopOf(const InventoryCardSKU& kind) {
-  return asUnit(kind) ? BuildingType::SMITH : BuildingType::ARSENAL;
+const char* workshopOf(const InventoryCardSKU& card) {
+  const bool isUnit = asUnit(card);
+  return isUnit ? BuildingType::SMITH : BuildingType::ARSENAL;
 }
 
 std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
-std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind) {
-  if (!asUnit(kind)) return supportCardMaxLevel(kind.tier);
-  return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));  // levels count from 0
+std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card) {
+  const bool isUnit = asUnit(card);
+  if (!isUnit) return supportCardMaxLevel(card.tier);
+
+  const std::int32_t num_levels = variables.MAX_UNIT_CARD_LEVEL;
+  const std::int32_t highest_level = num_levels - 1;  // levels count from 0
+  return static_cast<std::uint32_t>(std::max(highest_level, 0));
 }
 
 std::uint32_t altarMaxLevel(const ServerVariables& variables) {
-  // Levels count from 0.
-  return static_cast<std::uint32_t>(variables.MAX_UNIT_CARD_LEVEL - 1 +
-                                    platform::StaticConfig::MAX_UNIT_OVERLEVEL);
+  const std::int32_t num_levels = variables.MAX_UNIT_CARD_LEVEL + platform::StaticConfig::MAX_UNIT_OVERLEVEL;
+  return static_cast<std::uint32_t>(num_levels - 1);  // levels count from 0
 }
 
-bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level) {
-  const bool hasLevels =
-      dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);  // unlike golden cards
-  // Levels count from 0, tiers from 1.
-  const bool isWorkshopReady = workshop_level && *workshop_level + 1 >= kind.tier;
-  return hasLevels && isWorkshopReady && level < cardMaxLevel(variables, kind);
+  const bool hasLevels = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card);
+  if (!hasLevels) return false;       // it is a golden card
+  if (!workshop_level) return false;  // the player hasn't built the workshop
+
+  const std::uint32_t highest_tier = *workshop_level + 1;  // levels count from 0, tiers from 1
+  if (card.tier > highest_tier) return false;
+  return level < cardMaxLevel(variables, card);
 }
 
-CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                         std::optional<std::uint32_t> workshop_level) {
-  const bool isUnit = asUnit(kind);
   CardUpgrade upgrade;
-  if (upgradeAvailable(variables, kind, level, workshop_level)) {
-    upgrade.price = isUnit ? variables.UnitCardUpgradePrice(kind.tier, kind.subtier, level)
-                           : variables.SupportCardUpgradePrice(kind.tier, level);
+  upgrade.downgrade_chance = variables.CardDowngradeChance(card.tier, level);
+  const bool isPossible = upgradeAvailable(variables, card, level, workshop_level);
+  const bool isUnit = asUnit(card);
+  if (isUnit) {
+    upgrade.chance = variables.UnitCardUpgradeChance(level, card.fused);
+    if (isPossible) upgrade.price = variables.UnitCardUpgradePrice(card.tier, card.subtier, level);
+    if (card.tierless()) upgrade.catalysts = level + 1;
+  } else {
+    upgrade.chance = variables.SupportCardUpgradeChance(level);
+    if (isPossible) upgrade.price = variables.SupportCardUpgradePrice(card.tier, level);
   }
-  upgrade.chance =
-      isUnit ? variables.UnitCardUpgradeChance(level, kind.fused) : variables.SupportCardUpgradeChance(level);
-  upgrade.downgrade_chance = variables.CardDowngradeChance(kind.tier, level);
-  if (isUnit && kind.tierless()) upgrade.catalysts = 1 + level;
   return upgrade;
 }
 
 std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t chance,
                               std::uint32_t clan_bonus) {
-  return std::min(chance + static_cast<std::uint32_t>(variables.CATALYST_EFFECT) + clan_bonus, 100u);
+  const auto catalyst_bonus = static_cast<std::uint32_t>(variables.CATALYST_EFFECT);
+  const std::uint32_t percent = chance + catalyst_bonus + clan_bonus;
+  return std::min(percent, 100u);
 }
 
-std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind) {
-  const bool isFusedUnit = asUnit(kind) && kind.fused;
-  return isFusedUnit ? kind.tier + 2 * kind.subtier : kind.tier;  // subtier 1: fused once, 2: fused twice
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& card) {
+  const bool isFusedUnit = asUnit(card) && card.fused;
+  if (!isFusedUnit) return card.tier;
+
+  const std::uint32_t num_fusions = card.subtier;  // 1 for SUBTIER_FUSE1, 2 for SUBTIER_FUSE2
+  return card.tier + 2 * num_fusions;
 }
 
-std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind) {
-  const std::uint32_t row = kind.tier - 1;  // the laboratory's table lists these prices by tier
-  const std::int32_t price =
+std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& card) {
+  const std::uint32_t row = card.tier - 1;  // the laboratory's table lists these prices by tier
+  const std::int32_t table_price =
       variables.buildingValue(BuildingType::ALCHEMYLAB, row, ServerVariables::FUSING_PRICE);
-  const bool isSecondFusion = kind.subtier > CardSubtierType::SUBTIER_FUSE1;
-  return static_cast<std::uint32_t>(price) * (isSecondFusion ? variables.FUSE2_RESOURCES_MOD : 1);
+  const auto price = static_cast<std::uint32_t>(table_price);
+
+  const bool isSecondFusion = card.subtier > CardSubtierType::SUBTIER_FUSE1;
+  if (isSecondFusion) return price * variables.FUSE2_RESOURCES_MOD;
+  return price;
 }
 
-std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
+std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league) {
-  const bool isAdmitted = kind.tier <= league + 1;
-  if (!isAdmitted) return {};
+  const std::uint32_t highest_tier = league + 1;
+  if (card.tier > highest_tier) return {};
 
-  if (const InventoryUnitCardSKU* sku = asUnit(kind)) {
-    InventoryUnitCard card(*sku);
-    card.setLevel(level);
-    const std::uint32_t copies = sku->limit + limit_bonus;
-    return {card.cornersPower() * copies, 0, 0};  // the sum of its four values, for each copy
+  if (const InventoryUnitCardSKU* sku = asUnit(card)) {
+    InventoryUnitCard unit(*sku);
+    unit.setLevel(level);
+    const std::uint32_t copies = sku->limit + limit_bonus;  // as many as a deck can contain
+    const std::uint32_t power = unit.cornersPower() * copies;
+    return {/*units=*/power, /*spells=*/0, /*weapons=*/0};
   }
-  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
-    return {0, spell->spell_power + level, 0};
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&card)) {
+    const std::uint32_t power = spell->spell_power + level;
+    return {/*units=*/0, /*spells=*/power, /*weapons=*/0};
   }
-  const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind);
-  return {0, 0, weapon ? weapon->power + level : 0};
+  if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&card)) {
+    const std::uint32_t power = weapon->power + level;
+    return {/*units=*/0, /*spells=*/0, /*weapons=*/power};
+  }
+  return {};  // golden cards have no power
 }
 
 }  // namespace lobby

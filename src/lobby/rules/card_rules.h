@@ -12,13 +12,13 @@ struct InventoryCardSKU;
 struct ServerVariables;
 
 // The building that upgrades such a card: the smith for units, the arsenal for other cards
-const char* workshopOf(const InventoryCardSKU& kind);
+const char* workshopOf(const InventoryCardSKU& card);
 
 // Levels count from 0. `workshop_level` isn't set if the player doesn't have the card's workshop.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
-std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
+std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card);
 std::uint32_t altarMaxLevel(const ServerVariables& variables);  // highest level for units raised at the altar
-bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level);
 
 // One attempt to raise a card by one level
@@ -29,19 +29,19 @@ struct CardUpgrade {
   std::uint32_t downgrade_chance = 0;
   std::uint32_t catalysts = 1;  // needed for an attempt with catalysts
 };
-CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                         std::optional<std::uint32_t> workshop_level);
 // The chance of an attempt with catalysts, in percent. `clan_bonus` is the effect of the clan's obelisk.
 std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t chance,
                               std::uint32_t clan_bonus);
 
-// Runes for the right to put one more copy of the card into each deck
-std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);
-std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind);  // coins
+// Runes for the right to put one more copy of the card into each deck. Tierless units have no such price.
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& card);
+std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& card);  // coins
 
 // What a card adds to its owner's powers in clan wars: units, spells, weapons. All are 0 if the league
 // doesn't admit the card's tier.
-std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
+std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league);
 
 }  // namespace lobby

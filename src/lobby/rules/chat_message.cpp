@@ -10,21 +10,24 @@
 
 namespace lobby {
 
-// The local time as "09:05". Returns "" if the time isn't a finite number.
+// Returns the local time as "09:05", or "" if the time isn't a finite number.
 static std::string timeOfDay(double unixMs, const runtime::Clock& clock) {
-  constexpr double minutesOfDay = 24 * 60;
-  const double utcOffsetMinutes = clock.utcOffset(unixMs);
-  const double localMinutes = std::floor(unixMs / core::MS_IN_MINUTE + utcOffsetMinutes);
-  const double sinceMidnight = localMinutes - std::floor(localMinutes / minutesOfDay) * minutesOfDay;
-  const bool isValid = sinceMidnight >= 0 && sinceMidnight < minutesOfDay;  // false for NaN
+  constexpr double minutesPerDay = 24 * 60;
+  const double utcOffset = clock.utcOffset(unixMs);  // minutes
+  const double localMinutes = std::floor(unixMs / core::MS_IN_MINUTE + utcOffset);
+  const double localDays = std::floor(localMinutes / minutesPerDay);
+  const double minutesSinceMidnight = localMinutes - localDays * minutesPerDay;
+  const bool isValid = minutesSinceMidnight >= 0 && minutesSinceMidnight < minutesPerDay;  // false for NaN
   if (!isValid) return "";
 
-  const auto minutes = static_cast<std::uint32_t>(sinceMidnight);
-  return core::Zeropad(minutes / 60, 2) + ":" + core::Zeropad(minutes % 60, 2);
+  const auto minutes = static_cast<std::uint32_t>(minutesSinceMidnight);
+  const std::string hour = core::Zeropad(minutes / 60, 2);
+  const std::string minute = core::Zeropad(minutes % 60, 2);
+  return hour + ":" + minute;
 }
 
+// A message is a list of values. From position 5 on, their meaning depends on the message's type.
 ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock) {
-  // A message is a list of values. From position 5 on, their meaning depends on its type.
   const auto read = [&](std::size_t position, auto& target) {
     const std::string place = "chat message, value " + std::to_string(position);
     if (!raw.is_array() || raw.size() <= position) throw std::runtime_error(place + ": missing");
@@ -46,7 +49,7 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
   switch (type) {
     case TYPE_TALK:
       read(5, text);
-      if (raw.size() > 6) read(6, replied_to);
+      if (raw.size() > 6) read(6, replied_to);  // optional
       break;
     case TYPE_CARDUPGRADE:
       read(5, card_id);

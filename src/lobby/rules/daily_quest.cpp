@@ -1,7 +1,5 @@
 #include "lobby/rules/daily_quest.h"
 
-#include <algorithm>
-
 #include "lobby/rules/user_keys.h"
 #include "runtime/log.h"
 
@@ -58,16 +56,19 @@ constinit const QuestType QuestType::rows_[] = {
 const std::span<const QuestType> QuestType::all_known = rows_;
 
 const QuestType* QuestType::find(std::string_view id) {
-  const auto quest = std::ranges::find(all_known, id, &QuestType::id);
-  return quest == all_known.end() ? nullptr : &*quest;
+  for (const QuestType& quest : all_known) {
+    if (quest.id == id) return &quest;
+  }
+  return nullptr;
 }
 
 std::string QuestType::Description(std::string_view id, std::uint32_t threshold,
                                    const core::Language& language) {
   const QuestType* quest = find(id);
   ASSERT(quest, std::string(id).c_str());
-  return language.tr(quest->description,
-                     {language.trCount(static_cast<std::int32_t>(threshold), quest->ru, quest->en)});
+  const auto count = static_cast<std::int32_t>(threshold);
+  const std::string task = language.trCount(count, quest->ru, quest->en);  // such as "3 duels"
+  return language.tr(quest->description, {task});
 }
 
 }  // namespace lobby

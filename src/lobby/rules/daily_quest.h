@@ -21,7 +21,8 @@ struct QuestType {
   core::Plural ru, en;  // what is counted
 
   static const std::span<const QuestType> all_known;
-  static const QuestType* find(std::string_view id);
+  static const QuestType* find(std::string_view id);  // null if unknown
+  // The text above the quest's rewards. `threshold` is how often the player has to do what it counts.
   static std::string Description(std::string_view id, std::uint32_t threshold,
                                  const core::Language& language);
 

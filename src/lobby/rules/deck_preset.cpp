@@ -10,7 +10,8 @@ namespace lobby {
 
 std::uint32_t DeckPreset::getCardsNumber(std::string_view id) const {
   const auto card = cards_.find(id);
-  return card == cards_.end() ? 0 : card->second;
+  if (card == cards_.end()) return 0;
+  return card->second;
 }
 
 void DeckPreset::setCardsNumber(const std::string& id, std::uint32_t amount) {
@@ -19,12 +20,13 @@ void DeckPreset::setCardsNumber(const std::string& id, std::uint32_t amount) {
 }
 
 void DeckPreset::appendCard(const std::string& id, std::uint32_t amount) {
-  setCardsNumber(id, getCardsNumber(id) + amount);
+  const std::uint32_t old_amount = getCardsNumber(id);
+  setCardsNumber(id, old_amount + amount);
 }
 
 // Unlike setCardsNumber, doesn't count as an unsaved change.
 void DeckPreset::setAmount(const std::string& id, std::uint32_t amount) {
-  if (amount) {
+  if (amount > 0) {
     cards_[id] = amount;
   } else {
     cards_.erase(id);
@@ -32,13 +34,15 @@ void DeckPreset::setAmount(const std::string& id, std::uint32_t amount) {
 }
 
 DeckPreset::Kind DeckPreset::kindOf(const std::string& id) const {
-  const InventorySKU* kind = items_->find(id);
-  ASSERT(kind, id.c_str());
-  if (dynamic_cast<const InventoryUnitCardSKU*>(kind)) return Kind::unit;
-  return dynamic_cast<const InventorySpecialCardSKU*>(kind) ? Kind::special : Kind::support;
+  const InventorySKU* card = items_->find(id);
+  ASSERT(card, id.c_str());
+  if (dynamic_cast<const InventoryUnitCardSKU*>(card)) return Kind::unit;
+  if (dynamic_cast<const InventorySpecialCardSKU*>(card)) return Kind::special;
+  return Kind::support;
 }
 
-std::uint32_t DeckPreset::copies(Kind kind) const {
+// Counts all copies of the cards of this kind.
+std::uint32_t DeckPreset::copiesOfKind(Kind kind) const {
   std::uint32_t copies = 0;
   for (const auto& [id, amount] : cards_) {
     if (kindOf(id) == kind) copies += amount;
@@ -46,7 +50,7 @@ std::uint32_t DeckPreset::copies(Kind kind) const {
   return copies;
 }
 
-std::vector<std::string> DeckPreset::ids(Kind kind) const {
+std::vector<std::string> DeckPreset::idsOfKind(Kind kind) const {
   std::vector<std::string> ids;
   for (const auto& [id, amount] : cards_) {
     if (kindOf(id) == kind) ids.push_back(id);
@@ -66,9 +70,11 @@ std::string DeckPreset::serialize() const {
 void DeckPreset::deserialize(std::string_view source) {
   if (source.empty()) return;
   for (const std::string& entry : runtime::split(source, ";")) {
-    const std::vector<std::string> id_and_amount = runtime::split(entry, ":");
-    ASSERT(id_and_amount.size() == 2, entry.c_str());
-    setAmount(id_and_amount[0], runtime::toInteger(std::string_view(id_and_amount[1])));
+    const std::vector<std::string> parts = runtime::split(entry, ":");  // such as "c_red_monk", "2"
+    ASSERT(parts.size() == 2, entry.c_str());
+    const std::string& id = parts[0];
+    const std::string_view amount = parts[1];
+    setAmount(id, runtime::toInteger(amount));
   }
 }
 
@@ -78,37 +84,39 @@ void DeckPreset::reinit(std::string_view source) {
   *this = std::move(new_deck);
 }
 
-// The index of a card's section in bridge::CardCounts and bridge::Grinds
-static std::size_t sectionOf(const InventorySKU* kind) {
-  enum : std::size_t { units, spells, specials, weapons };
-  if (dynamic_cast<const InventoryUnitCardSKU*>(kind)) return units;
-  if (dynamic_cast<const InventorySpellCardSKU*>(kind)) return spells;
-  return dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons : specials;
+static bridge::CardKind battleKindOf(const InventorySKU* card) {
+  if (dynamic_cast<const InventoryUnitCardSKU*>(card)) return bridge::UNITS;
+  if (dynamic_cast<const InventorySpellCardSKU*>(card)) return bridge::SPELLS;
+  if (dynamic_cast<const InventoryWeaponCardSKU*>(card)) return bridge::WEAPONS;
+  return bridge::SPECIALS;
 }
 
 // Returns what the level adds to each value of a card. Units have four values, other cards only the first.
-static bridge::Corners addedByLevel(const InventorySKU* kind, std::uint32_t level) {
-  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind);
-  if (!unit) return {static_cast<int>(level)};
+static bridge::Corners addedByLevel(const InventorySKU* card, std::uint32_t level) {
+  const int increase = static_cast<int>(level);
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
+  if (!unit) return {increase};
+
   bridge::Corners increases{};
   for (std::size_t i = 0; i < increases.size(); ++i) {
-    if (unit->default_corners[i] > 0) increases[i] = static_cast<int>(level);  // a value of 0 stays 0
+    const bool isRaised = unit->default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
+    if (isRaised) increases[i] = increase;
   }
   return increases;
 }
 
 std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(
     const Cards& card_levels) const {
-  bridge::CardCounts card_counts;
-  bridge::Grinds grinds;  // what the cards' levels add to their values
+  bridge::CardCounts card_counts;  // both have a separate list for each kind of card
+  bridge::Grinds grinds;
   for (const auto& [id, amount] : cards_) {
-    const InventorySKU* kind = items_->find(id);
-    const std::size_t section = sectionOf(kind);  // units, spells, specials or weapons
-    card_counts[section].push_back({id, static_cast<int>(amount)});
+    const InventorySKU* card = items_->find(id);
+    const bridge::CardKind kind = battleKindOf(card);
+    card_counts[kind].push_back({id, static_cast<int>(amount)});
 
-    const auto level = card_levels.find(id);
-    const bool is_upgraded = level != card_levels.end() && level->second > 0;
-    if (is_upgraded) grinds[section][id] = addedByLevel(kind, level->second);
+    const auto found = card_levels.find(id);
+    const std::uint32_t level = found == card_levels.end() ? 0 : found->second;
+    if (level > 0) grinds[kind][id] = addedByLevel(card, level);
   }
   return {std::move(card_counts), std::move(grinds)};
 }

@@ -29,9 +29,9 @@ class DeckPreset {
   void appendCard(const std::string& id, std::uint32_t amount);
 
   // Numbers of copies
-  std::uint32_t unit_cards_num() const { return copies(Kind::unit); }
-  std::uint32_t support_cards_num() const { return copies(Kind::support); }
-  std::uint32_t special_cards_num() const { return copies(Kind::special); }
+  std::uint32_t unit_cards_num() const { return copiesOfKind(Kind::unit); }
+  std::uint32_t support_cards_num() const { return copiesOfKind(Kind::support); }
+  std::uint32_t special_cards_num() const { return copiesOfKind(Kind::special); }
   std::uint32_t total_base_cards_num() const { return unit_cards_num() + support_cards_num(); }
   bool complete() const {
     return unit_cards_num() == MAX_UNIT_CARDS && support_cards_num() == MAX_SUPPORT_CARDS;
@@ -39,9 +39,9 @@ class DeckPreset {
 
   // The ids of the cards; `allIds` also contains their numbers of copies
   const Cards& allIds() const { return cards_; }
-  std::vector<std::string> allUnitCardIds() const { return ids(Kind::unit); }
-  std::vector<std::string> allSupportCardIds() const { return ids(Kind::support); }
-  std::vector<std::string> allSpecialCardIds() const { return ids(Kind::special); }
+  std::vector<std::string> allUnitCardIds() const { return idsOfKind(Kind::unit); }
+  std::vector<std::string> allSupportCardIds() const { return idsOfKind(Kind::support); }
+  std::vector<std::string> allSpecialCardIds() const { return idsOfKind(Kind::special); }
 
   // The format in which the server stores decks: each card's id and number of copies, as in
   // "c_red_monk:2;d_red_arrow:1"
@@ -57,8 +57,8 @@ class DeckPreset {
  private:
   enum class Kind { unit, support, special };
   Kind kindOf(const std::string& id) const;
-  std::uint32_t copies(Kind kind) const;
-  std::vector<std::string> ids(Kind kind) const;
+  std::uint32_t copiesOfKind(Kind kind) const;
+  std::vector<std::string> idsOfKind(Kind kind) const;
   void setAmount(const std::string& id, std::uint32_t amount);
 
   const AllItemsDatabase* items_;

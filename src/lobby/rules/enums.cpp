@@ -11,7 +11,10 @@ namespace result = bridge::result;
 
 std::uint32_t CardElementType::CounterElement(std::uint32_t id) {
   ASSERT(id < MAX_ELEMENTS, std::to_string(id).c_str());
-  return id ^ 1;  // opposite elements are pairs: 0 and 1, 2 and 3
+  if (id == FIRE) return WATER;
+  if (id == WATER) return FIRE;
+  if (id == EARTH) return AIR;
+  return EARTH;
 }
 
 core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
@@ -22,7 +25,8 @@ core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
                                                     {"Карты Событий", "Event Cards"}}};
   static_assert(names.size() == SUBTIER_EVENT - SUBTIER_BOSS + 1);
   const bool is_tierless = subtier >= SUBTIER_BOSS && subtier <= SUBTIER_EVENT;
-  return is_tierless ? names[subtier - SUBTIER_BOSS] : core::Text();
+  if (!is_tierless) return {};
+  return names[subtier - SUBTIER_BOSS];
 }
 
 std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t my_index) {
@@ -43,11 +47,13 @@ std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t
       {"P2_AFK", {result::ENEMY_AFK, result::AFK}},
   };
   const auto outcome = std::ranges::find(outcomes, code, &Outcome::code);
-  if (outcome == std::end(outcomes) || my_index > 1) return "";
+  if (outcome == std::end(outcomes)) return "";
+  if (my_index > 1) return "";  // duels have only two players
   return outcome->results[my_index];
 }
 
 bool DuelResultType::isVictory(std::string_view duel_result) {
+  // A player also wins if the opponent leaves or does nothing.
   return duel_result == result::VICTORY || duel_result == result::ENEMY_LOST_CONNECTION ||
          duel_result == result::ENEMY_RETREAT || duel_result == result::ENEMY_AFK;
 }

@@ -1,7 +1,6 @@
 #include "lobby/rules/inventory_item.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "platform/static_config.h"
 #include "runtime/log.h"
@@ -11,22 +10,26 @@ namespace lobby {
 
 void InventoryUnitCard::setLevel(std::uint32_t level) {
   this->level = level;
-  for (std::size_t i = 0; i < corners_grind.size(); ++i)
-    corners_grind[i] = sku().default_corners[i] ? level : 0;
+  for (std::size_t i = 0; i < corners_grind.size(); ++i) {
+    const bool isRaised = sku().default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
+    corners_grind[i] = isRaised ? level : 0;
+  }
 }
 
+// Returns the sum of the four corners.
 std::uint32_t InventoryUnitCard::cornersPower() const {
-  const auto& initial = sku().default_corners;
-  const auto& added_by_level = corners_grind;
-  return std::accumulate(added_by_level.begin(), added_by_level.end(), 0u) +
-         std::accumulate(initial.begin(), initial.end(), 0u);
+  std::uint32_t power = 0;
+  for (const std::uint32_t corner : sku().default_corners) power += corner;
+  for (const std::uint32_t added_by_level : corners_grind) power += added_by_level;
+  return power;
 }
 
+// Returns the sum of the squared corners. An unlocked skill doubles it.
 double InventoryUnitCard::rankValue() const {
   double value = 0;
   for (std::size_t i = 0; i < corners_grind.size(); ++i) {
-    const std::uint32_t added_by_level = corners_grind[i];
-    const double corner = static_cast<double>(sku().default_corners[i]) + added_by_level;
+    const double default_corner = sku().default_corners[i];
+    const double corner = default_corner + corners_grind[i];
     value += corner * corner;
   }
   const double skill_factor = 1.0 + fused_skill_level;
@@ -43,7 +46,7 @@ void InventoryBuilding::startUpgrade(double end_time) {
 
 void InventoryBuilding::completeUpgrade() {
   ASSERT(upgrading() && !upgrade_complete);
-  ++next_upgrade_tier;
+  ++next_upgrade_tier;  // the building's level
   upgrade_end_time.reset();
   upgrade_complete = true;
 }
@@ -60,13 +63,17 @@ void InventoryBuildingMine::deserialize(std::string_view serialized_slots) {
   std::vector<std::string> entries = runtime::split(serialized_slots, ";");
   entries.pop_back();  // the empty text behind the last ";"
   const std::size_t count = std::min(entries.size(), slots.size());
-  for (std::size_t i = 0; i < count; ++i)
-    slots[i] = entries[i] == "-" ? std::string(EMPTY) : std::move(entries[i]);
+  for (std::size_t i = 0; i < count; ++i) {
+    const bool is_empty = entries[i] == "-";
+    slots[i] = is_empty ? std::string(EMPTY) : entries[i];
+  }
 }
 
 unsigned InventoryBuildingMine::assigned_miners() const { return std::ranges::count(slots, MINER); }
+
 unsigned InventoryBuildingMine::occupied_slots() const {
-  return slots.size() - std::ranges::count(slots, EMPTY);
+  const auto num_empty = std::ranges::count(slots, EMPTY);
+  return slots.size() - num_empty;
 }
 
 void InventoryBuildingMine::startRegen(double end_time) {

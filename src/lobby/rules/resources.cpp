@@ -1,7 +1,5 @@
 #include "lobby/rules/resources.h"
 
-#include <algorithm>
-
 #include "lobby/rules/enums.h"
 #include "runtime/log.h"
 
@@ -97,9 +95,10 @@ static constexpr Resource rows[] = {
 const std::span<const Resource> resources = rows;
 
 const Resource* findResource(std::string_view name) {
-  const auto found = std::ranges::find_if(
-      rows, [name](const Resource& row) { return row.name == name || row.total_key == name; });
-  return found == std::end(rows) ? nullptr : found;
+  for (const Resource& resource : rows) {
+    if (resource.name == name || resource.total_key == name) return &resource;
+  }
+  return nullptr;
 }
 
 const Resource& resourceOf(std::string_view name) {
@@ -109,19 +108,15 @@ const Resource& resourceOf(std::string_view name) {
 }
 
 const char* resourceIcon(std::string_view type) {
-  // Other rewards, whose amounts are stored elsewhere
-  static constexpr std::pair<std::string_view, const char*> others[] = {
-      {ResourceType::SPECIALCARDS, "icon_specialcard"},
-      {ResourceType::HEARTS, "icon_heart"},
-      {ResourceType::EXPLORATIONPOINTS, "icon_expts"},
-      {ResourceType::LOTTERYTICKETS, "icon_lottery"},
-      {ResourceType::RAIDS, "icon_raid"}};
-  for (const Resource& row : rows) {
-    if (row.name == type) return row.icon;
+  for (const Resource& resource : rows) {
+    if (resource.name == type) return resource.icon;
   }
-  for (const auto& [name, icon] : others) {
-    if (name == type) return icon;
-  }
+  // These types aren't in `resources`, because their amounts are stored elsewhere.
+  if (type == ResourceType::SPECIALCARDS) return "icon_specialcard";
+  if (type == ResourceType::HEARTS) return "icon_heart";
+  if (type == ResourceType::EXPLORATIONPOINTS) return "icon_expts";
+  if (type == ResourceType::LOTTERYTICKETS) return "icon_lottery";
+  if (type == ResourceType::RAIDS) return "icon_raid";
   return nullptr;
 }
 

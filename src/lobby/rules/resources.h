@@ -36,9 +36,14 @@ struct Resource {
   bool notifies_client = true;  // the client is notified at once if a friend or superuser changes the amount
   bool in_analytics = true;     // gains are reported to analytics
 
-  // Such as `stats.runes_earned`; null if the total isn't counted
-  std::uint32_t* earnedIn(PlayerStats& stats) const { return earned ? &(stats.*earned->value) : nullptr; }
+  // Returns the address of a statistic such as `stats.runes_earned`. Null if the total isn't counted
+  std::uint32_t* earnedIn(PlayerStats& stats) const {
+    if (!earned) return nullptr;
+    std::uint32_t PlayerStats::*statistic = earned->value;  // such as &PlayerStats::runes_earned
+    return &(stats.*statistic);
+  }
   bool isInInventory() const { return !caption.en.empty(); }
+  // The amount in words, such as "5 runes"
   std::string count(const core::Language& language, std::uint32_t amount) const {
     return language.trCount(static_cast<std::int32_t>(amount), ru, en);
   }
