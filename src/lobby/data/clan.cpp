@@ -44,34 +44,45 @@ static constexpr core::Field<ClanStats> clanStatsFields[] = {
     {"citadel", &ClanStats::citadel},
 };
 
+// Reads a text that has one line for each member, such as their names.
+static std::vector<std::string> textsOfMembers(const Record& snapshot, const char* key,
+                                               std::size_t num_members) {
+  const std::string text = runtime::toText(member(snapshot, key));
+  std::vector<std::string> lines = runtime::split(text, "\n");
+  if (lines.size() != num_members) throw std::runtime_error(std::string(key) + ": not one for each member");
+  return lines;
+}
+
+// Returns a list that has one number for each member, such as their donations.
+static const Record& numbersOfMembers(const Record& snapshot, const char* key, std::size_t num_members) {
+  const Record& numbers = member(snapshot, key);
+  const bool is_complete = numbers.is_array() && numbers.size() >= num_members;
+  if (!is_complete) throw std::runtime_error(std::string(key) + ": not one for each member");
+  return numbers;
+}
+
 // The record contains one list for each property of the members, all in the same order.
-static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t count) {
-  const auto textsIn = [&](const char* key) {
-    std::vector<std::string> list = runtime::split(runtime::toText(member(snapshot, key)), "\n");
-    if (list.size() != static_cast<std::size_t>(count)) {
-      throw std::runtime_error(std::string(key) + ": not one for each member");
-    }
-    return list;
-  };
-  const auto numbersIn = [&](const char* key) -> const Record& {
-    const Record& list = member(snapshot, key);
-    if (!list.is_array() || list.size() < static_cast<std::size_t>(count)) {
-      throw std::runtime_error(std::string(key) + ": not one for each member");
-    }
-    return list;
-  };
-  const std::vector<std::string> qvuids = textsIn("member_qvuids"), names = textsIn("member_names"),
-                                 avatars = textsIn("member_avatars");
-  const Record &all_flags = numbersIn("member_flags"), &deposits = numbersIn("member_deposits");
+static std::vector<ClanMember> readMembers(const Record& snapshot, std::size_t num_members) {
+  const std::vector<std::string> qvuids = textsOfMembers(snapshot, "member_qvuids", num_members);
+  const std::vector<std::string> names = textsOfMembers(snapshot, "member_names", num_members);
+  const std::vector<std::string> avatars = textsOfMembers(snapshot, "member_avatars", num_members);
+  const Record& all_flags = numbersOfMembers(snapshot, "member_flags", num_members);
+  const Record& deposits = numbersOfMembers(snapshot, "member_deposits", num_members);
 
   std::vector<ClanMember> members;
-  for (std::size_t i = 0; i < qvuids.size(); ++i) {
-    std::uint32_t flags = 0, deposit = 0;
+  for (std::size_t i = 0; i < num_members; ++i) {
+    ClanMember clan_member;
+    clan_member.qvuid = qvuids[i];
+    clan_member.name = names[i];
+    clan_member.avatar_url = avatars[i];
+
+    std::uint32_t flags = 0;
     core::read(all_flags[i], "member_flags", flags);
-    core::read(deposits[i], "member_deposits", deposit);
-    const std::uint32_t rank = ClanMember::ExtractMemberRank(flags);
-    if (rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("member_flags: no such rank");
-    members.push_back({qvuids[i], names[i], avatars[i], rank, deposit});
+    core::read(deposits[i], "member_deposits", clan_member.deposit);
+    clan_member.rank = ClanMember::ExtractMemberRank(flags);
+    const bool is_known_rank = clan_member.rank < MilitaryRankType::NUM_RANKS;
+    if (!is_known_rank) throw std::runtime_error("member_flags: no such rank");
+    members.push_back(clan_member);
   }
   return members;
 }
@@ -79,9 +90,21 @@ static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t 
 namespace {
 
 struct ClanBuildingRecord {
-  const InventoryBuildingSKU* sku;
-  std::uint32_t level, amount;
+  const InventoryBuildingSKU* sku = nullptr;
+  std::uint32_t level = 0, amount = 0;
 };
+
+// Throws if the entry is broken or belongs to another kind of item.
+ClanBuildingRecord readClanBuilding(const InventorySKU& item, const Record& entry) {
+  ClanBuildingRecord building;
+  building.sku = dynamic_cast<const InventoryBuildingSKU*>(&item);
+  if (!building.sku) throw std::runtime_error("no building");
+
+  core::read(member(entry, ItemKey::LEVEL), ItemKey::LEVEL, building.level);
+  core::read(member(entry, ItemKey::AMOUNT), ItemKey::AMOUNT, building.amount);
+  if (building.amount == 0) throw std::runtime_error("the amount isn't above 0");
+  return building;
+}
 
 // Adds a fault for each broken building, and leaves it out.
 std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const GameSession& session,
@@ -89,49 +112,45 @@ std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const Gam
   std::vector<ClanBuildingRecord> buildings;
   for (const auto& [id, entry] : items.items()) {
     const InventorySKU* item = session.items.find(id);
-    if (!item) {
+    if (item) {
+      faults.addIfThrows("clan, inv_items, " + id,
+                         [&, &entry = entry] { buildings.push_back(readClanBuilding(*item, entry)); });
+    } else {
       session.log.once("loadInventory: unknown item '" + id + "' found");
-      continue;
     }
-    faults.addIfThrows("clan, inv_items, " + id, [&, &entry = entry] {
-      const auto* sku = dynamic_cast<const InventoryBuildingSKU*>(item);
-      if (!sku) throw std::runtime_error("no building");
-      ClanBuildingRecord building{sku, 0, 0};
-      core::read(member(entry, ItemKey::LEVEL), ItemKey::LEVEL, building.level);
-      core::read(member(entry, ItemKey::AMOUNT), ItemKey::AMOUNT, building.amount);
-      if (building.amount == 0) throw std::runtime_error("the amount isn't above 0");
-      buildings.push_back(building);
-    });
   }
   return buildings;
 }
 
 }  // namespace
 
-// Keeps the values that neither record contains.
+// Copies the records' values. Values that neither record contains stay unchanged.
 static void updateRecord(ClanRecord& clan, const Record& snapshot, const Record& realtime) {
   core::readFields<ClanRecord>(clan, snapshot, clanFields);
   core::readFields<ClanRecord>(clan, realtime, clanFields);
   if (clan.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
+
   const bool hasMembersAndStats = core::find(snapshot, "member_qvuids");  // only in detailed records
-  if (hasMembersAndStats) {
-    clan.members = readMembers(snapshot, clan.members_count);
-    core::readFields<ClanStats>(clan.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
-  }
+  if (!hasMembersAndStats) return;
+  clan.members = readMembers(snapshot, static_cast<std::size_t>(clan.members_count));
+  ClanStats stats;
+  core::readFields<ClanStats>(stats, member(snapshot, "stats"), clanStatsFields);
+  clan.clan_stats = stats;
 }
 
-// Reads everything into copies first, so that a broken record changes nothing.
 void Clan::init(const Record& raw) {
-  const Record &tag = member(raw, "tag"), &snapshot = member(raw, "snapshot"),
-               &realtime = member(raw, "realtime");
+  const Record& snapshot = member(raw, "snapshot");
+  const Record& realtime = member(raw, "realtime");  // optional
+  const std::string new_tag = runtime::toText(member(raw, "tag"));
   Faults faults;
-  if (runtime::toText(tag).empty()) faults.add("clan, tag", "missing");
+  if (new_tag.empty()) faults.add("clan, tag", "missing");
   if (!snapshot.is_object()) faults.add("clan, snapshot", "missing");
   if (!realtime.is_null() && !realtime.is_object()) faults.add("clan, realtime", "of the wrong type");
   faults.throwIfAny();
 
+  // Reads everything into copies first, so that a broken record changes nothing.
   ClanRecord record = *this;
-  record.tag = runtime::toText(tag);
+  record.tag = new_tag;
   faults.addIfThrows("clan", [&] { updateRecord(record, snapshot, realtime); });
   const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
   if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
@@ -139,10 +158,11 @@ void Clan::init(const Record& raw) {
   const std::vector<ClanBuildingRecord> buildings = readClanBuildings(items, session_, faults);
   faults.throwIfAny();
 
-  static_cast<ClanRecord&>(*this) = std::move(record);
+  ClanRecord::operator=(std::move(record));
   for (const ClanBuildingRecord& building : buildings) {
-    if (!buildings_.contains(building.sku->id)) putNewInventoryBuilding(*building.sku);
-    InventoryBuilding& owned = *buildings_[building.sku->id];
+    const std::string& id = building.sku->id;
+    if (!buildings_.contains(id)) putNewInventoryBuilding(*building.sku);
+    InventoryBuilding& owned = *buildings_[id];
     owned.setLevel(building.level);
     owned.amount = building.amount;
   }
@@ -151,13 +171,16 @@ void Clan::init(const Record& raw) {
 
 ClanMember* Clan::findMember(std::string_view qvuid) {
   if (!members) return nullptr;
-  const auto found = std::ranges::find(*members, qvuid, &ClanMember::qvuid);
-  return found == members->end() ? nullptr : &*found;
+  for (ClanMember& clan_member : *members) {
+    if (clan_member.qvuid == qvuid) return &clan_member;
+  }
+  return nullptr;
 }
 
 bool Clan::leaderAbsentTooLong() const {
-  const double absence = session_.serverTime() - last_leader_visit;
-  return absence >= session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
+  const double absence = session_.serverTime() - last_leader_visit;  // milliseconds
+  const double longest_absence = session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
+  return absence >= longest_absence;
 }
 
 std::uint32_t Clan::valueOf(std::string_view id) const {
@@ -166,6 +189,7 @@ std::uint32_t Clan::valueOf(std::string_view id) const {
   const std::int32_t value = session_.server_vars.buildingValue(id, building->level());
   return static_cast<std::uint32_t>(std::max(value, 0));
 }
+
 std::uint32_t Clan::membersCapacity() const { return valueOf(ClanBuildingType::CITADEL); }
 std::uint32_t Clan::catalystExtraPercents() const { return valueOf(ClanBuildingType::OBELISK); }
 std::uint32_t Clan::clanshopDiscountPercents() const { return valueOf(ClanBuildingType::SHOP); }
@@ -173,13 +197,20 @@ std::uint32_t Clan::clanaltarDiscountPercents() const { return valueOf(ClanBuild
 
 InventoryBuilding* Clan::inventoryBuilding(std::string_view id) const {
   const auto building = buildings_.find(id);
-  return building == buildings_.end() ? nullptr : building->second.get();
+  if (building == buildings_.end()) return nullptr;
+  return building->second.get();
 }
 
 void Clan::putNewInventoryBuilding(const InventoryBuildingSKU& sku) {
   buildings_[sku.id] = std::make_unique<InventoryBuilding>(sku);
 }
 
-void Clan::onNewClanWar(const std::string& id) { active_wars = active_wars ? id + ";" + *active_wars : id; }
+void Clan::onNewClanWar(const std::string& id) {
+  if (active_wars) {
+    active_wars = id + ";" + *active_wars;  // the newest comes first
+  } else {
+    active_wars = id;
+  }
+}
 
 }  // namespace lobby

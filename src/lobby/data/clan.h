@@ -26,13 +26,13 @@ class Clan : public ClanRecord {
   double update_time = 0;  // when the last record was read, in Unix milliseconds
 
   bool hasFullData() const { return members.has_value(); }
-  ClanMember* findMember(std::string_view qvuid);
-  bool leaderAbsentTooLong() const;  // if true, another member can take over as leader
-  std::uint32_t membersCapacity() const;
+  ClanMember* findMember(std::string_view qvuid);  // null if the player isn't in this clan
+  bool leaderAbsentTooLong() const;                // if true, another member can take over as leader
+  std::uint32_t membersCapacity() const;           // how many members the clan can have
   void adjustSoftCurrency(std::uint32_t total) { softcurrency = total; }
 
   // Buildings
-  InventoryBuilding* inventoryBuilding(std::string_view id) const;
+  InventoryBuilding* inventoryBuilding(std::string_view id) const;  // null if it isn't built
   void putNewInventoryBuilding(const InventoryBuildingSKU& sku);
   std::uint32_t valueOf(std::string_view building) const;  // see ClanBuildingType; 0 if it isn't built
   std::uint32_t catalystExtraPercents() const;
@@ -41,7 +41,7 @@ class Clan : public ClanRecord {
 
   // Wars
   bool readyForClanWars() const { return inventoryBuilding(ClanBuildingType::GATES); }
-  void onNewClanWar(const std::string& id);
+  void onNewClanWar(const std::string& id);  // adds the war to `active_wars`
 
  private:
   const GameSession& session_;

@@ -57,81 +57,104 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
 
 void ClanWarPlayer::setTime(double history_position) {
   const double present = static_cast<double>(timeline_.size() - 1);
-  const double position = history_position > 0 ? std::min(history_position, present) : 0;  // 0 also for NaN
-  state_index_ = static_cast<std::size_t>(position);
+  double position = 0;  // also for NaN
+  if (history_position > 0) position = std::min(history_position, present);
+
+  state_index_ = static_cast<std::size_t>(position);  // rounds down
   progress_to_next_ = position - std::floor(position);
 }
 
-// The value of a member, such as &ClanWarPlayerState::hp, at the selected time between two states
+// Returns a value of the player at the selected time, which may be between two states. `value` is a member of
+// the states, such as &ClanWarPlayerState::hp.
 template <class Number>
-std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*member) const {
-  const double start = state().*member, end = nextState().*member;
-  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * progress_to_next_)));
+std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*value) const {
+  const double start = state().*value;
+  const double end = nextState().*value;
+  const double current = start + (end - start) * progress_to_next_;
+  return static_cast<std::uint32_t>(std::max(0., std::floor(current)));
 }
+
 std::uint32_t ClanWarPlayer::hp() const { return interpolated(&ClanWarPlayerState::hp); }
 std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerState::buff); }
 std::uint32_t ClanWarPlayer::debuff() const { return interpolated(&ClanWarPlayerState::debuff); }
 std::uint32_t ClanWarPlayer::damage_done() const { return interpolated(&ClanWarPlayerState::dmg); }
 
+// Returns the player's cell in cube coordinates.
+static core::FractionalHex hexOf(const ClanWarPlayerState& state) {
+  const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};
+  const core::Hex hex = core::qoffsetToCube(core::OffsetCoord::ODD, cell);
+  return {.q = double(hex.q), .r = double(hex.r), .s = double(hex.s)};
+}
+
 core::FractionalHex ClanWarPlayer::position() const {
-  const auto cellOf = [](const ClanWarPlayerState& state) -> core::FractionalHex {
-    const core::Hex hex =
-        core::qoffsetToCube(core::OffsetCoord::ODD, {static_cast<int>(state.x), static_cast<int>(state.y)});
-    return {double(hex.q), double(hex.r), double(hex.s)};
-  };
-  return core::hexLerp(cellOf(state()), cellOf(nextState()), core::easing::circ_inout(progress_to_next_));
+  const core::FractionalHex start = hexOf(state());
+  const core::FractionalHex end = hexOf(nextState());
+  const double progress = core::easing::circ_inout(progress_to_next_);  // starts and ends slowly
+  return core::hexLerp(start, end, progress);
 }
 
 void ClanWarPlayer::setMovementIntent(std::int32_t x, std::int32_t y) {
-  timeline_[state_index_].nx = x;  // the cell to move to
-  timeline_[state_index_].ny = y;
+  ClanWarPlayerState& state = timeline_[state_index_];
+  state.nx = x;  // the cell to move to
+  state.ny = y;
 }
+
 bool ClanWarPlayer::hasMovementIntent() const {
-  // `nx` and `ny` are the cell to move to.
-  return state().nx != static_cast<std::int32_t>(state().x) ||
-         state().ny != static_cast<std::int32_t>(state().y);
+  const auto x = static_cast<std::int32_t>(state().x);
+  const auto y = static_cast<std::int32_t>(state().y);
+  const bool stays = state().nx == x && state().ny == y;  // `nx` and `ny` are the cell to move to
+  return !stays;
 }
+
 void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { timeline_[state_index_].buff += weapons; }
 void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { timeline_[state_index_].debuff += spells; }
 
-static void check(bool isValid, const std::string& fault) {
+static void throwUnless(bool isValid, const std::string& fault) {
   if (!isValid) throw std::runtime_error("clan war, " + fault);
 }
 
 // Throws if the state's cell is outside of the largest possible map, since calculations rely on valid cells.
-static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const std::string& place) {
+static void checkCell(const ClanWarPlayerState& state, const std::string& place) {
   constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
-  check(state.x < size && state.y < size, place + ": no cell of the map");
-  return state;
+  const bool isOnMap = state.x < size && state.y < size;
+  throwUnless(isOnMap, place + ": no cell of the map");
 }
 
-// The record is a list of values in the order of `stateFields`.
+// `values` is a list in the order of `stateFields`.
 static ClanWarPlayerState readPastState(const Record& values) {
-  check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
+  const bool isComplete = values.is_array() && values.size() >= std::size(stateFields);
+  throwUnless(isComplete, "history: a state is too short");
   ClanWarPlayerState state;
   for (std::size_t i = 0; i < std::size(stateFields); ++i) {
     // `member` is a pointer such as &ClanWarPlayerState::hp, in a variant because the types differ.
     const auto readInto = [&](auto member) { core::read(values[i], "history", state.*member); };
     std::visit(readInto, stateFields[i].member);
   }
-  return checked(state, "history");
+  checkCell(state, "history");
+  return state;
 }
 
-// Returns a list of states for each player. The text contains a list of players' states for each turn.
+// Returns a list of past states for each player. In the text, they are ordered by turn: each turn is a list
+// with one state for each player.
 static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::string& text,
-                                                                std::size_t players) {
-  std::vector<std::vector<ClanWarPlayerState>> histories(players);
+                                                                std::size_t num_players) {
+  std::vector<std::vector<ClanWarPlayerState>> histories(num_players);
   for (const std::string& turn : runtime::split(text, ";")) {
     const Record states = runtime::parse(turn);
-    check(states.is_array() && states.size() == players, "history: not one state for each player");
-    for (std::size_t i = 0; i < players; ++i) histories[i].push_back(readPastState(states[i]));
+    const bool isComplete = states.is_array() && states.size() == num_players;
+    throwUnless(isComplete, "history: not one state for each player");
+    for (std::size_t i = 0; i < num_players; ++i) {
+      const ClanWarPlayerState state = readPastState(states[i]);
+      histories[i].push_back(state);
+    }
   }
   return histories;
 }
 
 static ClanWarResults readResults(const Record& results) {
   const Record& damage = member(results, "team_damage");
-  check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
+  const bool isComplete = damage.is_array() && damage.size() == 2;
+  throwUnless(isComplete, "results: no damage for both teams");
   return {.winner = runtime::toUnsigned(member(results, "winner")),
           .turns = runtime::toUnsigned(member(results, "turns")),
           .team_damage = {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])},
@@ -140,65 +163,84 @@ static ClanWarResults readResults(const Record& results) {
 
 ClanWar::ClanWar(const Record& raw) {
   const Record& snapshot = member(raw, "snapshot");
-  check(member(raw, "id").is_string(), "id: missing");
-  check(snapshot.is_object(), "snapshot: missing");
+  throwUnless(member(raw, "id").is_string(), "id: missing");
+  throwUnless(snapshot.is_object(), "snapshot: missing");
   id = runtime::toText(member(raw, "id"));
   core::readFields<ClanWarRecord>(*this, snapshot, warFields);
 
+  // The record contains results once the war is over. Players and map are optional, too.
   const Record& results = member(snapshot, "results");
-  if (!results.is_null()) final_results = readResults(runtime::parse(runtime::toText(results)));
+  if (!results.is_null()) {
+    const std::string json = runtime::toText(results);
+    final_results = readResults(runtime::parse(json));
+  }
 
-  if (const Record* infos = core::find(snapshot, "players_info")) readPlayers(snapshot, *infos);
+  const Record* players_info = core::find(snapshot, "players_info");
+  if (players_info) readPlayers(snapshot, *players_info);
 
   const Record& map = member(snapshot, "map_file");
-  if (!map.is_null()) map_raw = runtime::share(core::DecompressJSON(runtime::toText(map)));
+  if (!map.is_null()) {
+    const std::string packed_map = runtime::toText(map);
+    map_raw = runtime::share(core::DecompressJSON(packed_map));
+  }
 }
 
 void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
+  const std::size_t num_players = std::size_t{team_size} * 2;
   const Record& states = member(snapshot, "players_state");
-  const std::size_t count = std::size_t{team_size} * 2;
-  check(infos.is_array() && infos.size() == count, "players_info: not one for each player");
-  check(states.is_array() && states.size() == count, "players_state: not one for each player");
+  const bool hasAllInfos = infos.is_array() && infos.size() == num_players;
+  const bool hasAllStates = states.is_array() && states.size() == num_players;
+  throwUnless(hasAllInfos, "players_info: not one for each player");
+  throwUnless(hasAllStates, "players_state: not one for each player");
 
-  std::vector<std::vector<ClanWarPlayerState>> histories(count);
-  const std::string history = runtime::toText(member(snapshot, "history"));
+  std::vector<std::vector<ClanWarPlayerState>> histories(num_players);
+  const std::string history = runtime::toText(member(snapshot, "history"));  // empty in the first turn
   if (!history.empty()) {
-    histories = readHistory(history, count);
-    turns_data_available = count ? static_cast<std::uint32_t>(histories[0].size()) : 0;
+    histories = readHistory(history, num_players);
+    turns_data_available = num_players ? static_cast<std::uint32_t>(histories[0].size()) : 0;
   }
 
-  for (std::size_t i = 0; i < count; ++i) {
+  for (std::size_t i = 0; i < num_players; ++i) {
     // Both records contain fields of the player.
     ClanWarPlayerRecord player;
     core::readFields<ClanWarPlayerRecord>(player, infos[i], playerFields);
     core::readFields<ClanWarPlayerRecord>(player, states[i], playerFields);
-    check(player.team < 2, "players_info: no such team");
+    throwUnless(player.team < 2, "players_info: no such team");
 
-    ClanWarPlayerState latest;
-    core::readFields<ClanWarPlayerState>(latest, states[i], stateFields);
-    players.emplace_back(static_cast<std::uint32_t>(i), std::move(player), std::move(histories[i]),
-                         checked(latest, "players_state"));
+    ClanWarPlayerState latest_state;
+    core::readFields<ClanWarPlayerState>(latest_state, states[i], stateFields);
+    checkCell(latest_state, "players_state");
+    const auto index = static_cast<std::uint32_t>(i);
+    players.emplace_back(index, std::move(player), std::move(histories[i]), latest_state);
   }
 }
 
 ClanWarPlayer* ClanWar::findPlayer(std::string_view qvuid) {
-  const auto player = std::ranges::find(players, qvuid, &ClanWarPlayer::qvuid);
-  return player == players.end() ? nullptr : &*player;
+  for (ClanWarPlayer& player : players) {
+    if (player.qvuid == qvuid) return &player;
+  }
+  return nullptr;
 }
 
 ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
-  const auto player = std::ranges::find_if(players, [=](const ClanWarPlayer& player) {
-    return !player.dead() && static_cast<std::int32_t>(player.state().x) == x &&
-           static_cast<std::int32_t>(player.state().y) == y;
-  });
-  return player == players.end() ? nullptr : &*player;
+  for (ClanWarPlayer& player : players) {
+    if (player.dead()) continue;
+    const ClanWarPlayerState& state = player.state();
+    const auto player_x = static_cast<std::int32_t>(state.x);
+    const auto player_y = static_cast<std::int32_t>(state.y);
+    if (player_x == x && player_y == y) return &player;
+  }
+  return nullptr;
 }
 
 std::optional<double> ClanWar::nextTurnIsMs(double now_ms) const {
   const double elapsed_ms = now_ms - reg_date;  // since the start of the war
-  if (elapsed_ms < 0 || turn_duration_ms == 0) return {};
+  const bool is_in_future = elapsed_ms < 0;
+  if (is_in_future || turn_duration_ms == 0) return {};
+
   const double past_turns = std::floor(elapsed_ms / turn_duration_ms);
-  if (past_turns >= total_turns) return {};
+  const bool is_over = past_turns >= total_turns;
+  if (is_over) return {};
   const double ms_since_turn_began = elapsed_ms - past_turns * turn_duration_ms;
   return turn_duration_ms - ms_since_turn_began;
 }
@@ -206,13 +248,17 @@ std::optional<double> ClanWar::nextTurnIsMs(double now_ms) const {
 std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
   const std::vector<std::string> fields = runtime::split(id, "@");
   if (fields.size() < 8) return {};
-  const auto number = [&](std::size_t i) {
-    return static_cast<std::uint32_t>(runtime::toInteger(std::string_view(fields[i])));
+  const auto numberAt = [&](std::size_t i) {
+    const std::string_view field = fields[i];
+    return static_cast<std::uint32_t>(runtime::toInteger(field));
   };
-  const auto sideFrom = [&](std::size_t first) {
-    return Side{.tag = fields[first], .power = number(first + 1), .insignia = number(first + 2)};
-  };
-  return ClanWarId{.sides = {sideFrom(0), sideFrom(3)}, .setting = fields[6], .map_size = number(7)};
+
+  ClanWarId war;
+  war.sides[0] = {.tag = fields[0], .power = numberAt(1), .insignia = numberAt(2)};
+  war.sides[1] = {.tag = fields[3], .power = numberAt(4), .insignia = numberAt(5)};
+  war.setting = fields[6];
+  war.map_size = numberAt(7);
+  return war;
 }
 
 }  // namespace lobby

@@ -29,23 +29,25 @@ static constexpr core::Field<DuelResults> resultFields[] = {
 DuelResults::DuelResults(const runtime::Record& answer) {
   core::readFields<DuelResults>(*this, answer, resultFields);
   arena = member(answer, "arena") == true;
-  result = DuelResultType::fromServer(runtime::toText(member(answer, "result")),
-                                      runtime::toUnsigned(member(answer, "my_index")));
   special_cards_used = listIn(answer, "special_cards_used");
-  const struct {
-    const char *resource, *key;
-  } resources[] = {{ResourceType::COINS, "bonus_softcurrency"},
-                   {ResourceType::EMERALDS, "bonus_hardcurrency"},
-                   {ResourceType::CATALYSTS, "bonus_catalysts"},
-                   {ResourceType::SCROLLS, "bonus_scrolls"}};
-  for (const auto& [resource, key] : resources) {
+
+  const std::string code = runtime::toText(member(answer, "result"));  // such as "P1_VICTORY"
+  const std::uint32_t my_index = runtime::toUnsigned(member(answer, "my_index"));
+  result = DuelResultType::fromServer(code, my_index);
+
+  const auto addBonus = [&](const char* resource, const char* key) {
     const std::int32_t amount = runtime::toInteger(member(answer, key));
     if (amount > 0) bonuses.emplace_back(resource, amount);
-  }
+  };
+  addBonus(ResourceType::COINS, "bonus_softcurrency");
+  addBonus(ResourceType::EMERALDS, "bonus_hardcurrency");
+  addBonus(ResourceType::CATALYSTS, "bonus_catalysts");
+  addBonus(ResourceType::SCROLLS, "bonus_scrolls");
 }
 
 ArenaOffer::ArenaOffer(const runtime::Record& raw) {
-  if (!raw.is_array() || raw.size() < 6) throw std::runtime_error("arena offer: not a list of six values");
+  const bool is_complete = raw.is_array() && raw.size() >= 6;
+  if (!is_complete) throw std::runtime_error("arena offer: not a list of six values");
   core::read(raw[0], "arena offer, qvuid", qvuid);
   core::read(raw[1], "arena offer, name", name);
   core::read(raw[2], "arena offer, rating", rating);

@@ -12,6 +12,7 @@
 namespace lobby {
 
 struct DuelResults {
+  // `answer` is the server's answer to "duel.fetch_results".
   explicit DuelResults(const runtime::Record& answer);
 
   bool ranked = false;

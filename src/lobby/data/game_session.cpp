@@ -17,7 +17,7 @@
 namespace lobby {
 
 using runtime::member;
-using runtime::Record, runtime::RecordPtr;
+using runtime::Record;
 
 GameSession::GameSession(const core::GameClock& clock, const core::Language& language,
                          AllItemsDatabase& items, PlayerNews& news, runtime::Log& log,
@@ -43,8 +43,9 @@ bool GameSession::renew(const Record& bootstrap) {
   if (!clan.is_null()) precacheClan(clan);
   user.renew(std::move(newer.user));
 
-  const bool is_new_day = newer.login->next_day_time > day_end_;
-  day_end_ = newer.login->next_day_time;
+  const double new_day_end = newer.login->next_day_time;
+  const bool is_new_day = new_day_end > day_end_;
+  day_end_ = new_day_end;
   // Only a login and a new day offer a bonus. Once it has been taken, the server's record has none.
   if (is_new_day) dailybonus_stage = newer.dailybonus_stage;
   if (!newer.dailybonus_stage) dailybonus_stage.reset();
@@ -57,29 +58,33 @@ bool GameSession::renew(const Record& bootstrap) {
 // Dialogs point to entries of the tables, such as Dialog_BuildingInfo::upgrade, so the old tables are kept.
 void GameSession::renewServerVariables(ServerVariables&& newer) {
   // `==` compares the bank's price lists by address, so equal lists are shared first.
-  RecordPtr& new_prices = newer.inapp_pricelist;
-  if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
+  const bool has_same_prices = *newer.inapp_pricelist == *server_vars.inapp_pricelist;
+  if (has_same_prices) newer.inapp_pricelist = server_vars.inapp_pricelist;
   if (newer == server_vars) return;
+
   former_vars_.push_back(std::move(server_vars));  // the tables' entries stay at their addresses
   server_vars = std::move(newer);
 }
 
+// Unpacks one of the three records that a login contains. Throws if it is missing or broken.
+static Record unpackRecord(const Record& bootstrap, const char* key) {
+  const std::string* packed = member(bootstrap, key).get_ptr<const std::string*>();  // null if it is no text
+  if (!packed) throw std::runtime_error("missing");
+  Record record = core::DecompressJSON(*packed);
+  if (!record.is_object()) throw std::runtime_error("no record");
+  return record;
+}
+
 void GameSession::init(const Record& bootstrap) {
   Faults faults;
-  const auto unpack = [&](const char* key) {
-    Record record;
-    faults.addIfThrows(key, [&] {
-      const Record& packed = member(bootstrap, key);
-      if (!packed.is_string()) throw std::runtime_error("missing");
-      record = core::DecompressJSON(packed.get_ref<const std::string&>());
-      if (!record.is_object()) throw std::runtime_error("no record");
-    });
-    return record;
-  };
-  const Record userRecord = unpack("user"), config = unpack("config"), session = unpack("session");
+  Record user_record, config, session;
+  faults.addIfThrows("user", [&] { user_record = unpackRecord(bootstrap, "user"); });
+  faults.addIfThrows("config", [&] { config = unpackRecord(bootstrap, "config"); });
+  faults.addIfThrows("session", [&] { session = unpackRecord(bootstrap, "session"); });
   if (!member(bootstrap, "qvuid").is_string()) faults.add("qvuid", "missing");
   faults.throwIfAny();
 
+  const std::string qvuid = runtime::toText(member(bootstrap, "qvuid"));
   login->is_first = member(bootstrap, "first_session") == true;
   // readPlayer and `user.init` need `server_vars`; readMineWorkers needs the mines that `user.init` creates.
   server_vars = ServerVariables(config, faults);
@@ -87,52 +92,66 @@ void GameSession::init(const Record& bootstrap) {
   faults.addIfThrows("session", [&] { login->readSession(session, faults); });
   faults.addIfThrows("session", [&] { readPlayer(session, faults); });
   faults.addIfThrows("user", [&] {
-    user.extractFlags(userRecord);
-    user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
-    login->readUser(userRecord);
+    user.extractFlags(user_record);
+    user.init(qvuid, user_record, faults);
+    login->readUser(user_record);
   });
   faults.addIfThrows("session", [&] { readMineWorkers(session); });
   faults.throwIfAny();
 
   day_end_ = login->next_day_time;
-  login->SESSION_CONFIG_RAW = runtime::share(Record(config));
-  login->SESSION_DATA_RAW = runtime::share(Record(session));
+  login->SESSION_CONFIG_RAW = runtime::share(config);
+  login->SESSION_DATA_RAW = runtime::share(session);
   describeItems(items, language, server_vars);  // some descriptions contain prices
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }
 
 void GameSession::readPlayer(const Record& session, Faults& faults) {
-  const Record& personal = member(session, UserKey::PERSONAL_DATA);
-  if (!personal.is_object()) faults.add("session, personal_data", "no record");  // then read as empty
-  user.initPersonalData(personal);
+  const Record& personal_data = member(session, UserKey::PERSONAL_DATA);
+  if (!personal_data.is_object()) faults.add("session, personal_data", "no record");  // then read as empty
+  user.initPersonalData(personal_data);
   user.adjustVipStatus(secondsFromMs(session, UserKey::VIP_ENDS_MS));
-  if (const Record& clan = member(session, "clan"); !clan.is_null()) {
-    faults.addIfThrows("session", [&] { precacheClan(clan); });
-  }
+
+  const Record& clan = member(session, "clan");  // null if the player has none
+  if (!clan.is_null()) faults.addIfThrows("session", [&] { precacheClan(clan); });
+
   mailbox.has_unfetched_mail = runtime::toBoolean(member(session, LoginKey::HAS_MAIL_TO_FETCH));
-  if (const Record& value = member(session, LoginKey::BAN); value.is_object()) {
-    ban = {runtime::toText(member(value, "reason")), runtime::toNumber(member(value, "endtime"))};
+  const Record& ban_record = member(session, LoginKey::BAN);
+  if (ban_record.is_object()) {
+    const std::string reason = runtime::toText(member(ban_record, "reason"));
+    const double endtime = runtime::toNumber(member(ban_record, "endtime"));
+    ban = {reason, endtime};
   }
-  if (const Record& senders = member(session, LoginKey::CHESTKEY_SENDERS); senders.is_array()) {
+  const Record& senders = member(session, LoginKey::CHESTKEY_SENDERS);
+  if (senders.is_array()) {
     for (const Record& sender : senders) chestkey_senders.push_back(runtime::toText(sender));
   }
-  if (const auto slot = numberIn(session, LoginKey::DAILYBONUS_SLOT); slot && *slot >= 0) {
-    if (*slot < server_vars.dailybonus_tab.size()) {
-      dailybonus_stage = static_cast<std::uint32_t>(*slot);
-    } else {
-      faults.add("session, dailybonus_slot", "beyond the table");
-    }
+  readDailyBonus(session, faults);
+}
+
+// Reads which of the daily bonuses the player can take today. The record has none if it was taken already.
+void GameSession::readDailyBonus(const Record& session, Faults& faults) {
+  const std::optional<double> slot = numberIn(session, LoginKey::DAILYBONUS_SLOT);
+  const bool is_offered = slot && *slot >= 0;
+  if (!is_offered) return;
+
+  const bool is_in_table = *slot < server_vars.dailybonus_tab.size();
+  if (is_in_table) {
+    dailybonus_stage = static_cast<std::uint32_t>(*slot);
+  } else {
+    faults.add("session, dailybonus_slot", "beyond the table");
   }
 }
 
-// Doesn't call User::inventoryBuilding, which completes upgrades that are due: the clock isn't set yet.
+// Reads who works in the player's mines: miners, and friends by their uid.
 void GameSession::readMineWorkers(const Record& session) {
   for (const std::string& id : items.mines) {
-    const auto owned = user.inventory().find(id);
-    if (owned == user.inventory().end()) continue;
-    auto* mine = dynamic_cast<InventoryBuildingMine*>(owned->second.get());
+    // Doesn't call User::inventoryBuilding, which completes upgrades that are due: the clock isn't set yet.
+    auto* mine = dynamic_cast<InventoryBuildingMine*>(user.inventoryGenericItem(id));
     if (!mine) continue;
-    if (const auto slots = textIn(session, id.c_str())) mine->deserialize(*slots);
+
+    const std::optional<std::string> slots = textIn(session, id);  // such as "m;-;12345;"
+    if (slots) mine->deserialize(*slots);
     for (const std::string& worker : mine->slots) {
       const bool is_friend = worker != InventoryBuildingMine::EMPTY && worker != InventoryBuildingMine::MINER;
       if (is_friend) login->appfriends_used_in_mines[worker] = id;
@@ -140,18 +159,26 @@ void GameSession::readMineWorkers(const Record& session) {
   }
 }
 
-double GameSession::serverTime() const { return user.registrationDate().value_or(0) + clock.now() * 1000; }
+double GameSession::serverTime() const {
+  const double registration_date = user.registrationDate().value_or(0);
+  const double since_registration = clock.now() * 1000;  // the player's game clock starts at the registration
+  return registration_date + since_registration;
+}
 
 bool GameSession::updateQuest(const Record& quest_update) {
   if (!quest_update.is_array()) return false;
   constexpr std::size_t values_per_quest = 3;
   bool is_any_known = false;
   for (std::size_t i = 0; i + values_per_quest <= quest_update.size(); i += values_per_quest) {
-    const Record &id = quest_update[i], &progress = quest_update[i + 1], &next_day_ms = quest_update[i + 2];
-    const auto quest = login->daily_quests_tracker.find(runtime::toText(id));
-    if (quest == login->daily_quests_tracker.end()) continue;
-    quest->second.progress = runtime::toInteger(progress);
-    login->next_day_time = runtime::toNumber(next_day_ms) * 0.001;
+    const std::string id = runtime::toText(quest_update[i]);
+    const std::int32_t progress = runtime::toInteger(quest_update[i + 1]);
+    const double next_day_ms = runtime::toNumber(quest_update[i + 2]);
+
+    const auto quest = login->daily_quests_tracker.find(id);
+    const bool is_known = quest != login->daily_quests_tracker.end();
+    if (!is_known) continue;
+    quest->second.progress = progress;
+    login->next_day_time = next_day_ms * 0.001;
     is_any_known = true;
   }
   return is_any_known;
@@ -159,8 +186,9 @@ bool GameSession::updateQuest(const Record& quest_update) {
 
 std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
   const std::string& id = mine.sku().id;
+  const char* resource = BuildingKind::of(id).mine.resource;
   const std::uint32_t yield = server_vars.mineYield(id, mine.level(), mine.occupied_slots());
-  return user.withBonuses(BuildingKind::of(id).mine.resource, yield);
+  return user.withBonuses(resource, yield);
 }
 
 void GameSession::beginNewDay() {
@@ -170,58 +198,70 @@ void GameSession::beginNewDay() {
 
 const WeeklyEvent* GameSession::active_weeklyevent() {
   std::optional<WeeklyEvent>& event = login->weeklyevent;
-  if (event && clock.now() >= event->finish_time) event.reset();
+  const bool is_over = event && clock.now() >= event->finish_time;
+  if (is_over) event.reset();
   return event ? &*event : nullptr;
 }
 
 Clan* GameSession::cachedClan(std::string_view tag) const {
   const auto clan = cached_clans_.find(tag);
-  return clan == cached_clans_.end() ? nullptr : clan->second.get();
+  if (clan == cached_clans_.end()) return nullptr;
+  return clan->second.get();
 }
 
 Clan& GameSession::precacheClan(const Record& raw) {
   const std::string tag = runtime::toText(member(raw, "tag"));
-  if (Clan* known = cachedClan(tag)) {
-    known->init(raw);
-    return *known;
+  Clan* known_clan = cachedClan(tag);
+  if (known_clan) {
+    known_clan->init(raw);
+    return *known_clan;
   }
-  auto clan = std::make_unique<Clan>(*this);
-  clan->init(raw);
-  Clan& added = *clan;
-  cached_clans_[tag] = std::move(clan);
+
+  auto new_clan = std::make_unique<Clan>(*this);
+  new_clan->init(raw);  // may throw, so the clan is only added afterwards
+  Clan& added = *new_clan;
+  cached_clans_[tag] = std::move(new_clan);
   return added;
 }
 
-Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheClan(runtime::parse(json)); }
+Clan& GameSession::parseAndCacheClan(std::string_view json) {
+  const Record record = runtime::parse(json);
+  return precacheClan(record);
+}
 
 void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                              const std::vector<platform::SocialNetworkUser>& all) {
   appfriends.clear();
   appfoes.clear();  // despite the name, these are the friends who don't play
-  for (const auto& profile : playing) {
+  for (const platform::SocialNetworkUser& profile : playing) {
     socialuser_map[profile.uid] = profile;
     appfriends.push_back(profile.uid);
   }
-  for (const auto& profile : all) {
+  for (const platform::SocialNetworkUser& profile : all) {
     socialuser_map[profile.uid] = profile;
     const bool is_playing = runtime::holds(appfriends, profile.uid);
     if (!is_playing) appfoes.push_back(profile.uid);
   }
 }
 
-static std::optional<std::uint32_t> workshopLevel(const GameSession& session, const InventoryCardSKU& kind) {
-  const InventoryBuilding* building = session.user.inventoryBuilding(workshopOf(kind));
-  return building ? std::optional(building->level()) : std::nullopt;
+// Returns the level of the building that upgrades the card. Not set if the player doesn't have it.
+static std::optional<std::uint32_t> workshopLevel(const GameSession& session, const InventoryCardSKU& card) {
+  const char* building_id = workshopOf(card);
+  const InventoryBuilding* workshop = session.user.inventoryBuilding(building_id);
+  if (!workshop) return {};
+  return workshop->level();
 }
 
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
-  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
+  const std::optional<std::uint32_t> workshop_level = workshopLevel(session, card.sku());
+  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshop_level);
 }
 
 CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card) {
-  CardUpgrade upgrade =
-      cardUpgrade(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
-  if (session.user.vipAccountActive()) upgrade.downgrade_chance = 0;
+  const std::optional<std::uint32_t> workshop_level = workshopLevel(session, card.sku());
+  CardUpgrade upgrade = cardUpgrade(session.server_vars, card.sku(), card.level, workshop_level);
+  const bool is_vip = session.user.vipAccountActive();
+  if (is_vip) upgrade.downgrade_chance = 0;  // a failed attempt never lowers the card's level
   return upgrade;
 }
 

@@ -110,6 +110,7 @@ class GameSession {
 
  private:
   void readPlayer(const runtime::Record& session, Faults& faults);
+  void readDailyBonus(const runtime::Record& session, Faults& faults);
   void readMineWorkers(const runtime::Record& session);
   void renewServerVariables(ServerVariables&& newer);
 

@@ -1,6 +1,5 @@
 #include "lobby/data/login_data.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
@@ -15,55 +14,93 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
-static void readEvents(LoginData& login, const Record& session) {
-  if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
-    const std::string type = runtime::toText(member(event, "type"));
-    if (runtime::holds(WeeklyEventType::all_known, type))
-      login.weeklyevent = {type, secondsFromMs(event, "finish_time_ms").value_or(0)};
-  }
-  if (const Record& act = member(session, LoginKey::SPECIALACT); act.is_object()) {
-    const std::int32_t seconds_left = runtime::toInteger(member(act, "remains"));
-    login.specialact_type = runtime::toText(member(act, "type"));
-    login.specialact_end = login.login_time + seconds_left;
-  }
+static void readWeeklyEvent(LoginData& login, const Record& session) {
+  const Record& event = member(session, LoginKey::WEEKLYEVENT);
+  if (!event.is_object()) return;
+  const std::string type = runtime::toText(member(event, "type"));
+  const bool is_known = runtime::holds(WeeklyEventType::all_known, type);
+  if (!is_known) return;
+  const double finish_time = secondsFromMs(event, "finish_time_ms").value_or(0);
+  login.weeklyevent = {type, finish_time};
+}
+
+static void readSpecialAct(LoginData& login, const Record& session) {
+  const Record& act = member(session, LoginKey::SPECIALACT);
+  if (!act.is_object()) return;
+  const std::int32_t seconds_left = runtime::toInteger(member(act, "remains"));
+  login.specialact_type = runtime::toText(member(act, "type"));
+  login.specialact_end = login.login_time + seconds_left;
 }
 
 static TopRankTabCategoryInfo readSeason(const Record& values) {
-  if (!values.is_array() || values.size() < 4) throw std::runtime_error("not a list of four values");
+  const bool is_complete = values.is_array() && values.size() >= 4;
+  if (!is_complete) throw std::runtime_error("not a list of four values");
   return {.duration_months = runtime::toUnsigned(values[0]),
           .first_season_id = runtime::toInteger(values[1]),
           .first_season_start_date = runtime::toNumber(values[2]),  // stays in Unix milliseconds
           .current_season_id = runtime::toInteger(values[3])};
 }
 
-void LoginData::readSession(const Record& session, Faults& faults) {
-  const auto required = [&](const char* key, bool (Record::*isOfType)() const noexcept) -> const Record& {
-    const Record& value = member(session, key);
-    const bool is_valid = (value.*isOfType)();  // such as value.is_array()
-    if (!is_valid)
-      faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
-    return value;
-  };
+// Reports a required value that is missing or has the wrong type.
+static void addTypeFault(Faults& faults, const char* key, const Record& value) {
+  const std::string place = std::string("session, ") + key;
+  faults.add(place, value.is_null() ? "missing" : "of the wrong type");
+}
 
-  login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;  // seconds
-  next_day_time = runtime::toNumber(required(LoginKey::NEXT_DAY_TIME_MS, &Record::is_number)) * 0.001;
+// Converts a time from milliseconds to seconds. Adds a fault if it isn't a number.
+static double requiredSeconds(const Record& session, const char* key, Faults& faults) {
+  const Record& milliseconds = member(session, key);
+  if (!milliseconds.is_number()) addTypeFault(faults, key, milliseconds);
+  return runtime::toNumber(milliseconds) * 0.001;
+}
 
-  const Record& quests = required(LoginKey::DAILY_QUESTS, &Record::is_object);
-  for (const QuestType& quest : QuestType::all_known) {
-    const Record* entry = core::find(quests, quest.id);
+static void readDailyQuests(LoginData& login, const Record& session, Faults& faults) {
+  const Record& quests = member(session, LoginKey::DAILY_QUESTS);
+  if (!quests.is_object()) {
+    addTypeFault(faults, LoginKey::DAILY_QUESTS, quests);
+    return;
+  }
+  for (const QuestType& type : QuestType::all_known) {
+    const Record* entry = core::find(quests, type.id);
     if (!entry) continue;
-    const std::string id(quest.id);
-    faults.addIfThrows("session, daily_quests, " + id,
-                       [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
+    const std::string id(type.id);
+    faults.addIfThrows("session, daily_quests, " + id, [&] {
+      const QuestTracker quest(id, *entry);
+      login.daily_quests_tracker.emplace(id, quest);
+    });
   }
+}
 
-  const Record& hp_by_league = required(LoginKey::HP_TAB, &Record::is_array);
-  if (hp_by_league.size() == duel_hp_tab.size()) {
-    std::ranges::transform(hp_by_league, duel_hp_tab.begin(),
-                           [](const Record& hp) { return runtime::toUnsigned(hp); });
-  } else if (hp_by_league.is_array()) {
-    faults.add("session, hp_tab", "not one for each league");
+static void readHealthInDuels(LoginData& login, const Record& session, Faults& faults) {
+  const Record& hp_by_league = member(session, LoginKey::HP_TAB);
+  if (!hp_by_league.is_array()) {
+    addTypeFault(faults, LoginKey::HP_TAB, hp_by_league);
+    return;
   }
+  const std::size_t num_leagues = login.duel_hp_tab.size();
+  if (hp_by_league.size() != num_leagues) {
+    faults.add("session, hp_tab", "not one for each league");
+    return;
+  }
+  for (std::size_t league = 0; league < num_leagues; ++league) {
+    login.duel_hp_tab[league] = runtime::toUnsigned(hp_by_league[league]);
+  }
+}
+
+static void readSeasons(LoginData& login, const Record& session, Faults& faults) {
+  const Record& seasons = member(session, LoginKey::SEASONS);
+  if (!seasons.is_object()) return;
+  for (const auto& [table, season] : seasons.items()) {
+    faults.addIfThrows("session, seasons, " + table,
+                       [&] { login.toprank_tab_info[table] = readSeason(season); });
+  }
+}
+
+void LoginData::readSession(const Record& session, Faults& faults) {
+  login_time = requiredSeconds(session, LoginKey::G_TIME_MS, faults);
+  next_day_time = requiredSeconds(session, LoginKey::NEXT_DAY_TIME_MS, faults);
+  readDailyQuests(*this, session, faults);
+  readHealthInDuels(*this, session, faults);
 
   app_version_available = runtime::toText(member(session, LoginKey::APP_VERSION_AVAILABLE));
   superuser_level = textIn(session, LoginKey::SUPERUSER);
@@ -72,12 +109,9 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
   dungeon_is_free = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
 
-  readEvents(*this, session);
-  if (const Record& seasons = member(session, LoginKey::SEASONS); seasons.is_object()) {
-    for (const auto& [table, season] : seasons.items()) {
-      faults.addIfThrows("session, seasons, " + table, [&] { toprank_tab_info[table] = readSeason(season); });
-    }
-  }
+  readWeeklyEvent(*this, session);
+  readSpecialAct(*this, session);
+  readSeasons(*this, session, faults);
 }
 
 void LoginData::readUser(const Record& user) {

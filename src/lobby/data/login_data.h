@@ -64,6 +64,7 @@ struct LoginData {
   double dragonegg_regen_time = 0;
   std::optional<double> secret_chest_unlock_time, lottery_end_time;
 
+  // These read the login's records "session" and "user".
   void readSession(const runtime::Record& session, Faults& faults);
   void readUser(const runtime::Record& user);
   bool operator==(const LoginData&) const = default;  // the original records are only compared by pointer

@@ -10,28 +10,29 @@
 namespace lobby {
 
 QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(std::move(id)) {
-  if (!entry.is_array() || entry.size() < DailyQuest::DEPENDS_ON)  // this last value is optional
-    throw std::runtime_error("not a list of at least six values");
+  const bool is_complete = entry.is_array() && entry.size() >= DailyQuest::DEPENDS_ON;
+  if (!is_complete) throw std::runtime_error("not a list of at least six values");
   core::read(entry[DailyQuest::PROGRESS], "progress", progress);
   core::read(entry[DailyQuest::THRESHOLD], "threshold", threshold);
   core::read(entry[DailyQuest::EMERALDS], "emeralds", hardcurrency_reward);
   core::read(entry[DailyQuest::RATING], "rating", rating_reward);
   core::read(entry[DailyQuest::COINS], "coins", softcurrency_reward);
   core::read(entry[DailyQuest::CATALYSTS], "catalysts", catalysts_reward);
-  if (entry.size() > DailyQuest::DEPENDS_ON)
-    core::read(entry[DailyQuest::DEPENDS_ON], "depends on", depends_on);
+
+  const bool has_dependency = entry.size() > DailyQuest::DEPENDS_ON;  // this last value is optional
+  if (has_dependency) core::read(entry[DailyQuest::DEPENDS_ON], "depends on", depends_on);
 }
 
 std::string QuestTracker::rewardResourceType() const {
-  if (hardcurrency_reward) return ResourceType::EMERALDS;
-  if (softcurrency_reward) return ResourceType::COINS;
+  if (hardcurrency_reward > 0) return ResourceType::EMERALDS;
+  if (softcurrency_reward > 0) return ResourceType::COINS;
   ASSERT(catalysts_reward > 0);
   return ResourceType::CATALYSTS;
 }
 
 std::uint32_t QuestTracker::rewardAmount() const {
-  if (hardcurrency_reward) return hardcurrency_reward;
-  if (softcurrency_reward) return softcurrency_reward;
+  if (hardcurrency_reward > 0) return hardcurrency_reward;
+  if (softcurrency_reward > 0) return softcurrency_reward;
   ASSERT(catalysts_reward > 0);
   return catalysts_reward;
 }

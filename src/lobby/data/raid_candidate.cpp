@@ -10,21 +10,26 @@ namespace lobby {
 
 using runtime::member;
 
-static void demandValid(bool is_valid, const char* key) {
+static void requireValid(bool is_valid, const char* key) {
   if (!is_valid) throw std::runtime_error(std::string("raid: \"") + key + "\" is missing or wrong");
 }
 
 RaidForces::RaidForces(const runtime::Record& record, const AllItemsDatabase& items) {
-  demandValid(member(record, "units").is_array(), "units");
-  for (const runtime::Record& unit : member(record, "units")) {
-    units.push_back(runtime::toText(unit));
-    demandValid(items.find<InventoryUnitCardSKU>(units.back()), "units");
+  const runtime::Record& unit_ids = member(record, "units");
+  requireValid(unit_ids.is_array(), "units");
+  for (const runtime::Record& value : unit_ids) {
+    const std::string id = runtime::toText(value);
+    const bool is_unit = items.find<InventoryUnitCardSKU>(id);
+    requireValid(is_unit, "units");
+    units.push_back(id);
   }
 
-  demandValid(member(record, "grinds").is_object(), "grinds");
-  for (const auto& [card, level] : member(record, "grinds").items()) {
-    demandValid(items.find(card) && level.is_number(), "grinds");
-    card_levels[card] = runtime::toUnsigned(level);
+  const runtime::Record& levels = member(record, "grinds");
+  requireValid(levels.is_object(), "grinds");
+  for (const auto& [id, level] : levels.items()) {
+    const bool is_known = items.find(id);
+    requireValid(is_known && level.is_number(), "grinds");
+    card_levels[id] = runtime::toUnsigned(level);
   }
 }
 
@@ -34,10 +39,11 @@ RaidCandidate::RaidCandidate(const runtime::Record& record, const AllItemsDataba
       qvuid(textIn(record, "qvuid").value_or("")),
       avatar(textIn(record, "avatar").value_or("")),
       name(textIn(record, "name")),
-      rating(countIn(record, "rating")),
-      league(countIn(record, "league")) {
-  demandValid(qvuid.find('@') != qvuid.npos, "qvuid");  // a player's id, such as "se@vera"
-  demandValid(league <= LeagueType::TOP_LEAGUE, "league");
+      rating(unsignedIn(record, "rating")),
+      league(unsignedIn(record, "league")) {
+  const bool is_player_id = qvuid.find('@') != std::string::npos;  // such as "se@vera"
+  requireValid(is_player_id, "qvuid");
+  requireValid(league <= LeagueType::TOP_LEAGUE, "league");
 }
 
 }  // namespace lobby

@@ -9,35 +9,38 @@ namespace lobby {
 
 using runtime::Record;
 
+// The value isn't set if it is missing or null.
 template <class Value>
-static std::optional<Value> valueIn(const Record& record, std::string_view key) {
+static std::optional<Value> optionalValue(const Record& record, std::string_view key) {
   const Record* found = core::find(record, key);
   if (!found || found->is_null()) return {};
   Value value{};
-  core::read(*found, key, value);
+  core::read(*found, key, value);  // throws if it has the wrong type
   return value;
 }
 
-std::uint32_t countIn(const Record& record, std::string_view key) {
-  return valueIn<std::uint32_t>(record, key).value_or(0);
+std::uint32_t unsignedIn(const Record& record, std::string_view key) {
+  return optionalValue<std::uint32_t>(record, key).value_or(0);
 }
 
 std::optional<double> numberIn(const Record& record, std::string_view key) {
-  return valueIn<double>(record, key);
+  return optionalValue<double>(record, key);
 }
 
 std::optional<double> secondsFromMs(const Record& record, std::string_view key) {
-  const auto milliseconds = numberIn(record, key);
-  return milliseconds ? std::optional(*milliseconds * 0.001) : std::nullopt;
+  const std::optional<double> milliseconds = numberIn(record, key);
+  if (!milliseconds) return {};
+  return *milliseconds * 0.001;
 }
 
 std::optional<std::string> textIn(const Record& record, std::string_view key) {
-  return valueIn<std::string>(record, key);
+  return optionalValue<std::string>(record, key);
 }
 
 std::vector<std::string> listIn(const Record& record, std::string_view key, std::string_view separator) {
   const std::string text = textIn(record, key).value_or("");
-  return text.empty() ? std::vector<std::string>() : runtime::split(text, separator);
+  if (text.empty()) return {};
+  return runtime::split(text, separator);
 }
 
 }  // namespace lobby

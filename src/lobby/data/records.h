@@ -12,8 +12,9 @@
 
 namespace lobby {
 
-std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // 0 if missing
+std::uint32_t unsignedIn(const runtime::Record& record, std::string_view key);  // 0 if missing
 std::optional<double> numberIn(const runtime::Record& record, std::string_view key);
+// Converts a time that the record contains in milliseconds.
 std::optional<double> secondsFromMs(const runtime::Record& record, std::string_view key);
 std::optional<std::string> textIn(const runtime::Record& record, std::string_view key);
 // Splits a text into its items. The list is empty if the text is missing or empty.

@@ -40,12 +40,14 @@ static constexpr core::Field<PlayerStats> playerStatsFields[] = {
 bool User::ValidQVUID(std::string_view qvuid) { return qvuid.find('@') != qvuid.npos; }
 
 std::uint32_t User::LoginPlatformFromQVUID(std::string_view qvuid) {
-  return platform::LoginPlatform::valueOf(qvuid.substr(0, qvuid.find('@')));
+  const std::string_view platform_code = qvuid.substr(0, qvuid.find('@'));  // such as "gp" in "gp@12"
+  return platform::LoginPlatform::valueOf(platform_code);
 }
 
 std::string User::UIDFromQVUID(std::string_view qvuid) {
   const std::vector<std::string> parts = runtime::split(qvuid, "@");  // such as "gp", "12"
-  return parts.size() > 1 ? parts[1] : "";
+  if (parts.size() < 2) return "";
+  return parts[1];
 }
 
 User::User(const GameSession& session)
@@ -53,67 +55,14 @@ User::User(const GameSession& session)
       balances_(resources.size()),
       deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
 
-void User::extractFlags(const Record& data) { flags_ = countIn(data, UserKey::FLAGS); }
-
-// The deck without cards that aren't in the catalogue
-static std::string knownCards(const GameSession& session, std::string_view deck) {
-  std::vector<std::string> known;
-  for (const std::string& entry : runtime::split(deck, ";")) {
-    const std::size_t colon = entry.find(':');
-    // Malformed entries stay, so that reading the deck reports them.
-    const bool isMalformed = colon == std::string::npos;
-    if (isMalformed || session.items.find<InventoryCardSKU>(entry.substr(0, colon))) {
-      known.push_back(entry);
-    } else {
-      session.log.once("a deck holds an unknown card: " + entry);
-    }
-  }
-  return runtime::join(known, ";");
-}
+void User::extractFlags(const Record& data) { flags_ = unsignedIn(data, UserKey::FLAGS); }
 
 void User::init(std::string qvuid, const Record& data, Faults& faults) {
   qvuid_ = std::move(qvuid);
-
-  const struct {
-    const char* key;
-    std::uint32_t& value;
-  } numbers[] = {
-      {UserKey::PENDING_HONOR_X100, pending_honor_x100_},
-      {UserKey::LOTTERY_TICKETS, lottery_tickets_},
-      {UserKey::RATING, rating_},
-      {UserKey::RATING_ELO, rating_elo_},
-      {UserKey::LEAGUE, league_},
-      {UserKey::ACHIEVEMENTS, achmask_},
-      {UserKey::EXPTS_EXTRA, exploration_.extra},
-      {UserKey::RESPTS_EXTRA, ressurection_.extra},
-      {UserKey::VIP_BONUS_DAYS, vip_bonus_days_},
-      {UserKey::RAID_TRIALS, raid_trials_},
-  };
-  for (const auto& number : numbers) {
-    faults.addIfThrows("user", [&] { number.value = countIn(data, number.key); });
-  }
-
-  const Record& statistics = member(data, UserKey::STATS);
-  for (const Resource& resource : resources) {
-    faults.addIfThrows("user", [&] {
-      balance(resource.name) = {.earned = countIn(data, resource.free_key),
-                                .bought = resource.bought_key ? countIn(data, resource.bought_key) : 0};
-    });
-    if (!resource.earned) continue;
-    faults.addIfThrows("user, stats",
-                       [&] { stats.*resource.earned->value = countIn(statistics, resource.earned->name); });
-  }
-  bonus_hp_ = countIn(data, UserKey::BONUS_HP) != 0;
-
-  reg_date_ms_ = numberIn(data, UserKey::REG_DATE);
-  last_login_ms_ = reg_date_ms_;
-  // The record contains the time from the registration to the last login.
-  if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
-  exploration_.regen_start_time = secondsFromMs(data, UserKey::EXPTS_REGEN_START_MS);
-  ressurection_.regen_start_time = secondsFromMs(data, UserKey::RESPTS_REGEN_START_MS);
-  portal_shards_.regen_start_time = secondsFromMs(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
-  weeklyevent_cd_end_time_ = secondsFromMs(data, UserKey::WEEKLYEVENT_CD_END_MS);
-  raid_trials_reset_time_ = secondsFromMs(data, UserKey::RAID_TRIALS_RESET_MS);
+  readNumbers(data, faults);
+  readResources(data, faults);
+  bonus_hp_ = unsignedIn(data, UserKey::BONUS_HP) != 0;
+  readTimes(data);
 
   clanTag = textIn(data, UserKey::CLAN_TAG);
   activeClanWar = textIn(data, UserKey::CLANWAR_ID);
@@ -123,50 +72,136 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, UserKey::CHAT_BANLIST);
   fuse2_recipes_ = listIn(data, UserKey::FUSE2_RECIPES);
 
+  const Record& statistics = member(data, UserKey::STATS);
   faults.addIfThrows("user, stats", [&] { core::readFields(stats, statistics, playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, UserKey::INV_ITEMS), faults);
+  readDecks(data, faults);
+}
 
+void User::readNumbers(const Record& data, Faults& faults) {
+  // Reads each number separately, so that all faults are reported.
+  const auto read = [&](const char* key, std::uint32_t& number) {
+    faults.addIfThrows("user", [&] { number = unsignedIn(data, key); });
+  };
+  read(UserKey::PENDING_HONOR_X100, pending_honor_x100_);
+  read(UserKey::LOTTERY_TICKETS, lottery_tickets_);
+  read(UserKey::RATING, rating_);
+  read(UserKey::RATING_ELO, rating_elo_);
+  read(UserKey::LEAGUE, league_);
+  read(UserKey::ACHIEVEMENTS, achmask_);
+  read(UserKey::EXPTS_EXTRA, exploration_.extra);
+  read(UserKey::RESPTS_EXTRA, ressurection_.extra);
+  read(UserKey::VIP_BONUS_DAYS, vip_bonus_days_);
+  read(UserKey::RAID_TRIALS, raid_trials_);
+}
+
+// Reads how much the player has of each resource, and how much was ever earned.
+void User::readResources(const Record& data, Faults& faults) {
+  const Record& statistics = member(data, UserKey::STATS);
+  for (const Resource& resource : resources) {
+    faults.addIfThrows("user", [&] {
+      Balance owned;
+      owned.earned = unsignedIn(data, resource.free_key);
+      if (resource.bought_key) owned.bought = unsignedIn(data, resource.bought_key);
+      balance(resource.name) = owned;
+    });
+
+    std::uint32_t* ever_earned = resource.earnedIn(stats);
+    if (!ever_earned) continue;  // isn't counted for this resource
+    faults.addIfThrows("user, stats", [&] { *ever_earned = unsignedIn(statistics, resource.earned->name); });
+  }
+}
+
+void User::readTimes(const Record& data) {
+  reg_date_ms_ = numberIn(data, UserKey::REG_DATE);
+  last_login_ms_ = reg_date_ms_;
+  // The record contains the time from the registration to the last login.
+  if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
+
+  exploration_.regen_start_time = secondsFromMs(data, UserKey::EXPTS_REGEN_START_MS);
+  ressurection_.regen_start_time = secondsFromMs(data, UserKey::RESPTS_REGEN_START_MS);
+  portal_shards_.regen_start_time = secondsFromMs(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
+  weeklyevent_cd_end_time_ = secondsFromMs(data, UserKey::WEEKLYEVENT_CD_END_MS);
+  raid_trials_reset_time_ = secondsFromMs(data, UserKey::RAID_TRIALS_RESET_MS);
+}
+
+// Returns the deck without cards that aren't in the catalogue. Decks are texts such as
+// "c_red_monk:2;d_red_arrow:1".
+static std::string withoutUnknownCards(const std::string& deck, const GameSession& session) {
+  std::vector<std::string> known_entries;
+  for (const std::string& entry : runtime::split(deck, ";")) {
+    const std::size_t colon = entry.find(':');
+    const bool is_malformed = colon == std::string::npos;
+    if (is_malformed) {
+      known_entries.push_back(entry);  // stays, so that reading the deck reports it
+      continue;
+    }
+    const std::string id = entry.substr(0, colon);
+    const bool is_known = session.items.find<InventoryCardSKU>(id);
+    if (is_known) {
+      known_entries.push_back(entry);
+    } else {
+      session.log.once("a deck holds an unknown card: " + entry);
+    }
+  }
+  return runtime::join(known_entries, ";");
+}
+
+void User::readDecks(const Record& data, Faults& faults) {
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
     if (!deck.is_string()) continue;
-    faults.addIfThrows("user, " + key,
-                       [&] { deck_presets_[i].deserialize(knownCards(*session_, runtime::toText(deck))); });
+    faults.addIfThrows("user, " + key, [&] {
+      const std::string known_cards = withoutUnknownCards(runtime::toText(deck), *session_);
+      deck_presets_[i].deserialize(known_cards);
+    });
   }
   faults.addIfThrows("user, curr_deck_preset",
-                     [&] { switchCurrentDeck(countIn(data, UserKey::CURR_DECK_PRESET)); });
+                     [&] { switchCurrentDeck(unsignedIn(data, UserKey::CURR_DECK_PRESET)); });
 }
 
 void User::loadInventory(const Record& inv_items, Faults& faults) {
   const auto isObjectOrMissing = [](const Record& value) { return value.is_null() || value.is_object(); };
   const Record& items = member(inv_items, "items");
-  if (!isObjectOrMissing(inv_items) || !isObjectOrMissing(items)) {
+  const bool isValid = isObjectOrMissing(inv_items) && isObjectOrMissing(items);
+  if (!isValid) {
     faults.add("user, inv_items", "of the wrong type");
-  } else if (!items.is_null()) {
-    for (const auto& [id, entry] : items.items()) {
-      if (const InventorySKU* kind = session_->items.find(id)) {
-        faults.addIfThrows("user, inv_items, " + id, [&] { loadItem(*kind, entry); });
-      } else {
-        session_->log.once("loadInventory: unknown item '" + id + "' found");
-      }
-    }
+  } else if (items.is_object()) {
+    loadItems(items, faults);
   }
+  addDefaultItems();
+}
 
-  // What every player owns
-  for (const std::string& id : session_->items.default_cards) {
-    if (inventoryCard(id)) continue;
-    loadItem(*session_->items.find(id), {{ItemKey::AMOUNT, 1}});
-  }
-  if (!inventory_.contains(BuildingType::CASTLE)) {
-    loadItem(*session_->items.find(BuildingType::CASTLE), {{ItemKey::AMOUNT, 1}});
+void User::loadItems(const Record& items, Faults& faults) {
+  for (const auto& [id, entry] : items.items()) {
+    const InventorySKU* kind = session_->items.find(id);
+    if (kind) {
+      faults.addIfThrows("user, inv_items, " + id, [&, &entry = entry] { loadItem(*kind, entry); });
+    } else {
+      session_->log.once("loadInventory: unknown item '" + id + "' found");
+    }
   }
 }
 
-// The time in an item's entry; not set if nothing is pending.
+// Adds what every player owns, unless the record contained it.
+void User::addDefaultItems() {
+  const Record newEntry = {{ItemKey::AMOUNT, 1}};
+  for (const std::string& id : session_->items.default_cards) {
+    const bool isOwned = inventoryCard(id);
+    if (!isOwned) loadItem(*session_->items.find(id), newEntry);
+  }
+  const bool hasCastle = inventory_.contains(BuildingType::CASTLE);
+  if (!hasCastle) loadItem(*session_->items.find(BuildingType::CASTLE), newEntry);
+}
+
+// Returns a time in an item's entry. Not set if nothing is pending, for which the entry contains 0.
 static std::optional<double> pendingTimeIn(const Record& entry, const char* key) {
-  const std::optional<double> seconds = numberIn(entry, key);
-  return seconds > 0 ? seconds : std::nullopt;
+  const double seconds = numberIn(entry, key).value_or(0);
+  const bool isPending = seconds > 0;
+  if (!isPending) return {};
+  return seconds;
 }
 
 static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSKU& kind, std::uint32_t level,
@@ -175,7 +210,8 @@ static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSK
   std::unique_ptr<InventoryBuilding> building;
   const bool isMine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
   if (isMine) {
-    auto mine = std::make_unique<InventoryBuildingMine>(kind, level, variables.buildingRows(kind.id));
+    const unsigned num_levels = variables.buildingRows(kind.id);  // determines the number of slots for miners
+    auto mine = std::make_unique<InventoryBuildingMine>(kind, level, num_levels);
     mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);
     building = std::move(mine);
   } else {
@@ -189,36 +225,34 @@ static std::unique_ptr<InventoryTrophy> readTrophy(const InventoryTrophySKU& kin
   auto chest = std::make_unique<InventoryTrophy>(kind);
   chest->chest_type = textIn(entry, ItemKey::CHEST).value_or("");
   chest->content_type = textIn(entry, ItemKey::CONTENT).value_or("");
-  chest->content_amount = countIn(entry, ItemKey::CONTENT_AMOUNT);
+  chest->content_amount = unsignedIn(entry, ItemKey::CONTENT_AMOUNT);
   chest->timer_end_time = numberIn(entry, ItemKey::TIMER_END);
   return chest;
 }
 
+// Adds a card, whose class depends on its kind.
 InventoryCard& User::putNewCardOfAnyKind(const InventoryCardSKU& kind) {
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind))
+  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
     return putNewCard<InventoryUnitCard>(*unit);
-  if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind))
+  }
+  if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind)) {
     return putNewCard<InventoryWeaponCard>(*weapon);
-  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind))
+  }
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
     return putNewCard<InventorySpellCard>(*spell);
-  return putNewCard<InventorySpecialCard>(dynamic_cast<const InventorySpecialCardSKU&>(kind));
+  }
+  const auto& special = dynamic_cast<const InventorySpecialCardSKU&>(kind);
+  return putNewCard<InventorySpecialCard>(special);
 }
 
+// Adds an item that the player owns. `entry` is its entry in the player's record.
 void User::loadItem(const InventorySKU& kind, const Record& entry) {
-  const std::uint32_t amount = countIn(entry, ItemKey::AMOUNT), level = countIn(entry, ItemKey::LEVEL);
+  const std::uint32_t amount = unsignedIn(entry, ItemKey::AMOUNT);
+  const std::uint32_t level = unsignedIn(entry, ItemKey::LEVEL);
   ASSERT(amount > 0, "the amount isn't above 0");
 
-  if (const auto* card_kind = dynamic_cast<const InventoryCardSKU*>(&kind)) {
-    InventoryCard& card = putNewCardOfAnyKind(*card_kind);
-    if (auto* unit = dynamic_cast<InventoryUnitCard*>(&card))
-      unit->fused_skill_level = countIn(entry, ItemKey::SKILL);
-    if (auto* special = dynamic_cast<InventorySpecialCard*>(&card)) {
-      special->black = level > 0;  // special cards have no levels, so the field marks black ones
-    } else {
-      card.setLevel(level);
-    }
-    card.limit_bonus = countIn(entry, ItemKey::LIMIT_BONUS);
-    card.amount = amount;
+  if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind)) {
+    loadCard(*card, amount, level, entry);
     return;
   }
 
@@ -234,17 +268,34 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
   putGenericItem(std::move(item));
 }
 
+void User::loadCard(const InventoryCardSKU& kind, std::uint32_t amount, std::uint32_t level,
+                    const Record& entry) {
+  InventoryCard& card = putNewCardOfAnyKind(kind);
+  if (auto* unit = dynamic_cast<InventoryUnitCard*>(&card)) {
+    unit->fused_skill_level = unsignedIn(entry, ItemKey::SKILL);
+  }
+  if (auto* special = dynamic_cast<InventorySpecialCard*>(&card)) {
+    special->black = level > 0;  // special cards have no levels, so the field marks black ones
+  } else {
+    card.setLevel(level);
+  }
+  card.limit_bonus = unsignedIn(entry, ItemKey::LIMIT_BONUS);
+  card.amount = amount;
+}
+
 void User::initPersonalData(const Record& personal_data) {
-  const auto text = [&](const char* key) {
-    const std::string value = textIn(personal_data, key).value_or("");
-    return value.empty() ? UserPersonalData::EMPTY : value;
+  const auto textOrPlaceholder = [&](const char* key) {
+    const std::string text = textIn(personal_data, key).value_or("");
+    return text.empty() ? UserPersonalData::EMPTY : text;
   };
-  personal_ = {.name = text("name"),
-               .age = countIn(personal_data, "age"),
-               .gender_woman = runtime::toBoolean(member(personal_data, "gender_woman")),
-               .avatar_url = text("avatar_url"),
-               .profile_url = text("profile_url"),
-               .lang = text("lang")};
+  UserPersonalData profile;
+  profile.name = textOrPlaceholder("name");
+  profile.age = unsignedIn(personal_data, "age");
+  profile.gender_woman = runtime::toBoolean(member(personal_data, "gender_woman"));
+  profile.avatar_url = textOrPlaceholder("avatar_url");
+  profile.profile_url = textOrPlaceholder("profile_url");
+  profile.lang = textOrPlaceholder("lang");
+  personal_ = profile;
 }
 
 void User::updatePersonalDataNickname(const std::string& name) {

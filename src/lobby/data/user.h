@@ -55,9 +55,9 @@ class User {
 
   // Identity
   const std::string& qvuid() const { return qvuid_; }
-  std::uint32_t cohort() const { return flags_ & 3; }
-  bool isDonator() const { return flags_ & donator; }
-  std::uint32_t purchasePowerTier() const { return flags_ >> 6 & 3; }
+  std::uint32_t cohort() const { return flags_ & 3; }                  // for analytics; bits 0 and 1
+  bool isDonator() const { return flags_ & donator; }                  // the player has bought something
+  std::uint32_t purchasePowerTier() const { return flags_ >> 6 & 3; }  // for the bank's prices; bits 6 and 7
   const UserPersonalData& personalData() const { return personal_; }
   void updatePersonalDataNickname(const std::string& name);
   std::optional<double> registrationDate() const { return reg_date_ms_; }  // Unix time in milliseconds
@@ -252,8 +252,17 @@ class User {
   void increasePaid(std::string_view resource, std::uint32_t amount);
   void decrease(std::string_view resource, std::uint32_t amount);
 
+  // Called by `init`
+  void readNumbers(const runtime::Record& data, Faults& faults);
+  void readResources(const runtime::Record& data, Faults& faults);
+  void readTimes(const runtime::Record& data);
+  void readDecks(const runtime::Record& data, Faults& faults);
   void loadInventory(const runtime::Record& inv_items, Faults& faults);
+  void loadItems(const runtime::Record& items, Faults& faults);
+  void addDefaultItems();
   void loadItem(const InventorySKU& kind, const runtime::Record& entry);
+  void loadCard(const InventoryCardSKU& kind, std::uint32_t amount, std::uint32_t level,
+                const runtime::Record& entry);
   InventoryCard& putNewCardOfAnyKind(const InventoryCardSKU& kind);
   template <class Card, class Kind>
   Card& putNewCard(const Kind& sku) {
@@ -264,6 +273,7 @@ class User {
     return added;
   }
 
+  void keepUnsavedDeck(std::size_t index, const DeckPreset& unsaved);
   std::uint32_t amountOf(std::string_view id) const;  // 0 if the player doesn't own it
 
   std::uint32_t increasedByVip(std::int32_t cap);

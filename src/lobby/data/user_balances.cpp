@@ -13,22 +13,26 @@
 
 namespace lobby {
 
-// Returns the highest number if the sum is too large.
+// Returns the highest possible number if the sum is too large.
 static std::uint32_t saturatingSum(std::uint32_t a, std::uint32_t b) {
-  return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{a} + b, ~std::uint32_t{0}));
+  constexpr std::uint32_t largest = std::numeric_limits<std::uint32_t>::max();
+  const bool is_too_large = a > largest - b;
+  return is_too_large ? largest : a + b;
 }
 
 const User::Balance& User::balance(std::string_view resource) const {
-  const auto index = static_cast<std::size_t>(&resourceOf(resource) - resources.data());
+  const Resource* kind = &resourceOf(resource);
+  const auto index = static_cast<std::size_t>(kind - resources.data());  // its position in `resources`
   return balances_[index];
 }
+
 User::Balance& User::balance(std::string_view resource) {
   return const_cast<Balance&>(std::as_const(*this).balance(resource));
 }
 
 std::uint32_t User::total(std::string_view resource) const {
-  const auto& [earned, bought] = balance(resource);
-  return saturatingSum(earned, bought);
+  const Balance& owned = balance(resource);
+  return saturatingSum(owned.earned, owned.bought);
 }
 
 void User::increase(std::string_view resource, std::uint32_t amount) {
@@ -40,16 +44,19 @@ void User::increase(std::string_view resource, std::uint32_t amount) {
   if (kind.in_analytics) session_->news.onEarned(std::string(kind.name), amount);
 }
 
+// Adds what the player has bought with money.
 void User::increasePaid(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
   owned.bought = saturatingSum(owned.bought, amount);
   flags_ |= donator;
 }
 
+// Uses up what was earned before what was bought. If the player has too little, nothing is left.
 void User::decrease(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
   const std::uint32_t from_earned = std::min(owned.earned, amount);
-  const std::uint32_t from_bought = std::min(owned.bought, amount - from_earned);
+  const std::uint32_t remainder = amount - from_earned;
+  const std::uint32_t from_bought = std::min(owned.bought, remainder);
   owned.earned -= from_earned;
   owned.bought -= from_bought;
 }
@@ -62,23 +69,30 @@ void User::adjust(std::string_view resource, std::uint32_t total) {
 
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {
   if (gain <= 0) return gain;
+  const auto reward = static_cast<std::uint32_t>(gain);
   const std::uint32_t coins =
-      session_->server_vars.earnedCoins(static_cast<std::uint32_t>(gain), militaryRank(), vipAccountActive());
-  return static_cast<std::int32_t>(std::min<std::uint32_t>(coins, std::numeric_limits<std::int32_t>::max()));
+      session_->server_vars.earnedCoins(reward, militaryRank(), vipAccountActive());  // with both bonuses
+  constexpr std::uint32_t largest = std::numeric_limits<std::int32_t>::max();
+  return static_cast<std::int32_t>(std::min(coins, largest));
 }
 
 std::uint32_t User::withBonuses(std::string_view resource, std::uint32_t amount) const {
   if (resource != ResourceType::COINS) return amount;
-  return static_cast<std::uint32_t>(modifySoftCurrencyGain(static_cast<std::int32_t>(amount)));
+  const auto coins = static_cast<std::int32_t>(amount);
+  return static_cast<std::uint32_t>(modifySoftCurrencyGain(coins));
 }
 
 std::uint32_t User::getCurrency(std::uint32_t type) const {
   ASSERT(type < CurrencyType::resources.size(), std::to_string(type).c_str());
-  return total(CurrencyType::resources[type]);
+  const char* resource = CurrencyType::resources[type];
+  return total(resource);
 }
 
 std::uint32_t User::militaryRank() const {
-  return std::min(amountOf(platform::StaticConfig::MILITARY_RANK_ID), MilitaryRankType::NUM_RANKS - 1);
+  constexpr std::uint32_t highest_rank = MilitaryRankType::NUM_RANKS - 1;
+  const std::uint32_t rank =
+      amountOf(platform::StaticConfig::MILITARY_RANK_ID);  // each item raises it by one
+  return std::min(rank, highest_rank);
 }
 
 std::uint32_t User::assignedMiners() const {
@@ -98,7 +112,8 @@ void User::adjustRating(std::uint32_t rating) {
 void User::adjustLeague(std::uint32_t league) {
   ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
   league_ = league;
-  if (league > LeagueType::NOVICES) session_->news.onLeagueEntered(league);
+  const bool is_first_league = league == LeagueType::NOVICES;
+  if (!is_first_league) session_->news.onLeagueEntered(league);
 }
 
 }  // namespace lobby

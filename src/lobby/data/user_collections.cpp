@@ -1,5 +1,4 @@
 // The player's cards, items and decks
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <typeinfo>
 
@@ -15,30 +14,37 @@
 
 namespace lobby {
 
+// Returns null if there is no item with this id.
 template <class Item>
-static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
+static Item* findItem(const User::ById<Item>& items, std::string_view id) {
   const auto item = items.find(id);
-  return item == items.end() ? nullptr : item->second.get();
+  if (item == items.end()) return nullptr;
+  return item->second.get();
 }
 
 // Renewing the player's items
 
-// Copies all members if the target's class is exactly `Kind`, not one derived from it.
+// Copies all members if the target's class is exactly `Kind`, not one derived from it. Otherwise returns
+// false.
 template <class Kind>
 static bool copyIfExact(InventoryItem& target, const InventoryItem& source) {
-  if (typeid(target) != typeid(Kind)) return false;
+  const bool isExact = typeid(target) == typeid(Kind);
+  if (!isExact) return false;
   static_cast<Kind&>(target) = static_cast<const Kind&>(source);
   return true;
 }
 
-// Copies all members between two items of the same class.
+// Copies all members between two items of the same class. Tries one class after the other.
 static void copyItem(InventoryItem& target, const InventoryItem& source) {
-  const bool isCopied =
-      copyIfExact<InventoryUnitCard>(target, source) || copyIfExact<InventorySpellCard>(target, source) ||
-      copyIfExact<InventoryWeaponCard>(target, source) || copyIfExact<InventorySpecialCard>(target, source) ||
-      copyIfExact<InventoryBuilding>(target, source) || copyIfExact<InventoryBuildingMine>(target, source) ||
-      copyIfExact<InventoryTrophy>(target, source) || copyIfExact<InventoryItem>(target, source);
-  ASSERT(isCopied, "an item of another kind");
+  if (copyIfExact<InventoryUnitCard>(target, source)) return;
+  if (copyIfExact<InventorySpellCard>(target, source)) return;
+  if (copyIfExact<InventoryWeaponCard>(target, source)) return;
+  if (copyIfExact<InventorySpecialCard>(target, source)) return;
+  if (copyIfExact<InventoryBuilding>(target, source)) return;
+  if (copyIfExact<InventoryBuildingMine>(target, source)) return;
+  if (copyIfExact<InventoryTrophy>(target, source)) return;
+  const bool isPlainItem = copyIfExact<InventoryItem>(target, source);
+  ASSERT(isPlainItem, "an item of another kind");
 }
 
 // Updates each old item with the values of the new one, and puts it in the new one's place. Old items that
@@ -47,10 +53,11 @@ template <class Item>
 static void moveOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
                          std::vector<std::unique_ptr<InventoryItem>>& removed_items) {
   for (auto& [id, old_item] : old_items) {
-    const auto successor = new_items.find(id);
-    if (successor != new_items.end() && typeid(*successor->second) == typeid(*old_item)) {
-      copyItem(/*target=*/*old_item, /*source=*/*successor->second);
-      successor->second = std::move(old_item);
+    Item* new_item = findItem(new_items, id);
+    const bool hasSuccessor = new_item && typeid(*new_item) == typeid(*old_item);
+    if (hasSuccessor) {
+      copyItem(/*target=*/*old_item, /*source=*/*new_item);
+      new_items[id] = std::move(old_item);
     } else {
       removed_items.push_back(std::move(old_item));
     }
@@ -68,14 +75,9 @@ void User::renew(User&& newer) {
   moveOldItems(cards_, newer.cards_, newer.removed_items_);
   moveOldItems(inventory_, newer.inventory_, newer.removed_items_);
 
-  // Unsaved decks stay, without the cards that are no longer owned.
   for (std::size_t i = 0; i < numDecks; ++i) {
-    if (!deck_presets_[i].altered()) continue;
-    newer.deck_presets_[i] = deck_presets_[i];
-    for (const auto& [id, copies] : deck_presets_[i].allIds()) {
-      const bool isStillOwned = newer.inventoryCard(id);
-      if (!isStillOwned) newer.deck_presets_[i].setCardsNumber(id, 0);
-    }
+    const bool isDeckUnsaved = deck_presets_[i].altered();
+    if (isDeckUnsaved) newer.keepUnsavedDeck(i, deck_presets_[i]);
   }
   const bool isChoiceUnsaved = curr_deck_index_ != saved_deck_index_;
   if (isChoiceUnsaved) newer.curr_deck_index_ = curr_deck_index_;
@@ -83,8 +85,18 @@ void User::renew(User&& newer) {
   *this = std::move(newer);
 }
 
+// Replaces a deck by an unsaved one, without the cards that are no longer owned.
+void User::keepUnsavedDeck(std::size_t index, const DeckPreset& unsaved) {
+  DeckPreset& deck = deck_presets_[index];
+  deck = unsaved;
+  for (const auto& [id, copies] : unsaved.allIds()) {
+    const bool isStillOwned = inventoryCard(id);
+    if (!isStillOwned) deck.setCardsNumber(id, 0);
+  }
+}
+
 // Cards
-InventoryCard* User::inventoryCard(std::string_view id) const { return itemIn(cards_, id); }
+InventoryCard* User::inventoryCard(std::string_view id) const { return findItem(cards_, id); }
 
 InventoryUnitCard& User::putInventoryUnitCard(const InventoryUnitCardSKU& sku) {
   return putNewCard<InventoryUnitCard>(sku);
@@ -92,7 +104,7 @@ InventoryUnitCard& User::putInventoryUnitCard(const InventoryUnitCardSKU& sku) {
 
 InventoryUnitCard& User::putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku) {
   InventoryUnitCard& card = putInventoryUnitCard(sku);
-  card.fused_skill_level = 1;
+  card.fused_skill_level = 1;  // unlocks the skill
   return card;
 }
 
@@ -103,7 +115,7 @@ InventorySpecialCard& User::putInventorySpecialCard(const InventorySpecialCardSK
   } else {
     card = &putNewCard<InventorySpecialCard>(sku);
   }
-  card->black |= is_black;
+  if (is_black) card->black = true;
   if (card->black) card->amount = 1;  // a black card isn't used up
   return *card;
 }
@@ -115,7 +127,8 @@ bool User::decreaseCardAmount(const std::string& id) {
   if (card->amount > 0) return true;
 
   // Players only lose special cards, so the decks don't have to be searched for others.
-  if (dynamic_cast<InventorySpecialCard*>(card)) {
+  const bool is_special = dynamic_cast<InventorySpecialCard*>(card);
+  if (is_special) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
   cards_.erase(id);  // views look up a card each time, since it can be used up
@@ -123,7 +136,8 @@ bool User::decreaseCardAmount(const std::string& id) {
 }
 
 InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::uint32_t amount) {
-  InventoryItem& shards = addItem(AllItemsDatabase::ExtractShardId(card_id), amount);
+  const std::string shard_id = AllItemsDatabase::ExtractShardId(card_id);
+  InventoryItem& shards = addItem(shard_id, amount);
   const bool is_complete = shards.amount >= session_->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
   if (!is_complete) return &shards;
 
@@ -136,23 +150,29 @@ InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::u
 std::vector<std::string> User::inventorySpecialCardIds() const {
   std::vector<std::string> ids;
   for (const auto& [id, card] : cards_) {
-    if (dynamic_cast<const InventorySpecialCard*>(card.get())) ids.push_back(id);
+    const bool is_special = dynamic_cast<const InventorySpecialCard*>(card.get());
+    if (is_special) ids.push_back(id);
   }
   return ids;
 }
 
 bool User::hasAnyUpgradedUnits() const {
-  return std::ranges::any_of(cards_, [](const auto& entry) {
-    return entry.second->level > 0 && dynamic_cast<const InventoryUnitCard*>(entry.second.get());
-  });
+  for (const auto& [id, card] : cards_) {
+    const bool is_unit = dynamic_cast<const InventoryUnitCard*>(card.get());
+    if (is_unit && card->level > 0) return true;
+  }
+  return false;
 }
 
 bool User::hasAnyFusedUnits() const {
-  return std::ranges::any_of(cards_, [](const auto& entry) { return entry.second->sku().fused; });
+  for (const auto& [id, card] : cards_) {
+    if (card->sku().fused) return true;
+  }
+  return false;
 }
 
 std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
-  std::array<std::uint32_t, 3> powers{};
+  std::array<std::uint32_t, 3> powers{};  // units, spells, weapons
   for (const auto& [id, card] : cards_) {
     const auto powers_of_card = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
     for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += powers_of_card[i];
@@ -161,7 +181,7 @@ std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
 }
 
 // Other items
-InventoryItem* User::inventoryGenericItem(std::string_view id) const { return itemIn(inventory_, id); }
+InventoryItem* User::inventoryGenericItem(std::string_view id) const { return findItem(inventory_, id); }
 
 void User::putGenericItem(std::unique_ptr<InventoryItem> item) {
   const std::string& id = item->sku().id;
@@ -174,10 +194,12 @@ void User::removeInventoryItem(std::string_view id) {
 }
 
 InventoryItem& User::addItem(const std::string& id, std::uint32_t amount) {
-  if (InventoryItem* owned = inventoryGenericItem(id)) {
+  InventoryItem* owned = inventoryGenericItem(id);
+  if (owned) {
     owned->amount += amount;
     return *owned;
   }
+
   const InventorySKU* kind = session_->items.find(id);
   ASSERT(kind, id.c_str());
   auto item = std::make_unique<InventoryItem>(*kind);
@@ -189,25 +211,31 @@ InventoryItem& User::addItem(const std::string& id, std::uint32_t amount) {
 
 std::uint32_t User::amountOf(std::string_view id) const {
   const InventoryItem* item = inventoryGenericItem(id);
-  return item ? item->amount : 0;
+  if (!item) return 0;
+  return item->amount;
 }
 
 InventoryBuilding* User::inventoryBuilding(std::string_view id) const {
   auto* building = dynamic_cast<InventoryBuilding*>(inventoryGenericItem(id));
   if (!building) return nullptr;
+
   const double now = session_->clock.now();
-  if (building->upgrading() && now > *building->upgrade_end_time) building->completeUpgrade();
-  auto* mine = dynamic_cast<InventoryBuildingMine*>(building);
-  if (mine && mine->regenerating() && now > *mine->regen_end_time) mine->completeRegen();
+  const bool is_upgrade_due = building->upgrading() && now > *building->upgrade_end_time;
+  if (is_upgrade_due) building->completeUpgrade();
+
+  auto* mine = dynamic_cast<InventoryBuildingMine*>(building);  // null for other buildings
+  const bool is_load_due = mine && mine->regenerating() && now > *mine->regen_end_time;
+  if (is_load_due) mine->completeRegen();
   return building;
 }
 
 InventoryBuilding& User::putNewInventoryBuilding(const InventoryBuildingSKU& sku) {
   ASSERT(!inventory_.contains(sku.id), sku.id.c_str());
   std::unique_ptr<InventoryBuilding> building;
-  if (runtime::holds(session_->items.mines, sku.id)) {
+  const bool is_mine = runtime::holds(session_->items.mines, sku.id);
+  if (is_mine) {
     const unsigned num_levels = session_->server_vars.buildingRows(sku.id);
-    building = std::make_unique<InventoryBuildingMine>(sku, 0, num_levels);
+    building = std::make_unique<InventoryBuildingMine>(sku, /*next_upgrade_tier=*/0, num_levels);
   } else {
     building = std::make_unique<InventoryBuilding>(sku);
   }
@@ -221,23 +249,27 @@ InventoryTrophy* User::inventoryTrophy(std::string_view id) const {
 }
 
 void User::putTrophy(std::unique_ptr<InventoryTrophy> trophy) {
-  ASSERT(!inventory_.contains(trophy->sku().id), trophy->sku().id.c_str());
+  const std::string& id = trophy->sku().id;  // of the warehouse's slot
+  ASSERT(!inventory_.contains(id), id.c_str());
   putGenericItem(std::move(trophy));
   ++stats.trophies_got;
 }
 
 void User::removeTrophy(const InventoryTrophy& trophy) {
-  ASSERT(inventory_.contains(trophy.sku().id), trophy.sku().id.c_str());
-  removeInventoryItem(trophy.sku().id);
+  const std::string& id = trophy.sku().id;  // of the warehouse's slot
+  ASSERT(inventory_.contains(id), id.c_str());
+  removeInventoryItem(id);
 }
 
 bool User::hasTrophiesReadyToOpen() const {
-  return std::ranges::any_of(session_->items.trophies, [&](const std::string& id) {
+  for (const std::string& id : session_->items.trophies) {
     const InventoryTrophy* trophy = inventoryTrophy(id);
-    if (!trophy) return false;
-    const double opens_at = trophy->timer_end_time.value_or(0);  // 0: it can be opened already
-    return session_->clock.now() >= opens_at;
-  });
+    if (!trophy) continue;                                       // the slot is empty
+    const double opens_at = trophy->timer_end_time.value_or(0);  // not set if it can be opened already
+    const bool is_ready = session_->clock.now() >= opens_at;
+    if (is_ready) return true;
+  }
+  return false;
 }
 
 void User::tutorialStageComplete(const std::string& id) {
@@ -252,24 +284,30 @@ void User::switchCurrentDeck(std::uint32_t index) {
   if (!saved_deck_index_.has_value()) saved_deck_index_ = index;
 }
 
+// The name of a deck in "deck.save"
 static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to_string(index + 1); }
 
 runtime::Record User::serializeDeckPresetsDelta() const {
   runtime::Record delta;
   for (std::uint32_t i = 0; i < numDecks; ++i) {
-    if (deck_presets_[i].altered()) delta[deckKey(i)] = deck_presets_[i].serialize();
+    const DeckPreset& deck = deck_presets_[i];
+    if (deck.altered()) delta[deckKey(i)] = deck.serialize();
   }
-  if (curr_deck_index_ != saved_deck_index_) delta["curr_deck_preset"] = curr_deck_index_;
+  const bool isChoiceUnsaved = curr_deck_index_ != saved_deck_index_;
+  if (isChoiceUnsaved) delta["curr_deck_preset"] = curr_deck_index_;
   return delta;
 }
 
 void User::markDecksSaved(const runtime::Record& sent) {
-  // A deck that has changed since the request was sent still counts as unsaved.
   for (std::uint32_t i = 0; i < numDecks; ++i) {
-    if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].markSaved();
+    DeckPreset& deck = deck_presets_[i];
+    const runtime::Record& sent_deck = runtime::member(sent, deckKey(i));
+    // A deck that has changed since the request was sent still counts as unsaved.
+    const bool is_unchanged = sent_deck == deck.serialize();
+    if (is_unchanged) deck.markSaved();
   }
-  const runtime::Record& index = runtime::member(sent, "curr_deck_preset");
-  if (!index.is_null()) saved_deck_index_ = runtime::toUnsigned(index);
+  const runtime::Record& sent_index = runtime::member(sent, "curr_deck_preset");
+  if (!sent_index.is_null()) saved_deck_index_ = runtime::toUnsigned(sent_index);
 }
 
 // Fusing
@@ -286,30 +324,35 @@ static std::uint32_t labLevelInRecipe(const ServerVariables& variables, const In
   for (std::uint32_t level = 0; level < num_levels; ++level) {
     if (canLabFuse(variables, level, tier)) return level;
   }
-  return lab ? lab->level() : num_levels;  // without a laboratory, the level after the highest one
+  if (lab) return lab->level();
+  return num_levels;  // without a laboratory, the level after the highest one
 }
 
 std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
   const ServerVariables& variables = session_->server_vars;
   const auto found = variables.fusing_recipes.find(sku.id);
   if (found == variables.fusing_recipes.end()) return {};
-  const auto& [base_id, special_id] = found->second;
-  const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
-  FuseRecipe recipe{.base = base_id,
-                    .special = special_id,
-                    .base_level = sku.tier > 0 ? sku.tier - 1 : 0,
-                    .special_amount = sku.tier * (is_second_fusion ? variables.FUSE2_RESOURCES_MOD : 1),
-                    .lab_level = 0,         // set below
-                    .specials_owned = {}};  // not set for a black card, which isn't used up
+  FuseRecipe recipe{};
+  recipe.base = found->second[0];
+  recipe.special = found->second[1];
 
-  const InventoryCard* base = inventoryCard(base_id);
+  // The unit that is fused has to reach a certain level.
+  recipe.base_level = sku.tier > 0 ? sku.tier - 1 : 0;
+  const InventoryCard* base = inventoryCard(recipe.base);
   recipe.has_base = base && base->level >= recipe.base_level;
 
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
-  const bool is_black = special && special->black;
-  const std::uint32_t specials_owned = special ? special->amount : 0;
-  if (!is_black) recipe.specials_owned = specials_owned;
-  recipe.has_special = is_black || specials_owned >= recipe.special_amount;
+  // The fusion uses up special cards, unless the player has a black one.
+  const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
+  recipe.special_amount = is_second_fusion ? sku.tier * variables.FUSE2_RESOURCES_MOD : sku.tier;
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(recipe.special));
+  const bool has_black_card = special && special->black;
+  if (has_black_card) {
+    recipe.has_special = true;
+  } else {
+    const std::uint32_t specials_owned = special ? special->amount : 0;
+    recipe.specials_owned = specials_owned;
+    recipe.has_special = specials_owned >= recipe.special_amount;
+  }
 
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
   recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
@@ -318,27 +361,36 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
 }
 
 bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
-  const auto recipe = fuseRecipe(sku);
-  return recipe && recipe->has_base && recipe->has_special && recipe->has_lab;
+  const std::optional<FuseRecipe> recipe = fuseRecipe(sku);
+  if (!recipe) return false;
+  return recipe->has_base && recipe->has_special && recipe->has_lab;
 }
 
 bool User::hasAnyFuseRecipesApplicable() const {
   const auto canBeFused = [&](const std::string& id) {
-    return !inventoryCard(id) && fuseRecipeApplicable(*session_->items.find<InventoryUnitCardSKU>(id));
+    const bool is_owned = inventoryCard(id);
+    if (is_owned) return false;
+    const auto* unit = session_->items.find<InventoryUnitCardSKU>(id);
+    return fuseRecipeApplicable(*unit);
   };
-  // Recipes of second-order fusions have to be found before.
-  const auto isKnownAndCanBeFused = [&](const std::string& id) {
-    return runtime::holds(fuse2_recipes_, id) && canBeFused(id);
-  };
-  return std::ranges::any_of(session_->items.fuse1_cards, canBeFused) ||
-         std::ranges::any_of(session_->items.fuse2_cards, isKnownAndCanBeFused);
+  for (const std::string& id : session_->items.fuse1_cards) {
+    if (canBeFused(id)) return true;
+  }
+  for (const std::string& id : session_->items.fuse2_cards) {
+    const bool is_recipe_known = runtime::holds(fuse2_recipes_, id);  // players have to find these recipes
+    if (is_recipe_known && canBeFused(id)) return true;
+  }
+  return false;
 }
 
 // Achievements
 bool User::hasUnreceivedAchievements() const {
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
     const bool is_earned = achmask_ >> bit & 1;
-    if (is_earned && !inventoryGenericItem(AchievementsSet::rewardOf(bit))) return true;
+    if (!is_earned) continue;
+    // Players own an item for each reward that they have collected.
+    const bool is_collected = inventoryGenericItem(AchievementsSet::rewardOf(bit));
+    if (!is_collected) return true;
   }
   return false;
 }
