@@ -39,7 +39,8 @@ Strategy Mind::ChooseStrategy() {
   const bool isFirstAttempt = tried_.empty();
   if (isFirstAttempt && chance(game_.session.stupidMoveChance)) return PlaceAnyUnit;
 
-  const bool canPlaySupportCards = game_.mode->phase == 1;
+  // useDifficultCheck returns true at random, so these strategies aren't tried every time.
+  const bool canPlaySupportCards = game_.mode->phase == 1;  // only units can be played in later phases
   if (canPlaySupportCards) {
     if (isFirstAttempt && useDifficultCheck()) return TryToUseGold;
     if (!tried(TryToUseDebuff)) {
@@ -48,7 +49,7 @@ Strategy Mind::ChooseStrategy() {
     if (!tried(TryToUseWeapon)) return TryToUseWeapon;
   }
 
-  const bool hasTriedToDefend = tried(TryToDefend);
+  const bool hasTriedToDefend = tried(TryToDefend);  // without finding a move
   if (!tried(TryToAttack)) {
     if (hasTriedToDefend || useDifficultCheck()) return TryToAttack;
   }

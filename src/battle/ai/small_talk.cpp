@@ -29,6 +29,7 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
 
 void SmallTalk::MaybeCommentOnHealth() {
   const Mode& mode = *game_.mode;
+  // At the start of each turn, except for the first one of each side
   const bool isOccasion = mode.turn >= 2 && mode.phase <= 1;
   const bool canComment = isTalkative_ && isOccasion && commentsLeft_ > 0;
   if (!canComment) return;

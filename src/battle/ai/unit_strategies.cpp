@@ -68,8 +68,8 @@ std::vector<DefendData> GetDefendData(const Situation& situation, const std::vec
   return defendersOf(situation, cells, alt ? acceptAnyCorners : hasNoWeakCorner);
 }
 
-// Returns whether a corner can face the opposing corner of this opponent.
-bool canFace(int corner, int opposingCorner, const CardObjectUnit& opponent) {
+// Returns whether a corner is strong enough against the opposing corner of this opponent.
+bool isStrongEnough(int corner, int opposingCorner, const CardObjectUnit& opponent) {
   const bool wouldWin = corner > opposingCorner;
   const bool wouldTie = corner == opposingCorner;
   const bool canOpponentWinTies = opponent.cardInfo->name == "c_yellow_ogre";  // by its skill
@@ -81,13 +81,13 @@ bool canFace(int corner, int opposingCorner, const CardObjectUnit& opponent) {
 // Whether a unit with these corners can defend a cell next to opponents. In each direction, its corner must
 // be at least as high as the opposing one. As a simplification, exceptions depend only on the last opponent
 // next to the cell.
-bool canFaceOpponents(const Situation&, const CardCell& cell, const Corners& corners) {
+bool canHoldAgainstOpponents(const Situation&, const CardCell& cell, const Corners& corners) {
   const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
   for (int direction = 0; direction < 4; ++direction) {
     const bool facesCell = cell.connections[direction] != nullptr;
     if (!facesCell) continue;
     const int opposingCorner = cell.influencePlayer[direction];  // 0 if there is no opponent
-    if (!canFace(corners[direction], opposingCorner, lastOpponent)) return false;
+    if (!isStrongEnough(corners[direction], opposingCorner, lastOpponent)) return false;
   }
   return true;
 }
@@ -95,7 +95,7 @@ bool canFaceOpponents(const Situation&, const CardCell& cell, const Corners& cor
 // Finds defenders for cells next to opponents.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
-  return defendersOf(situation, cells, canFaceOpponents);
+  return defendersOf(situation, cells, canHoldAgainstOpponents);
 }
 
 // Requirements that are lowered if no unit can defend a cell without opponents otherwise
