@@ -84,6 +84,7 @@ void Calendar::updateWeeklyEvent(Player& player, double unixMs) const {
   player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type}, {"finish_time_ms", shownEnd}};
 }
 
+// Adds this week's secret chest, unless the player still has an unopened one.
 void Calendar::updateSecretChest(Player& player, double unixMs) const {
   const double weekNumber = std::floor((unixMs - firstMonday) / msInWeek);
   const bool hadChestThisWeek = member(player.record, "chest_week") == weekNumber;
@@ -109,6 +110,7 @@ static std::optional<double> endOfLottery(double unixMs, double dayBegins) {
   return daysFrom1970ToClosing * core::MS_IN_DAY + dayBegins;
 }
 
+// Sets the time until which the player can play this month's lottery.
 void Calendar::updateLottery(Player& player, double unixMs) const {
   const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
   const std::optional<double> endUnixMs = endOfLottery(unixMs, dayBegins);

@@ -489,7 +489,7 @@ void Database::runTransaction(const std::function<void()>& changes) {
     changes();
     run("COMMIT");
   } catch (...) {
-    for (const Key& key : changedRecords_) removeFromCache(key);
+    for (const Key& key : changedRecords_) removeFromCache(key);  // these changes are undone
     // If the disk is full, SQLite has already undone the transaction.
     const bool isInTransaction = !sqlite3_get_autocommit(connection_.get());
     if (isInTransaction) run("ROLLBACK");
@@ -506,7 +506,7 @@ void Database::clearCacheIfFileWasChanged() {
 }
 
 void Database::durably(const std::function<void()>& change) {
-  run("PRAGMA synchronous = FULL");
+  run("PRAGMA synchronous = FULL");  // each transaction now waits until the disk has saved it
   try {
     change();
   } catch (...) {

@@ -144,8 +144,9 @@ void Game::publish(const std::string& channel, Record data) {
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // Scheduled only if the changes fail. The delayed call owns its retry, so cancelling it also cancels that.
-  const auto retry = std::make_shared<runtime::DelayedCall>();  // shared, since std::function copies it
+  // Only scheduled if the changes fail. The delayed call owns its retry, so cancelling the call also cancels
+  // the retry. It is shared, since std::function makes copies of `changeOrRetry`.
+  const auto retry = std::make_shared<runtime::DelayedCall>();
   const auto changeOrRetry = [this, changes = std::move(changes), retry] {
     try {
       runTransaction(changes);

@@ -32,9 +32,12 @@ static Record newMailRecord(const Game& game, const Mail& mail) {
   // What the client's text mentions. Mail about a clan mentions nothing else.
   Record attachment = mail.attachment;
   if (!mail.clan.empty()) attachment = {{"clan", mail.clan}};
-  return {{"id", randomSecret()},     {"time", game.clock.unixTime()},
-          {"kind", mail.kind},        {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
-          {"attachment", attachment}, {"resource", mail.resource},
+  return {{"id", randomSecret()},
+          {"time", game.clock.unixTime()},
+          {"kind", mail.kind},  // such as "CLAN_JOIN_REQUEST"
+          {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
+          {"attachment", attachment},
+          {"resource", mail.resource},
           {"clan", mail.clan}};  // only for the server
 }
 

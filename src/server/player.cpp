@@ -82,6 +82,7 @@ std::uint32_t countEvent(Record& period, double now, double length) {
 static constexpr double partsPerWindow = 24;
 static constexpr std::size_t partStart = 0, partSum = 1;
 
+// Whether this part of a sliding window doesn't count any more
 static bool isOutsideWindow(const Record& part, double now, double windowLength) {
   const double sinceStart = now - toNumber(part[partStart]);
   const double partLength = windowLength / partsPerWindow;
@@ -453,8 +454,10 @@ void Player::applyPassedTime() {
 
   std::vector<std::string> upgradedBuildings;
   for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {
-    if (hasWaitEnded(member(item, ItemKey::TIMER_END), now)) item[ItemKey::TIMER_END] = 0;
-    if (hasWaitEnded(member(item, ItemKey::UPGRADE_END), now)) upgradedBuildings.push_back(id);
+    const bool isReady = hasWaitEnded(member(item, ItemKey::TIMER_END), now);  // such as a mine or a chest
+    if (isReady) item[ItemKey::TIMER_END] = 0;
+    const bool isUpgraded = hasWaitEnded(member(item, ItemKey::UPGRADE_END), now);
+    if (isUpgraded) upgradedBuildings.push_back(id);
   }
   for (const std::string& building : upgradedBuildings) completeUpgrade(building);
 }

@@ -191,6 +191,7 @@ void Sessions::handleMessage(Request& request, const Record& message, bool isAlo
   }
 }
 
+// Handles a message of a client, and returns the reply.
 Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   const std::string channel = toText(member(message, "channel"));
   if (channel == "/meta/handshake") return handshake(message, exchange);
@@ -418,6 +419,7 @@ void Sessions::restartTimeout(const SessionPtr& session) {
   session->timeout = runtime::DelayedCall(timers_, duration, onTimeout);
 }
 
+// Ends a session. `isAnnounced` is true if the player has logged out.
 void Sessions::end(const SessionPtr& session, bool isAnnounced) {
   session->timeout.cancel();
   if (session->poll) {
@@ -493,7 +495,8 @@ void Sessions::flush(bool isBusy) {
 // gets its news every 50 ms. `publish` and `holdPoll` grant each group a turn if there is news.
 void Sessions::queueNextNews(double interval) {
   const double timePerTurn = interval / numNewsGroups;
-  // After a quiet time, turns are overdue, but no more than one for each group. So all get news at once.
+  // After a quiet time, one turn of each group is overdue, and not more. So all groups get their news at
+  // once.
   nextNewsTurn_ = std::max(nextNewsTurn_, timers_.now() - interval);
   while (newsTurnsLeft_ > 0 && nextNewsTurn_ <= timers_.now()) {
     --newsTurnsLeft_;
@@ -506,6 +509,7 @@ void Sessions::queueNextNews(double interval) {
   }
 }
 
+// Answers the polls of all sessions that are queued. Clients that aren't polling get their messages later.
 void Sessions::sendQueuedMessages() {
   const std::vector<SessionPtr> sessions = std::move(sessionsToFlush_);
   sessionsToFlush_.clear();
