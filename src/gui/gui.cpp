@@ -136,6 +136,7 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
   return texture;
 }
 
+// Looks for the picture's file in the folders of assets/. Returns null if there is none.
 runtime::TexturePtr Gui::loadPicture(const std::string& name) const {
   if (name.empty()) return nullptr;
   for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {

@@ -396,7 +396,9 @@ void ScrollController::release(Point position) {
 }
 
 void ScrollController::turnWheel(double delta) {
-  if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
+  const bool canScroll = verticalScrollingEnabled && !contentHeightFitsViewport();
+  if (!canScroll || !inFreeScrollingState()) return;
+
   const bool isTurnedUp = delta > 0;
   const double step = isTurnedUp ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
   // The content then coasts as if a finger had moved it by this step in this time.
@@ -417,7 +419,7 @@ void ScrollController::frameStep() {
   if (!content_ || !content_->scrollRectangle) return;
   const double now = gui_.application.clock->milliseconds();
   const double passed = now - lastFrameTime_;
-  if (passed == 0) return;
+  if (passed == 0) return;  // otherwise the speed, which is the distance per time, would be infinite
   lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
@@ -436,7 +438,7 @@ void ScrollController::frameStep() {
     frames_.remove();
     hideScrollBars();
   }
-  container_->touchableChildren = isAtRest;  // so that a drag doesn't click them
+  container_->touchableChildren = isAtRest;  // so that a drag doesn't click the items of a list
 }
 
 // Moves the content towards the target of `scrollTo`.

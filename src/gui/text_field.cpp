@@ -50,7 +50,8 @@ void TextField::resize(double width, double height) {
 }
 
 void TextField::alignVertically() {
-  if (!centerLine_) centerLine_ = y + height() / 2;
+  const bool isFirstCall = !centerLine_;  // later, the box isn't where the layout has placed it
+  if (isFirstCall) centerLine_ = y + height() / 2;
   const runtime::Rectangle letters = drawnBounds();  // relative to the field's position
   y = *centerLine_ - letters.y - letters.height / 2;
 }
