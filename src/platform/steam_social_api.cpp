@@ -103,6 +103,8 @@ std::optional<std::string> SteamSocialAPI::userLoggedIn() {
 }
 
 void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }
+
+// Answers with the friends that `viewer` has read together with the player's profile.
 void SteamSocialAPI::requestFriendList(UsersCallback answer, int) { answer(friends_); }
 
 // Steam doesn't know which friends play the game, so the game server is asked.
