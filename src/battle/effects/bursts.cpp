@@ -59,7 +59,7 @@ class AirBurst : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     flash_ = &AddImage("air_flash");
     for (const auto& picture : Pictures("light_bolts_")) {

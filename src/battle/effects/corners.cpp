@@ -41,7 +41,7 @@ class CornerSigns : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     for (int i = 0; i < 4; ++i) {
       signs_[i] = &AddCardImage(isPositive ? "card_corner_powerup" : "card_corner_powerdown");
       signs_[i]->pivotY = 84;  // the point from which it grows
@@ -80,7 +80,7 @@ class CornerFlash : public EffectBase {
   void Update(double seconds) override { FadeOut(seconds); }
 
  protected:
-  void Build() override { image_ = &AddImage("corners_effect"); }
+  void CreatePictures() override { image_ = &AddImage("corners_effect"); }
   void Start() override {
     setScale(2);
     image_->tint = isPositive ? 0x00FF00 : 0xFF0000;
@@ -104,7 +104,7 @@ class DriftingMinuses : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     for (runtime::Image*& minus : minuses_) {
       minus = &AddImage("debuff_minus");
       minus->setScale(2);
@@ -134,7 +134,7 @@ class GlobalGlow : public EffectBase {
   void Update(double seconds) override { FadeOut(2 * seconds); }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     AddImage("hp_glow_dec").tint = 0xFFFF00;
     blendMode = runtime::BlendMode::add;
   }

@@ -55,11 +55,11 @@ class Aura : public HeldEffect {
     const bool isOwnerGone = !owner->visible || !owner->parentCell;
     if (isOwnerGone) return Finish();
     rotation += look.spin * seconds;
-    if (look.pulses) alpha = Pulse();
+    if (look.pulses) alpha = pulsingValue();
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     if (!look.picture) return;
     runtime::Image& image = AddImage(look.picture);
     image.setScale(2);
@@ -67,7 +67,7 @@ class Aura : public HeldEffect {
     image.tint = look.tint;
   }
   void Start() override {
-    if (look.pulses) alpha = Pulse();
+    if (look.pulses) alpha = pulsingValue();
     if (look.sound) game.sounds.PlaySound(look.sound);
     if (!look.emitter) return;
     emitter_ = AddPart(EmitParticles(game, look.emitter, *this, look.emitterAt));
@@ -95,7 +95,7 @@ class FaintAssassins : public Aura {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     for (std::size_t i = 0; i < assassins_.size(); ++i) {
       assassins_[i] = &AddCardImage("c_yellow_assassin_hero");
       assassins_[i]->alpha = 0.5 - std::abs(assassinX_[i]) / 400;  // the outer ones are fainter
@@ -128,7 +128,7 @@ class CirclingArrow : public Aura {
   using Aura::Aura;
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     runtime::Image& bolt = AddImage("bow_bolt");
     bolt.rotation = 90 * FMath::RAD;
     bolt.setScale(1.5);
@@ -156,7 +156,7 @@ class Thunderball : public Aura {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     const runtime::Clip& ball = AddLoopingClip("airball", 20);
     for (auto& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");

@@ -64,7 +64,7 @@ class FlyingArrow : public EffectBase {
     Recycle();
   }
 
-  void Build() override {
+  void CreatePictures() override {
     glow_ = &AddImage("light_glow");
     glow_->setWidth(360);
     glow_->setHeight(130);
@@ -116,7 +116,7 @@ class MeleeStrike : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blade_ = &AddImage("blade");
     blade_->pivotY = blade_->height();  // it grows from its lower end
     blade_->y = -0.45 * Game::MORV_SIZE;
@@ -191,7 +191,7 @@ class RisingWords : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     glow_ = &AddImage("hp_glow_inc");
     glow_->setWidth(170);
     glow_->setHeight(420);

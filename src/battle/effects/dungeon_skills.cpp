@@ -43,7 +43,7 @@ class Flash : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = look->blend;
     AddImage(look->picture).tint = look->tint;
   }
@@ -62,7 +62,7 @@ class DeadlyBlow : public EffectBase {
   void Update(double seconds) override { FadeOut(10 * seconds); }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = BlendMode::add;
     AddImage("air_flash").setScale(2);
     runtime::Image& bolt = AddImage("light_bolts_3");
@@ -99,7 +99,7 @@ class PiercingArrow : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     runtime::Image& bolt = AddImage("bow_bolt");
     bolt.setScale(1.5);
     runtime::Image& star = AddImage("star_purple");
@@ -157,7 +157,7 @@ class IceBlast : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     ball_ = &AddImage("iceball");
     wave_ = &AddImage("light_glow");
     wave_->tint = 0xBFE6F2;
@@ -217,7 +217,7 @@ class IceNova : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = BlendMode::add;
     AddImage("ice_ring");
   }
@@ -260,7 +260,7 @@ class Teleport : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = BlendMode::add;
     circle_ = &AddImage("ritual_effect");
     circle_->setScale(3);
@@ -317,7 +317,7 @@ class Transformation : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
     circle.alpha = 0.5;
@@ -363,7 +363,7 @@ class StolenCharge : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     static constexpr const char* stars[] = {"star_red", "star_blue", "star_green", "star_yellow"};
     static constexpr runtime::Rgb colors[] = {0xFF0A24, 0x0081FF, 0x30D41E, 0xFF9F17};
     runtime::Image& ball = AddImage("iceball");

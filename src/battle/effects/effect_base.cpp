@@ -26,7 +26,7 @@ void EffectBase::Added() {
   setUpdatable(true);
   if (!isBuilt_) {
     isBuilt_ = true;
-    Build();
+    CreatePictures();
   }
   for (runtime::Clip* clip : clips_) {
     clip->setCurrentFrame(0);

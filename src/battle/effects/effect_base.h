@@ -32,12 +32,12 @@ class EffectBase : public IRecycle {
   void Recycle() override;
 
  protected:
-  virtual void Build() {}     // creates the pictures; called once
-  virtual void Start() {}     // called for each use
-  void FadeOut(double step);  // reduces the opacity; ends the effect if it is already 0
-  void Finish();              // like Recycle, but also calls the `callback` of a HeldEffect
-  void CallBackOnce();        // calls `callback` before the effect's end, unless it was already called
-  double Pulse() const { return game.scene.tick; }  // rises from 0 to 1 in a second, then falls back
+  virtual void CreatePictures() {}  // creates the pictures; called once
+  virtual void Start() {}           // called for each use
+  void FadeOut(double step);        // reduces the opacity; ends the effect if it is already 0
+  void Finish();                    // like Recycle, but also calls the `callback` of a HeldEffect
+  void CallBackOnce();              // calls `callback` before the effect's end, unless it was already called
+  double pulsingValue() const { return game.scene.tick; }  // rises from 0 to 1 in a second, then falls back
   double RandomRotation() { return game.random.RandomNumber(4); }  // radians
 
   // If a picture is missing, this is logged, and nothing is drawn in its place.

@@ -21,7 +21,7 @@ class ElementBall : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     if (element == Element::EARTH) {
       AddImage("stoneball");
     } else if (element == Element::WATER) {

@@ -62,7 +62,7 @@ class RitualSign : public Counter {
 
   void Update(double seconds) override {
     Counter::Update(seconds);
-    alpha = Pulse();
+    alpha = pulsingValue();
   }
   void CountDown() override {
     Counter::CountDown();
@@ -70,7 +70,7 @@ class RitualSign : public Counter {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     sign_ = &AddImage("ritual_effect");
     auto& blackDisc = AddImage("spark_red");  // behind the count
     blackDisc.tint = 0;
@@ -85,7 +85,7 @@ class RitualSign : public Counter {
                   : element == Element::AIR   ? 0xFFE57C
                                               : 0x7FFF7C;
     Counter::Start();
-    alpha = Pulse();
+    alpha = pulsingValue();
   }
 
  private:
@@ -108,8 +108,8 @@ class Targeting : public RitualSign {
   }
 
  protected:
-  void Build() override {
-    RitualSign::Build();
+  void CreatePictures() override {
+    RitualSign::CreatePictures();
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       arrows_[i] = &AddImage("conter_effect");
       arrows_[i]->rotation = static_cast<double>(i) * 90 * FMath::RAD;
@@ -149,7 +149,7 @@ class ThawingIce : public Counter {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     AddImage("freezing_effect").alpha = 0.4;
     flake_ = &AddIcon("iceflake_icon", leftX);
   }
@@ -177,11 +177,11 @@ class EnergyShield : public Counter {
       SetCount(0);
       EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
     }
-    edges_->alpha = 0.4 * Pulse();  // the used-up shield blinks
+    edges_->alpha = 0.4 * pulsingValue();  // the used-up shield blinks
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
     edges_->setScale(0.5);
     AddIcon("shield", rightX);
@@ -207,11 +207,11 @@ class SoughtElement : public EffectBase {
     if (owner->isDestroyed) return Recycle();
     setPosition(owner->position() + Point{0, 45});
     visible = owner->visible;
-    alpha = Pulse();
+    alpha = pulsingValue();
   }
 
  protected:
-  void Build() override { AddCardImage("element_" + element).setScale(2); }
+  void CreatePictures() override { AddCardImage("element_" + element).setScale(2); }
   void Start() override { Update(0); }
 };
 

@@ -84,7 +84,7 @@ class LifeDrain : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     AddImage("blood_pool").setScale(2);
     const runtime::TexturePtr picture = Picture("trail");
     for (Streak& streak : streaks_) {

@@ -30,7 +30,7 @@ class AssistChain : public HeldEffect {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     chain_ = &AddCardImage("card_chain");
     constexpr double hingeY = 115;  // the chain rotates around this point of its picture
     chain_->pivotY = hingeY;
@@ -89,7 +89,7 @@ class Thunderbolts : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     bolt_ = &AddImage("thunderbolt");
     bolt_->pivotX = 0;  // it begins at the effect's position
   }
@@ -111,7 +111,7 @@ class SpellBurst : public EffectBase {
   }
 
  protected:
-  void Build() override { clip_ = &AddClip(look->clip, 15); }
+  void CreatePictures() override { clip_ = &AddClip(look->clip, 15); }
   void Start() override {
     setScale(2);
     if (look->particles) {

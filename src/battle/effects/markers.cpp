@@ -23,7 +23,7 @@ class Harness : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     clip_ = &AddClip("frame_weapon", 15);
     if (isReverse) clip_->reverseFrames();
   }
@@ -51,7 +51,7 @@ class IceCover : public HeldEffect {
   }
 
  protected:
-  void Build() override { AddImage("freezing_effect"); }
+  void CreatePictures() override { AddImage("freezing_effect"); }
   void Start() override {
     setScale(2);
     alpha = 0;
@@ -78,7 +78,7 @@ class SelectionArrows : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     for (int i = 0; i < 4; ++i) {
       arrows_[i] = &AddImage("conter_effect");
@@ -117,7 +117,7 @@ class MineSign : public EffectBase {
   }
 
  protected:
-  void Build() override { AddCardImage("card_marker_suicide"); }
+  void CreatePictures() override { AddCardImage("card_marker_suicide"); }
   void Start() override {
     setScale(2.5);
     secondsUntilFading_ = 1.2;
@@ -137,11 +137,11 @@ class Ghost : public EffectBase {
   void Update(double) override {
     const bool isOwnerGone = !owner->parentCell || !owner->visible;
     if (isOwnerGone) return Recycle();
-    owner->alpha = 0.5 * Pulse();
+    owner->alpha = 0.5 * pulsingValue();
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     AddImage("ghost").setScale(2);
   }
@@ -173,7 +173,7 @@ class SpecialFlash : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     curse_ = &AddImage("curse");
     curse_->blendMode = runtime::BlendMode::add;
   }
@@ -212,7 +212,7 @@ class Afterimages : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     for (runtime::Image*& image : images_) {
       image = &AddImage("clone_effect");
       image->setScale(4);

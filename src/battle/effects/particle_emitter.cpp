@@ -51,7 +51,7 @@ std::string Range::toString() const {
   return "(min=" + runtime::toText(min) + ", max=" + runtime::toText(max) + ")";
 }
 
-void ParticleEmitter::Build() {
+void ParticleEmitter::CreatePictures() {
   const std::string name(preset->picture);
   if (name.ends_with('_')) {
     pictures_ = Pictures(name, std::max(1, preset->clipFrames));

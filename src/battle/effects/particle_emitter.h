@@ -80,7 +80,7 @@ class ParticleEmitter : public EffectBase {
   void draw(runtime::Canvas& canvas) const override;
 
  protected:
-  void Build() override;
+  void CreatePictures() override;
   void Start() override;
 
  private:

@@ -47,7 +47,7 @@ class Reward : public EffectBase {
   // The reward drops out of the card, stays there for a second, and flies away.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    if (star_ && !isForHero()) star_->setScale(3 * (1 + Pulse()));
+    if (star_ && !isForHero()) star_->setScale(3 * (1 + pulsingValue()));
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
@@ -62,7 +62,7 @@ class Reward : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     if (const char* star = isForHero() ? starOf(receivingHero->cardInfo->element) : look->star) {
       star_ = &AddImage(star);
       star_->setScale(2);
@@ -249,7 +249,7 @@ class Fireworks : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     flash_ = &AddImage("fireworks_flash");
     flash_->blendMode = runtime::BlendMode::add;
     flash_->setScale(30);
@@ -289,10 +289,10 @@ class Glint : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
-  void Update(double) override { alpha = 0.2 + 0.4 * Pulse(); }
+  void Update(double) override { alpha = 0.2 + 0.4 * pulsingValue(); }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     for (const double angle : {45, 135}) {
       runtime::Image& ray = AddImage("light_flare");

@@ -54,7 +54,7 @@ class GrowingFlash : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     if (isRage) {
       AddImage("ogre_skill");
@@ -81,7 +81,7 @@ class StreamingArrows : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     for (runtime::Image*& arrow : arrows_) arrow = &AddImage("conter_effect");
   }
   void Start() override {
@@ -112,7 +112,7 @@ class Beam : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     beam_ = &AddLoopingClip("titan_beam_", 20);
     beam_->pivotX = 0;  // it begins at the effect's position
   }
@@ -154,7 +154,7 @@ class Rocket : public EffectBase {
   }
 
  protected:
-  void Build() override {
+  void CreatePictures() override {
     rocket_ = &make<runtime::Container>();
     const runtime::Image& body = AddImage("rocket", *rocket_);
     exhaust_ = &AddImage("star_yellow", *rocket_);
@@ -223,7 +223,7 @@ class ReturnArrows : public EffectBase {
   }
 
  protected:
-  void Build() override { AddImage("card_return_arrows"); }
+  void CreatePictures() override { AddImage("card_return_arrows"); }
   void Start() override { setScale(2); }
 };
 

@@ -71,7 +71,7 @@ void DungeonTreasure::Hide() {
 
 // Pick-ups
 
-void EffectDungeonConsumable::Build() {
+void EffectDungeonConsumable::CreatePictures() {
   auto& shadow = AddImage("coin_shadow");
   shadow.setScale(4);
   shadow.alpha = 0.75;

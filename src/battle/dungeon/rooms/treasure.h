@@ -41,7 +41,7 @@ class EffectDungeonConsumable : public EffectBase {
   void Take();
 
  protected:
-  void Build() override;
+  void CreatePictures() override;
   void Start() override;
 };
 // These put an item on the floor, and add it to Room::consumables.

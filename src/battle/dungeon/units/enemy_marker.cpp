@@ -18,7 +18,7 @@ EnemyMarker& AddMarker(Game& game) {
       "EffectDungeonEnemyMarker", [&](EnemyMarker& marker) { marker.layer = game.scene.CONTAINER_EFFECTS; });
 }
 
-void EnemyMarker::Build() {
+void EnemyMarker::CreatePictures() {
   for (runtime::Image*& arrow : arrows_) {
     arrow = &AddImage("conter_effect");
     arrow->setScale(1.5);

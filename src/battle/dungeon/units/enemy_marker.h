@@ -13,7 +13,7 @@ class EnemyMarker : public EffectBase {
   void Update(double seconds) override;
 
  protected:
-  void Build() override;
+  void CreatePictures() override;
   void Start() override;
 
  private:
