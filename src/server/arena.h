@@ -20,7 +20,7 @@ class Arena {
   runtime::Record accept(const std::string& player, const runtime::Record& request);
   void leave(const std::string& player);
 
-  void offer(Seeker seeker);
+  void offer(Seeker seeker);                             // adds an offer for the seeker's bet
   std::uint32_t betOf(const std::string& player) const;  // 0 if the player has no offer
   std::string room() const;                              // all offers as JSON, for clients
 
@@ -31,11 +31,13 @@ class Arena {
     std::uint32_t key;              // random; clients accept the offer by it
     double visibleSince = 0;        // milliseconds
   };
-  using Place = std::optional<Offer>;
+  using Place = std::optional<Offer>;  // not set: free
   // Returns why the player can't bet in the arena, as a code for the client; "" if the player can.
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record answerWithFault(const std::string& player, const std::string& fault);
   void rejectUnlessAffordable(const std::string& player, std::uint32_t bet);
+  std::optional<Seeker> findSeeker(std::uint32_t offerKey) const;
+  void addToFirstFreePlace(Offer offer);
   bool hasHiddenOffers() const;
   void swapWithFirstHidden(Place& visible);
   void rotateOffers();

@@ -26,12 +26,19 @@ static constexpr std::size_t longestField = 300;  // characters of a name or an 
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
 
-Record Clan::newRecord(const std::string& tag, const std::string& leader, double unixMs) {
+// Returns the items of a new clan: the buildings that clans have from the start.
+static Record firstBuildings() {
   Record buildings = Record::object();
   for (const lobby::BuildingKind& kind : lobby::BuildingKind::all) {
-    if (kind.is(lobby::BuildingKind::CLAN) && !kind.is(lobby::BuildingKind::FOR_SALE))
-      buildings[std::string(kind.id)] = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}};
+    const bool isClanBuilding = kind.is(lobby::BuildingKind::CLAN);
+    const bool mustBeBuilt = kind.is(lobby::BuildingKind::FOR_SALE);
+    if (!isClanBuilding || mustBeBuilt) continue;
+    buildings[std::string(kind.id)] = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}};
   }
+  return buildings;
+}
+
+Record Clan::newRecord(const std::string& tag, const std::string& leader, double unixMs) {
   return {{"tag", tag},
           {"snapshot",
            {{"leader_qvuid", leader},
@@ -42,24 +49,35 @@ Record Clan::newRecord(const std::string& tag, const std::string& leader, double
             {"flags", 0},
             {"score", 0},
             {"stats", Record::object()},
-            {UserKey::INV_ITEMS, {{"items", buildings}}}}},
+            {UserKey::INV_ITEMS, {{"items", firstBuildings()}}}}},
           {"realtime", {{"softcurrency", 0}, {"honor_x100", 0}, {"active_wars", nullptr}}},
           {"members", Record::object()},
           {"requests", Record::object()},
           {"log", Record::array()}};
 }
 
+// Whether a clan's tag may have this character at this place: a Latin letter, a digit or a single space
+static bool isAllowedInTag(std::string_view tag, std::size_t index) {
+  const auto character = static_cast<unsigned char>(tag[index]);
+  const bool isAscii = character < 128;
+  if (isAscii && std::isalnum(character)) return true;
+  if (character != ' ') return false;
+
+  const bool isFirst = index == 0;
+  const bool isLast = index + 1 == tag.size();
+  if (isFirst || isLast) return false;
+  return tag[index - 1] != ' ';  // otherwise it is the second space in a row
+}
+
 const char* Clan::faultOf(std::string_view tag) {
   static constexpr std::size_t shortest = 5, longest = 15;
-  if (runtime::length(tag) < shortest || runtime::length(tag) > longest) return "invalid_tag_length";
-  const auto isPlain = [](unsigned char letter) { return letter < 128 && std::isalnum(letter); };
+  const std::size_t length = runtime::length(tag);
+  if (length < shortest || length > longest) return "invalid_tag_length";
   for (std::size_t i = 0; i < tag.size(); ++i) {
-    const bool isFirst = i == 0, isLast = i + 1 == tag.size();
-    const bool isSingleSpace = tag[i] == ' ' && !isFirst && !isLast && tag[i - 1] != ' ';
-    if (!isPlain(static_cast<unsigned char>(tag[i])) && !isSingleSpace) return "invalid_tag_chars";
+    if (!isAllowedInTag(tag, i)) return "invalid_tag_chars";
   }
-  // A clan with this tag would share its chat channel with the news.
-  return keyOf(tag) == "EVENTS" ? "tag_exists" : "";
+  if (keyOf(tag) == "EVENTS") return "tag_exists";  // this clan would share its chat channel with the news
+  return "";
 }
 
 std::string Clan::keyOf(std::string_view tag) { return runtime::toUpper(tag); }
@@ -84,8 +102,10 @@ bool Clan::inviteOnly() const {
 const Record& Clan::members() const { return member(record_, "members"); }
 
 std::uint32_t Clan::freePlaces() const {
-  const std::uint32_t places = valueOf(ClanBuildingType::CITADEL);
-  return places - std::min<std::uint32_t>(places, static_cast<std::uint32_t>(members().size()));
+  const std::uint32_t places = valueOf(ClanBuildingType::CITADEL);  // more with each of the citadel's levels
+  const auto taken = static_cast<std::uint32_t>(members().size());
+  if (taken >= places) return 0;
+  return places - taken;
 }
 
 void Clan::add(const std::string& player, std::uint32_t deposit) {
@@ -101,20 +121,24 @@ void Clan::remove(const std::string& player) {
 }
 
 double Clan::requestExpires(const std::string& player) const {
-  return toNumber(member(member(record_, "requests"), player));
+  const Record& expiryTimes = member(record_, "requests");  // by player
+  return toNumber(member(expiryTimes, player));
 }
 
 // Buildings
 
 std::optional<std::uint32_t> Clan::building(std::string_view id) const {
-  const Record& entry = member(member(member(snapshotOf(record_), UserKey::INV_ITEMS), "items"), id);
-  if (entry.is_null()) return std::nullopt;
+  const Record& buildings = member(member(snapshotOf(record_), UserKey::INV_ITEMS), "items");
+  const Record& entry = member(buildings, id);
+  if (entry.is_null()) return std::nullopt;  // not built
   return toUnsigned(member(entry, ItemKey::LEVEL));
 }
 
 std::uint32_t Clan::valueOf(std::string_view id) const {
   const std::optional<std::uint32_t> level = building(id);
-  return level ? static_cast<std::uint32_t>(std::max(variables_.buildingValue(id, *level), 0)) : 0;
+  if (!level) return 0;
+  const std::int32_t value = variables_.buildingValue(id, *level);  // from the server's settings
+  return static_cast<std::uint32_t>(std::max(value, 0));
 }
 
 std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) const {
@@ -123,10 +147,12 @@ std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) c
 }
 
 void Clan::build(const std::string& id, std::uint32_t level) {
-  mutableRecord()["snapshot"][UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1},
-                                                                  {ItemKey::LEVEL, level}};
-  increment(level == 0 ? "buildings" : "upgrades");
-  if (id == ClanBuildingType::CITADEL) record_["snapshot"]["stats"]["citadel"] = level;
+  Record& snapshot = mutableRecord()["snapshot"];
+  snapshot[UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, level}};
+
+  const bool isNew = level == 0;
+  increment(isNew ? "buildings" : "upgrades");
+  if (id == ClanBuildingType::CITADEL) snapshot["stats"]["citadel"] = level;
 }
 
 // The treasury
@@ -155,14 +181,22 @@ static constexpr char activeWars[] = "active_wars";  // ids joined by semicolons
 
 void Clan::beginWar(const std::string& id) {
   Record& wars = mutableRecord()["realtime"][activeWars];
-  wars = wars.is_null() ? id : id + ";" + toText(wars);
+  if (wars.is_null()) {
+    wars = id;
+  } else {
+    wars = id + ";" + toText(wars);
+  }
 }
 
 void Clan::endWar(const std::string& id) {
   Record& wars = mutableRecord()["realtime"][activeWars];
   std::vector<std::string> remaining = runtime::split(toText(wars), ";");
   std::erase(remaining, id);
-  wars = remaining.empty() ? Record() : Record(runtime::join(remaining, ";"));
+  if (remaining.empty()) {
+    wars = nullptr;
+  } else {
+    wars = runtime::join(remaining, ";");
+  }
 }
 
 void Clan::gainPoints(std::uint32_t points) { increase(mutableRecord()["snapshot"]["points"], points); }
@@ -173,17 +207,17 @@ void Clan::increment(const char* statistic) { increase(mutableRecord()["snapshot
 
 void Clan::addToLog(const char* type, const Player& player, double unixMs, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
-  if (!more.is_null()) entry.update(more);
+  if (!more.is_null()) entry.update(more);  // adds its fields
   addToLog(type, unixMs, entry);
 }
 
 void Clan::addToLog(const char* type, double unixMs, const Record& more) {
-  static constexpr std::size_t longest = 100;
+  static constexpr std::size_t mostEntries = 100;
   Record entry = {{"type", type}, {"unixtime_ms", unixMs}};
   entry.update(more);
   Record& log = mutableRecord()["log"];
   log.insert(log.begin(), std::move(entry));
-  if (log.size() > longest) log.erase(longest);
+  if (log.size() > mostEntries) log.erase(mostEntries);  // the oldest one
 }
 
 // Records for clients
@@ -195,7 +229,9 @@ PublicProfile::PublicProfile(const Record& values)
       lastVisit(toNumber(values[REGISTERED_AT]) + toNumber(values[MS_FROM_REGISTRATION_TO_LOGIN])) {}
 
 PublicProfile profileOf(Game& game, const std::string& player) {
-  PublicProfile profile(game.database.values(Database::Table::players, player, PublicProfile::paths));
+  // Much faster than loading the whole player, since clans have many members.
+  const Record values = game.database.values(Database::Table::players, player, PublicProfile::paths);
+  PublicProfile profile(values);
   profile.avatar = game.pictures.allowedOrDefault(profile.avatar);
   return profile;
 }
@@ -206,19 +242,21 @@ using ProfileFinder = std::function<PublicProfile(const std::string& player)>;
 static void addMembers(Record& snapshot, const Record& clan, const PublicProfile& leaderProfile,
                        const ProfileFinder& findProfile) {
   const Record& members = member(clan, "members");
-  std::vector<std::string> ids, names, avatars;
+  const std::string leader = toText(snapshot["leader_qvuid"]);
+  std::vector<std::string> ids;
+  if (members.contains(leader)) ids.push_back(leader);
+  for (const auto& [id, entry] : members.items()) {
+    if (id != leader) ids.push_back(id);
+  }
+
+  std::vector<std::string> names, avatars;
   Record flags = Record::array(), deposits = Record::array();
-  const auto add = [&](const std::string& id, const PublicProfile& profile) {
-    ids.push_back(id);
+  for (const std::string& id : ids) {
+    const PublicProfile profile = id == leader ? leaderProfile : findProfile(id);
     names.push_back(profile.name);
     avatars.push_back(profile.avatar);
     flags.push_back(lobby::ClanMember::EmbedMemberRank(/*flags=*/0, profile.rank));
-    deposits.push_back(toUnsigned(member(member(members, id), "deposit")));
-  };
-  const std::string leader = toText(snapshot["leader_qvuid"]);
-  if (members.contains(leader)) add(leader, leaderProfile);
-  for (const auto& [id, entry] : members.items()) {
-    if (id != leader) add(id, findProfile(id));
+    deposits.push_back(toUnsigned(member(members[id], "deposit")));
   }
   snapshot["member_qvuids"] = runtime::join(ids, "\n");
   snapshot["member_names"] = runtime::join(names, "\n");
@@ -228,28 +266,33 @@ static void addMembers(Record& snapshot, const Record& clan, const PublicProfile
 }
 
 Record describeClan(const Record& clan, const ProfileFinder& findProfile, ClanDetail detail) {
-  Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
-  const PublicProfile leaderProfile = findProfile(toText(snapshot["leader_qvuid"]));
+  Record snapshot = snapshotOf(clan);
+  const std::string leader = toText(snapshot["leader_qvuid"]);
+  const PublicProfile leaderProfile = findProfile(leader);
   snapshot["leader_name"] = leaderProfile.name;
   snapshot["members_count"] = member(clan, "members").size();
+
+  Record realtime = member(clan, "realtime");
   realtime["last_leader_visit"] = leaderProfile.lastVisit;
   if (detail == ClanDetail::withMembers) addMembers(snapshot, clan, leaderProfile, findProfile);
   return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
 }
 
 Record Clan::describe(Game& game, ClanDetail detail) const {
-  return describeClan(
-      record_, [&](const std::string& player) { return profileOf(game, player); }, detail);
+  const auto findProfile = [&](const std::string& player) { return profileOf(game, player); };
+  return describeClan(record_, findProfile, detail);
 }
 
 // Membership
 
-static void expectCanJoin(const Player& player, const Clan& clan) {
+// Throws a CodedRefusal if the player can't join this clan.
+static void requireCanJoin(const Player& player, const Clan& clan) {
   answerErrorUnless(player.amountOf(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
   answerErrorUnless(!player.clan(), "has_clan");
   answerErrorUnless(clan.freePlaces() > 0, "no_room");
 }
 
+// Adds the player to the clan's requests to join, and removes those that have expired.
 static void addRequestToJoin(Clan& clan, const std::string& player, double unixMs, double expires) {
   Record requests = Record::object();
   for (const auto& [id, otherExpires] : member(clan.record(), "requests").items()) {
@@ -261,23 +304,23 @@ static void addRequestToJoin(Clan& clan, const std::string& player, double unixM
 
 void askToJoin(Game& game, Player& player, Clan& clan) {
   const double nowMs = game.clock.unixTime();
-  expectCanJoin(player, clan);
+  requireCanJoin(player, clan);
   answerErrorUnless(!clan.hasPendingRequest(player.id, nowMs), "antispam_triggered");
-  const double expirationMs = game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * core::MS_IN_HOUR;
-  addRequestToJoin(clan, player.id, nowMs, /*expires=*/nowMs + expirationMs);
+  const double hours = game.rules.variables.CLAN_JOINREQUEST_EXPIRATION;
+  addRequestToJoin(clan, player.id, nowMs, /*expires=*/nowMs + hours * core::MS_IN_HOUR);
 
-  if (isBot(clan.leader())) {  // bots accept every request; the player then joins by accepting this mail
-    writeMail(
-        game, player.id,
-        {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});
+  const std::string leader = clan.leader();
+  if (isBot(leader)) {
+    // Bots accept every request. The player then joins by accepting this mail.
+    const Mail::Sender sender = senderOf(game.player(leader));
+    writeMail(game, player.id, {.kind = "CLAN_JOIN_ALLOWED", .sender = sender, .clan = clan.tag()});
   } else {
-    writeMail(game, clan.leader(),
-              {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
+    writeMail(game, leader, {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
   }
 }
 
 void joinClan(Game& game, Player& player, Clan& clan) {
-  expectCanJoin(player, clan);
+  requireCanJoin(player, clan);
   clan.add(player.id);
   clan.addToLog("MEMBER_JOIN", player, game.clock.unixTime());
   player.user()[UserKey::CLAN_TAG] = clan.tag();

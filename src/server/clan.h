@@ -70,12 +70,12 @@ class Clan {
   void gain(std::uint32_t coins);
   void pay(std::uint32_t coins);  // throws a CodedRefusal if the treasury has fewer
 
-  // Ids of current wars, and points for the ranking
+  // Adds and removes the id of a current war.
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
-  void gainPoints(std::uint32_t points);
+  void gainPoints(std::uint32_t points);  // for the ranking of clans
 
-  void increment(const char* statistic);
+  void increment(const char* statistic);  // adds 1 to one of the clan's statistics, such as "joins"
   // Adds an entry to the clan's log; `more` has the fields of its type.
   void addToLog(const char* type, const Player& player, double unixMs, const runtime::Record& more = {});
   void addToLog(const char* type, double unixMs, const runtime::Record& more);
@@ -100,6 +100,7 @@ struct PublicProfile {
   double lastVisit;  // Unix time in milliseconds
 };
 PublicProfile profileOf(Game& game, const std::string& player);
+// Returns a clan's record in the format of clients; `findProfile` finds the data of the leader and members.
 runtime::Record describeClan(const runtime::Record& clan,
                              const std::function<PublicProfile(const std::string& player)>& findProfile,
                              ClanDetail detail);

@@ -55,12 +55,12 @@ class ClanWar {
   std::string id() const;
   std::string tag(std::uint32_t team) const;
   const runtime::Record& snapshot() const;
-  std::uint32_t turn() const;  // counts from 1
-  double turnBegan() const;    // Unix time in milliseconds
-  void restartTurn(double unixMs);
+  std::uint32_t turn() const;         // counts from 1
+  double turnBegan() const;           // Unix time in milliseconds
+  void restartTurn(double unixMs);    // lets the current turn begin at this time
   double beganBeforeRestart() const;  // the turn's start before the last `restartTurn`; 0 if there was none
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
-  std::optional<std::size_t> find(const std::string& player) const;
+  std::optional<std::size_t> find(const std::string& player) const;   // the index of the player's fighter
 
   // Plans for this turn. Throws a CodedRefusal, with an error code for clients, if an action isn't possible.
   void move(std::size_t actor, WarField::Cell to);
@@ -88,13 +88,15 @@ class ClanWar {
   };
   enum class Target { enemy, ally };
   Fighter& requireAble(std::size_t actor, Action action);
-  Fighter& requireTarget(std::size_t actor, std::size_t target, Target kind);
+  Fighter& requireTarget(std::size_t actor, std::size_t target, Target expectedKind);
   void recordAction(Fighter& fighter, Action action);
   void planTurn(std::size_t actor);
-  std::optional<std::size_t> weakestAllyOf(std::size_t actor) const;
-  std::optional<std::size_t> nearestEnemyOf(std::size_t actor) const;
+  std::optional<std::size_t> findWeakestAllyOf(std::size_t actor) const;
+  std::optional<std::size_t> findNearestEnemyOf(std::size_t actor) const;
   void approach(std::size_t actor, const Fighter& enemy);
-  std::optional<std::size_t> livingAt(WarField::Cell cell) const;
+  bool isTakenByTeam(std::uint32_t team, WarField::Cell cell) const;
+  std::optional<std::size_t> findLivingAt(WarField::Cell cell) const;
+  void addToHistory();
   std::vector<Blow> weakenings() const;
   std::vector<Blow> strikes() const;
   std::vector<Fall> dealDamage(const std::vector<Blow>& blows);

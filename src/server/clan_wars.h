@@ -49,6 +49,7 @@ class ClanWars {
 
   // Finding an enemy
   std::vector<Recruit> teamOf(const Clan& clan) const;
+  bool hasFullTeam(const Clan& clan) const;
   bool isReady(const Clan& clan) const;
   void seekEnemy(Clan& clan);
   void endWaitingForEnemy();
@@ -57,22 +58,29 @@ class ClanWars {
   // A war
   void begin(Clan& blue, Clan& red);
   void armBots(std::array<Side, 2>& sides);
+  void sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team);
   ClanWar createWar(const std::array<Side, 2>& sides);
   void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
   std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixMs) const;
   void settle(ClanWar& war);
   void correctTurnStart(ClanWar& war);
   void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
+  void reportFight(const char* kind, const ClanWar& war, const ClanWar::Fighter& receiver,
+                   const runtime::Record& opponentsName, std::uint32_t turn);
   void rewardClans(const ClanWar& war);
   void mailResults(const ClanWar& war);
   void releaseParticipants(const ClanWar& war);
 
+  // Changes that are made at a later time
+  using Schedule = std::multimap<double, std::function<void()>>;  // by Unix time
   void schedule(double unixMs, std::function<void()> changes);
   void scheduleTurn(const ClanWar& war);
+  void makeScheduledChanges(Schedule::node_type entry, double now);
+  void repeatWarMessage(const std::string& playerId);
 
   Game& game_;
-  std::multimap<double, std::function<void()>> scheduled_;  // changes, by Unix time
-  double lastClockReading_ = 0;                             // when `turn` was called last
+  Schedule scheduled_;
+  double lastClockReading_ = 0;  // when `turn` was called last
 };
 
 }  // namespace server
