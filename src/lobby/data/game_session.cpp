@@ -36,7 +36,7 @@ GameSession::~GameSession() = default;
 
 bool GameSession::renew(const Record& bootstrap) {
   GameSession newer(clock, language, items, news, log, device);
-  newer.init(bootstrap);
+  newer.init(bootstrap);  // throws if the record is broken; nothing has changed then
 
   // The clan comes first: if its record is broken, this throws before anything has changed.
   const Record& clan = member(*newer.login->SESSION_DATA_RAW, "clan");

@@ -14,6 +14,7 @@ namespace lobby {
 using core::Language;
 namespace StaticConfig = platform::StaticConfig;
 
+// Sets the texts that depend on no price or amount. Most goods of the shop have none: theirs are set later.
 static void describeGenericItems(AllItemsDatabase& items, const Language& language) {
   items.forEach([&](InventorySKU& item) {
     const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&item);
@@ -63,7 +64,7 @@ static void describeBuildings(AllItemsDatabase& items, const Language& language,
                               const ServerVariables& variables) {
   for (const std::string& id : items.mines) {
     constexpr unsigned first_level = 0;
-    const core::Text& resource_name = BuildingKind::of(id).effect;  // only mines use the field for this
+    const core::Text& resource_name = BuildingKind::of(id).effect;  // what this field means for mines
     const std::string resource = runtime::capitalized(language.tr(resource_name));
     const std::int32_t yield = variables.buildingValue(id, first_level);
     const std::int32_t minutes = variables.buildingValue(id, first_level, ServerVariables::MINE_MINUTES);

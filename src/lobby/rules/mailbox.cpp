@@ -1,6 +1,5 @@
 #include "lobby/rules/mailbox.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
@@ -25,6 +24,7 @@ struct Facts {
 
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
+  // Such as "12 345"
   std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
 
   // Only for mails about a clan war, which contain the names of both clans
