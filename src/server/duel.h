@@ -93,7 +93,7 @@ class Duel {
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void addToLog(int side, std::vector<std::string> event);
   void sendNewMovesTo(int side);
-  void sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns);
+  void sendMove(int opponent, const bridge::EnemyTurn& move, int finishedTurns);
   void reconnect(int side, const runtime::Record& receivedMoves);
   void leaveBot(int side);
   void leaveRunning(int side, bool isAnnounced);
@@ -102,13 +102,14 @@ class Duel {
   void settleUnconfirmedEnd();
   Ruling askReferee() const;
   void letRefereeDecide();
-  bool endIfBoardIsDecided();
+  bool tryToEndByBoard();
   void giveUp(int side, const char* reason);
   void endByBoardOrCallOff();
   void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void callOff() { end(calledOff); }
   void endAgainstBot(const std::string& result);  // `result` comes from the battle module
+  std::string codeOfBotResult(const std::string& result) const;
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;

@@ -11,8 +11,8 @@ using runtime::Record;
 
 namespace server {
 
-// Returns false if there is no such card.
-static bool removeOne(std::multiset<std::string>& cards, const std::string& card) {
+// Removes one copy of the card. Returns false if there is none.
+static bool removeOneCopy(std::multiset<std::string>& cards, const std::string& card) {
   const auto found = cards.find(card);
   if (found == cards.end()) return false;
   cards.erase(found);
@@ -28,9 +28,10 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
     for (const auto& [card, copies] : deck.allIds()) {
       for (std::uint32_t copy = 0; copy < copies; ++copy) side.deck.insert(card);
     }
-    for (const Record& card : player["hand"]) {
-      side.presumedHand.insert(runtime::toText(card));
-      removeOne(side.deck, runtime::toText(card));
+    for (const Record& dealtCard : player["hand"]) {
+      const std::string card = runtime::toText(dealtCard);
+      side.presumedHand.insert(card);
+      removeOneCopy(side.deck, card);
     }
   }
 }
@@ -38,7 +39,9 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
 // Whether the effect of another card may have put this one into a hand or deck: some cards return others from
 // the board to the hand of either side, and skills may create spells.
 bool DuelCards::mayComeFromEffect(const std::string& card) const {
-  return played_.contains(card) || (!played_.empty() && runtime::holds(items_.spell_cards, card));
+  const bool mayHaveReturned = played_.contains(card);
+  const bool mayBeCreated = !played_.empty() && runtime::holds(items_.spell_cards, card);
+  return mayHaveReturned || mayBeCreated;
 }
 
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
@@ -50,8 +53,8 @@ void DuelCards::pass(int side, const std::string& card, const std::string& drawn
   const bool mayBeInDeck = deck.contains(drawn) || presumedHand.contains(drawn) || mayComeFromEffect(drawn);
   rejectUnless(drawn.empty() || mayBeInDeck, "the card isn't in the player's deck");
 
-  removeOne(presumedHand, card);
-  const bool wasInDeck = removeOne(deck, drawn);
+  removeOneCopy(presumedHand, card);
+  const bool wasInDeck = removeOneCopy(deck, drawn);
   if (wasInDeck) presumedHand.insert(drawn);  // others are in it already, or are accepted as from an effect
 }
 

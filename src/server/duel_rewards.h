@@ -22,7 +22,8 @@ bool mayWin(const Player& player, std::uint32_t bet);
 void payForDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet);
 // Called if a player has left a duel against a bot. Returns true if the duel is called off; the login record
 // then names it, as after `payForDuel`. Returns false if it is a defeat, after the player has left too many.
-bool callOff(Player& player, const std::string& uuid);
+bool tryToCallOff(Player& player, const std::string& uuid);
+// Returns the answer with the results of the player's last duel; an empty record for other duels.
 runtime::Record fetchDuelResults(Player& player, const std::string& uuid);
 
 }  // namespace server

@@ -80,6 +80,7 @@ class Duels {
   void loadIfSuspended(const std::string& player);  // the player's duel
   void save(const Running& running);
   void loadSaved(const std::string& player);
+  Running restore(const runtime::Record& saved);
   Duel::EndCallback endCallback(const Duel::Setup& setup);
   runtime::Record createBattle(const std::vector<Seeker>& seekers, const std::string& map,
                                const std::string& salt);
@@ -94,6 +95,7 @@ class Duels {
   void finishDuel(const std::string& uuid, const std::string& endCode);
   void endWithoutMeeting(const Running& running);
   void rewardDuel(const Running& running, const std::string& code);
+  void publishArenaVictory(const Duel& duel, const std::string& code);
   void shunPlayersWhoLeft(const Duel& duel);
   void shun(Player& player);
 

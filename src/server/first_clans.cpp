@@ -27,31 +27,40 @@ bool isBot(const std::string& player) { return player.starts_with(botPrefix); }
 // first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}, ...}
 static Record clanOfFile(const Record& serverJson, const std::string& tag) {
   const Record& clanInFile = member(member(serverJson, "clans"), tag);
-  Record clan = Clan::newRecord(tag, /*leader=*/"", /*unixMs=*/0), members = Record::object();
+  Record members = Record::object();
   for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
-    members[std::string(botPrefix) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
+    const std::string id = std::string(botPrefix) + name;
+    members[id] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }
+  // Unlike other JSON objects, records keep the order of the file, so the leader is still the first.
+  const std::string leader = members.empty() ? "" : members.begin().key();
+
+  Record clan = Clan::newRecord(tag, leader, /*unixMs=*/0);
   // What the file doesn't contain stays as in a new clan.
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
-  // Unlike other JSON objects, records keep the order of the file, so the leader is still the first.
-  clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
+  clan["snapshot"]["leader_qvuid"] = leader;
   clan["members"] = std::move(members);
   return clan;
 }
 
+// Returns the league that players reach with this rating.
 static std::uint32_t leagueOf(std::uint32_t rating, const Record& serverJson) {
   const Record& thresholds = member(member(serverJson, "session"), "league_thresholds");  // "500,1000"
   std::uint32_t league = 0;
-  for (const std::string& threshold : runtime::split(toText(thresholds), ",")) {
-    if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(threshold)))) ++league;
+  for (const std::string& text : runtime::split(toText(thresholds), ",")) {
+    const int threshold = runtime::toInteger(std::string_view(text));
+    const bool isReached = rating >= static_cast<std::uint32_t>(threshold);
+    if (isReached) ++league;
   }
   return league;
 }
 
+// Returns the player record of a bot, which is a member of one of server.json's clans.
 static Record memberOfFile(const Record& serverJson, const std::string& tag, const std::string& id,
                            double unixTime) {
   const std::string name = id.substr(botPrefix.size());
-  const Record& memberInFile = member(member(member(member(serverJson, "clans"), tag), "members"), name);
+  const Record& clanInFile = member(member(serverJson, "clans"), tag);
+  const Record& memberInFile = member(member(clanInFile, "members"), name);
   Record player = modelMergedWithBase(serverJson, "member");  // what all members have in common
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   // These fields only matter at a login, and bots don't log in.
@@ -65,71 +74,91 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
   user[UserKey::RATING] = rating;
   user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
   user[UserKey::LEAGUE] = leagueOf(rating, serverJson);
-  if (const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"))) {
-    user[UserKey::INV_ITEMS]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{ItemKey::AMOUNT, rank}};
+
+  // A player's military rank is saved as the amount of an item.
+  const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"));
+  if (rank > 0) {
+    Record& items = user[UserKey::INV_ITEMS]["items"];
+    items[platform::StaticConfig::MILITARY_RANK_ID] = {{ItemKey::AMOUNT, rank}};
   }
-  player["session"][UserKey::PERSONAL_DATA].update(
-      {{"name", name}, {"avatar_url", platform::StaticConfig::GenerateDefaultAvatarUrl(id)}});
+
+  Record& personalData = player["session"][UserKey::PERSONAL_DATA];
+  personalData["name"] = name;
+  personalData["avatar_url"] = platform::StaticConfig::GenerateDefaultAvatarUrl(id);
   return player;
 }
 
-static constexpr char latestOpponents[] = "last_met";
+static constexpr char latestOpponents[] = "last_met";  // field of a player's record: ids, oldest first
 
 void rememberOpponent(Player& player, const std::string& opponent) {
   static constexpr std::size_t mostRemembered = 3;
   Record& opponents = player.record[latestOpponents];
   if (!opponents.is_array()) opponents = Record::array();
   opponents.push_back(opponent);
-  if (opponents.size() > mostRemembered) opponents.erase(0);
+  if (opponents.size() > mostRemembered) opponents.erase(0);  // the oldest one
 }
 
 bool looksLike(const Player& player, const std::string& id) {
   using platform::StaticConfig::GenerateDefaultAvatarUrl;
-  const std::string chosenPicture =
-      toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"));
-  const bool hasChosenPicture = chosenPicture.size() > 1;  // otherwise it is "?" or ""
-  const std::string picture = hasChosenPicture ? chosenPicture : GenerateDefaultAvatarUrl(player.id);
+  const Record& personalData = member(player.session(), UserKey::PERSONAL_DATA);
+  std::string picture = toText(member(personalData, "avatar_url"));
+  const bool hasChosenPicture = picture.size() > 1;  // otherwise it is "?" or ""
+  if (!hasChosenPicture) picture = GenerateDefaultAvatarUrl(player.id);
   return picture == GenerateDefaultAvatarUrl(id);
 }
 
-std::string drawClanBot(Game& game, Player& player) {
+// Returns the ids of the bots whose rating is nearest to this one, the nearest first.
+static std::vector<std::string> botsRatedLike(std::uint32_t rating, const Record& serverJson) {
   static constexpr std::size_t mostCandidates = 10;
-  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
-  std::vector<std::pair<std::uint32_t, std::string>> bots;  // by difference of ratings, the smallest first
-  for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
+  std::vector<std::pair<std::uint32_t, std::string>> bots;  // difference of ratings, and id
+  for (const auto& [tag, clan] : member(serverJson, "clans").items()) {
     for (const auto& [name, bot] : member(clan, "members").items()) {
       const std::uint32_t botsRating = toUnsigned(member(bot, "rating"));
       const std::uint32_t difference = std::max(botsRating, rating) - std::min(botsRating, rating);
       bots.emplace_back(difference, std::string(botPrefix) + name);
     }
   }
-  std::ranges::sort(bots);
-  bots.resize(std::min(bots.size(), mostCandidates));
+  std::ranges::sort(bots);  // by difference
+  if (bots.size() > mostCandidates) bots.resize(mostCandidates);
 
+  std::vector<std::string> ids;
+  for (const auto& [difference, id] : bots) ids.push_back(id);
+  return ids;
+}
+
+std::string drawClanBot(Game& game, Player& player) {
+  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
   const Record& opponents = member(player.record, latestOpponents);
-  std::erase_if(bots, [&](const auto& bot) {
-    const std::string& id = bot.second;
-    const bool wasMetLately = std::ranges::find(opponents, Record(id)) != opponents.end();
-    return wasMetLately || looksLike(player, id) || !game.database.find(Database::Table::players, id);
-  });
-  if (bots.empty()) return "";
-  const std::string chosen = bots[game.randomBelow(bots.size())].second;
+  std::vector<std::string> choices;
+  for (const std::string& id : botsRatedLike(rating, *game.rules.file)) {
+    const bool wasMetLately = runtime::holds(opponents, Record(id));
+    if (wasMetLately || looksLike(player, id)) continue;
+    // Bots that were added to server.json later aren't in the database.
+    const bool exists = game.database.find(Database::Table::players, id).has_value();
+    if (exists) choices.push_back(id);
+  }
+  if (choices.empty()) return "";
+  const std::string chosen = choices[game.randomBelow(choices.size())];
   rememberOpponent(player, chosen);
   return chosen;
 }
 
 static PublicProfile profileOf(const Record& player) {
-  return PublicProfile(valuesAt(PublicProfile::paths, player));
+  const Record values = valuesAt(PublicProfile::paths, player);
+  return PublicProfile(values);
 }
 
 Record clanOfModelPlayer(const Record& serverJson, const Record& modelPlayer, const std::string& leaderId) {
   const std::string tag = toText(member(member(modelPlayer, "user"), UserKey::CLAN_TAG));
-  if (!member(serverJson, "clans").contains(tag)) return nullptr;
+  const bool hasClan = member(serverJson, "clans").contains(tag);
+  if (!hasClan) return nullptr;
+
   Record clan = clanOfFile(serverJson, tag);  // its members are bots
   clan["snapshot"]["leader_qvuid"] = leaderId;
   clan["members"][leaderId] = {{"deposit", toUnsigned(member(modelPlayer, "deposit"))}};
   const auto findProfile = [&](const std::string& id) {
-    return profileOf(id == leaderId ? modelPlayer : memberOfFile(serverJson, tag, id, /*unixTime=*/0));
+    if (id == leaderId) return profileOf(modelPlayer);
+    return profileOf(memberOfFile(serverJson, tag, id, /*unixTime=*/0));
   };
   Record clanForClients = describeClan(clan, findProfile, ClanDetail::withMembers);
   // The model player has never logged in. `loginRecord` converts this to a Unix time.
@@ -141,18 +170,22 @@ void joinInitialClan(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
   const std::uint32_t coinsGivenToClan = toUnsigned(member(player.record, "deposit"));
   player.record.erase("deposit");  // the clan's record will contain it
-  if (tag.empty()) return;
+  if (tag.empty()) return;         // the model player has no clan
+
   Clan* clan = game.clan(tag);
-  if (!clan || clan->freePlaces() == 0) {
+  const bool canJoin = clan && clan->freePlaces() > 0;
+  if (!canJoin) {
     player.user().erase(UserKey::CLAN_TAG);
     return;
   }
   clan->add(player.id, coinsGivenToClan);
-  if (isBot(clan->leader())) clan->mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
+  const bool isFirstPlayer = isBot(clan->leader());
+  if (isFirstPlayer) clan->mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
 }
 
 // Fills a new clan's record with the copy that a member's record contained. Data about other members is
-// dropped, since it was never correct in these copies.
+// dropped, since it was never correct in these copies. `players` are the ids of all players who are in a
+// clan.
 static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMember,
                         const std::vector<std::string>& players, double unixTime) {
   replaceRelativeDates(oldClan, unixTime);
@@ -161,8 +194,11 @@ static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMe
                             "member_flags", "member_deposits"}) {
     clan["snapshot"].erase(field);
   }
-  const std::string leader = toText(member(member(oldClan, "snapshot"), "leader_qvuid"));
-  clan["snapshot"]["leader_qvuid"] = runtime::holds(players, leader) ? leader : firstMember;
+
+  std::string leader = toText(member(member(oldClan, "snapshot"), "leader_qvuid"));
+  const bool isLeaderMember = runtime::holds(players, leader);
+  if (!isLeaderMember) leader = firstMember;
+  clan["snapshot"]["leader_qvuid"] = leader;
 }
 
 // Converts old databases, in which each player's record has its own copy of the clan: removes the copies and
@@ -174,6 +210,7 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
     Record player = database.find(Database::Table::players, id).value();
     const Record oldClan = member(player["session"], "clan");
     player["session"].erase("clan");
+
     const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
     Record& clan = clans[Clan::keyOf(tag)];
     if (clan.is_null()) clan = Clan::newRecord(tag, id, unixTime);
@@ -185,27 +222,30 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
   return clans;
 }
 
+// Returns the record of one of server.json's clans, and saves its members as players.
+static Record createClanOfFile(const Record& serverJson, const std::string& tag, Database& database,
+                               double unixTime) {
+  Record clan = clanOfFile(serverJson, tag);
+  replaceRelativeDates(clan, unixTime);
+  for (const auto& [id, entry] : clan["members"].items()) {
+    const Record player = memberOfFile(serverJson, tag, id, unixTime);
+    database.save(Database::Table::players, id, player);
+    updateRatings(database, id, player);
+  }
+  return clan;
+}
+
 void beginClans(const Rules& rules, Database& database, double unixTime) {
   if (!database.isEmpty(Database::Table::clans)) return;
   const Record& serverJson = *rules.file;
-  std::map<std::string, Record> clans;
-  const auto addClanOfFile = [&](const std::string& tag) {
-    Record clan = clanOfFile(serverJson, tag);
-    replaceRelativeDates(clan, unixTime);
-    for (const auto& [id, entry] : clan["members"].items()) {
-      const Record player = memberOfFile(serverJson, tag, id, unixTime);
-      database.save(Database::Table::players, id, player);
-      updateRatings(database, id, player);
-    }
-    clans[Clan::keyOf(tag)] = std::move(clan);
-  };
   database.runTransaction([&] {
-    clans = clansOfOldPlayers(database, unixTime);
+    std::map<std::string, Record> clans = clansOfOldPlayers(database, unixTime);  // empty in new databases
     for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
-      if (!clans.contains(Clan::keyOf(tag))) addClanOfFile(tag);
+      const std::string key = Clan::keyOf(tag);
+      if (!clans.contains(key)) clans[key] = createClanOfFile(serverJson, tag, database, unixTime);
     }
     for (auto& [key, clan] : clans) {
-      clan["room"] = Clan(rules.variables, clan).freePlaces();
+      clan["room"] = Clan(rules.variables, clan).freePlaces();  // for `Database::clansWithRoom`
       database.save(Database::Table::clans, key, clan);
     }
   });

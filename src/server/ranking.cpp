@@ -19,20 +19,26 @@ using lobby::UserKey;
 
 namespace server {
 
-static constexpr char seasonsKey[] = "seasons", interruptedSeasons[] = "left";
+static constexpr char seasonsKey[] = "seasons";       // of the saved state in the database
+static constexpr char interruptedSeasons[] = "left";  // field of this state; see `seasonToContinue`
 static constexpr std::size_t mostListed = 100;
 
 // Returns the months since the year 0.
 static int monthOf(double unixTime) {
-  const int days = static_cast<int>(std::floor(unixTime / core::MS_IN_DAY));
-  const std::chrono::year_month_day date = std::chrono::sys_days(std::chrono::days(days));
-  return static_cast<int>(date.year()) * 12 + static_cast<int>(static_cast<unsigned>(date.month())) - 1;
+  const int daysSince1970 = static_cast<int>(std::floor(unixTime / core::MS_IN_DAY));
+  const std::chrono::year_month_day date = std::chrono::sys_days(std::chrono::days(daysSince1970));
+  const int year = static_cast<int>(date.year());
+  const unsigned monthOfYear = static_cast<unsigned>(date.month());  // 1 to 12
+  return year * 12 + static_cast<int>(monthOfYear) - 1;
 }
 
 // Returns the Unix time at which a month begins. Months are counted from the year 0.
 static double startOfMonth(int month) {
-  const std::chrono::sys_days first = std::chrono::year(month / 12) / (month % 12 + 1) / 1;
-  return static_cast<double>(first.time_since_epoch().count()) * core::MS_IN_DAY;
+  const int year = month / 12;
+  const int monthOfYear = month % 12 + 1;
+  const std::chrono::sys_days firstDay = std::chrono::year(year) / monthOfYear / 1;
+  const auto daysSince1970 = firstDay.time_since_epoch().count();
+  return static_cast<double>(daysSince1970) * core::MS_IN_DAY;
 }
 
 // Seasons
@@ -47,14 +53,16 @@ static int firstSeasonId(const Game& game, const std::string& table) {
 }
 
 Record Ranking::savedState() {
-  return game_.database.find(Database::Table::state, seasonsKey)
-      .value_or(Record{{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}});
+  const std::optional<Record> saved = game_.database.find(Database::Table::state, seasonsKey);
+  if (saved) return *saved;
+  // A new database: the first seasons of all tables begin with this month.
+  return {{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}};
 }
 
 Ranking::TimeSpan Ranking::season(const Record& state, const std::string& table, int number) const {
   const int length = std::max(monthsInSeason(game_, table), 1);
-  const int month = toInteger(state["first_month"]) + number * length;
-  return {.start = startOfMonth(month), .end = startOfMonth(month + length)};
+  const int firstMonth = toInteger(state["first_month"]) + number * length;
+  return {.start = startOfMonth(firstMonth), .end = startOfMonth(firstMonth + length)};
 }
 
 // The key under which the final table of a season is saved
@@ -65,8 +73,8 @@ static std::string keyOf(const std::string& table, int number) {
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
   // Each transaction calls this, so the time in which there is nothing to do is cached.
-  const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
-  if (areAllUnchanged) return;
+  const bool isNothingDue = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
+  if (isNothingDue) return;
 
   Record state;
   game_.database.runTransaction([&] {
@@ -87,9 +95,9 @@ Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
   for (const auto& type : ScoreTableType::all) {
     const std::string table(type.id);
     const int number = toInteger(member(state["current"], table));
-    const auto [start, end] = season(state, table, number);
-    if (number > 0) common.start = std::max(common.start, start);  // there is no season before 0
-    common.end = std::min(common.end, end);
+    const TimeSpan current = season(state, table, number);
+    if (number > 0) common.start = std::max(common.start, current.start);  // there is no season before 0
+    common.end = std::min(common.end, current.end);
   }
   return common;
 }
@@ -104,6 +112,7 @@ int Ranking::seasonToContinue(const std::string& table, Record& state, double no
   if (interrupted > latest && hasBegun(interrupted)) return interrupted;
   if (latest == 0 || hasBegun(latest)) return latest;
 
+  // The clock was set back to a time before the latest season.
   savedInterrupted = latest;
   int earlier = latest - 1;
   while (earlier > 0 && !hasBegun(earlier)) --earlier;
@@ -115,9 +124,11 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
   int number = seasonToContinue(table, state, now);
   while (now >= season(state, table, number).end) {
     game_.database.save(Database::Table::state, keyOf(table, number), listBest(table));
-    // These count what was won during a season; ratings continue in the next one.
-    if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN) game_.database.forgetScores(table);
+    // These two count what was won during a season. Ratings continue in the next one.
+    const bool beginsAtZero = table == ScoreTableType::COINS || table == ScoreTableType::CLAN;
+    if (beginsAtZero) game_.database.forgetScores(table);
     ++number;
+
     // While the clock was ahead for a moment, season 7 may have begun and been interrupted. It is forgotten
     // when season 5 ends; otherwise it would continue later without ending season 6.
     state[interruptedSeasons][table] = 0;
@@ -141,39 +152,42 @@ Record Ranking::seasons() {
 // Scores
 
 void updateRatings(Database& database, const std::string& player, const Record& record) {
-  static constexpr std::pair<const char*, const char*> ratings[] = {
-      // tables, and keys in the record
-      {ScoreTableType::RATING_CURRENT, UserKey::RATING},
-      {ScoreTableType::MMR, UserKey::RATING_ELO}};
-  const std::string name = toText(member(member(member(record, "session"), UserKey::PERSONAL_DATA), "name"));
-  for (const auto& [table, key] : ratings) {
-    database.setScore(table, {player, name, toUnsigned(member(member(record, "user"), key))});
-  }
+  const Record& personalData = member(member(record, "session"), UserKey::PERSONAL_DATA);
+  const std::string name = toText(member(personalData, "name"));
+  const Record& user = member(record, "user");
+  const std::uint32_t rating = toUnsigned(member(user, UserKey::RATING));
+  const std::uint32_t eloRating = toUnsigned(member(user, UserKey::RATING_ELO));
+  database.setScore(ScoreTableType::RATING_CURRENT, {.id = player, .name = name, .value = rating});
+  database.setScore(ScoreTableType::MMR, {.id = player, .name = name, .value = eloRating});
 }
 
 void Ranking::update(const Player& player) {
-  const double leftOutUntil = toNumber(member(player.record, "left_out_until"));
-  if (leftOutUntil > game_.clock.unixTime()) return;
+  const double leftOutUntil = toNumber(member(player.record, "left_out_until"));  // see `leaveOut`
+  const bool isLeftOut = leftOutUntil > game_.clock.unixTime();
+  if (isLeftOut) return;
   updateRatings(game_.database, player.id, player.record);
-  const std::uint32_t coins = player.coinsEarned(), before = player.formerCoinsEarned;
-  if (coins > before) {
-    game_.database.addScore(ScoreTableType::COINS, {player.id, player.name(), coins - before});
-  }
+
+  const std::uint32_t coins = player.coinsEarned();
+  const std::uint32_t coinsBefore = player.formerCoinsEarned;  // when this transaction began
+  if (coins <= coinsBefore) return;
+  game_.database.addScore(ScoreTableType::COINS,
+                          {.id = player.id, .name = player.name(), .value = coins - coinsBefore});
 }
 
 void Ranking::update(const Clan& clan) {
   static constexpr const char* pathOfPoints[] = {"snapshot.points"};
   const std::string tag = clan.tag();
+  const std::uint32_t points = toUnsigned(member(member(clan.record(), "snapshot"), "points"));
+  // The clan is saved after this call, so the database contains its former points.
   const Record saved = game_.database.values(Database::Table::clans, Clan::keyOf(tag), pathOfPoints);
-  const std::uint32_t points = toUnsigned(member(member(clan.record(), "snapshot"), "points")),
-                      savedPoints = toUnsigned(saved[0]);  // the clan is saved after this call
+  const std::uint32_t savedPoints = toUnsigned(saved[0]);
   if (points <= savedPoints) return;
   game_.database.addScore(ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points - savedPoints});
 }
 
 void Ranking::leaveOut(Player& player) {
   const Record state = savedState();
-  const std::string table = ScoreTableType::RATING_CURRENT;
+  const std::string table = ScoreTableType::RATING_CURRENT;  // whose season counts for all tables
   const int currentSeason = toInteger(member(state["current"], table));
   player.record["left_out_until"] = season(state, table, currentSeason).end;
   game_.database.forgetScoresOf(player.id);
@@ -181,7 +195,8 @@ void Ranking::leaveOut(Player& player) {
 
 // Tables
 
-// A row is "id\nname\bvalue\r", or "id\bvalue\r" for players without a name, whom clients call "Anonymous".
+// Returns the current best players or clans as the text that clients read. A row is "id\nname\bvalue\r", or
+// "id\bvalue\r" for players without a name, whom clients call "Anonymous".
 std::string Ranking::listBest(const std::string& table) {
   std::string text;
   for (const Database::Score& score : game_.database.bestScores(table, mostListed)) {
@@ -193,23 +208,28 @@ std::string Ranking::listBest(const std::string& table) {
 }
 
 Record Ranking::fetch(const std::string& table, std::int32_t seasonId) {
-  const bool exists =
-      std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id) != ScoreTableType::all.end();
+  const auto found = std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id);
+  const bool exists = found != ScoreTableType::all.end();
   rejectUnless(exists, "no such table");
+
   const Record state = savedState();
   const int current = toInteger(member(state["current"], table));
   const int firstId = firstSeasonId(game_, table);
-  rejectUnless(seasonId >= firstId && seasonId <= firstId + current, "no such season");
+  const int currentId = firstId + current;  // the server counts from 0
+  rejectUnless(seasonId >= firstId && seasonId <= currentId, "no such season");
 
-  const int number = seasonId - firstId;  // the server counts from 0
-  const auto savedList = [&] {
-    return toText(game_.database.find(Database::Table::state, keyOf(table, number)).value_or(""));
-  };
-  const std::string rows = number == current ? listBest(table) : savedList();
-  const auto [start, end] = season(state, table, number);
-  const double lastMillisecond = end - 1;
+  const int number = seasonId - firstId;
+  std::string rows;
+  if (number == current) {
+    rows = listBest(table);
+  } else {
+    const auto savedRows = game_.database.find(Database::Table::state, keyOf(table, number));
+    rows = toText(savedRows.value_or(""));
+  }
+  const TimeSpan period = season(state, table, number);
+  const double lastMillisecond = period.end - 1;
   return {{"table", runtime::toBase64(runtime::deflate(rows))},
-          {"period_start", start},
+          {"period_start", period.start},
           {"period_end", lastMillisecond}};
 }
 

@@ -15,7 +15,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-// Reads an entry: turn, side, kind of event, card, place in the hand, cell (unless it is a pass), drawn card
+// Reads an entry of a duel's log. Its fields are: turn, side, kind of event, card, place in the hand, cell
+// (unless it is a pass), drawn card
 static bridge::Event readEvent(const std::vector<std::string>& fields, bool endsTurn) {
   const std::string &kind = fields[2], &card = fields[3];
   if (kind == "skip") return bridge::EnemySkip{};
@@ -45,10 +46,10 @@ std::vector<LoggedMove> readMoves(const std::string& log, int nextMover) {
   for (const std::string& entry : entries | std::views::reverse) {
     if (entry.empty()) continue;
     std::vector<std::string> fields = runtime::split(entry, ",");
-    fields.resize(mostFields);
+    fields.resize(mostFields);  // entries of skipped turns are shorter
     const int side = toInteger(std::string_view(fields[1]));
     const bool endsTurn = side != nextSide;
-    moves.push_back({side, readEvent(fields, endsTurn)});
+    moves.push_back({.side = side, .event = readEvent(fields, endsTurn)});
     nextSide = side;
   }
   std::ranges::reverse(moves);
@@ -57,7 +58,7 @@ std::vector<LoggedMove> readMoves(const std::string& log, int nextMover) {
 
 namespace {
 
-// Sends the board one move after the other, and receives the result.
+// The lobby of the referee's board. Sends it one move after the other, and receives the result.
 class ReplayingLobby : public bridge::DetachedLobby {
  public:
   explicit ReplayingLobby(std::vector<LoggedMove> moves) : moves_(std::move(moves)) {}
@@ -66,6 +67,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
   std::size_t numSent = 0;  // moves that the board has got
 
   bool isEmulation() const override { return false; }
+  // Called when the board has been loaded. `sendEvent` sends it the moves.
   void LoadingProcess_OnFinish(EventCallback sendEvent) override { sendEvent_ = std::move(sendEvent); }
   // Called when the board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
@@ -83,16 +85,22 @@ class ReplayingLobby : public bridge::DetachedLobby {
                                                AnswerCallback) override {
     const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
     if (isMoveImpossible) {
-      const int cheat = moves_[numSent - 1].side;  // who made the latest move
-      ruling = {.reason = "move " + std::to_string(numSent) + " can't be played", .winner = 1 - cheat};
-      ruling->hasImpossibleMove = true;
+      const int cheater = moves_[numSent - 1].side;  // who made the latest move
+      ruling = {.reason = "move " + std::to_string(numSent) + " can't be played",
+                .winner = 1 - cheater,
+                .hasImpossibleMove = true};
       return;
     }
-    ruling = {.reason = "the board has ended with " + std::to_string(firstHealth) + " to " +
-                        std::to_string(secondHealth)};
-    ruling->isDraw = firstHealth == secondHealth;
-    if (!ruling->isDraw) ruling->winner = firstHealth > secondHealth ? 0 : 1;
+
+    const std::string result = std::to_string(firstHealth) + " to " + std::to_string(secondHealth);
+    ruling = {.reason = "the board has ended with " + result};
+    if (firstHealth == secondHealth) {
+      ruling->isDraw = true;
+    } else {
+      ruling->winner = firstHealth > secondHealth ? 0 : 1;
+    }
   }
+  // Called if the battle can't start.
   void LocalSession_Retreat(runtime::RecordPtr) override { ruling = {.reason = "the referee can't begin"}; }
 
  private:
@@ -103,13 +111,15 @@ class ReplayingLobby : public bridge::DetachedLobby {
 }  // namespace
 
 bridge::Session sessionOf(const Rules& rules, const Record& battle) {
-  const auto& players = battle["players"];
-  const Record &first = battle[toText(players[0])], &second = battle[toText(players[1])];
+  const Record& players = battle["players"];  // ids, which are also the fields with the players' data
+  const Record& first = battle[toText(players[0])];
+  const Record& second = battle[toText(players[1])];
   const auto cardsAndLevelsOf = [&](const Record& player) {
     lobby::DeckPreset deck(rules.items);
     deck.deserialize(toText(player["deck"]));
     return deck.extractGameplayForm(player["grinds"].get<lobby::DeckPreset::Cards>());
   };
+
   bridge::Session session;
   session.gameMode = bridge::mode::REFEREE;
   session.cardDatabase = rules.items.cards_database;
@@ -118,6 +128,8 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   session.initial_seed = toUnsigned(battle["seed"]);
   session.turn_timeout = toUnsigned(battle["turn_timeout"]);
   session.first_turn_is_mine = battle["first_turn_player_index"] == 0;
+
+  // "my" is the first player's side, and "enemy" the second one's.
   session.my_hp = toUnsigned(first["hp"]);
   session.enemy_hp = toUnsigned(second["hp"]);
   std::tie(session.my_cards, session.my_grinds) = cardsAndLevelsOf(first);
@@ -135,28 +147,33 @@ static void waitForRuling(runtime::Application& application, runtime::ManualCloc
   constexpr double step = 250;         // milliseconds; timers advance no further in one turn
   constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
   double sinceLastMove = 0;
-  while (!lobby.ruling && error.empty() && sinceLastMove < patience) {
+  while (sinceLastMove < patience) {
+    const bool isDone = lobby.ruling || !error.empty();
+    if (isDone) return;
     const std::size_t sentBefore = lobby.numSent;
     clock.advance(step);
     application.turn();
-    if (lobby.numSent != sentBefore) sinceLastMove = 0;
+    const bool wasMoveSent = lobby.numSent != sentBefore;
+    if (wasMoveSent) sinceLastMove = 0;
     sinceLastMove += step;
   }
 }
 
+// Plays the moves on a board of its own, and returns the result.
 static Ruling replayMoves(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
   runtime::Application application({.clock = clock, .device = {}, .folder = rules.assets.parent_path()});
-  std::string error;
-  application.log.sink = [](const std::string&) {};
+  std::string error;                                 // of the board, such as an exception
+  application.log.sink = [](const std::string&) {};  // writes no log
   application.errors.handler = [&](const std::string& message) { error = message; };
 
   // The board isn't shown, so it only needs the map, and no pictures.
   bridge::BattleAssets assets;
   assets.files = std::make_shared<runtime::Assets>(application);
   const auto map = std::make_shared<pugi::xml_document>();
-  map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
+  const std::filesystem::path mapFile = rules.assets / "maps" / (session.map_filename + ".xml");
+  map->load_file(mapFile.c_str());
   assets.files->addXml(session.map_filename, map);
 
   ReplayingLobby lobby(readMoves(log, nextMover));

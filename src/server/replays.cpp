@@ -14,8 +14,8 @@ namespace server {
 static constexpr std::size_t checkedAtOnce = 3;
 
 bool Replays::isOld(double unixTime) const {
-  return unixTime + game_.rules.number("rules.database.replay_days") * core::MS_IN_DAY <
-         game_.clock.unixTime();
+  const double keptFor = game_.rules.number("rules.database.replay_days") * core::MS_IN_DAY;
+  return unixTime + keptFor < game_.clock.unixTime();
 }
 
 // The total size of all duels is saved, since computing it means reading them all.
@@ -24,7 +24,8 @@ static constexpr char sizeOfDuelsKey[] = "duels_kept";
 
 std::uint64_t Replays::sizeOfDuels() const {
   const std::optional<Record> saved = game_.database.find(Table::state, sizeOfDuelsKey);
-  return saved ? (*saved)["bytes"].get<std::uint64_t>() : game_.database.size(Table::duels);
+  if (!saved) return game_.database.size(Table::duels);
+  return (*saved)["bytes"].get<std::uint64_t>();
 }
 
 void Replays::setSizeOfDuels(std::uint64_t bytes) {
@@ -32,11 +33,12 @@ void Replays::setSizeOfDuels(std::uint64_t bytes) {
 }
 
 void Replays::keep(const std::string& uuid, const Record& duel) {
-  const std::uint64_t before = sizeOfDuels();
+  const std::uint64_t sizeBefore = sizeOfDuels();
   game_.database.save(Table::duels, uuid, duel);
-  setSizeOfDuels(before + game_.database.size(Table::duels, uuid));
+  setSizeOfDuels(sizeBefore + game_.database.size(Table::duels, uuid));
 
-  const std::uint64_t limit = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;  // bytes
+  const std::uint64_t megabytes = game_.rules.number("rules.database.replay_mb");
+  const std::uint64_t limit = megabytes << 20;  // in bytes
   if (sizeOfDuels() <= limit) return;
   // More than the chat's 50 lines, since duels to which they link are kept.
   static constexpr std::size_t mostAtOnce = 60;
@@ -48,8 +50,9 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
 // Deletes a duel, unless the chat still offers to watch it.
 void Replays::forgetDuelUnlessInChat(const std::string& uuid) {
   if (game_.database.mentions(Table::chats, Chat::events, uuid)) return;
-  const std::uint64_t all = sizeOfDuels(), freed = game_.database.size(Table::duels, uuid);
-  setSizeOfDuels(all - std::min(all, freed));
+  const std::uint64_t all = sizeOfDuels();
+  const std::uint64_t freed = game_.database.size(Table::duels, uuid);
+  setSizeOfDuels(all - std::min(all, freed));  // never less than 0
   game_.database.remove(Table::duels, uuid);
 }
 
@@ -58,7 +61,9 @@ void Replays::forgetOldDuels() {
   const std::vector<std::string> ids = game_.database.idsAfter(Table::duels, lastCheckedDuel_, checkedAtOnce);
   lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
   for (const std::string& id : ids) {
-    if (isOld(toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]))) forgetDuelUnlessInChat(id);
+    const Record values = game_.database.values(Table::duels, id, pathOfTime);
+    const double savedAt = toNumber(values[0]);
+    if (isOld(savedAt)) forgetDuelUnlessInChat(id);
   }
 }
 
@@ -67,7 +72,8 @@ void Replays::forgetOldWars() {
   lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
-    const bool isOldWar = war.over() && isOld(toNumber(war.snapshot()["reg_date"]));
+    const double beganAt = toNumber(war.snapshot()["reg_date"]);
+    const bool isOldWar = war.over() && isOld(beganAt);
     if (isOldWar && !isLinkedInLogOrMail(id, war)) game_.database.remove(Table::wars, id);
   }
 }
@@ -75,11 +81,13 @@ void Replays::forgetOldWars() {
 // Whether a clan's log or a fighter's mail still offers to watch the war
 bool Replays::isLinkedInLogOrMail(const std::string& id, const ClanWar& war) const {
   for (const std::uint32_t team : {0u, 1u}) {
-    if (game_.database.mentions(Table::clans, Clan::keyOf(war.tag(team)), id)) return true;
+    const std::string clanKey = Clan::keyOf(war.tag(team));
+    if (game_.database.mentions(Table::clans, clanKey, id)) return true;
   }
-  return std::ranges::any_of(war.fighters(), [&](const ClanWar::Fighter& fighter) {
-    return game_.database.mentions(Table::mailboxes, fighter.id, id);
-  });
+  for (const ClanWar::Fighter& fighter : war.fighters()) {
+    if (game_.database.mentions(Table::mailboxes, fighter.id, id)) return true;
+  }
+  return false;
 }
 
 }  // namespace server

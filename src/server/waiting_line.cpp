@@ -8,25 +8,31 @@ namespace server {
 
 void WaitingLine::add(const Asker& asker, Request request) {
   if (costs_.size() > entryLimit_) removeDecayedCosts();
-  const std::string& name = asker.account.empty() ? asker.address : asker.account;
-  auto& requests = waiting_[name];
+  const bool hasAccount = !asker.account.empty();  // logins have none yet
+  const std::string& accountOrAddress = hasAccount ? asker.account : asker.address;
+  auto& requests = waiting_[accountOrAddress];
+  const bool isInQueue = !requests.empty();
   requests.emplace_back(asker, std::move(request));
-  if (requests.size() == 1) enqueue(name);  // otherwise the name is in the queue already
+  if (!isInQueue) enqueue(accountOrAddress);
 }
 
+// Returns how much of the used time still counts at this time. After `decaySeconds`, it is about a third.
 double WaitingLine::Cost::decayedUntil(double time) const {
-  return seconds * std::exp((updatedAt - time) / decaySeconds);
+  const double secondsSinceUpdate = time - updatedAt;
+  return seconds * std::exp(-secondsSinceUpdate / decaySeconds);
 }
 
 // The entries that are charged for a request, and delay it: one for the account, and one for the address.
 // Costs of an address decay quickly, since thousands may share it.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
-  static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30},
-      newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
+  static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30};
+  static constexpr Cost newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
   const auto findOrAdd = [this](const std::string& name, const Cost& newCost) {
-    return &costs_.try_emplace(name, newCost).first->second;
+    const auto [entry, isNew] = costs_.try_emplace(name, newCost);  // changes nothing if it exists
+    return &entry->second;
   };
-  if (asker.account.empty()) {
+  const bool isLogin = asker.account.empty();
+  if (isLogin) {
     // Charges the address twice. Otherwise logins would overtake players, who also pay for their account.
     return {findOrAdd(asker.address, newForAddress), findOrAdd("logins of " + asker.address, newForAddress)};
   }
@@ -39,17 +45,25 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
 // much time. So it is only queued when these are done; otherwise a thousand could be due at once.
 void WaitingLine::enqueue(const std::string& accountOrAddress) {
   static constexpr double longestDelay = 60;  // seconds; after that, others can't overtake the request
-  const Asker& asker = waiting_[accountOrAddress].front().first;
+  const auto& [asker, request] = waiting_[accountOrAddress].front();
   double dueTime = seconds();
   for (const Cost* cost : costsOf(asker)) {
-    dueTime += std::min(longestDelay, cost->delayPerSecond * cost->decayedUntil(seconds()));
+    const double usedSeconds = cost->decayedUntil(seconds());
+    const double delay = cost->delayPerSecond * usedSeconds;
+    dueTime += std::min(delay, longestDelay);
   }
   queue_.emplace(dueTime, ++lastArrival_, accountOrAddress);
 }
 
+// Removes entries that hardly delay a request any more.
 void WaitingLine::removeDecayedCosts() {
-  const double now = seconds(), negligible = 1e-4;
-  std::erase_if(costs_, [&](const auto& entry) { return entry.second.decayedUntil(now) < negligible; });
+  const double negligible = 1e-4;  // seconds
+  const double now = seconds();
+  const auto isNegligible = [&](const auto& entry) {
+    const auto& [accountOrAddress, cost] = entry;
+    return cost.decayedUntil(now) < negligible;
+  };
+  std::erase_if(costs_, isNegligible);
   // Keeps this search rare if most entries remain.
   entryLimit_ = std::max(lowestEntryLimit, 2 * costs_.size());
 }
@@ -60,12 +74,13 @@ void WaitingLine::serve() {
   const auto processorTime = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
   const double end = processorTime() + moment;
   while (!queue_.empty() && processorTime() < end) {
-    const std::string accountOrAddress = std::get<std::string>(queue_.extract(queue_.begin()).value());
+    const auto [dueTime, arrival, accountOrAddress] = *queue_.begin();
+    queue_.erase(queue_.begin());
     auto& requests = waiting_[accountOrAddress];
     const auto& [asker, doNextPart] = requests.front();
     const double before = processorTime();
     const bool isUnfinished = doNextPart();
-    charge(asker, processorTime() - before);
+    charge(asker, /*processorSeconds=*/processorTime() - before);
 
     if (!isUnfinished) requests.pop_front();
     if (requests.empty()) {
@@ -76,6 +91,7 @@ void WaitingLine::serve() {
   }
 }
 
+// Adds the time that a request has taken to the costs of its account and address.
 void WaitingLine::charge(const Asker& asker, double processorSeconds) {
   const double now = seconds();
   for (Cost* cost : costsOf(asker)) {

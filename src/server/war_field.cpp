@@ -21,18 +21,20 @@ WarField::WarField(const std::string& packed) {
   size_ = map.size();
   for (int row = 0; row < size_; ++row) {
     for (int col = 0; col < size_; ++col) {
-      free_.push_back(core::Cell::DecodeState(map.storageCell(col, row)) ==
-                      core::Cell::STATE_CLANWAR_PASSABLE);
+      const auto state = core::Cell::DecodeState(map.storageCell(col, row));
+      free_.push_back(state == core::Cell::STATE_CLANWAR_PASSABLE);
     }
   }
 }
 
 bool WarField::isFree(Cell cell) const {
-  return cell.col >= 0 && cell.col < size_ && cell.row >= 0 && cell.row < size_ && free_[indexOf(cell)];
+  const bool isColumnOnField = cell.col >= 0 && cell.col < size_;
+  const bool isRowOnField = cell.row >= 0 && cell.row < size_;
+  return isColumnOnField && isRowOnField && free_[indexOf(cell)];
 }
 
 std::vector<WarField::Cell> WarField::around(Cell cell) const {
-  const core::Hex middle = qoffsetToCube(Cell::ODD, cell);
+  const core::Hex middle = qoffsetToCube(Cell::ODD, cell);  // in these coordinates, neighbours are simple
   std::vector<Cell> cells;
   for (int direction = 0; direction < 6; ++direction) {
     const Cell next = qoffsetFromCube(Cell::ODD, middle.neighbor(direction));
@@ -41,16 +43,19 @@ std::vector<WarField::Cell> WarField::around(Cell cell) const {
   return cells;
 }
 
-// A breadth-first search
-std::vector<int> WarField::stepsFrom(Cell cell) const {
+// A breadth-first search: visits the cells in the order of their distance.
+std::vector<int> WarField::stepsFrom(Cell start) const {
   std::vector<int> steps(free_.size(), unreachable);
-  steps[indexOf(cell)] = 0;
-  std::vector<Cell> reached{cell};  // grows during the search
+  steps[indexOf(start)] = 0;
+  std::vector<Cell> reached{start};  // grows during the search
   for (std::size_t i = 0; i < reached.size(); ++i) {
-    const Cell from = reached[i];
-    for (const Cell neighbour : around(from)) {
-      if (steps[indexOf(neighbour)] != unreachable) continue;  // already reached
-      steps[indexOf(neighbour)] = steps[indexOf(from)] + 1;
+    const Cell cell = reached[i];
+    const int stepsToNeighbours = steps[indexOf(cell)] + 1;
+    for (const Cell neighbour : around(cell)) {
+      int& stepsToNeighbour = steps[indexOf(neighbour)];
+      const bool isReachedAlready = stepsToNeighbour != unreachable;
+      if (isReachedAlready) continue;
+      stepsToNeighbour = stepsToNeighbours;
       reached.push_back(neighbour);
     }
   }
@@ -62,20 +67,31 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 // From a fighter to the nearest enemy. Both go two steps, and strike in the third turn.
 static constexpr int mostStepsToEnemy = 5;
 
-// All fighters start on free cells and near an enemy, and all free cells are connected.
+// Whether one of the enemies can be reached in `mostStepsToEnemy`
+static bool isNearEnemy(const WarField& field, const std::vector<int>& steps,
+                        std::span<const WarField::Cell> enemies) {
+  for (const WarField::Cell enemy : enemies) {
+    if (steps[field.indexOf(enemy)] <= mostStepsToEnemy) return true;
+  }
+  return false;
+}
+
+// Whether all fighters start on free cells and near an enemy, and all free cells are connected. `starts` has
+// the blue team first.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
                    const std::vector<WarField::Cell>& starts) {
   const std::size_t teamSize = starts.size() / 2;
-  const auto blueTeam = std::span(starts).first(teamSize), redTeam = std::span(starts).subspan(teamSize);
+  const auto blueTeam = std::span(starts).first(teamSize);
+  const auto redTeam = std::span(starts).subspan(teamSize);
   for (std::size_t i = 0; i < starts.size(); ++i) {
     if (!field.isFree(starts[i])) return false;
+
     const std::vector<int> steps = field.stepsFrom(starts[i]);
-    const auto enemies = i < teamSize ? redTeam : blueTeam;
-    const bool isNearEnemy = std::ranges::any_of(
-        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= mostStepsToEnemy; });
-    if (!isNearEnemy) return false;
+    const bool isBlue = i < teamSize;
+    if (!isNearEnemy(field, steps, /*enemies=*/isBlue ? redTeam : blueTeam)) return false;
     for (std::size_t cell = 0; cell < free.size(); ++cell) {
-      if (free[cell] && steps[cell] == WarField::unreachable) return false;
+      const bool isIsolated = free[cell] && steps[cell] == WarField::unreachable;
+      if (isIsolated) return false;
     }
   }
   return true;
@@ -83,21 +99,26 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
 
 static constexpr int firstNumber = 1;  // of the tiles in a field's file
 
-// Draws a tile for each cell, with the same chances as in players' worlds.
+// Draws a tile for a free or a blocked cell, with the same chances as in players' worlds.
+static std::uint32_t drawTile(std::uint32_t land, bool isFree,
+                              const std::function<std::uint32_t(std::size_t)>& pick) {
+  const lobby::RollTable& table = lobby::rollTableOf(land);  // frequent tiles are in it several times
+  while (true) {
+    const std::uint32_t tile = table[pick(table.size())];
+    if (lobby::tilesOf(land)[tile].passable == isFree) return tile;
+  }
+}
+
+// Returns the numbers of random tiles for all cells, as in the field's file.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
                         const std::function<std::uint32_t(std::size_t)>& pick) {
-  const lobby::RollTable& table = lobby::rollTableOf(land);
-  const auto drawTile = [&](bool isFree) {
-    std::uint32_t tile = 0;
-    do {
-      tile = table[pick(table.size())];
-    } while (lobby::tilesOf(land)[tile].passable != isFree);
-    return tile;
-  };
   // The file numbers tiles from `firstNumber` on, without sand's tile 0, which fills the area beyond the map.
   const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
   Record numbers = Record::array();
-  for (const bool isFree : free) numbers.push_back(drawTile(isFree) - firstTile + firstNumber);
+  for (const bool isFree : free) {
+    const std::uint32_t tile = drawTile(land, isFree, pick);
+    numbers.push_back(tile - firstTile + firstNumber);
+  }
   return numbers;
 }
 
@@ -110,16 +131,18 @@ static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cel
     const std::size_t cell = pick(cells);
     if (!free[cell]) continue;
     free[cell] = false;
-    if (!isFair(WarField(size, free), free, starts)) free[cell] = true;
+    const WarField field(size, free);
+    if (!isFair(field, free, starts)) free[cell] = true;
   }
   return free;
 }
 
 // Packs the field as the file of a tile editor. Its second layer is for marks, and is empty.
 static std::string packField(int size, const std::string& land, const Record& landTiles) {
-  const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstNumber}},
-               marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstNumber + 100}};
-  const Record terrain = {{"data", landTiles}}, unmarked = {{"data", std::vector<int>(landTiles.size())}};
+  const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstNumber}};
+  const Record marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstNumber + 100}};
+  const Record terrain = {{"data", landTiles}};
+  const Record unmarked = {{"data", std::vector<int>(landTiles.size())}};  // zeros
   const Record file = {
       {"width", size}, {"height", size}, {"tilesets", {tiles, marks}}, {"layers", {terrain, unmarked}}};
   return runtime::toBase64(runtime::deflate(file.dump()));
@@ -135,7 +158,9 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
   const bool hasFrontFighters = team > 1;
   const int distance = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
   size = std::max(distance + 1, team);
-  const int blueColumn = (size - distance) / 2, redColumn = blueColumn + distance, top = size / 2 - team / 2;
+  const int blueColumn = (size - distance) / 2;
+  const int redColumn = blueColumn + distance;
+  const int top = size / 2 - team / 2;
   const auto columnsAhead = [](int fighter) { return fighter % 2; };  // 0: rear, 1: front
   for (int i = 0; i < team; ++i) starts.push_back({blueColumn + columnsAhead(i), top + i});
   for (int i = 0; i < team; ++i) starts.push_back({redColumn - columnsAhead(i), top + i});

@@ -23,7 +23,7 @@ class WarField {
   bool isFree(Cell cell) const;
   std::vector<Cell> around(Cell cell) const;  // its free neighbours
   // Steps to each cell, by its index; `unreachable` is more than any path has.
-  std::vector<int> stepsFrom(Cell cell) const;
+  std::vector<int> stepsFrom(Cell start) const;
   static constexpr int unreachable = 1 << 16;
 
  private:
