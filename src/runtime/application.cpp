@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <fstream>
 #include <stdexcept>
-#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -16,24 +15,34 @@
 
 namespace runtime {
 
-// The language of the environment's locale: "en-US" for "en_US.UTF-8", "en" for "C" or if none is set.
-static std::string systemLanguage() {
-  std::string_view locale;
-  for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {  // the first one that is set counts
+// The locale of the environment, such as "en_US.UTF-8"; "" if none is set.
+static std::string systemLocale() {
+  for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {  // an earlier one overrides the others
     const char* value = std::getenv(variable);
-    if (value && locale.empty()) locale = value;
+    const bool isSet = value && *value != '\0';
+    if (isSet) return value;
   }
+  return "";
+}
+
+// The language of the system, such as "en-US" for the locale "en_US.UTF-8". It is "en" for locales without a
+// country, such as "C".
+static std::string systemLanguage() {
+  const std::string locale = systemLocale();
   const bool hasCountry = locale.size() > 4 && locale[2] == '_';
   if (!hasCountry) return "en";
-  return std::string(locale.substr(0, 2)) + "-" + std::string(locale.substr(3, 2));
+  const std::string language = locale.substr(0, 2);
+  const std::string country = locale.substr(3, 2);
+  return language + "-" + country;
 }
 
 Device Device::here() {
   Device device;
   utsname system{};
   uname(&system);
-  device.operatingSystem = system.sysname;
-  std::getline(std::ifstream("/sys/devices/virtual/dmi/id/sys_vendor"), device.manufacturer);
+  device.operatingSystem = system.sysname;  // such as "Linux"
+  std::ifstream manufacturerFile("/sys/devices/virtual/dmi/id/sys_vendor");
+  std::getline(manufacturerFile, device.manufacturer);  // stays empty if the file doesn't exist
   device.language = systemLanguage();
 #ifndef NDEBUG
   device.debug = true;
@@ -41,29 +50,41 @@ Device Device::here() {
   return device;
 }
 
-// The device of the options. If they don't set the screen's size or resolution, they are the display's.
+// Adds the size and resolution of the screen to the device of the options, unless they are set there.
 static Device withScreen(const Application::Options& options) {
-  SDL_DisplayMode display{};
+  SDL_DisplayMode display{};  // all 0 if there is no display
   float displayResolution = 0;
-  if (options.display == Application::Display::window && SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) {
-    SDL_GetDesktopDisplayMode(0, &display);
-    SDL_GetDisplayDPI(0, &displayResolution, nullptr, nullptr);
+  bool hasDisplay = false;
+  if (options.display == Application::Display::window) hasDisplay = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+  if (hasDisplay) {
+    constexpr int firstDisplay = 0;
+    SDL_GetDesktopDisplayMode(firstDisplay, &display);
+    SDL_GetDisplayDPI(firstDisplay, &displayResolution, /*hdpi=*/nullptr, /*vdpi=*/nullptr);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
   }
 
   Device device = options.device;
-  if (device.screenWidth <= 0 || device.screenHeight <= 0) {
+  const bool hasSize = device.screenWidth > 0 && device.screenHeight > 0;
+  if (!hasSize) {
     device.screenWidth = display.w > 0 ? display.w : options.width;
     device.screenHeight = display.h > 0 ? display.h : options.height;
   }
-  if (device.dotsPerInch <= 0) device.dotsPerInch = displayResolution > 0 ? displayResolution : 96;
+  const bool hasResolution = device.dotsPerInch > 0;
+  if (!hasResolution) device.dotsPerInch = displayResolution > 0 ? displayResolution : 96;
   return device;
 }
 
+// Returns null if the program draws nothing.
 static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
   if (options.display == Application::Display::none) return nullptr;
-  if (options.display == Application::Display::offscreen) return std::make_unique<Window>();
+  if (options.display == Application::Display::offscreen)
+    return std::make_unique<Window>();  // only in memory
   return std::make_unique<Window>(options.title, options.width, options.height);
+}
+
+static std::filesystem::path folderOfThisProgram() {
+  const std::filesystem::path programFile = std::filesystem::read_symlink("/proc/self/exe");
+  return programFile.parent_path();
 }
 
 Application::Application(Options options)
@@ -76,8 +97,7 @@ Application::Application(Options options)
       stage(errors, options.width, options.height),
       mixer(*clock, errors, options.sound),
       network(errors),
-      folder_(options.folder.empty() ? std::filesystem::read_symlink("/proc/self/exe").parent_path()
-                                     : options.folder),
+      folder_(options.folder.empty() ? folderOfThisProgram() : options.folder),
       userFolder_(std::move(options.userFolder)),
       lastTurn_(clock->milliseconds()) {
   if (options.sound && mixer.silent()) log.write("No sound device: the game continues without sound.");
@@ -90,33 +110,40 @@ Application::~Application() {
 }
 
 void Application::turn() {
-  timers.beginTurn();
+  timers.beginTurn();  // timers that are started from here on wait for the next turn
   receiveData();
   const bool isClosedByUser = window_ && window_->pollEvents(stage);
   if (isClosedByUser) quit();
-  if (!canExecuteInBackground && !stage.isActive()) return;
+  const bool isPaused = !canExecuteInBackground && !stage.isActive();
+  if (isPaused) return;
+
   const bool isBackKeyUnhandled = stage.deliverInput();
   if (isBackKeyUnhandled && device.isPhone()) quit();
-  timers.turn();
+  timers.turn();  // calls the timers that are due
 
-  const double now = clock->milliseconds(), seconds = (now - lastTurn_) / 1000;
+  const double now = clock->milliseconds();
+  const double seconds = (now - lastTurn_) / 1000;  // since the last turn
   lastTurn_ = now;
   clips.advance(seconds);
   stage.frame.dispatch(errors, seconds);
-  mixer.completeFinished();
-  if (window_) {
-    errors.guard([&] {
-      if (window_->draw(stage, now)) ++framesDrawn_;
-    });
-  }
+  mixer.completeFinished();  // calls the callbacks of sounds that have ended
+  if (window_) errors.guard([&] { drawStage(now); });
   destroyObjects();
 }
 
+void Application::drawStage(double now) {
+  const bool hasChanged = window_->draw(stage, now);
+  if (hasChanged) ++framesDrawn_;
+}
+
+// Receives responses, and continues loading.
 void Application::receiveData() {
   network.serve();
   poll.dispatch(errors);  // the listeners read sockets or load assets; `errors` logs their exceptions
 }
 
+// Destroys the objects that were passed to `destroyLater`, and then calls the functions that were passed to
+// `afterDestruction`.
 void Application::destroyObjects() {
   while (!objectsToDestroy_.empty()) {  // repeated, because the destructors may add objects
     auto objects = std::exchange(objectsToDestroy_, {});
@@ -126,36 +153,43 @@ void Application::destroyObjects() {
   for (const auto& call : calls) errors.guard(call);
 }
 
-static constexpr std::chrono::milliseconds inputInterval(16);  // for handling input at low frame rates
+static constexpr std::chrono::milliseconds inputInterval(
+    16);  // how often input is handled at low frame rates
 
 int Application::run() {
-  using namespace std::chrono;
+  using std::chrono::steady_clock;
   auto nextTurn = steady_clock::now();
   while (!quitting_) {
+    // At low frame rates, the next turn begins earlier if input is waiting, but not before this time.
     const auto earliestInputTurn = steady_clock::now() + inputInterval;
     turn();
 
-    const duration<double> turnLength(1 / std::clamp(frameRate, 1.0, 1000.0));
-    nextTurn += duration_cast<steady_clock::duration>(turnLength);
+    const double turnsPerSecond = std::clamp(frameRate, 1.0, 1000.0);
+    const std::chrono::duration<double> turnLength(1 / turnsPerSecond);
+    nextTurn += std::chrono::duration_cast<steady_clock::duration>(turnLength);
     nextTurn = std::max(nextTurn, steady_clock::now());  // a late turn isn't made up for by faster ones
     const bool isInputWaiting = receiveDataUntil(nextTurn, earliestInputTurn);
-    if (isInputWaiting) nextTurn = steady_clock::now();  // begins early to handle it
+    if (isInputWaiting) nextTurn = steady_clock::now();
   }
   quitting_ = false;  // so that `run` can be called again
   return exitCode_;
 }
 
+static double millisecondsUntil(std::chrono::steady_clock::time_point time) {
+  const std::chrono::duration<double, std::milli> timeLeft = time - std::chrono::steady_clock::now();
+  return timeLeft.count();
+}
+
 // Receives data until `nextTurn`. From `earliestInputTurn` on, returns true as soon as input is waiting.
 bool Application::receiveDataUntil(Time nextTurn, Time earliestInputTurn) {
-  using namespace std::chrono;
-  const auto millisecondsLeft = [&] {
-    return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
-  };
-  while (!quitting_ && millisecondsLeft() >= 1) {
+  while (!quitting_ && millisecondsUntil(nextTurn) >= 1) {
     // Arriving data ends this wait, but input doesn't. So it is limited, to look for input regularly.
-    network.wait(std::min<double>(millisecondsLeft(), inputInterval.count()));
-    if (millisecondsLeft() > 0) receiveData();  // otherwise the next turn does it
-    const bool mayHandleInput = window_ && steady_clock::now() >= earliestInputTurn;
+    const double longestWait = inputInterval.count();
+    network.wait(std::min(millisecondsUntil(nextTurn), longestWait));
+    const bool isTurnDue = millisecondsUntil(nextTurn) <= 0;
+    if (!isTurnDue) receiveData();  // otherwise the next turn does it
+
+    const bool mayHandleInput = window_ && std::chrono::steady_clock::now() >= earliestInputTurn;
     if (mayHandleInput && window_->hasEvents()) return true;
   }
   // Less than a millisecond is left, and `Network::wait` only waits for whole ones.
@@ -168,13 +202,16 @@ void Application::quit(int exitCode) {
   exitCode_ = exitCode;
 }
 
+// The path in this environment variable; empty if it isn't set.
 static std::filesystem::path pathInEnvironment(const char* variable) {
   const char* value = std::getenv(variable);
-  return value ? value : "";
+  if (!value) return {};
+  return value;
 }
 
 std::filesystem::path Application::userFile(const std::string& name) const {
   if (!userFolder_.empty()) return userFolder_ / name;
+
   std::filesystem::path dataFolder = pathInEnvironment("XDG_DATA_HOME");
   if (dataFolder.empty()) dataFolder = pathInEnvironment("HOME") / ".local/share";
   const std::filesystem::path folder = dataFolder / "Morvane";
@@ -186,7 +223,8 @@ std::filesystem::path Application::userFile(const std::string& name) const {
 std::string Application::readText(const std::string& name) const { return readFile(file(name)); }
 
 PicturePtr Application::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
-  return window_ ? window_->draw(object, width, height, place) : std::make_shared<Picture>(width, height);
+  if (!window_) return std::make_shared<Picture>(width, height);
+  return window_->draw(object, width, height, place);
 }
 
 PicturePtr Application::snapshot() { return draw(stage, stage.stageWidth(), stage.stageHeight()); }

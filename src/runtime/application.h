@@ -31,7 +31,7 @@ struct Device {
 
   bool isPhone() const { return operatingSystem == "Android" || operatingSystem == "iOS"; }
 
-  static Device here();
+  static Device here();  // the device that runs the program, without its screen
 };
 
 class Application {
@@ -107,6 +107,7 @@ class Application {
 
  private:
   using Time = std::chrono::steady_clock::time_point;
+  void drawStage(double now);
   void receiveData();
   bool receiveDataUntil(Time nextTurn, Time earliestInputTurn);
   void destroyObjects();
@@ -115,7 +116,7 @@ class Application {
   int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> objectsToDestroy_;
   std::vector<std::function<void()>> afterDestruction_;
-  double lastTurn_;
+  double lastTurn_;  // in milliseconds of the clock
   bool quitting_ = false;
   int exitCode_ = 0;
 };

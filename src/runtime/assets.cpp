@@ -1,16 +1,15 @@
 #include "runtime/assets.h"
 
-#include <algorithm>
-#include <ranges>
 #include <set>
 #include <stdexcept>
 #include <utility>
 
 #include "runtime/application.h"
+#include "runtime/lists.h"
 
 namespace runtime {
 
-static constexpr double loadingTime = 4;  // milliseconds per turn
+static constexpr double loadingTime = 4;  // milliseconds in a row, before the loop continues with its turn
 
 Assets::Assets(Application& application, double scale, bool mipmaps)
     : application_(application), scale_(scale), mipmaps_(mipmaps) {}
@@ -19,11 +18,13 @@ Assets::~Assets() = default;
 
 void Assets::enqueue(const std::string& folder) {
   const std::filesystem::path path = application_.file(folder);
-  std::error_code error;
   std::set<std::filesystem::path> files;  // sorted, so that the order doesn't depend on the file system
-  for (std::filesystem::recursive_directory_iterator entry(path, error), end; !error && entry != end;
-       entry.increment(error)) {
+  std::error_code error;
+  std::filesystem::recursive_directory_iterator entry(path, error);
+  const std::filesystem::recursive_directory_iterator end;
+  while (!error && entry != end) {
     if (entry->is_regular_file()) files.insert(entry->path());
+    entry.increment(error);
   }
   if (error) application_.log.write(path.string() + ": " + error.message());
   queue_.insert(queue_.end(), files.begin(), files.end());
@@ -36,16 +37,20 @@ void Assets::load(std::function<void(double)> onProgress, std::function<void(con
   pollListener_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
 }
 
+// Called by the loop until all queued files are loaded. Loads for a few milliseconds.
 void Assets::loadSome() {
   const double start = application_.clock->milliseconds();
   while (!queue_.empty()) {
-    if (application_.clock->milliseconds() - start > loadingTime) {
+    const double timePassed = application_.clock->milliseconds() - start;
+    if (timePassed > loadingTime) {
       application_.pollSoon();  // calls this function again before the next turn
       return;
     }
     const bool isStillLoading = loadNext();
     if (!isStillLoading) return;  // a callback has destroyed this object or called `load` again
   }
+
+  // All files are loaded.
   pollListener_.reset();
   onLoaded_ = nullptr;
   const auto onProgress = std::exchange(onProgress_, nullptr);
@@ -54,27 +59,30 @@ void Assets::loadSome() {
 
 // Loads the next file. Returns false if one of the callbacks destroys this object or calls `load` again.
 bool Assets::loadNext() {
-  // The listener is freed in both cases: `load` replaces it, and the destructor destroys it.
+  // In both cases the listener is destroyed: `load` replaces it by another one, and the destructor frees it.
   const std::weak_ptr<Listener> listenerOfThisLoad = pollListener_;
   const auto isCancelled = [&] { return listenerOfThisLoad.expired(); };
   Errors& errors = application_.errors;  // outlives this object, which a callback may destroy
-  const std::filesystem::path file = std::move(queue_.front());
-  queue_.pop_front();
+
+  const std::filesystem::path file = takeFirst(queue_);
   ++numLoaded_;
   loadFile(file);
-
   const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy the member
-  if (onLoaded) errors.guard([&] { onLoaded(file.stem()); });
+  if (onLoaded) errors.guard([&] { onLoaded(/*name=*/file.stem()); });
   if (isCancelled()) return false;
+
   if (queue_.empty()) return true;  // `loadSome` reports the end
-  const double share = static_cast<double>(numLoaded_) / static_cast<double>(numLoaded_ + queue_.size());
-  const auto onProgress = onProgress_;
+  const std::size_t numAll = numLoaded_ + queue_.size();
+  const double share = static_cast<double>(numLoaded_) / static_cast<double>(numAll);
+  const auto onProgress = onProgress_;  // a copy for the same reason
   if (onProgress) errors.guard([&] { onProgress(share); });
   return !isCancelled();
 }
 
+// Loads a file, depending on its extension. If that fails, the error is logged.
 void Assets::loadFile(const std::filesystem::path& file) {
-  const std::string name = file.stem(), extension = file.extension();
+  const std::string name = file.stem();
+  const std::string extension = file.extension();
   try {
     if (extension == ".png" || extension == ".jpg") {
       loadPicture(name, file);
@@ -91,9 +99,10 @@ void Assets::loadFile(const std::filesystem::path& file) {
 }
 
 void Assets::loadPicture(const std::string& name, const std::filesystem::path& file) {
-  // This placeholder stays if the file is broken.
+  // A pink square takes the place of the picture. It stays if the file is broken.
   constexpr Picture::Pixel pink = 0xFFFF00FF;
-  textures_[name] = std::make_shared<Texture>(std::make_shared<Picture>(32, 32, pink), scale_);
+  const auto placeholder = std::make_shared<Picture>(/*width=*/32, /*height=*/32, pink);
+  textures_[name] = std::make_shared<Texture>(placeholder, scale_);
 
   const PicturePtr picture = Picture::load(file);
   const bool decodesNow = application_.draws() && !decodesAtFirstUse;
@@ -101,6 +110,7 @@ void Assets::loadPicture(const std::string& name, const std::filesystem::path& f
   textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
 }
 
+// If the file is broken, the document stays empty.
 void Assets::loadXml(const std::string& name, const std::filesystem::path& file) {
   const auto document = std::make_shared<pugi::xml_document>();
   documents_[name] = document;
@@ -114,33 +124,32 @@ void Assets::loadXml(const std::string& name, const std::filesystem::path& file)
 void Assets::addSound(const std::string& name, SoundPtr sound) { sounds_[name] = std::move(sound); }
 void Assets::addXml(const std::string& name, XmlPtr document) { documents_[name] = std::move(document); }
 
-template <class Value>
-static Value find(const std::map<std::string, Value>& values, const std::string& name) {
-  const auto found = values.find(name);
-  return found == values.end() ? nullptr : found->second;
+// Returns the asset with this name, or null.
+template <class AssetPtr>
+static AssetPtr findAsset(const std::map<std::string, AssetPtr>& assets, const std::string& name) {
+  const auto found = assets.find(name);
+  if (found == assets.end()) return nullptr;
+  return found->second;
 }
 
-TexturePtr Assets::texture(const std::string& name) const { return find(textures_, name); }
-SoundPtr Assets::sound(const std::string& name) const { return find(sounds_, name); }
-XmlPtr Assets::xml(const std::string& name) const { return find(documents_, name); }
-
-// Since the map is sorted, names with the same prefix are neighbours.
-static auto withPrefix(const std::map<std::string, TexturePtr>& textures, const std::string& prefix) {
-  const auto first = textures.lower_bound(prefix);
-  const auto end = std::find_if(first, textures.end(),
-                                [&](const auto& entry) { return !entry.first.starts_with(prefix); });
-  return std::ranges::subrange(first, end);
-}
+TexturePtr Assets::texture(const std::string& name) const { return findAsset(textures_, name); }
+SoundPtr Assets::sound(const std::string& name) const { return findAsset(sounds_, name); }
+XmlPtr Assets::xml(const std::string& name) const { return findAsset(documents_, name); }
 
 std::vector<TexturePtr> Assets::textures(const std::string& prefix) const {
   std::vector<TexturePtr> found;
-  for (const auto& [name, texture] : withPrefix(textures_, prefix)) found.push_back(texture);
+  for (const std::string& name : textureNames(prefix)) found.push_back(texture(name));
   return found;
 }
 
 std::vector<std::string> Assets::textureNames(const std::string& prefix) const {
   std::vector<std::string> names;
-  for (const auto& [name, texture] : withPrefix(textures_, prefix)) names.push_back(name);
+  // The map is sorted, so names with the same prefix are neighbours.
+  auto entry = textures_.lower_bound(prefix);
+  while (entry != textures_.end() && entry->first.starts_with(prefix)) {
+    names.push_back(entry->first);
+    ++entry;
+  }
   return names;
 }
 

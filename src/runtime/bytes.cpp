@@ -14,6 +14,8 @@
 #include <span>
 #include <stdexcept>
 
+#include "runtime/lists.h"
+
 namespace runtime {
 
 static_assert(std::endian::native == std::endian::little, "numbers are copied as they stand");
@@ -24,14 +26,16 @@ std::string inflate(std::string_view packed, std::size_t limit) {
   // zlib's input size has 32 bits, which is more than enough for the game's data.
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
   stream.avail_in = static_cast<uInt>(packed.size());
+
   std::string bytes;
-  int result = Z_OK;
+  int result = Z_OK;  // becomes Z_STREAM_END at the end, and an error if the data is broken
   while (result == Z_OK && bytes.size() <= limit) {
     std::array<char, 65536> part;
     stream.next_out = reinterpret_cast<Bytef*>(part.data());
     stream.avail_out = part.size();
     result = ::inflate(&stream, Z_NO_FLUSH);
-    bytes.append(part.data(), part.size() - stream.avail_out);
+    const std::size_t partLength = part.size() - stream.avail_out;  // `avail_out` is what zlib hasn't filled
+    bytes.append(part.data(), partLength);
   }
   inflateEnd(&stream);
   if (bytes.size() > limit) throw std::runtime_error("packed data is too long");
@@ -43,71 +47,89 @@ std::size_t inflate(std::string_view packed, std::span<char> bytes) {
   const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> decompressor(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
   std::size_t packedLength = 0;
-  // Without a pointer for the unpacked length (null), the data must fill `bytes` exactly.
-  const bool isUnpacked = decompressor && libdeflate_zlib_decompress_ex(
-                                              decompressor.get(), packed.data(), packed.size(), bytes.data(),
-                                              bytes.size(), &packedLength, nullptr) == LIBDEFLATE_SUCCESS;
+  bool isUnpacked = false;
+  if (decompressor) {  // null if there isn't enough memory
+    // Without a pointer for the unpacked length, the data must fill `bytes` exactly.
+    constexpr std::size_t* unpackedLength = nullptr;
+    const libdeflate_result result =
+        libdeflate_zlib_decompress_ex(decompressor.get(), packed.data(), packed.size(), bytes.data(),
+                                      bytes.size(), &packedLength, unpackedLength);
+    isUnpacked = result == LIBDEFLATE_SUCCESS;
+  }
   if (!isUnpacked) throw std::runtime_error("packed data is broken");
   return packedLength;
 }
 
+// `level` is from 1 (quick) to 12 (short).
 static std::string compress(std::string_view bytes, int level) {
   const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> compressor(
       libdeflate_alloc_compressor(level), libdeflate_free_compressor);
   if (!compressor) throw std::runtime_error("not enough memory to pack data");
-  const std::size_t longest = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
-  std::string packed(longest, '\0');
+  const std::size_t longestLength = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
+  std::string packed(longestLength, '\0');
   const std::size_t length =
       libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), packed.data(), packed.size());
   packed.resize(length);
   return packed;
 }
 
-std::string deflate(std::string_view bytes) { return compress(bytes, 6); }
-std::string deflateQuickly(std::string_view bytes) { return compress(bytes, 1); }
+std::string deflate(std::string_view bytes) { return compress(bytes, /*level=*/6); }
+std::string deflateQuickly(std::string_view bytes) { return compress(bytes, /*level=*/1); }
 
-static std::string hexadecimal(std::span<const unsigned char> values) {
+// Returns two digits for each byte.
+static std::string hexadecimal(std::span<const unsigned char> bytes) {
+  constexpr char digits[] = "0123456789abcdef";
   std::string text;
-  for (const unsigned char value : values) {
-    text += {"0123456789abcdef"[value >> 4], "0123456789abcdef"[value & 15]};
+  for (const unsigned char byte : bytes) {
+    text += digits[byte / 16];
+    text += digits[byte % 16];
   }
   return text;
 }
 
+// Returns the digest as hexadecimal digits. `kind` is the algorithm, such as `EVP_md5()`.
 static std::string digest(std::string_view bytes, const EVP_MD* kind) {
-  std::array<unsigned char, EVP_MAX_MD_SIZE> values;
+  std::array<unsigned char, EVP_MAX_MD_SIZE> result;
   unsigned size = 0;
-  if (!EVP_Digest(bytes.data(), bytes.size(), values.data(), &size, kind, nullptr)) {
-    throw std::runtime_error("the system's crypto library can't compute this digest");
-  }
-  return hexadecimal({values.data(), size});
+  const bool isComputed =
+      EVP_Digest(bytes.data(), bytes.size(), result.data(), &size, kind, /*impl=*/nullptr) != 0;
+  if (!isComputed) throw std::runtime_error("the system's crypto library can't compute this digest");
+  return hexadecimal({result.data(), size});
 }
 
 std::string md5(std::string_view bytes) { return digest(bytes, EVP_md5()); }
 std::string sha256(std::string_view bytes) { return digest(bytes, EVP_sha256()); }
 
 std::string signature(std::string_view text, std::string_view secret) {
-  unsigned char code[EVP_MAX_MD_SIZE];
+  const auto* const textBytes = reinterpret_cast<const unsigned char*>(text.data());
+  const int secretSize = static_cast<int>(secret.size());
+  std::array<unsigned char, EVP_MAX_MD_SIZE> code;
   unsigned size = 0;
-  HMAC(EVP_sha256(), secret.data(), static_cast<int>(secret.size()),
-       reinterpret_cast<const unsigned char*>(text.data()), text.size(), code, &size);
-  return hexadecimal({code, size});
+  HMAC(EVP_sha256(), secret.data(), secretSize, textBytes, text.size(), code.data(), &size);
+  return hexadecimal({code.data(), size});
 }
 
 static constexpr std::string_view alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
+// Encodes each three bytes as four characters of 6 bits.
 std::string toBase64(std::string_view bytes) {
   std::string text;
   for (std::size_t i = 0; i < bytes.size(); i += 3) {
-    // Three bytes are encoded as four characters of 6 bits each. Missing bytes at the end count as 0.
-    const std::size_t numBytes = std::min<std::size_t>(3, bytes.size() - i);
-    std::uint32_t group = 0;
+    const std::string_view group = bytes.substr(i, 3);  // shorter at the end
+    std::uint32_t bits = 0;                             // 24 bits; missing bytes count as 0
     for (std::size_t k = 0; k < 3; ++k) {
-      group = group << 8 | (k < numBytes ? static_cast<unsigned char>(bytes[i + k]) : 0);
+      const char byte = k < group.size() ? group[k] : '\0';
+      bits = bits << 8 | static_cast<unsigned char>(byte);
     }
-    for (std::size_t k = 0; k <= numBytes; ++k) text += alphabet[group >> (18 - 6 * k) & 63];
-    text.append(3 - numBytes, '=');
+
+    const std::size_t numCharacters = group.size() + 1;  // enough for these bytes
+    for (std::size_t k = 0; k < numCharacters; ++k) {
+      const std::size_t shift = 18 - 6 * k;  // the highest 6 bits come first
+      text += alphabet[bits >> shift & 63];
+    }
+    const std::size_t numMissing = 4 - numCharacters;
+    text.append(numMissing, '=');
   }
   return text;
 }
@@ -120,18 +142,27 @@ std::string toBase64Url(std::string_view bytes) {
   return text;
 }
 
+// Decodes each four characters of 6 bits as three bytes. With padding, three characters are two bytes, and
+// two characters are one.
 std::string fromBase64(std::string_view text) {
   std::string bytes;
-  for (; text.size() >= 4; text.remove_prefix(4)) {
-    // Four characters of 6 bits each are three bytes. With padding, there is one byte less than characters.
-    std::uint32_t group = 0;
+  while (text.size() >= 4) {
+    std::uint32_t bits = 0;         // 24 bits
     std::size_t numCharacters = 0;  // before the padding
-    for (; numCharacters < 4 && text[numCharacters] != '='; ++numCharacters) {
+    while (numCharacters < 4 && text[numCharacters] != '=') {
       const std::size_t value = alphabet.find(text[numCharacters]);
-      if (value == alphabet.npos) return bytes;
-      group |= static_cast<std::uint32_t>(value) << (18 - 6 * numCharacters);
+      const bool isValid = value != alphabet.npos;
+      if (!isValid) return bytes;
+      const std::size_t shift = 18 - 6 * numCharacters;  // the highest 6 bits come first
+      bits |= static_cast<std::uint32_t>(value) << shift;
+      ++numCharacters;
     }
-    for (std::size_t k = 1; k < numCharacters; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
+
+    for (std::size_t k = 0; k + 1 < numCharacters; ++k) {
+      const std::size_t shift = 16 - 8 * k;  // the first byte is in the highest 8 bits
+      bytes += static_cast<char>(bits >> shift);
+    }
+    text.remove_prefix(4);
   }
   return bytes;
 }
@@ -146,6 +177,7 @@ static int numBitsInPair(std::uint32_t bits) {
   return lower13 > 88 ? 13 : 14;
 }
 
+// Encodes 13 or 14 bits at a time as a pair of characters.
 std::string toBase91(std::string_view bytes) {
   std::string text;
   std::uint32_t bits = 0;  // not encoded yet; the lowest bit comes first
@@ -153,17 +185,22 @@ std::string toBase91(std::string_view bytes) {
   for (const char byte : bytes) {
     bits |= std::uint32_t{static_cast<unsigned char>(byte)} << numBits;
     numBits += 8;
-    if (numBits < 14) continue;
-    const int numTaken = numBitsInPair(bits);  // 13 or 14, depending on their value
-    const std::uint32_t pair = bits & ((1u << numTaken) - 1);
+    if (numBits < 14) continue;  // a pair may need 14 bits
+
+    const int numTaken = numBitsInPair(bits);
+    const std::uint32_t mask = (1u << numTaken) - 1;
+    const std::uint32_t pair = bits & mask;
+    text += alphabet91[pair % 91];
+    text += alphabet91[pair / 91];
     bits >>= numTaken;
     numBits -= numTaken;
-    text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
   if (numBits == 0) return text;
-  // One character is enough for the rest of a single byte (up to 7 bits) if its value is less than 91.
+
+  // Up to 13 bits are left. One character is enough for the rest of a single byte if its value is below 91.
   text += alphabet91[bits % 91];
-  if (numBits > 7 || bits >= 91) text += alphabet91[bits / 91];
+  const bool isOneEnough = numBits <= 7 && bits < 91;
+  if (!isOneEnough) text += alphabet91[bits / 91];
   return text;
 }
 
@@ -174,17 +211,18 @@ std::string fromBase91(std::string_view text) {
   std::optional<std::uint32_t> firstOfPair;  // not set: the next character begins a pair
   for (const char character : text) {
     const std::size_t value = alphabet91.find(character);
-    if (value == alphabet91.npos) continue;
+    if (value == alphabet91.npos) continue;  // such as a line break
     if (!firstOfPair) {
       firstOfPair = value;
       continue;
     }
+
     const std::uint32_t pair = *firstOfPair + static_cast<std::uint32_t>(value) * 91;
     firstOfPair.reset();
     bits |= pair << numBits;
-    numBits += numBitsInPair(pair);  // 13 or 14, depending on their value
-    while (numBits > 7) {
-      bytes += static_cast<char>(bits);
+    numBits += numBitsInPair(pair);
+    while (numBits >= 8) {
+      bytes += static_cast<char>(bits);  // the lowest 8 bits
       bits >>= 8;
       numBits -= 8;
     }
@@ -195,13 +233,18 @@ std::string fromBase91(std::string_view text) {
 }
 
 std::string encodeUriComponent(std::string_view text) {
+  constexpr char digits[] = "0123456789ABCDEF";
+  constexpr std::string_view plainSigns = "-_.~";
   std::string encoded;
   for (const char character : text) {
     const auto code = static_cast<unsigned char>(character);
-    if (std::isalnum(code) || std::string_view("-_.~").find(character) != std::string_view::npos) {
+    const bool isPlain = std::isalnum(code) || holds(plainSigns, character);
+    if (isPlain) {
       encoded += character;
-    } else {
-      encoded += {'%', "0123456789ABCDEF"[code >> 4], "0123456789ABCDEF"[code & 15]};
+    } else {  // such as "%20" for a blank
+      encoded += '%';
+      encoded += digits[code / 16];
+      encoded += digits[code % 16];
     }
   }
   return encoded;

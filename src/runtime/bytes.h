@@ -46,11 +46,12 @@ class ByteReader {
   Number read() {
     static_assert(std::is_arithmetic_v<Number>);
     Number value;
-    std::memcpy(&value, take(sizeof value).data(), sizeof value);
+    const std::string_view bytes = take(sizeof value);
+    std::memcpy(&value, bytes.data(), sizeof value);
     return value;
   }
-  std::string_view take(std::size_t size);
-  std::size_t left() const { return rest_.size(); }
+  std::string_view take(std::size_t size);           // reads this many bytes
+  std::size_t left() const { return rest_.size(); }  // bytes that haven't been read yet
 
  private:
   std::string_view rest_;

@@ -19,7 +19,9 @@ void Clip::play(Clips& driver) {
 void Clip::stop() {
   if (!driver_) return;
   // Isn't erased from the list, because `Clips::advance` may be looping over it.
-  std::replace(driver_->clips_.begin(), driver_->clips_.end(), this, static_cast<Clip*>(nullptr));
+  for (Clip*& clip : driver_->clips_) {
+    if (clip == this) clip = nullptr;
+  }
   driver_ = nullptr;
 }
 
@@ -31,21 +33,24 @@ void Clip::setCurrentFrame(int frame) {
 }
 
 void Clip::reverseFrames() {
-  std::reverse(frames_.begin(), frames_.end());
-  if (!frames_.empty()) texture = frames_[frame_];
+  std::ranges::reverse(frames_);
+  if (!frames_.empty()) texture = frames_[frame_];  // the current frame's number stays the same
 }
 
 bool Clip::advance(double seconds) {
   if (frames_.empty()) return !loop;  // without frames, the end is reached at once
-  if (!(frameRate > 0)) return false;
-  constexpr double rounding = 1e-6;  // otherwise two turns of 1/60 s might be less than a frame of 1/30 s
+  const bool isMoving = frameRate > 0;
+  if (!isMoving) return false;
+
   frameProgress_ += seconds * frameRate;
-  constexpr double most = 1e9;  // fits into an int, even after a very long pause
-  const int numPassed = static_cast<int>(std::min(frameProgress_ + rounding, most));
+  constexpr double rounding = 1e-6;   // otherwise two turns of 1/60 s might be less than a frame of 1/30 s
+  constexpr double mostFrames = 1e9;  // fits into an int, even after a very long pause
+  const int numPassed = static_cast<int>(std::min(frameProgress_ + rounding, mostFrames));
   if (numPassed == 0) return false;
   frameProgress_ = std::max(frameProgress_ - numPassed, 0.0);
 
-  const bool hasEnded = !loop && numPassed >= numFrames() - frame_;
+  const int numLeft = numFrames() - frame_;  // with the current one
+  const bool hasEnded = !loop && numPassed >= numLeft;
   if (hasEnded) {
     frame_ = numFrames() - 1;
   } else {
@@ -65,8 +70,9 @@ void Clips::advance(double seconds) {
   // Clips that a callback starts in this loop only advance from the next turn on.
   const std::size_t count = clips_.size();
   for (std::size_t i = 0; i < count; ++i) {
-    Clip* clip = clips_[i];  // null if it was stopped
-    const bool hasEnded = clip && clip->advance(seconds);
+    Clip* clip = clips_[i];
+    if (!clip) continue;  // it was stopped
+    const bool hasEnded = clip->advance(seconds);
     if (!hasEnded) continue;
     clip->stop();
     const auto completion = clip->completion;  // a copy, because the callback may destroy the clip

@@ -32,7 +32,7 @@ class Clip : public Image {
 
  private:
   friend class Clips;
-  bool advance(double seconds);  // returns true when the last frame has been shown
+  bool advance(double seconds);  // returns true when the last frame has been shown for its full time
 
   std::vector<TexturePtr> frames_;
   int frame_ = 0;

@@ -8,11 +8,11 @@
 namespace runtime {
 
 Container::~Container() {
-  for (const auto& child : children_) child->parent_ = nullptr;
+  for (const auto& child : children_) child->parent_ = nullptr;  // some may be kept by other code
 }
 
 void Container::addChild(std::shared_ptr<DisplayObject> child) {
-  const bool isAlreadyHere = child->parent_ == this;
+  const bool isAlreadyHere = child->parent_ == this;  // then it only moves to the top
   const int topIndex = isAlreadyHere ? numChildren() - 1 : numChildren();
   addChildAt(std::move(child), topIndex);
 }
@@ -22,24 +22,25 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
     setChildIndex(*child, index);
     return;
   }
-  const auto* container = dynamic_cast<const Container*>(child.get());
-  ASSERT(!container || !container->contains(*this), "an object can't be put into itself");
+  const auto* childAsContainer = dynamic_cast<const Container*>(child.get());
+  const bool isInsideChild = childAsContainer && childAsContainer->contains(*this);
+  ASSERT(!isInsideChild, "an object can't be put into itself");
+
   child->removeFromParent();
   child->parent_ = this;
-  const auto place = children_.begin() + std::clamp(index, 0, numChildren());
-  // A copy of the pointer, because a listener may remove the child while it is notified.
-  const auto added = *children_.insert(place, std::move(child));
-  if (Stage* stage = this->stage()) added->notifyStageChange(*stage, StageChange::reached);
+  const int validIndex = std::clamp(index, 0, numChildren());
+  children_.insert(children_.begin() + validIndex, child);
+  // `child` keeps it alive, because a listener may remove it while it is notified.
+  if (Stage* stage = this->stage()) child->notifyStageChange(*stage, StageChange::reached);
 }
 
 void Container::removeChild(DisplayObject& child) {
   const int index = childIndex(child);
   if (index < 0) return;
-  const auto removed = std::move(children_[index]);  // keeps the child alive until it has been notified
+  const auto keepsAlive = std::move(children_[index]);  // until the child has been notified
   children_.erase(children_.begin() + index);
-  Stage* const stage = this->stage();
-  removed->parent_ = nullptr;
-  if (stage) removed->notifyStageChange(*stage, StageChange::left);
+  child.parent_ = nullptr;
+  if (Stage* stage = this->stage()) child.notifyStageChange(*stage, StageChange::left);
 }
 
 void Container::removeChildren() {
@@ -55,7 +56,8 @@ void Container::replaceChild(DisplayObject& old, std::shared_ptr<DisplayObject> 
 }
 
 void Container::swapChildren(DisplayObject& one, DisplayObject& other) {
-  const int first = childIndex(one), second = childIndex(other);
+  const int first = childIndex(one);
+  const int second = childIndex(other);
   ASSERT(first >= 0 && second >= 0, "only children can be swapped");
   std::swap(children_[first], children_[second]);
 }
@@ -63,8 +65,9 @@ void Container::swapChildren(DisplayObject& one, DisplayObject& other) {
 void Container::setChildIndex(DisplayObject& child, int index) {
   const int oldIndex = childIndex(child);
   if (oldIndex < 0) return;
+  const int newIndex = std::clamp(index, 0, numChildren() - 1);
   const auto from = children_.begin() + oldIndex;
-  const auto to = children_.begin() + std::clamp(index, 0, numChildren() - 1);
+  const auto to = children_.begin() + newIndex;
   // The children between the two places move by one place in the other direction.
   if (from < to) {
     std::rotate(from, from + 1, to + 1);
@@ -74,29 +77,34 @@ void Container::setChildIndex(DisplayObject& child, int index) {
 }
 
 DisplayObject* Container::childByName(const std::string& name) const {
-  const auto found = std::find_if(children_.begin(), children_.end(),
-                                  [&](const auto& child) { return child->name == name; });
-  return found == children_.end() ? nullptr : found->get();
+  for (const auto& child : children_) {
+    if (child->name == name) return child.get();
+  }
+  return nullptr;
 }
 
 int Container::childIndex(const DisplayObject& child) const {
   if (child.parent_ != this) return -1;
-  const auto found = std::find_if(children_.begin(), children_.end(),
-                                  [&](const auto& other) { return other.get() == &child; });
-  return static_cast<int>(found - children_.begin());
+  int index = 0;
+  while (children_[index].get() != &child) ++index;
+  return index;
 }
 
 bool Container::contains(const DisplayObject& object) const {
   const DisplayObject* ancestor = &object;
   while (ancestor && ancestor != this) ancestor = ancestor->parent_;
-  return ancestor == this;
+  return ancestor == this;  // otherwise it is null, because the root has no parent
 }
 
+// Maps the container's own space to the parent's.
 Matrix Container::matrix() const {
   const Matrix matrix = DisplayObject::matrix();
-  return scrollRectangle ? matrix * Matrix{1, 0, 0, 1, -scrollRectangle->x, -scrollRectangle->y} : matrix;
+  if (!scrollRectangle) return matrix;
+  const Matrix scrolling{1, 0, 0, 1, -scrollRectangle->x, -scrollRectangle->y};  // moves its corner to (0, 0)
+  return matrix * scrolling;
 }
 
+// The bounds of all visible children together; not set if there are none.
 std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
   if (scrollRectangle) return toSpace.boundsOf(*scrollRectangle);
   std::optional<Rectangle> all;
@@ -104,14 +112,20 @@ std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
     if (!child->visible) continue;
     const auto bounds = child->contentBounds(toSpace * child->matrix());
     if (!bounds) continue;
-    all = all ? all->united(*bounds) : *bounds;
+    if (all) {
+      all = all->united(*bounds);
+    } else {
+      all = bounds;
+    }
   }
   return all;
 }
 
-// False for scale 0
+// False for objects with scale 0, which no point can hit
 static bool isInvertible(const Matrix& matrix) { return matrix.a * matrix.d != matrix.b * matrix.c; }
 
+// Returns what the pointer hits at this point of the container's own space: the topmost child there, or a
+// descendant of it.
 DisplayObject* Container::hit(Point point) {
   if (!touchable && !touchableChildren) return nullptr;
   if (scrollRectangle && !scrollRectangle->contains(point)) return nullptr;
@@ -119,26 +133,34 @@ DisplayObject* Container::hit(Point point) {
     if (!child->visible) continue;
     const Matrix matrix = child->matrix();
     if (!isInvertible(matrix)) continue;
-    DisplayObject* const target = child->hit(matrix.inverted() * point);
+    const Point pointInChild = matrix.inverted() * point;
+    DisplayObject* const target = child->hit(pointInChild);
     if (!target) continue;
     return touchableChildren ? target : this;  // the container itself is only hit in place of its children
   }
   return nullptr;
 }
 
+// Whether a visible child draws something at this point.
 bool Container::covers(Point point) const {
   if (scrollRectangle && !scrollRectangle->contains(point)) return false;
-  return std::ranges::any_of(children_, [&](const auto& child) {
+  for (const auto& child : children_) {
+    if (!child->visible) continue;
     const Matrix matrix = child->matrix();
-    return child->visible && isInvertible(matrix) && child->covers(matrix.inverted() * point);
-  });
+    if (!isInvertible(matrix)) continue;
+    const Point pointInChild = matrix.inverted() * point;
+    if (child->covers(pointInChild)) return true;
+  }
+  return false;
 }
 
+// Draws the children, from the lowest to the topmost.
 void Container::draw(Canvas& canvas) const {
   if (scrollRectangle) canvas.clip(*scrollRectangle);
   for (const auto& child : children_) {
     // Skips children that are scrolled out of view. Those with filters may be drawn outside their bounds.
-    if (scrollRectangle && child->filters.empty()) {
+    const bool mayBeSkipped = scrollRectangle && child->filters.empty();
+    if (mayBeSkipped) {
       const auto bounds = child->contentBounds(child->matrix());
       const bool isInView = bounds && bounds->intersects(*scrollRectangle);
       if (!isInView) continue;
@@ -147,12 +169,12 @@ void Container::draw(Canvas& canvas) const {
   }
 }
 
-// The listeners may change the tree. So this loops over a copy of the list, and checks each child again.
+// Called when the container has reached or left the stage. Notifies its own listeners, and then its children.
 void Container::notifyStageChange(Stage& stage, StageChange change) {
   DisplayObject::notifyStageChange(stage, change);
-  const auto children = children_;
+  const auto children = children_;  // a copy, because listeners may change the list
   for (const auto& child : children) {
-    if (child->parent_ != this) continue;
+    if (child->parent_ != this) continue;  // a listener has removed it
     // If a listener has reversed the change, the children have already been notified of that.
     const StageChange latestChange = this->stage() ? StageChange::reached : StageChange::left;
     if (latestChange == change) child->notifyStageChange(stage, change);

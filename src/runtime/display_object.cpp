@@ -29,28 +29,41 @@ void DisplayObject::removeFromParent() {
   if (parent_) parent_->removeChild(*this);
 }
 
+// Called when the object has reached or left the stage. Notifies its listeners. An object that has left also
+// loses the pointer and the focus.
 void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
   if (change == StageChange::left) {
     stage.pointerTracker_.moveOutOf(*this);
-    if (stage.focus.lock().get() == this) stage.focus.reset();
+    const bool hasFocus = stage.focus.lock().get() == this;
+    if (hasFocus) stage.focus.reset();
   }
   if (!signals_) return;  // nobody has subscribed
   Signal<>& signal = change == StageChange::reached ? signals_->reachedStage : signals_->leftStage;
   signal.dispatch(stage.errors_);
 }
 
-DisplayObject* DisplayObject::hit(Point point) { return touchable && covers(point) ? this : nullptr; }
+DisplayObject* DisplayObject::hit(Point point) {
+  const bool isHit = touchable && covers(point);
+  return isHit ? this : nullptr;
+}
 
 bool DisplayObject::covers(Point point) const {
-  const auto bounds = contentBounds({});
+  const Matrix ownSpace;  // changes nothing, so the bounds are in the object's own space
+  const auto bounds = contentBounds(ownSpace);
   return bounds && bounds->contains(point);
 }
 
 Matrix DisplayObject::matrix() const {
-  const double cosine = std::cos(rotation), sine = std::sin(rotation);
-  const double a = scaleX * cosine, b = scaleX * sine, c = -scaleY * sine, d = scaleY * cosine;
-  // The last two numbers place the pivot at (x, y).
-  return {a, b, c, d, x - a * pivotX - c * pivotY, y - b * pivotX - d * pivotY};
+  const double cosine = std::cos(rotation);
+  const double sine = std::sin(rotation);
+  const double a = scaleX * cosine;
+  const double b = scaleX * sine;
+  const double c = -scaleY * sine;
+  const double d = scaleY * cosine;
+  // Where the origin of the object's space is in the parent's, so that the pivot is at (x, y)
+  const double originX = x - a * pivotX - c * pivotY;
+  const double originY = y - b * pivotX - d * pivotY;
+  return {a, b, c, d, originX, originY};
 }
 
 Matrix DisplayObject::globalMatrix() const {
@@ -65,14 +78,17 @@ Rectangle DisplayObject::getBounds(const DisplayObject* space) const {
   // If `space` is an ancestor, only multiplies the matrices up to it. An inverse matrix would add rounding
   // errors, and the game's rules compare these numbers.
   Matrix toSpace;
-  const DisplayObject* object = this;
-  for (; object && object != space; object = object->parent_) toSpace = object->matrix() * toSpace;
-  const bool isInSpace = object == space;  // also true for null, the root's space
-  if (!isInSpace) toSpace = space->globalMatrix().inverted() * toSpace;
+  const DisplayObject* ancestor = this;
+  while (ancestor && ancestor != space) {
+    toSpace = ancestor->matrix() * toSpace;
+    ancestor = ancestor->parent_;
+  }
+  const bool isSpaceReached = ancestor == space;  // also true for null, the root's space
+  if (!isSpaceReached) toSpace = space->globalMatrix().inverted() * toSpace;
 
   if (const auto bounds = contentBounds(toSpace)) return *bounds;
-  const Point position = toSpace * Point{pivotX, pivotY};  // an object without content has no size
-  return {position.x, position.y, 0, 0};
+  const Point position = toSpace * Point{pivotX, pivotY};
+  return {position.x, position.y, /*width=*/0, /*height=*/0};  // an object without content has no size
 }
 
 double DisplayObject::width() const {
@@ -87,13 +103,16 @@ double DisplayObject::height() const {
 
 // Measures at scale 1, so that an object of size 0 can grow again. A mirrored object stays mirrored.
 void DisplayObject::setWidth(double width) {
-  scaleX = std::signbit(scaleX) ? -1 : 1;
+  const bool isMirrored = std::signbit(scaleX);
+  scaleX = isMirrored ? -1 : 1;
   const double unscaledWidth = this->width();
   if (unscaledWidth > 0) scaleX *= width / unscaledWidth;
 }
 
+// Measures at scale 1, too.
 void DisplayObject::setHeight(double height) {
-  scaleY = std::signbit(scaleY) ? -1 : 1;
+  const bool isMirrored = std::signbit(scaleY);
+  scaleY = isMirrored ? -1 : 1;
   const double unscaledHeight = this->height();
   if (unscaledHeight > 0) scaleY *= height / unscaledHeight;
 }

@@ -15,10 +15,10 @@ struct Done::State {
   ~State() {
     if (!isWaiting) return;
     stopWaiting();
-    if (guard->alive) {  // otherwise the battle or lobby has ended
-      guard->errors.report(std::make_exception_ptr(
-          std::logic_error("a completion callback was destroyed without being called")));
-    }
+    const bool isStillNeeded = guard->alive;  // false if the battle or lobby has ended
+    if (!isStillNeeded) return;
+    const std::logic_error error("a completion callback was destroyed without being called");
+    guard->errors.report(std::make_exception_ptr(error));
   }
   void stopWaiting() {
     isWaiting = false;
@@ -34,9 +34,10 @@ Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
     : state_(std::allocate_shared<State>(Allocator<State>(guard), guard, std::move(call))) {}
 
 void Done::operator()() const {
-  if (!*this) return;
+  const bool mayCall = static_cast<bool>(*this);  // false if it was called already, for example
+  if (!mayCall) return;
   state_->stopWaiting();
-  const auto call = std::exchange(state_->call, nullptr);
+  const auto call = std::exchange(state_->call, nullptr);  // frees what it has captured after the call
   call();
 }
 

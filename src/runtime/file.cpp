@@ -14,17 +14,23 @@ namespace runtime {
 
 std::string readFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  std::error_code noSize;  // set for devices
-  const auto size = file_size(file, noSize);
-  std::string bytes(noSize ? 0 : size, '\0');
+  std::error_code sizeError;
+  const std::uintmax_t size = file_size(file, sizeError);
+  const bool hasSize = !sizeError;  // devices have none
+  std::string bytes(hasSize ? size : 0, '\0');
   stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-  bytes.resize(static_cast<std::size_t>(stream.gcount()));
+  const auto numRead = static_cast<std::size_t>(stream.gcount());
+  bytes.resize(numRead);
+
   // Reads on to the end, since devices and growing files contain more than their size says.
-  if (stream) bytes.append(std::istreambuf_iterator<char>(stream), {});
-  if (!stream.good() && !stream.eof()) throw std::runtime_error(file.string() + ": can't be read");
+  const std::istreambuf_iterator<char> end;
+  if (stream) bytes.append(std::istreambuf_iterator<char>(stream), end);
+  const bool isRead = stream.good() || stream.eof();
+  if (!isRead) throw std::runtime_error(file.string() + ": can't be read");
   return bytes;
 }
 
+// Overwrites the file. Returns false if this fails.
 static bool writeInPlace(const std::filesystem::path& file, std::string_view bytes) {
   std::ofstream stream(file, std::ios::binary);
   stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
@@ -32,13 +38,16 @@ static bool writeInPlace(const std::filesystem::path& file, std::string_view byt
   return !stream.fail();
 }
 
-// Writes a new file next to the old one, and then replaces the old one by it.
+// Writes a new file next to the old one, and then replaces the old one by it. Returns false if this fails.
 static bool writeAndReplace(const std::filesystem::path& file, std::string_view bytes) {
-  const std::filesystem::path newFile = file.string() + "." + std::to_string(getpid()) + ".new";
+  const std::string processId = std::to_string(getpid());  // other processes may be writing the same file
+  const std::filesystem::path newFile = file.string() + "." + processId + ".new";
   std::error_code error;
   const bool isWritten = writeInPlace(newFile, bytes);
-  if (isWritten) rename(newFile, file, error);
-  if (isWritten && !error) return true;
+  if (isWritten) {
+    rename(newFile, file, error);
+    if (!error) return true;
+  }
   remove(newFile, error);
   return false;
 }
@@ -48,7 +57,8 @@ void writeFile(const std::filesystem::path& file, std::string_view bytes) {
   const std::filesystem::file_status status = symlink_status(file, ignored);
   // Devices and links must not be replaced by a regular file.
   const bool isReplaceable = !exists(status) || is_regular_file(status);
-  const bool isWritten = isReplaceable ? writeAndReplace(file, bytes) : writeInPlace(file, bytes);
+  const auto write = isReplaceable ? writeAndReplace : writeInPlace;
+  const bool isWritten = write(file, bytes);
   if (!isWritten) throw std::runtime_error(file.string() + ": can't be written");
 }
 
@@ -61,34 +71,41 @@ static bool syncFolder(const std::filesystem::path& folder) {
   return isSynced;
 }
 
+// `error` is the value of `errno`.
+[[noreturn]] static void throwWriteError(const std::filesystem::path& file, int error) {
+  throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(error));
+}
+
 void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
-  const auto fail = [&](int error) {
-    throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(error));
-  };
   const std::string newFile = file.string() + ".new";
   ::unlink(newFile.c_str());  // may be left over from a crash
   constexpr int onlyForUser = 0600;
   const int descriptor = ::open(newFile.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, onlyForUser);
-  if (descriptor < 0) fail(errno);
-  const bool isWritten =
-      ::write(descriptor, bytes.data(), bytes.size()) == ssize_t(bytes.size()) && ::fsync(descriptor) == 0;
+  if (descriptor < 0) throwWriteError(file, errno);
+
+  const ssize_t numWritten = ::write(descriptor, bytes.data(), bytes.size());
+  const bool isWritten = numWritten == static_cast<ssize_t>(bytes.size());
+  const bool isOnDisk = isWritten && ::fsync(descriptor) == 0;
   const int writeError = errno;  // `close` may change it
   ::close(descriptor);
-  if (!isWritten) fail(writeError);
+  if (!isOnDisk) throwWriteError(file, writeError);
 
-  const bool isReplaced = ::rename(newFile.c_str(), file.c_str()) == 0 && syncFolder(file.parent_path());
-  if (!isReplaced) fail(errno);
+  const bool isRenamed = ::rename(newFile.c_str(), file.c_str()) == 0;
+  const bool isReplaced = isRenamed && syncFolder(file.parent_path());
+  if (!isReplaced) throwWriteError(file, errno);
 }
 
 std::string randomHexDigits() {
-  std::array<unsigned char, 16> bits;
-  if (getrandom(bits.data(), bits.size(), 0) != static_cast<ssize_t>(bits.size())) {
-    throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
-  }
+  std::array<unsigned char, 16> bytes;
+  const ssize_t numRandomBytes = getrandom(bytes.data(), bytes.size(), /*flags=*/0);
+  const bool isFilled = numRandomBytes == static_cast<ssize_t>(bytes.size());
+  if (!isFilled) throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
+
+  constexpr char digits[] = "0123456789abcdef";
   std::string text;
-  for (const unsigned char byte : bits) {
-    constexpr char digits[] = "0123456789abcdef";
-    text += {digits[byte >> 4], digits[byte & 15]};
+  for (const unsigned char byte : bytes) {
+    text += digits[byte / 16];
+    text += digits[byte % 16];
   }
   return text;
 }

@@ -3,7 +3,6 @@
 #include <curl/curl.h>
 #include <strings.h>
 
-#include <algorithm>
 #include <array>
 #include <string_view>
 #include <utility>
@@ -29,7 +28,8 @@ struct HttpCall::Exchange {
   void setHeaders();
   void finish(int result);
 
-  // libcurl calls these with each header line and each part of the body. They return the accepted size.
+  // libcurl calls these with each header line and each part of the body. They return the accepted size. The
+  // parameter without a name is always 1.
   static std::size_t takeHeader(const char* text, std::size_t, std::size_t size, Exchange* exchange);
   static std::size_t takeBody(const char* part, std::size_t, std::size_t size, Exchange* exchange);
 
@@ -38,9 +38,9 @@ struct HttpCall::Exchange {
   const HttpRequest request;
   std::function<void(HttpAnswer)> answered;
   HttpAnswer answer;
-  CURL* const easy = curl_easy_init();
+  CURL* const easy = curl_easy_init();  // libcurl's handle of this request
   curl_slist* headers = nullptr;
-  std::array<char, CURL_ERROR_SIZE> error{};
+  std::array<char, CURL_ERROR_SIZE> error{};  // libcurl writes its error message here
 };
 
 HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest request,
@@ -51,14 +51,15 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
       answered(std::move(answered)) {
   set(CURLOPT_SHARE, this->connections.get());
   set(CURLOPT_URL, this->request.url.c_str());
-  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_PROTOCOLS_STR, "http,https");  // not "file", for example
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
-  set(CURLOPT_FOLLOWLOCATION, 1L);
+  set(CURLOPT_FOLLOWLOCATION, 1L);  // follows redirects, but at most 10
   set(CURLOPT_MAXREDIRS, 10L);
   set(CURLOPT_QUICK_EXIT, 1L);       // cancelling doesn't wait for a DNS lookup
   set(CURLOPT_ACCEPT_ENCODING, "");  // accepts every compression that libcurl supports
   if (this->request.method != "GET") setBody();
   setHeaders();
+
   set(CURLOPT_HEADERFUNCTION, takeHeader);
   set(CURLOPT_HEADERDATA, this);
   set(CURLOPT_WRITEFUNCTION, takeBody);
@@ -66,10 +67,12 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
   set(CURLOPT_ERRORBUFFER, error.data());
 }
 
+// Sets the method and the body, for all methods but GET.
 void HttpCall::Exchange::setBody() {
   set(CURLOPT_POSTFIELDS, request.body.data());  // also sets the method to POST
   set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-  if (request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  const bool isPost = request.method == "POST";
+  if (!isPost) set(CURLOPT_CUSTOMREQUEST, request.method.c_str());  // such as "PUT"
 }
 
 void HttpCall::Exchange::setHeaders() {
@@ -87,10 +90,10 @@ void HttpCall::Exchange::setHeaders() {
 
 static std::string_view withoutOuterBlanks(std::string_view text) {
   constexpr std::string_view blanks = " \t\r\n";
-  const std::size_t start = std::min(text.find_first_not_of(blanks), text.size());
-  text.remove_prefix(start);
-  const std::size_t end = text.find_last_not_of(blanks) + 1;
-  return text.substr(0, end);
+  const std::size_t first = text.find_first_not_of(blanks);
+  if (first == text.npos) return "";
+  const std::size_t last = text.find_last_not_of(blanks);
+  return text.substr(first, last - first + 1);
 }
 
 std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::size_t size,
@@ -99,9 +102,13 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
   HttpHeaders& headers = exchange->answer.headers;
   const bool isNewResponse = line.starts_with("HTTP/");
   if (isNewResponse) headers.clear();  // drops the headers of the redirect before this response
+
   const std::size_t colon = line.find(':');
-  if (colon != line.npos) {
-    headers.emplace(line.substr(0, colon), withoutOuterBlanks(line.substr(colon + 1)));
+  const bool isHeader = colon != line.npos;
+  if (isHeader) {  // such as "Content-Type: text/html"
+    const std::string_view name = line.substr(0, colon);
+    const std::string_view value = withoutOuterBlanks(line.substr(colon + 1));
+    headers.emplace(name, value);
   }
   return size;
 }
@@ -109,19 +116,23 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
 std::size_t HttpCall::Exchange::takeBody(const char* part, std::size_t, std::size_t size,
                                          Exchange* exchange) {
   std::string& body = exchange->answer.body;
-  const bool isTooLong = size > exchange->request.maxLength - body.size();
-  if (isTooLong) return 0;  // ends the request with CURLE_WRITE_ERROR
+  const std::size_t sizeLeft = exchange->request.maxLength - body.size();
+  if (size > sizeLeft) return 0;  // ends the request with CURLE_WRITE_ERROR
   body.append(part, size);
   return size;
 }
 
+// Called when the request has ended, with libcurl's result code. Passes the response to the sender.
 void HttpCall::Exchange::finish(int result) {
-  if (result == CURLE_WRITE_ERROR) {
+  if (result == CURLE_WRITE_ERROR) {  // see `takeBody`
     answer.error = "the answer is longer than " + std::to_string(request.maxLength) + " bytes";
   } else if (result != CURLE_OK) {
-    answer.error = error[0] ? error.data() : curl_easy_strerror(static_cast<CURLcode>(result));
+    const bool hasDetails = error[0] != '\0';
+    answer.error = hasDetails ? error.data() : curl_easy_strerror(static_cast<CURLcode>(result));
   }
-  if (!answer.error.empty()) answer.body.clear();
+  const bool hasFailed = !answer.error.empty();
+  if (hasFailed) answer.body.clear();  // it may be incomplete
+
   long status = 0;
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
   answer.status = static_cast<int>(status);
@@ -137,21 +148,24 @@ HttpCall& HttpCall::operator=(HttpCall&& other) noexcept {
 }
 
 void HttpCall::cancel() {
-  if (const auto exchange = exchange_.lock()) exchange->network.cancel(exchange->easy);
+  const auto exchange = exchange_.lock();  // null if the request has ended
+  if (exchange) exchange->network.cancel(exchange->easy);
   exchange_.reset();
 }
 
 HttpClient::HttpClient(Application& application) : application_(application) { forgetConnections(); }
 
 void HttpClient::forgetConnections() {
+  // Pending requests keep the old connections.
   connections_ = {curl_share_init(), curl_share_cleanup};
-  curl_share_setopt(connections_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_CONNECT);
+  curl_share_setopt(connections_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_CONNECT);  // lets requests share them
 }
 
 HttpCall HttpClient::send(HttpRequest request, std::function<void(HttpAnswer)> answered) {
   Network& network = application_.network;
   const auto exchange =
       std::make_shared<HttpCall::Exchange>(network, connections_, std::move(request), std::move(answered));
+  // The callback keeps the exchange alive until the request has ended.
   network.start(exchange->easy, [exchange](int result) { exchange->finish(result); });
   HttpCall call;
   call.exchange_ = exchange;

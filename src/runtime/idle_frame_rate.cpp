@@ -12,7 +12,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
     lastActivity_ = application_.clock->milliseconds();
     restoreUsualRate();
   };
-  // Called before listeners that might stop the event.
+  // So it is called before listeners that might stop the event.
   constexpr int highestPriority = std::numeric_limits<int>::max();
   listeners_.push_back(application.stage.pointerFilter.add(onInput, highestPriority));
   listeners_.push_back(application.stage.keyDown.add(onInput, highestPriority));
@@ -22,7 +22,8 @@ void IdleFrameRate::lowerWhileCalm(bool isCalm) {
   constexpr double calmTime = 2000;  // milliseconds before the frame rate is lowered
   if (!isCalm) lastActivity_ = application_.clock->milliseconds();
   if (idleMilliseconds() < calmTime) return restoreUsualRate();
-  if (usualRate_ > 0) return;  // it is already lowered
+  const bool isLoweredAlready = usualRate_ > 0;
+  if (isLoweredAlready) return;
   usualRate_ = application_.frameRate;
   application_.frameRate = std::min(idleRate_, usualRate_);
 }
@@ -31,7 +32,9 @@ void IdleFrameRate::lowerWhileCalm(bool isCalm) {
 void IdleFrameRate::restoreUsualRate() {
   const double usualRate = std::exchange(usualRate_, 0);
   const bool wasLowered = usualRate > 0;
-  const bool isStillLowered = wasLowered && application_.frameRate == std::min(idleRate_, usualRate);
+  if (!wasLowered) return;
+  const double loweredRate = std::min(idleRate_, usualRate);
+  const bool isStillLowered = application_.frameRate == loweredRate;
   if (isStillLowered) application_.frameRate = usualRate;
 }
 

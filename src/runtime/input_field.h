@@ -54,8 +54,12 @@ class InputField : public TextField {
   void erase(Direction direction, bool byWord);
   void handleShortcut(int letter);
   void insert(const std::string& text);
+  std::u32string allowedPart(const std::string& text) const;
   void replaceSelection(std::u32string_view characters);
   double caretWidth() const;
+  void drawSelection(Canvas& canvas) const;
+  bool isCaretVisible() const;
+  void fillBox(Canvas& canvas, const Rectangle& box, float alpha) const;
 
   std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
   double secondsSinceCaretMoved_ = 0;   // for its blinking, and for double clicks

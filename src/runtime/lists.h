@@ -13,11 +13,13 @@ bool holds(const List& list, const Value& value) {
   return std::ranges::find(list, value) != std::ranges::end(list);
 }
 
+// Adds the value to the list unless it is already there.
 template <class Value, class Same>
 void addOnce(std::vector<Value>& list, const Same& value) {
   if (!holds(list, value)) list.push_back(value);
 }
 
+// Removes the first value from the list, and returns it.
 template <std::ranges::range List>
 auto takeFirst(List& list) {
   auto first = std::move(list.front());

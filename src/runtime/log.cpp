@@ -29,6 +29,7 @@ static std::string messageOf(const std::exception_ptr& error) {
   }
 }
 
+// True for 1, 10, 100 and so on
 static bool isPowerOfTen(int number) {
   while (number >= 10 && number % 10 == 0) number /= 10;
   return number == 1;
@@ -50,7 +51,8 @@ void Errors::report(const std::exception_ptr& error) noexcept {
 }
 
 void assertionFailed(const char* text) {
-  throw TracedAssertion(std::string("ASSERT failed: ") + (text ? text : "null"));
+  const std::string reason = text ? text : "null";
+  throw TracedAssertion("ASSERT failed: " + reason);
 }
 
 }  // namespace runtime

@@ -15,9 +15,11 @@
 
 namespace runtime {
 
-static constexpr int samplesPerSecond = 44100, numSpeakers = 2;
+static constexpr int samplesPerSecond = 44100;
+static constexpr int numSpeakers = 2;
 
-// The length in seconds from the file's header; 0 if it isn't a WAV file.
+// The length in seconds from the file's header; 0 if it isn't a WAV file. Such a file consists of chunks: a
+// name of four letters, a size, and the content.
 static double lengthOfWav(std::string_view file) {
   const bool isWav = file.size() >= 12 && file.starts_with("RIFF") && file.substr(8, 4) == "WAVE";
   if (!isWav) return 0;
@@ -28,16 +30,24 @@ static double lengthOfWav(std::string_view file) {
     const std::string_view name = reader.take(4);
     const std::size_t statedSize = reader.read<std::uint32_t>();
     const std::size_t size = std::min(statedSize, reader.left());  // smaller if the file is truncated
-    if (name == "data") return bytesPerSecond > 0 ? static_cast<double>(size) / bytesPerSecond : 0;
+    const bool isSamples = name == "data";
+    if (isSamples) {
+      const bool hasFormat = bytesPerSecond > 0;
+      return hasFormat ? static_cast<double>(size) / bytesPerSecond : 0;
+    }
 
     const std::size_t paddedSize = statedSize + statedSize % 2;  // chunks begin at even positions
-    const std::string_view chunk = reader.take(std::min(paddedSize, reader.left()));
+    const std::string_view content = reader.take(std::min(paddedSize, reader.left()));
     const bool isFormat = name == "fmt " && size >= 16;
-    if (isFormat) bytesPerSecond = ByteReader(chunk.substr(8)).read<std::uint32_t>();
+    if (isFormat) {
+      ByteReader formatReader(content.substr(8));  // skips the encoding, the speakers and the sample rate
+      bytesPerSecond = formatReader.read<std::uint32_t>();
+    }
   }
   return 0;
 }
 
+// Lets SDL read these bytes like a file. They must outlive the stream.
 static SDL_RWops* streamOf(const std::string& bytes) {
   return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
 }
@@ -51,6 +61,7 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
+// Opens a device that plays nothing, for systems without a real one.
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
   SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts this driver, unless a mixer has already started another one
@@ -66,9 +77,12 @@ static double measuredLength(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
   const bool isDeviceOpen = Mix_QuerySpec(nullptr, nullptr, nullptr) != 0;
   if (!isDeviceOpen) openSilentDevice();
-  std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(streamOf(bytes), 1), Mix_FreeMusic);
-  const double seconds = music ? Mix_MusicDuration(music.get()) : 0;
-  music.reset();  // must be freed before the device is closed
+  double seconds = 0;
+  Mix_Music* const music = Mix_LoadMUS_RW(streamOf(bytes), /*freesrc=*/1);
+  if (music) {  // null if it isn't a readable sound
+    seconds = Mix_MusicDuration(music);
+    Mix_FreeMusic(music);
+  }
   if (!isDeviceOpen) {
     Mix_CloseAudio();
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -83,14 +97,15 @@ SoundPtr Sound::decode(std::string bytes, const std::string& name) {
   sound->name_ = name;
   sound->bytes_ = std::move(bytes);
   sound->seconds_ = lengthOfWav(sound->bytes_);
-  if (sound->seconds_ <= 0) sound->seconds_ = measuredLength(sound->bytes_);
+  if (sound->seconds_ <= 0) sound->seconds_ = measuredLength(sound->bytes_);  // it isn't a valid WAV file
   if (sound->seconds_ <= 0) throw std::runtime_error(name + ": not a readable sound");
   return sound;
 }
 
 void Sound::decodeSamples() const {
   if (chunk_) return;
-  chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(streamOf(bytes_), /*freesrc=*/1), freeChunk);
+  Mix_Chunk* const chunk = Mix_LoadWAV_RW(streamOf(bytes_), /*freesrc=*/1);
+  chunk_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
   if (chunk_) std::string().swap(bytes_);  // frees the memory
 }
 
@@ -104,22 +119,28 @@ void SoundChannel::setPanning(double panning) {
   applyVolume();
 }
 
+// Passes the volume of both speakers on to the audio thread.
 void SoundChannel::applyVolume() const {
-  if (!playing_ || deviceChannel_ < 0) return;
+  const bool isOnDevice = deviceChannel_ >= 0;
+  if (!playing_ || !isOnDevice) return;
   const double volume = volume_ * mixer_->level_;
-  Mixer::Gain& gain = mixer_->gains_[deviceChannel_];
   // Panning to one side makes only the other one quieter.
-  gain.left = static_cast<float>(volume * std::min(1., 1 - panning_));
-  gain.right = static_cast<float>(volume * std::min(1., 1 + panning_));
+  const double leftShare = std::min(1., 1 - panning_);
+  const double rightShare = std::min(1., 1 + panning_);
+  Mixer::Gain& gain = mixer_->gains_[deviceChannel_];
+  gain.left = static_cast<float>(volume * leftShare);
+  gain.right = static_cast<float>(volume * rightShare);
 }
 
 void SoundChannel::stop() {
   if (!playing_) return;
   playing_ = false;
-  if (deviceChannel_ >= 0) Mix_HaltChannel(deviceChannel_);
+  const bool isOnDevice = deviceChannel_ >= 0;
+  if (isOnDevice) Mix_HaltChannel(deviceChannel_);
+
   auto& channels = mixer_->channels_;
-  const auto self =
-      std::ranges::find_if(channels, [this](const auto& channel) { return channel.get() == this; });
+  const auto isThis = [this](const auto& channel) { return channel.get() == this; };
+  const auto self = std::ranges::find_if(channels, isThis);
   if (self != channels.end()) channels.erase(self);  // may destroy this object
 }
 
@@ -143,6 +164,7 @@ Mixer::~Mixer() {
 
 static int numListedDevices() { return SDL_GetNumAudioDevices(/*iscapture=*/0); }
 
+// Closes the device, if one is open, and stops SDL's audio.
 void Mixer::stopAudio() {
   if (isDeviceOpen_) Mix_CloseAudio();
   if (isAudioStarted_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -161,10 +183,14 @@ bool Mixer::openDevice() {
 
   // Some drivers never list their devices, so the first attempt ignores the list. Later ones need it, because
   // drivers log a lot when opening fails.
-  if (wasAudioStarted && numListedDevices() == 0) return false;
+  const bool isFirstAttempt = !wasAudioStarted;
+  if (!isFirstAttempt && numListedDevices() == 0) return false;
+
   constexpr int samplesPerBuffer = 1024;
-  isDeviceOpen_ =
-      Mix_OpenAudioDevice(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer, nullptr, 0) == 0;
+  constexpr const char* defaultDevice = nullptr;
+  const int result = Mix_OpenAudioDevice(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer,
+                                         defaultDevice, /*allowed_changes=*/0);
+  isDeviceOpen_ = result == 0;
   if (!isDeviceOpen_) return false;
   Mix_AllocateChannels(maxChannels);
   wasDeviceListed_ = numListedDevices() > 0;  // `isDeviceLost` checks whether it still is
@@ -176,21 +202,25 @@ bool Mixer::openDevice() {
 bool Mixer::isDeviceLost() const {
   static constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL reserves 1 for an older interface
   const bool isStopped = SDL_GetAudioDeviceStatus(firstDevice) == SDL_AUDIO_STOPPED;
-  return isStopped || (wasDeviceListed_ && numListedDevices() == 0);
+  if (isStopped) return true;
+  return wasDeviceListed_ && numListedDevices() == 0;
 }
 
 // Opens a device if it was lost or missing, for example because headphones were unplugged or the sound server
 // started after the game. Called in each turn, while `openAttempt_` may still be running.
 void Mixer::replaceLostDevice() {
   const bool isOpening = openAttempt_.valid();
-  if (isOpening && !finishOpening()) return;
+  if (isOpening) {
+    const bool isOpened = finishOpening();
+    if (!isOpened) return;
+  }
   if (isDeviceWorking_ && isDeviceLost()) {
     isDeviceWorking_ = false;
     for (const auto& channel : channels_) channel->deviceChannel_ = -1;  // they continue silently
   }
   if (isDeviceWorking_) return;
 
-  static constexpr double pause = 5000;  // milliseconds between two attempts
+  constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
   if (now < lastAttemptAt_ + pause) return;
   lastAttemptAt_ = now;
@@ -199,7 +229,8 @@ void Mixer::replaceLostDevice() {
 
 // Continues the sounds once the new device is open. Returns false if opening it has failed or isn't over yet.
 bool Mixer::finishOpening() {
-  const bool isAttemptOver = openAttempt_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  const std::future_status status = openAttempt_.wait_for(std::chrono::seconds(0));
+  const bool isAttemptOver = status == std::future_status::ready;
   if (!isAttemptOver) return false;
   isDeviceWorking_ = openAttempt_.get();
   if (!isDeviceWorking_) return false;
@@ -207,7 +238,8 @@ bool Mixer::finishOpening() {
   return true;
 }
 
-// Applies volume and panning to the samples, because SDL_mixer can't play sounds louder than recorded.
+// Called by the audio thread for each part of a sound. Applies volume and panning to the samples, because
+// SDL_mixer can't play sounds louder than recorded.
 void Mixer::amplify(int, void* stream, int bytes, void* gain) {
   const auto& [left, right] = *static_cast<const Mixer::Gain*>(gain);
   const float factors[] = {left, right};
@@ -230,28 +262,33 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double s
   return channel;
 }
 
+// Plays the sound from `start` (seconds) on, with or without a device.
 void Mixer::begin(SoundChannel& channel, double start, int repeats) {
-  const double milliseconds = std::max(0., channel.sound().seconds() - start) * 1000;
   channel.start_ = start;
   channel.repeats_ = repeats;
+  const double milliseconds = std::max(0., channel.sound().seconds() - start) * 1000;
+  const double timesPlayed = 1. + repeats;
   channel.begunAt_ = clock_.milliseconds();
-  channel.endsAt_ = channel.begunAt_ + milliseconds * (1. + repeats);
+  channel.endsAt_ = channel.begunAt_ + milliseconds * timesPlayed;
   if (isDeviceWorking_) playOnDevice(channel);
 }
 
-// The samples from `start` (seconds) on, in the same memory.
+// Returns the samples from `start` (seconds) on, in the same memory.
 static std::shared_ptr<Mix_Chunk> samplesFrom(const Mix_Chunk& chunk, double start) {
   constexpr int bytesPerSample = 2 * numSpeakers;
-  const double numSkipped = std::min(start * samplesPerSecond, chunk.alen / double{bytesPerSample});
-  const auto skippedBytes = static_cast<Uint32>(numSkipped) * bytesPerSample;
-  return {Mix_QuickLoad_RAW(chunk.abuf + skippedBytes, chunk.alen - skippedBytes), freeChunk};
+  const Uint32 numBytes = chunk.alen;
+  const double numSamples = numBytes / double{bytesPerSample};
+  const double numSkipped = std::min(start * samplesPerSecond, numSamples);
+  const Uint32 skippedBytes = static_cast<Uint32>(numSkipped) * bytesPerSample;
+  Mix_Chunk* const rest = Mix_QuickLoad_RAW(chunk.abuf + skippedBytes, numBytes - skippedBytes);
+  return {rest, freeChunk};
 }
 
 void Mixer::playOnDevice(SoundChannel& channel) {
   const Sound& sound = channel.sound();
   sound.decodeSamples();
   auto* samples = static_cast<Mix_Chunk*>(sound.chunk_.get());
-  if (!samples) return;
+  if (!samples) return;  // they can't be decoded
   if (channel.start_ > 0) {
     channel.samplesFromStart_ = samplesFrom(*samples, channel.start_);
     samples = static_cast<Mix_Chunk*>(channel.samplesFromStart_.get());
@@ -259,12 +296,14 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   const int number = freeDeviceChannel();
   channel.deviceChannel_ = number;
   channel.applyVolume();  // sets `gains_[number]`
-  Mix_RegisterEffect(number, amplify, nullptr, &gains_[number]);
+  constexpr Mix_EffectDone_t onEnd = nullptr;
+  Mix_RegisterEffect(number, amplify, onEnd, &gains_[number]);
   const bool isPlaying = Mix_PlayChannel(number, samples, channel.repeats_) >= 0;
-  if (!isPlaying) channel.deviceChannel_ = -1;
+  if (!isPlaying) channel.deviceChannel_ = -1;  // it continues silently
 }
 
-// The channel of a finished sound isn't free before the sound's completion is called.
+// Returns the number of a free SDL channel. The channel of a finished sound isn't free before the sound's
+// completion is called.
 int Mixer::freeDeviceChannel() const {
   const auto isTaken = [this](int number) {
     return std::ranges::any_of(channels_, [&](const auto& other) { return other->deviceChannel_ == number; });
@@ -279,13 +318,15 @@ int Mixer::freeDeviceChannel() const {
 void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;
-  const double length = channel.sound().seconds() - channel.start_;
+  const double length = channel.sound().seconds() - channel.start_;  // of each repeat
   const double secondsPassed = (now - channel.begunAt_) / 1000;
   const double repeatsPassed = std::floor(secondsPassed / length);
   if (repeatsPassed < channel.repeats_) {
-    begin(channel, channel.start_, channel.repeats_ - static_cast<int>(repeatsPassed));
+    const int repeatsLeft = channel.repeats_ - static_cast<int>(repeatsPassed);
+    begin(channel, channel.start_, repeatsLeft);
   } else {
-    begin(channel, channel.start_ + secondsPassed - repeatsPassed * length, 0);
+    const double position = channel.start_ + secondsPassed - repeatsPassed * length;
+    begin(channel, position, /*repeats=*/0);
   }
 }
 
@@ -295,19 +336,21 @@ void Mixer::setLevel(double level) {
 }
 
 bool Mixer::isFinished(const SoundChannel& channel) const {
-  if (channel.deviceChannel_ >= 0) return !Mix_Playing(channel.deviceChannel_);
+  const bool isOnDevice = channel.deviceChannel_ >= 0;
+  if (isOnDevice) return !Mix_Playing(channel.deviceChannel_);
   return clock_.milliseconds() >= channel.endsAt_;
 }
 
 void Mixer::completeFinished() {
   if (wantsDevice_) replaceLostDevice();
-  for (std::size_t i = 0; i < channels_.size();) {
-    const SoundChannelPtr channel = channels_[i];
+  std::size_t i = 0;
+  while (i < channels_.size()) {
+    const SoundChannelPtr channel = channels_[i];  // a copy, because it is removed from the list below
     if (!isFinished(*channel)) {
       ++i;
       continue;
     }
-    channels_.erase(channels_.begin() + static_cast<std::ptrdiff_t>(i));
+    channels_.erase(channels_.begin() + static_cast<std::ptrdiff_t>(i));  // the next one moves to this index
     channel->playing_ = false;
     const auto completion = channel->completion;  // a copy, because the call may replace it
     if (completion) errors_.guard(completion);

@@ -76,7 +76,7 @@ class Mixer {
   // Plays the sound from `start` (seconds) to its end, and then repeats that part `repeats` times. Returns
   // null if `sound` is null or no channel is free.
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
-  void completeFinished();
+  void completeFinished();      // called in each turn; calls `completion` of the sounds that have ended
   void setLevel(double level);  // volume of all sounds together
   double level() const { return level_; }
   const std::vector<SoundChannelPtr>& playing() const { return channels_; }

@@ -11,11 +11,14 @@ namespace runtime {
 Module::Module(Application& application, const std::string& name) : application_(application) {
   const bool isPlainName = !name.empty() && name.find('/') == name.npos;
   if (!isPlainName) throw std::runtime_error("module \"" + name + "\": not a plain name");
-  library_ = dlopen(application.file("lib" + name + ".so").c_str(), RTLD_NOW | RTLD_LOCAL);
+  const std::filesystem::path file = application.file("lib" + name + ".so");
+  constexpr int flags = RTLD_NOW | RTLD_LOCAL;  // fails at once if something is missing, and shares no names
+  library_ = dlopen(file.c_str(), flags);
   if (!library_) throw std::runtime_error("module \"" + name + "\": " + dlerror());
 }
 
 Module::~Module() {
+  // Some of the library's objects may still exist until the end of the turn.
   application_.afterDestruction([library = library_] { dlclose(library); });
 }
 

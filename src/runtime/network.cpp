@@ -15,17 +15,22 @@ Network::Network(Errors& errors) : errors_(errors), multi_(curl_multi_init(), cu
 }
 
 Network::~Network() {
-  while (!requests_.empty()) cancel(requests_.begin()->first);
+  while (!requests_.empty()) {
+    void* const easy = requests_.begin()->first;  // the key of each request is its handle
+    cancel(easy);
+  }
 }
 
 void Network::wait(double milliseconds) {
   std::vector<curl_waitfd> sockets;
   for (const auto& [socket, wantsToWrite] : watchedSockets_) {
-    const int events = wantsToWrite ? CURL_WAIT_POLLIN | CURL_WAIT_POLLOUT : CURL_WAIT_POLLIN;
-    sockets.push_back({.fd = socket, .events = static_cast<short>(events), .revents = 0});
+    short events = CURL_WAIT_POLLIN;
+    if (wantsToWrite) events |= CURL_WAIT_POLLOUT;
+    sockets.push_back({.fd = socket, .events = events, .revents = 0});
   }
+  const auto numSockets = static_cast<unsigned>(sockets.size());
   const int timeout = static_cast<int>(std::clamp(milliseconds, 0., 1000.));
-  curl_multi_poll(multi_.get(), sockets.data(), static_cast<unsigned>(sockets.size()), timeout, nullptr);
+  curl_multi_poll(multi_.get(), sockets.data(), numSockets, timeout, /*ret=*/nullptr);
 }
 
 void Network::wake() { curl_multi_wakeup(multi_.get()); }
@@ -34,24 +39,26 @@ void Network::serve() {
   int ignoredCount = 0;
   curl_multi_perform(multi_.get(), &ignoredCount);
   while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &ignoredCount)) {
-    // Copied, because `cancel` makes the message invalid.
+    // A message reports that a request has ended. `cancel` makes it invalid, so its values are copied.
     void* const easy = message->easy_handle;
     const int result = message->data.result;
     const auto onEnd = std::exchange(requests_[easy], {});
-    cancel(easy);
+    cancel(easy);  // removes the request
     errors_.guard([&] { onEnd(result); });
   }
 }
 
 void Network::finish(double milliseconds) {
-  using namespace std::chrono;
-  const auto deadline = steady_clock::now() + duration<double, std::milli>(milliseconds);
+  using std::chrono::steady_clock;
+  using Milliseconds = std::chrono::duration<double, std::milli>;
+  const auto deadline = steady_clock::now() + Milliseconds(milliseconds);
   while (true) {
     int numRunning = 0;
     curl_multi_perform(multi_.get(), &numRunning);
-    const double millisecondsLeft = duration<double, std::milli>(deadline - steady_clock::now()).count();
-    if (numRunning == 0 || millisecondsLeft <= 0) return;
-    wait(millisecondsLeft);
+    if (numRunning == 0) return;
+    const Milliseconds timeLeft = deadline - steady_clock::now();
+    if (timeLeft.count() <= 0) return;
+    wait(timeLeft.count());
   }
 }
 
@@ -61,9 +68,9 @@ void Network::start(void* easy, std::function<void(int)> onEnd) {
 }
 
 void Network::cancel(void* easy) {
-  // Kept until the end of this function, because the callback owns the handle.
-  const auto request = requests_.extract(easy);
-  if (request) curl_multi_remove_handle(multi_.get(), easy);
+  const auto request = requests_.extract(easy);  // keeps the callback, which owns the handle, until the end
+  const bool isKnown = !request.empty();
+  if (isKnown) curl_multi_remove_handle(multi_.get(), easy);
 }
 
 }  // namespace runtime

@@ -28,20 +28,20 @@ void PointerTracker::press(Point position, int id) {
   pressedId_ = id;
   pressedAt_ = position;
   moveTo(position);
-  sendToTargetAndAncestors(newEvent(PointerEvent::press, objectUnderPointer()));
+  send(newEvent(PointerEvent::press, objectUnderPointer()));
 }
 
 void PointerTracker::move(Point position, int id) {
   const int pointerId = pressedId_.value_or(mouseId);
   if (id != pointerId) return;
   moveTo(position);
-  sendToTargetAndAncestors(newEvent(PointerEvent::move, objectUnderPointer()));
+  send(newEvent(PointerEvent::move, objectUnderPointer()));
 }
 
 void PointerTracker::release(Point position, int id) {
   if (id != pressedId_) return;  // isn't the pointer, or was pressed outside the window
   moveTo(position);
-  sendToTargetAndAncestors(newEvent(PointerEvent::release, objectUnderPointer()));
+  send(newEvent(PointerEvent::release, objectUnderPointer()));
   tap();
 
   tapCandidates_.clear();
@@ -54,7 +54,7 @@ void PointerTracker::turnWheel(double delta) {
   moveTo(position_);  // the objects under the pointer may have changed
   PointerEvent event = newEvent(PointerEvent::wheel, objectUnderPointer());
   event.delta = delta;
-  sendToTargetAndAncestors(event);
+  send(event);
 }
 
 void PointerTracker::leaveWindow() {
@@ -82,7 +82,7 @@ void PointerTracker::endPreviousPress() {
   tapCandidates_.clear();
   PointerEvent event = newEvent(PointerEvent::release, objectUnderPointer());
   event.isTakenOver = true;
-  sendToTargetAndAncestors(event);
+  send(event);
 }
 
 // Called after a release. A tap is a press and a release on the same object, without moving in between.
@@ -90,7 +90,7 @@ void PointerTracker::tap() {
   DisplayObject* object = tappedObject();
   if (!object) return;
   if (stage_.isInputBlocked()) return;  // by a listener of the release
-  sendToTargetAndAncestors(newEvent(PointerEvent::tap, *object));
+  send(newEvent(PointerEvent::tap, *object));
 }
 
 static bool isAmong(const std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject* object) {
@@ -127,7 +127,7 @@ void PointerTracker::setHovered(DisplayObject* target) {
     const bool isOnStage = object->stage() == &stage_;
     if (wasHovered || !isOnStage) continue;
     hovered_.insert(hovered_.begin(), object.get());  // the list begins with the innermost object
-    sendToTarget(newEvent(PointerEvent::over, *object));
+    sendOnlyToTarget(newEvent(PointerEvent::over, *object));
   }
 }
 
@@ -142,7 +142,7 @@ void PointerTracker::moveOutOf(DisplayObject& object) {
   if (hasLeftStage) eraseFrom(tapCandidates_, object);
 
   const bool wasHovered = std::erase(hovered_, &object) > 0;
-  if (wasHovered) sendToTarget(newEvent(PointerEvent::out, object));
+  if (wasHovered) sendOnlyToTarget(newEvent(PointerEvent::out, object));
 }
 
 // Returns the object and its ancestors, without the stage. For null, the list is empty.
@@ -167,15 +167,8 @@ PointerEvent PointerTracker::newEvent(PointerEvent::Kind kind, DisplayObject& ta
   return {.kind = kind, .position = position_, .isDown = isDown, .target = &target};
 }
 
-// For `over` and `out`, which ancestors don't get.
-void PointerTracker::sendToTarget(PointerEvent event) {
-  const auto target = event.target->shared_from_this();  // keeps it alive, since a listener may remove it
-  stage_.pointerFilter.dispatch(errors_, event);
-  if (!event.stopped) callListeners(*target, event);
-}
-
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
-void PointerTracker::sendToTargetAndAncestors(PointerEvent event) {
+void PointerTracker::send(PointerEvent event) {
   const Objects receivers =
       withAncestors(event.target);  // collected first, since listeners may change the tree
   const bool isPress = event.kind == PointerEvent::press;
@@ -191,6 +184,13 @@ void PointerTracker::sendToTargetAndAncestors(PointerEvent event) {
     }
   }
   if (!event.stopped) stage_.pointer().dispatch(errors_, event);
+}
+
+// Sends an event that ancestors don't get: `over` or `out`.
+void PointerTracker::sendOnlyToTarget(PointerEvent event) {
+  const auto target = event.target->shared_from_this();  // keeps it alive, since a listener may remove it
+  stage_.pointerFilter.dispatch(errors_, event);
+  if (!event.stopped) callListeners(*target, event);
 }
 
 void PointerTracker::callListeners(DisplayObject& object, PointerEvent& event) {

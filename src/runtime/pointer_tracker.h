@@ -43,8 +43,8 @@ class PointerTracker {
   Objects withAncestors(DisplayObject* object) const;
   DisplayObject& objectUnderPointer() const;
   PointerEvent newEvent(PointerEvent::Kind kind, DisplayObject& target) const;
-  void sendToTarget(PointerEvent event);
-  void sendToTargetAndAncestors(PointerEvent event);
+  void send(PointerEvent event);
+  void sendOnlyToTarget(PointerEvent event);
   void callListeners(DisplayObject& object, PointerEvent& event);
 
   Stage& stage_;

@@ -26,7 +26,8 @@ class PRNG {
   double ExclusiveRangeNumber(double min, double max);              // min (included) to max (excluded)
 
  private:
-  std::uint32_t x, y, z, w;  // the state, as xorshift128 names it
+  // The last four numbers, from the oldest to the latest. The names are those of xorshift128.
+  std::uint32_t x, y, z, w;
 };
 
 }  // namespace runtime

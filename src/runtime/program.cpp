@@ -29,6 +29,7 @@ constexpr int largestSide = 8192;  // supported by every driver
 // Stores the value of a start option. Returns false if it is invalid.
 using OptionReader = std::function<bool(const std::string& value)>;
 
+// For an option that is a text or a path, which mustn't be empty.
 OptionReader textReader(auto& target) {
   return [&target](const std::string& value) {
     target = value;
@@ -36,32 +37,44 @@ OptionReader textReader(auto& target) {
   };
 }
 
+// For an option that is a number, which mustn't be negative.
 OptionReader numberReader(double& target) {
   return [&target](const std::string& value) {
-    char rest = 0;  // only read if something follows the number
-    return std::sscanf(value.c_str(), "%lf%c", &target, &rest) == 1 && target >= 0;
+    char rest = 0;  // only read if something follows the number, which is an error
+    const int numRead = std::sscanf(value.c_str(), "%lf%c", &target, &rest);
+    return numRead == 1 && target >= 0;
   };
 }
 
+// Reads a size such as "1920x1080".
 bool readSize(const std::string& value, int& width, int& height) {
-  char rest = 0;
-  const bool isComplete = std::sscanf(value.c_str(), "%5dx%5d%c", &width, &height, &rest) == 2;
-  return isComplete && std::min(width, height) > 0 && std::max(width, height) <= largestSide;
+  char rest = 0;  // only read if something follows the size, which is an error
+  const int numRead = std::sscanf(value.c_str(), "%5dx%5d%c", &width, &height, &rest);
+  if (numRead != 2) return false;
+  const bool isTooSmall = width <= 0 || height <= 0;
+  const bool isTooLarge = width > largestSide || height > largestSide;
+  return !isTooSmall && !isTooLarge;
 }
 
+// Reads four margins such as "80,0,80,40".
 bool readInsets(const std::string& value, Device& device) {
-  char rest = 0;
+  char rest = 0;  // only read if something follows the margins, which is an error
   auto& [left, top, right, bottom] = device.safeAreaInsets;
-  return std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest) == 4;
+  const int numRead = std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest);
+  return numRead == 4;
 }
 
+// Reads the start options. Throws if the value of one is missing or invalid.
 StartOptions parse(const std::vector<std::string>& arguments) {
   StartOptions options;
   Application::Options& application = options.application;
   Device& device = application.device;
+  const auto sizeReader = [&application](const std::string& value) {
+    return readSize(value, application.width, application.height);
+  };
+  const auto insetsReader = [&device](const std::string& value) { return readInsets(value, device); };
   const std::map<std::string, OptionReader> readers{
-      {"--size",
-       [&](const std::string& value) { return readSize(value, application.width, application.height); }},
+      {"--size", sizeReader},
       {"--picture", textReader(options.picture)},
       {"--after", numberReader(options.seconds)},
       {"--user-folder", textReader(application.userFolder)},
@@ -69,18 +82,21 @@ StartOptions parse(const std::vector<std::string>& arguments) {
       {"--manufacturer", textReader(device.manufacturer)},
       {"--language", textReader(device.language)},
       {"--dpi", numberReader(device.dotsPerInch)},
-      {"--insets", [&](const std::string& value) { return readInsets(value, device); }},
+      {"--insets", insetsReader},
   };
+
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const std::string& argument = arguments[i];
-    const auto reader = readers.find(argument);
-    if (reader == readers.end()) {
+    const auto found = readers.find(argument);
+    if (found == readers.end()) {
       options.others.push_back(argument);
       continue;
     }
+
     ++i;  // the next argument is the value
     const std::string value = i < arguments.size() ? arguments[i] : "";
-    const bool isValid = reader->second(value);
+    const OptionReader& readValue = found->second;
+    const bool isValid = readValue(value);
     if (!isValid) throw WrongOption("invalid value for " + argument + ": \"" + value + "\"");
   }
   return options;
@@ -93,18 +109,21 @@ void endProgram(Application& application, std::shared_ptr<void> scene) {
   application.network.finish(longestWait);
 }
 
+// Runs the program without a window until the picture is due, and saves the picture. Returns the exit code.
 int drawPicture(StartOptions options, const SceneFactory& createScene) {
-  constexpr double turnLength = 1000 / 60.;
+  constexpr double turnLength = 1000 / 60.;  // milliseconds
   const auto clock = std::make_shared<ManualClock>();
   clock->startedAt = SystemClock().unixTime();
   options.application.display = Application::Display::offscreen;
   options.application.clock = clock;
   Application application(options.application);
   auto scene = createScene(application, options.others);
+
   // A program that isn't ready yet waits for a server, in real time. Others run as fast as they can.
   const bool isRealTime = !application.isReady;
-  double millisecondsReady = 0;
-  while (millisecondsReady <= options.seconds * 1000) {
+  const double delay = options.seconds * 1000;
+  double millisecondsReady = 0;  // how long the program has been ready
+  while (millisecondsReady <= delay) {
     const auto turnStart = std::chrono::steady_clock::now();
     application.turn();
     if (isRealTime) application.network.wait(turnLength);
@@ -122,8 +141,8 @@ int drawPicture(StartOptions options, const SceneFactory& createScene) {
 // SIGTERM, which SDL reports as an event.
 void quitWhenTerminalCloses() {
   const auto previousHandler = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); });
-  const bool hasNohup = previousHandler == SIG_IGN;
-  if (hasNohup) std::signal(SIGHUP, SIG_IGN);
+  const bool hasNohup = previousHandler == SIG_IGN;    // `nohup` makes the program ignore SIGHUP
+  if (hasNohup) std::signal(SIGHUP, previousHandler);  // restores that
 }
 
 // Breaks a text into short lines, because message boxes don't wrap it and cut off what is wider than the
@@ -132,15 +151,17 @@ std::string withLineBreaks(std::string text) {
   constexpr std::size_t longestLine = 60;
   std::size_t lineStart = 0;
   while (text.size() - lineStart > longestLine) {
-    const std::size_t lastBlank = text.rfind(' ', lineStart + longestLine);
+    const std::size_t lineEnd = lineStart + longestLine;
+    const std::size_t lastBlank = text.rfind(' ', lineEnd);
     const bool hasBlank = lastBlank != text.npos && lastBlank >= lineStart;
-    if (!hasBlank) break;
+    if (!hasBlank) break;  // the rest stays as it is
     text[lastBlank] = '\n';
     lineStart = lastBlank + 1;
   }
   return text;
 }
 
+// Runs the program until the user closes it. Returns the exit code.
 int runInWindow(StartOptions options, const SceneFactory& createScene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
@@ -152,16 +173,19 @@ int runInWindow(StartOptions options, const SceneFactory& createScene) {
   return exitCode;
 }
 
+// Writes the error to standard error. Programs with a window also show a message box, since the user may have
+// started them by an icon. `title` is the program's name.
 void reportError(const std::string& title, const std::exception& error, bool hasWindow) {
   std::string message = error.what();
-  const bool isDisplayMissing = dynamic_cast<const NoDisplay*>(&error);
+  const bool isDisplayMissing = dynamic_cast<const NoDisplay*>(&error) != nullptr;
   if (isDisplayMissing) message += "; start with --picture FILE.png to draw into a file instead";
   std::cerr << title << ": " << message << std::endl;
-  const bool isWrongOption = dynamic_cast<const WrongOption*>(&error);
-  if (hasWindow && !isWrongOption) {
-    const std::string text = withLineBreaks(message);
-    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
-  }
+
+  const bool isWrongOption = dynamic_cast<const WrongOption*>(&error) != nullptr;  // typed in a terminal
+  const bool needsMessageBox = hasWindow && !isWrongOption;
+  if (!needsMessageBox) return;
+  const std::string text = withLineBreaks(message);
+  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), /*window=*/nullptr);
 }
 
 }  // namespace
@@ -180,11 +204,13 @@ static constexpr char startOptions[] = R"(
 // Sets an empty handler instead of SIG_IGN, because programs started by this one would inherit ignored
 // signals.
 void ignoreOutputSignals() {
-  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
+  const auto doNothing = [](int) {};
+  std::signal(SIGPIPE, doNothing);  // the reader of a pipe has ended
+  std::signal(SIGXFSZ, doNothing);  // a file has reached the size limit
 }
 
 int runProgram(int argc, char** argv, const std::string& title, const SceneFactory& scene, const char* help) {
-  const std::vector<std::string> arguments(argv + 1, argv + argc);
+  const std::vector<std::string> arguments(argv + 1, argv + argc);  // without the program's name
   if (holds(arguments, "--help")) {
     std::cout << help << startOptions;
     return 0;
@@ -194,7 +220,8 @@ int runProgram(int argc, char** argv, const std::string& title, const SceneFacto
     StartOptions options = parse(arguments);
     options.application.title = title;
     hasWindow = options.picture.empty();
-    return hasWindow ? runInWindow(std::move(options), scene) : drawPicture(std::move(options), scene);
+    if (hasWindow) return runInWindow(std::move(options), scene);
+    return drawPicture(std::move(options), scene);
   } catch (const std::exception& error) {
     reportError(title, error, hasWindow);
     return 2;

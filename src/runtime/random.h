@@ -11,7 +11,11 @@ class Random {
   Random() : engine_(std::random_device{}()) {}
   explicit Random(std::uint64_t seed) : engine_(seed) {}
 
-  double next() { return static_cast<double>(engine_() >> 11) * 0x1p-53; }  // in [0, 1)
+  // Returns a number from 0 (included) to 1 (excluded).
+  double next() {
+    const std::uint64_t bits = engine_() >> 11;  // 53 bits, as many as a double can store
+    return static_cast<double>(bits) * 0x1p-53;
+  }
   void seed(std::uint64_t seed) { engine_.seed(seed); }
 
  private:

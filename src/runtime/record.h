@@ -64,7 +64,7 @@ const Record& member(const Record& record, std::string_view key);  // null if th
 double toNumber(const Record& value);
 std::int32_t toInteger(const Record& value);
 std::uint32_t toUnsigned(const Record& value);
-bool toBoolean(const Record& value);
+bool toBoolean(const Record& value);      // false for null, false, 0 and ""
 std::string toText(const Record& value);  // null gives ""
 
 double toNumber(std::string_view text);

@@ -31,13 +31,16 @@ Listener Listeners::add(Function function, int priority) {
   // The old list isn't changed, because a running `dispatch` may be using it.
   auto newList = std::make_shared<List>();
   if (list_) {
-    std::ranges::copy_if(*list_, std::back_inserter(*newList),
-                         [](const auto& registration) { return !registration->isRemoved; });
+    for (const auto& registration : *list_) {
+      if (!registration->isRemoved) newList->push_back(registration);
+    }
   }
+
+  // Inserts the new listener behind those of the same or a higher priority.
+  const auto hasLowerPriority = [priority](const auto& other) { return other->priority < priority; };
+  const auto place = std::ranges::find_if(*newList, hasLowerPriority);
   const auto registration = std::make_shared<Registration>(Registration{std::move(function), priority});
-  const auto firstBehind =
-      std::ranges::find_if(*newList, [&](const auto& other) { return other->priority < priority; });
-  newList->insert(firstBehind, registration);
+  newList->insert(place, registration);
   list_ = std::move(newList);
   return Listener(registration);
 }
@@ -49,6 +52,7 @@ void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;
     if (registration->isRemoved) continue;
+
     ++registration->numRunningCalls;
     errors.guard([&] { registration->function(arguments); });
     --registration->numRunningCalls;

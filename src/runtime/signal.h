@@ -70,6 +70,7 @@ class Signal {
 
  private:
   using References = std::tuple<Arguments&...>;  // the form in which `Listeners` passes the arguments on
+  // Listeners can stop an event if it has a member `stopped`. Other signals return null.
   static const bool* stopFlag(const auto&...) { return nullptr; }
   static const bool* stopFlag(const auto& event) requires requires { event.stopped; }
   { return &event.stopped; }
@@ -86,7 +87,9 @@ class Events {
     return signals_[name].add(std::move(function));
   }
   void dispatch(const std::string& name) {
-    if (auto signal = signals_.find(name); signal != signals_.end()) signal->second.dispatch(errors_);
+    const auto found = signals_.find(name);
+    const bool hadListeners = found != signals_.end();
+    if (hadListeners) found->second.dispatch(errors_);
   }
 
  private:

@@ -14,8 +14,8 @@ class StackTrace {
   std::string text() const;  // a line for each call with a known name, the innermost first
 
  private:
-  std::array<void*, 32> calls_;
-  int count_;
+  std::array<void*, 32> calls_;  // return addresses, the innermost first
+  int count_;                    // how many there are
 };
 
 struct TracedAssertion : AssertionError {

@@ -80,6 +80,7 @@ bool Stage::isOutdated(const Input& input) const {
   return nextInput.kind == Input::move && nextInput.id == input.id;
 }
 
+// Passes input of the mouse or a finger on to the pointer. While input is blocked, only `touches()` changes.
 void Stage::deliverPointer(const Input& input) {
   updateTouches(input);
   if (isInputBlocked()) {
@@ -111,9 +112,8 @@ void Stage::updateTouches(const Input& input) {
   if (input.kind == Input::press) touches_[input.id] = input.position;
   if (input.kind == Input::release) touches_.erase(input.id);
 
-  const bool isDrag =
-      input.kind == Input::move && touches_.contains(input.id);  // the mouse also moves unpressed
-  if (isDrag) touches_[input.id] = input.position;
+  const bool isPressed = touches_.contains(input.id);  // the mouse can also move without being pressed
+  if (input.kind == Input::move && isPressed) touches_[input.id] = input.position;
 }
 
 }  // namespace runtime

@@ -57,7 +57,8 @@ class Stage : public Container {
   void releaseKey(int code, bool shift = false, bool control = false);
   void type(const std::string& text);
   void setActive(bool active);  // immediately, not in the next turn
-  bool deliverInput();          // returns true if the back key was pressed and no listener has handled it
+  // Called in each turn. Returns true if the back key was pressed and no listener has handled it.
+  bool deliverInput();
 
  private:
   struct Input {

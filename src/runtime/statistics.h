@@ -15,10 +15,9 @@ class Statistics : public TextField {
  private:
   void countTurn(const Application& application, double seconds);
 
-  // Since the text was last updated
-  double seconds_ = 0;
-  int turns_ = 0;
-  int framesDrawnBefore_ = 0;  // before that
+  double seconds_ = 0;         // since the text was last updated
+  int turns_ = 0;              // since then
+  int framesDrawnBefore_ = 0;  // before then
   Listener frame_;
 };
 

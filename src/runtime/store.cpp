@@ -13,7 +13,8 @@ namespace runtime {
 static Record readValues(const std::filesystem::path& file) {
   if (!exists(file)) return {};
   Record values = runtime::parse(readFile(file));
-  if (!values.is_object() && !values.is_null()) throw std::runtime_error("not a JSON object");
+  const bool isValid = values.is_object() || values.is_null();  // `clear` stores null
+  if (!isValid) throw std::runtime_error("not a JSON object");
   return values;
 }
 
@@ -32,9 +33,10 @@ const Record& Store::get(const std::string& key) const { return member(*values_,
 
 void Store::set(const std::string& key, Record value) {
   Record values = *values_;
+  const bool isEmpty = values.is_null();
   if (!value.is_null()) {
     values[key] = std::move(value);
-  } else if (values.is_object()) {  // an empty store may be null
+  } else if (!isEmpty) {
     values.erase(key);
   }
   values_ = share(std::move(values));
@@ -50,7 +52,9 @@ void Store::save() const {
   try {
     create_directories(file_.parent_path());
     constexpr auto onInvalidText = Record::error_handler_t::replace;
-    writeFile(file_, values_->dump(/*indent=*/2, ' ', /*ensure_ascii=*/false, onInvalidText));
+    const std::string json =
+        values_->dump(/*indent=*/2, /*indent_char=*/' ', /*ensure_ascii=*/false, onInvalidText);
+    writeFile(file_, json);
   } catch (const std::exception& error) {
     application_.log.once(error.what());
   }

@@ -25,7 +25,7 @@ class Store {
 
   Application& application_;
   std::filesystem::path file_;
-  RecordPtr values_;
+  RecordPtr values_;  // an object, or null if it is empty
 };
 
 }  // namespace runtime

@@ -1,11 +1,11 @@
 #include "runtime/timer.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace runtime {
 
-static constexpr double longestStep = 250, shortestDelay = 1;
+static constexpr double longestStep = 250;  // milliseconds by which the time advances per turn at most
+static constexpr double shortestDelay = 1;  // milliseconds between two ticks of a timer at least
 
 // The state that a timer shares with the loop, since the timer may be destroyed during its own tick.
 struct Timers::Entry {
@@ -13,6 +13,12 @@ struct Timers::Entry {
   bool isRunning = false;
   double dueAt = 0;
   std::uint64_t startNumber = 0;  // number of timers that had been started before; set by each `start`
+
+  // Of two timers that are due at the same time, the one that was started first ticks first.
+  bool ticksBefore(const Entry& other) const {
+    if (dueAt != other.dueAt) return dueAt < other.dueAt;
+    return startNumber < other.startNumber;
+  }
 };
 
 Timers::Timers(const Clock& clock, Errors& errors)
@@ -23,20 +29,25 @@ Timers::~Timers() = default;
 double Timers::now() const {
   if (isTicking_) return now_;
   // After a long pause, the next turn continues as if it had been short.
-  return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
+  const double timePassed = clock_.milliseconds() - lastClockTime_;
+  return now_ + std::min(timePassed, longestStep);
 }
 
 void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
 
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
-  const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
+  const double timePassed = clockTime - lastClockTime_;
+  const double turnEnd = now_ + std::min(timePassed, longestStep);
   lastClockTime_ = clockTime;
+
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
   // A copy, because a tick may call `turn`, which resets the member
   const std::uint64_t numStartsBeforeTurn = *numStartsBeforeTurn_;
   isTicking_ = true;  // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) tick(*entry);
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) {
+    tick(*entry);
+  }
   isTicking_ = false;
   now_ = turnEnd;
   numStartsBeforeTurn_.reset();
@@ -47,10 +58,9 @@ std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t num
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
     const bool wasStartedBeforeTurn = entry->startNumber < numStartsBeforeTurn;
-    if (!wasStartedBeforeTurn || entry->dueAt > turnEnd) continue;
-    const bool isEarlier =
-        !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);
-    if (isEarlier) next = entry;
+    const bool isDue = wasStartedBeforeTurn && entry->dueAt <= turnEnd;
+    if (!isDue) continue;
+    if (!next || entry->ticksBefore(*next)) next = entry;
   }
   return next;
 }
@@ -64,12 +74,14 @@ void Timers::tick(Entry& entry) {
   if (isLastTick) {
     timer.stop();
   } else {
-    entry.dueAt += timer.delay > shortestDelay ? timer.delay : shortestDelay;
+    const bool isLongEnough = timer.delay > shortestDelay;
+    entry.dueAt += isLongEnough ? timer.delay : shortestDelay;
   }
 
   const std::uint64_t startNumberBefore = entry.startNumber;  // only `Timer::start` changes it
   const auto onTick = timer.tick;  // copied like the completion, because the call may destroy the timer
   if (onTick) errors_.guard(onTick);
+
   const bool isDestroyed = entry.timer == nullptr;  // set by the timer's destructor
   const bool wasStartedAgain = entry.startNumber != startNumberBefore;
   if (!isLastTick || isDestroyed || wasStartedAgain) return;
@@ -92,7 +104,8 @@ Timer::~Timer() {
 
 void Timer::start() {
   if (entry_->isRunning) return;
-  const double dueAt = timers_.now() + (delay > 0 ? delay : 0);
+  const double validDelay = delay > 0 ? delay : 0;  // it may be negative or not a number
+  const double dueAt = timers_.now() + validDelay;
   *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.numStarts_};
   ++timers_.numStarts_;
   timers_.running_.push_back(entry_);
@@ -117,7 +130,8 @@ DelayedCall::DelayedCall(Timers& timers, double delay, std::function<void()> cal
 }
 
 void DelayedCalls::after(double delay, std::function<void()> call) {
-  std::erase_if(calls_, [](const DelayedCall& oldCall) { return !oldCall.pending(); });
+  const auto hasEnded = [](const DelayedCall& oldCall) { return !oldCall.pending(); };
+  std::erase_if(calls_, hasEnded);  // so that the list doesn't grow forever
   calls_.emplace_back(timers_, delay, std::move(call));
 }
 

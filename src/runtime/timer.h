@@ -36,7 +36,8 @@ class Timers {
   const Clock& clock_;
   Errors& errors_;
   std::vector<std::shared_ptr<Entry>> running_;
-  double now_ = 0, lastClockTime_;
+  double now_ = 0;        // the time of the last turn or, inside a tick, that of the tick
+  double lastClockTime_;  // the clock's time at the last turn
   bool isTicking_ = false;
   std::uint64_t numStarts_ = 0;                       // how often a timer has been started
   std::optional<std::uint64_t> numStartsBeforeTurn_;  // not set between the turns
