@@ -362,7 +362,7 @@ std::vector<ClanWar::Blow> ClanWar::strikes() const {
     if (!occupant) continue;
     const Fighter& enemy = fighters_[*occupant];
     const bool isEnemy = enemy.team != fighter.team;
-    if (!isEnemy) continue;  // a fighter who doesn't move is the occupant of the own cell
+    if (!isEnemy) continue;  // a fighter who stays is on the cell itself
     blows.push_back({.attacker = i, .victim = *occupant, .strength = strengthOf(fighter, blowPercent)});
     blows.push_back({.attacker = *occupant, .victim = i, .strength = strengthOf(enemy, returnBlowPercent)});
   }

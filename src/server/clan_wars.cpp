@@ -138,8 +138,7 @@ void ClanWars::seekEnemy(Clan& clan) {
   schedule(until, [this] { endWaitingForEnemy(); });
 }
 
-// Called when the waiting clan's time may be up. If no other clan was ready in time, it fights a clan of
-// bots.
+// Called when the waiting clan's time may be up. If no other clan was ready in time, it fights bots.
 void ClanWars::endWaitingForEnemy() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
   if (waiting.is_null()) return;
@@ -401,7 +400,8 @@ void ClanWars::reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::u
   reportFight("CLANWAR_KILL", war, killer, {{"victim_name", victim.name}}, turn);
 }
 
-// Sends one of these mails. `opponentsName` is a field with the name of the other player.
+// Sends mail about a death to one of the two players, unless that is a bot. `opponentsName` is a field with
+// the name of the other one.
 void ClanWars::reportFight(const char* kind, const ClanWar& war, const ClanWar::Fighter& receiver,
                            const Record& opponentsName, std::uint32_t turn) {
   if (isBot(receiver.id)) return;

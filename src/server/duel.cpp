@@ -307,8 +307,7 @@ std::string Duel::requireCard(const Record& request, const char* field) const {
   return id;
 }
 
-// Handles a player's move: playing a card, or passing, which ends the turn and may exchange a card in the
-// hand.
+// Handles a player's move: playing a card, or passing, which ends the turn and may exchange a card.
 void Duel::move(int side, const Record& request) {
   if (serverLostMoves_) return callOff();  // the server can't know the board any more
   const bool isPass = request.contains("pass_card_id");
