@@ -69,8 +69,9 @@ static Device withScreen(const Application::Options& options) {
     device.screenWidth = display.w > 0 ? display.w : options.width;
     device.screenHeight = display.h > 0 ? display.h : options.height;
   }
+  constexpr double usualResolution = 96;
   const bool hasResolution = device.dotsPerInch > 0;
-  if (!hasResolution) device.dotsPerInch = displayResolution > 0 ? displayResolution : 96;
+  if (!hasResolution) device.dotsPerInch = displayResolution > 0 ? displayResolution : usualResolution;
   return device;
 }
 

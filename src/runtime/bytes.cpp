@@ -91,8 +91,7 @@ static std::string hexadecimal(std::span<const unsigned char> bytes) {
 static std::string digest(std::string_view bytes, const EVP_MD* kind) {
   std::array<unsigned char, EVP_MAX_MD_SIZE> result;
   unsigned size = 0;
-  const bool isComputed =
-      EVP_Digest(bytes.data(), bytes.size(), result.data(), &size, kind, /*impl=*/nullptr) != 0;
+  const int isComputed = EVP_Digest(bytes.data(), bytes.size(), result.data(), &size, kind, /*impl=*/nullptr);
   if (!isComputed) throw std::runtime_error("the system's crypto library can't compute this digest");
   return hexadecimal({result.data(), size});
 }

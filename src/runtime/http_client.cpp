@@ -79,8 +79,8 @@ void HttpCall::Exchange::setHeaders() {
   // Disables "Expect: 100-continue", because the request would be delayed if the server ignores it.
   headers = curl_slist_append(headers, "Expect:");
   for (const auto& [name, value] : request.headers) {
-    // libcurl sends "Name;" as a header without a value.
-    std::string line = value.empty() ? name + ";" : name + ": " + value;
+    std::string line = name + ": " + value;
+    if (value.empty()) line = name + ";";  // libcurl's way to send a header without a value
     // A line break would begin another header.
     std::erase_if(line, [](char character) { return character == '\r' || character == '\n'; });
     headers = curl_slist_append(headers, line.c_str());

@@ -14,7 +14,8 @@ std::string keyName(int code) {
   std::string name;
   // SDL's names are written as one word, such as "PageDown".
   for (const char character : std::string_view(SDL_GetKeyName(code))) {
-    const bool beginsWord = std::isupper(character) && !name.empty() && std::islower(name.back());
+    const bool followsSmallLetter = !name.empty() && std::islower(name.back());
+    const bool beginsWord = std::isupper(character) && followsSmallLetter;
     if (beginsWord) name += ' ';
     name += character;
   }

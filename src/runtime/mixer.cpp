@@ -305,11 +305,13 @@ void Mixer::playOnDevice(SoundChannel& channel) {
 // Returns the number of a free SDL channel. The channel of a finished sound isn't free before the sound's
 // completion is called.
 int Mixer::freeDeviceChannel() const {
-  const auto isTaken = [this](int number) {
-    return std::ranges::any_of(channels_, [&](const auto& other) { return other->deviceChannel_ == number; });
-  };
+  std::array<bool, maxChannels> isTaken{};  // by number
+  for (const auto& channel : channels_) {
+    const bool isOnDevice = channel->deviceChannel_ >= 0;
+    if (isOnDevice) isTaken[channel->deviceChannel_] = true;
+  }
   int number = 0;
-  while (isTaken(number)) ++number;
+  while (isTaken[number]) ++number;  // ends, because `play` limits the number of sounds
   return number;
 }
 

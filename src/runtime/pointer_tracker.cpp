@@ -93,6 +93,7 @@ void PointerTracker::tap() {
   send(newEvent(PointerEvent::tap, *object));
 }
 
+// Whether the list contains the object.
 static bool isAmong(const std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject* object) {
   const auto isSame = [object](const auto& other) { return other.lock().get() == object; };
   return std::ranges::any_of(objects, isSame);
@@ -169,8 +170,8 @@ PointerEvent PointerTracker::newEvent(PointerEvent::Kind kind, DisplayObject& ta
 
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
 void PointerTracker::send(PointerEvent event) {
-  const Objects receivers =
-      withAncestors(event.target);  // collected first, since listeners may change the tree
+  // Collected before the first listener is called, since listeners may change the tree.
+  const Objects receivers = withAncestors(event.target);
   const bool isPress = event.kind == PointerEvent::press;
   if (isPress) tapCandidates_.assign(receivers.begin(), receivers.end());
 
@@ -194,9 +195,9 @@ void PointerTracker::sendOnlyToTarget(PointerEvent event) {
 }
 
 void PointerTracker::callListeners(DisplayObject& object, PointerEvent& event) {
-  const bool hasSignals =
-      object.signals_ != nullptr;  // otherwise it has no listeners, and `pointer` would create them
-  if (hasSignals) object.pointer().dispatch(errors_, event);
+  const bool hasSignals = object.signals_ != nullptr;
+  if (!hasSignals) return;  // it has no listeners, and `pointer` would create the signals
+  object.pointer().dispatch(errors_, event);
 }
 
 }  // namespace runtime

@@ -105,13 +105,15 @@ static bool isComplete(const std::from_chars_result& result, std::string_view te
 
 static double parseDecimal(std::string_view text) {
   double number = 0;
-  const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
+  const char* const end = text.data() + text.size();
+  const auto result = std::from_chars(text.data(), end, number);
   return isComplete(result, text) ? number : 0;
 }
 
 static double parseHexadecimal(std::string_view text) {
   std::uint64_t number = 0;
-  const auto result = std::from_chars(text.data(), text.data() + text.size(), number, /*base=*/16);
+  const char* const end = text.data() + text.size();
+  const auto result = std::from_chars(text.data(), end, number, /*base=*/16);
   return isComplete(result, text) ? static_cast<double>(number) : 0;
 }
 
@@ -134,7 +136,10 @@ double toNumber(std::string_view text) {
 double toNumber(const Record& value) {
   if (value.is_number()) return value.get<double>();
   if (value.is_boolean()) return value.get<bool>() ? 1 : 0;
-  if (value.is_string()) return toNumber(std::string_view(value.get_ref<const std::string&>()));
+  if (value.is_string()) {
+    const std::string_view text = value.get_ref<const std::string&>();
+    return toNumber(text);
+  }
   return 0;
 }
 
