@@ -18,29 +18,38 @@ static constexpr char forbiddenRequests[] = "over";  // the record's field with 
 // Positions in the record of a cached answer
 static constexpr std::size_t numberIndex = 0, operationIndex = 1, answerIndex = 2;
 
+// Returns the number of a request as a text. Throws a Refusal if it can't be saved.
 static std::string requireRequestNumber(const Record& value) {
   const std::string number = toText(value);
-  rejectUnless(value.is_string() && number.size() <= longestNumber && number.find(separator) == number.npos,
-               "invalid request number");
+  const bool hasSeparator = number.find(separator) != std::string::npos;
+  const bool isValid = value.is_string() && number.size() <= longestNumber && !hasSeparator;
+  rejectUnless(isValid, "invalid request number");
   return number;
 }
 
 // Whether the request with this number must not run any more
 static bool isForbidden(const Player& player, const std::string& number) {
-  const std::string forbidden = separator + toText(member(player.record, forbiddenRequests)) + separator;
-  return forbidden.find(separator + number + separator) != forbidden.npos;
+  const std::string numbers = toText(member(player.record, forbiddenRequests));  // such as "17;18"
+  // With a separator at both ends, "7" isn't found in "17;18".
+  const std::string separatedNumbers = separator + numbers + separator;
+  const std::string separatedNumber = separator + number + separator;
+  return separatedNumbers.find(separatedNumber) != std::string::npos;
 }
 
 // Makes sure that the request with this number doesn't run any more, even if it arrives later.
 static void forbidRequest(Player& player, const std::string& number) {
   if (isForbidden(player, number)) return;
-  std::string forbidden = toText(member(player.record, forbiddenRequests));
-  if (!forbidden.empty()) forbidden += separator;
-  forbidden += number;
+  std::string numbers = toText(member(player.record, forbiddenRequests));
+  if (!numbers.empty()) numbers += separator;
+  numbers += number;
 
-  const auto count = static_cast<std::size_t>(std::ranges::count(forbidden, separator)) + 1;
-  if (count > mostNumbers) forbidden.erase(0, forbidden.find(separator) + 1);  // the oldest number
-  player.record[forbiddenRequests] = std::move(forbidden);
+  const auto separatorCount = static_cast<std::size_t>(std::ranges::count(numbers, separator));
+  const std::size_t count = separatorCount + 1;
+  if (count > mostNumbers) {
+    const std::size_t endOfOldest = numbers.find(separator);
+    numbers.erase(0, endOfOldest + 1);
+  }
+  player.record[forbiddenRequests] = std::move(numbers);
 }
 
 static Record& cachedAnswersOf(Player& player) {
@@ -49,34 +58,41 @@ static Record& cachedAnswersOf(Player& player) {
   return answers;
 }
 
+// Returns the end of the list if no answer to this request is cached.
 static Record::iterator findAnswer(Record& answers, const std::string& number) {
-  return std::ranges::find_if(answers,
-                              [&](const Record& answer) { return answer.at(numberIndex) == number; });
+  const auto hasNumber = [&](const Record& answer) { return answer.at(numberIndex) == number; };
+  return std::ranges::find_if(answers, hasNumber);
 }
 
+// Adds an answer to the cache. If there are too many, the oldest one is removed, and its request forbidden.
 static void cacheAnswer(Player& player, Record answer) {
   Record& answers = cachedAnswersOf(player);
   answers.push_back(std::move(answer));
   if (answers.size() <= mostAnswers) return;
+
   const std::string oldestNumber = toText(answers[0][numberIndex]);
   answers.erase(answers.begin());
   forbidRequest(player, oldestNumber);
 }
 
-// Called with the numbers of requests that the client has given up. If one has run nevertheless, the player
-// may be compensated.
+// Called if the client has given up a request. If it has run nevertheless, the player may be compensated.
+static void giveUpRequest(Player& player, const std::string& number) {
+  Record& answers = cachedAnswersOf(player);
+  forbidRequest(player, number);  // it may still arrive, or be repeated
+  const auto answer = findAnswer(answers, number);
+  if (answer == answers.end()) return;  // it hasn't run, or too long ago
+
+  const OperationRow* operation = findOperation(toText(answer->at(operationIndex)));
+  answers.erase(answer);
+  if (operation && operation->compensate) operation->compensate(player, number);
+}
+
 static void giveUpRequests(Player& player, const Record& numbers) {
-  rejectUnless(numbers.is_array() && numbers.size() <= mostAnswers, "invalid list of request numbers");
+  const bool isValid = numbers.is_array() && numbers.size() <= mostAnswers;
+  rejectUnless(isValid, "invalid list of request numbers");
   for (const Record& value : numbers) {
     const std::string number = requireRequestNumber(value);
-    Record& answers = cachedAnswersOf(player);
-    const OperationRow* completedOperation = nullptr;
-    if (const auto answer = findAnswer(answers, number); answer != answers.end()) {
-      completedOperation = findOperation(toText(answer->at(operationIndex)));
-      answers.erase(answer);
-    }
-    forbidRequest(player, number);  // it may still arrive, or be repeated
-    if (completedOperation && completedOperation->compensate) completedOperation->compensate(player, number);
+    giveUpRequest(player, number);
   }
 }
 
@@ -86,39 +102,53 @@ static Record runWithQuestProgress(const OperationRow& operation, const Request&
   return answer;
 }
 
+// Called when the operation has run. Throws a CodedRefusal if the player has paid a different price than the
+// client has shown. Clients send that price, such as {"coins": 200}, if their data may be outdated.
 static void rejectOtherPrice(const Request& request) {
   const Record& expectedPrice = request["__price"];
   if (!expectedPrice.is_object()) return;
   for (const auto& [resource, paid] : request.player().spent) {
-    answerErrorUnless(paid == toUnsigned(member(expectedPrice, resource)), "other_price");
+    const std::uint32_t expected = toUnsigned(member(expectedPrice, resource));
+    answerErrorUnless(paid == expected, "other_price");
   }
+}
+
+// Runs an operation that is harmless and costs nothing, such as "clan: fetch".
+static Record runWithoutCaching(const OperationRow& operation, const Request& request) {
+  Record answer = operation.run(request);
+  const bool isFree = request.player().spent.empty();
+  ASSERT(isFree, operation.name);  // otherwise the player would pay for each repetition
+  return answer;
+}
+
+// Returns the answer that the client should get if it repeats a request.
+static Record answerToRepetition(const Player& player, const Record& cachedAnswer) {
+  // In older records, the answer is null if the client has given up the request.
+  rejectUnless(!cachedAnswer.is_null(), "the client has given up this request");
+  Record answer = cachedAnswer;
+  player.updateTotals(answer);  // other requests may have changed them since
+  return answer;
 }
 
 Record answerOnce(const OperationRow& operation, const Request& request) {
   const Record& givenUp = request["given_up"];  // numbers of other requests
   if (!givenUp.is_null()) giveUpRequests(request.player(), givenUp);
-  if (request.number().is_null()) return runWithQuestProgress(operation, request);
+  const bool isNumbered = !request.number().is_null();
+  if (!isNumbered) return runWithQuestProgress(operation, request);
 
   const std::string number = requireRequestNumber(request.number());
-  rejectUnless(!isForbidden(request.player(), number), "the request has expired");
-  if (operation.onRepeat == OnRepeat::runAgain) {  // such as "clan: fetch", which needs no cached answer
-    Record answer = operation.run(request);
-    ASSERT(request.player().spent.empty(), operation.name);  // the player would pay for each repetition
-    return answer;
-  }
+  Player& player = request.player();
+  rejectUnless(!isForbidden(player, number), "the request has expired");
+  if (operation.onRepeat == OnRepeat::runAgain) return runWithoutCaching(operation, request);
 
-  Record& answers = cachedAnswersOf(request.player());
-  if (const auto cached = findAnswer(answers, number); cached != answers.end()) {
-    Record answer = cached->at(answerIndex);
-    // In older records, the answer is null if the client has given up the request.
-    rejectUnless(!answer.is_null(), "the client has given up this request");
-    request.player().updateTotals(answer);
-    return answer;
-  }
+  Record& answers = cachedAnswersOf(player);
+  const auto cached = findAnswer(answers, number);
+  const bool hasRun = cached != answers.end();
+  if (hasRun) return answerToRepetition(player, cached->at(answerIndex));
 
   Record answer = runWithQuestProgress(operation, request);
   rejectOtherPrice(request);  // The price is known only now. A rejection undoes the operation.
-  cacheAnswer(request.player(), {number, operation.name, answer});
+  cacheAnswer(player, {number, operation.name, answer});
   return answer;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <stdexcept>
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
@@ -12,25 +13,30 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Cards for this prize that the player doesn't own
+// Some prizes are an amount, such as "coins_big". The others are a card that the player doesn't own.
+
+static void addMissingFusedUnits(const Player& player, std::uint32_t tier, std::vector<std::string>& cards) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  for (const std::string& card : items.cards_by_tier.at(tier).units) {
+    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+    // Higher subtiers are made by a second fusion.
+    const bool isFusedOnce = kind->fused && kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
+    if (isFusedOnce && !player.ownsCard(card)) cards.push_back(card);
+  }
+}
+
+// Returns the cards that the player can win as this prize.
 static std::vector<std::string> cardsFor(const Player& player, const std::string& prize) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   std::vector<std::string> cards;
-  const auto addFusedUnits = [&](std::uint32_t tier) {
-    for (const std::string& card : items.cards_by_tier.at(tier).units) {
-      const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
-      // Higher subtiers are made by a second fusion.
-      const bool isFusedOnce = kind->fused && kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
-      if (isFusedOnce && !player.ownsCard(card)) cards.push_back(card);
-    }
-  };
   if (prize == "fused_unit_reachable") {
     const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
-    for (std::uint32_t tier = 1; tier <= highestTier; ++tier) addFusedUnits(tier);
+    for (std::uint32_t tier = 1; tier <= highestTier; ++tier) addMissingFusedUnits(player, tier, cards);
   }
-  if (prize == "fused_unit_top") addFusedUnits(lobby::CardTierType::TIER5);
+  if (prize == "fused_unit_top") addMissingFusedUnits(player, lobby::CardTierType::TIER5, cards);
   if (prize == "conquest_card") {
-    for (const std::string& card : items.cards_by_tier[0].units) {  // those without a tier
+    const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;
+    for (const std::string& card : tierlessUnits) {
       if (!player.ownsCard(card)) cards.push_back(card);
     }
   }
@@ -42,63 +48,97 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   return cards;
 }
 
-using LotterySlots = std::vector<std::pair<std::string, Record>>;  // names and values of prizes
+// Names of prizes, each with its amount or card
+using LotterySlots = std::vector<std::pair<std::string, Record>>;
+
+static bool isOffered(const LotterySlots& slots, const std::string& card) {
+  for (const auto& [prize, value] : slots) {
+    if (value == card) return true;
+  }
+  return false;
+}
+
+// Draws a card for each prize that is a card. Skips a prize if the player can't win another card as this one.
+static LotterySlots drawCardSlots(Game& game, const Player& player) {
+  LotterySlots slots;
+  for (const auto& [prize, rule] : game.rules.value("rules.lottery.prizes").items()) {
+    const bool isCard = member(rule, "amount").is_null();
+    if (!isCard) continue;
+    std::vector<std::string> cards = cardsFor(player, prize);
+    std::erase_if(cards, [&](const std::string& card) { return isOffered(slots, card); });
+    if (cards.empty()) continue;
+    const std::string& card = cards[game.randomBelow(cards.size())];
+    slots.emplace_back(prize, card);
+  }
+  return slots;
+}
+
+// Returns all prizes that are an amount.
+static LotterySlots allAmountSlots(const Game& game) {
+  LotterySlots slots;
+  for (const auto& [prize, rule] : game.rules.value("rules.lottery.prizes").items()) {
+    const Record& amount = member(rule, "amount");
+    if (!amount.is_null()) slots.emplace_back(prize, amount);
+  }
+  return slots;
+}
+
+static void shuffleSlots(Game& game, LotterySlots& slots) {
+  for (std::size_t end = slots.size(); end > 1; --end) {
+    const std::size_t drawn = game.randomBelow(end);
+    std::swap(slots[end - 1], slots[drawn]);
+  }
+}
 
 // Draws the prizes, one of which the next spin wins.
 static Record drawSlots(Game& game, Player& player) {
-  const auto shuffle = [&](LotterySlots& slots) {
-    for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.randomBelow(i)]);
-  };
-  LotterySlots cardSlots, amountSlots;
-  for (const auto& [prize, entry] : game.rules.value("rules.lottery.prizes").items()) {
-    if (const Record& amount = member(entry, "amount"); !amount.is_null()) {
-      amountSlots.emplace_back(prize, amount);
-      continue;
-    }
-    std::vector<std::string> cards = cardsFor(player, prize);
-    const auto isOffered = [&](const std::string& card) {
-      return std::ranges::any_of(cardSlots, [&](const auto& slot) { return slot.second == card; });
-    };
-    std::erase_if(cards, isOffered);
-    if (!cards.empty()) cardSlots.emplace_back(prize, cards[game.randomBelow(cards.size())]);
-  }
+  LotterySlots slots = drawCardSlots(game, player);
 
-  // Random other prizes fill the remaining slots. Rules checks that there are enough of them.
-  shuffle(amountSlots);
-  amountSlots.resize(lotterySlotCount - std::min(lotterySlotCount, cardSlots.size()));
-
-  LotterySlots slots = std::move(cardSlots);
+  // Random amounts fill the remaining slots. Rules checks that there are enough of them.
+  LotterySlots amountSlots = allAmountSlots(game);
+  shuffleSlots(game, amountSlots);
+  const std::size_t remaining = lotterySlotCount - std::min(lotterySlotCount, slots.size());
+  amountSlots.resize(remaining);
   slots.insert(slots.end(), amountSlots.begin(), amountSlots.end());
-  shuffle(slots);
+  shuffleSlots(game, slots);
+
   Record record = Record::object();
   for (const auto& [prize, value] : slots) record[prize] = value;
   player.record["lottery_slots"] = record;
   return record;
 }
 
+// Whether the prize is a card that the player has got since it was drawn
 static bool ownsPrize(const Player& player, const std::string& prize, const Record& value) {
-  if (!value.is_string()) return false;  // not a card
-  return prize == "black_card" ? player.hasBlack(toText(value)) : player.ownsCard(toText(value));
+  const bool isCard = value.is_string();
+  if (!isCard) return false;
+  const std::string card = toText(value);
+  if (prize == "black_card") return player.hasBlack(card);
+  return player.ownsCard(card);
 }
 
 // Prizes stay the same until the next spin. Otherwise players could request new ones until they like them.
 // Only cards that the player has got in the meantime are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.value("rules.lottery.prizes");
-  const Record slots = member(player.record, "lottery_slots");
-  if (slots.size() != lotterySlotCount) return drawSlots(game, player);
-  const auto isOffered = [&](const std::string& card) {
+  const Record slots = member(player.record, "lottery_slots");  // prizes with their amount or card
+  const bool areDrawn = slots.size() == lotterySlotCount;
+  if (!areDrawn) return drawSlots(game, player);
+
+  const auto isInSlots = [&](const std::string& card) {
     return std::ranges::any_of(slots, [&](const Record& value) { return value == card; });
   };
   Record updatedSlots = Record::object();
   for (const auto& [prize, value] : slots.items()) {
-    if (!prizes.contains(prize)) return drawSlots(game, player);  // the rules have changed
+    const bool isInRules = prizes.contains(prize);
+    if (!isInRules) return drawSlots(game, player);  // the rules have changed since
     if (!ownsPrize(player, prize, value)) {
       updatedSlots[prize] = value;
       continue;
     }
+
     std::vector<std::string> otherCards = cardsFor(player, prize);
-    std::erase_if(otherCards, isOffered);
+    std::erase_if(otherCards, isInSlots);
     if (otherCards.empty()) return drawSlots(game, player);
     updatedSlots[prize] = otherCards[game.randomBelow(otherCards.size())];
   }
@@ -106,13 +146,13 @@ Record prepareLotterySlots(Game& game, Player& player) {
   return updatedSlots;
 }
 
+// Gives the player a card, and publishes this as news. A black card may add scrolls to the answer.
 static void giveCardPrize(Game& game, Player& player, const std::string& prize, const std::string& card,
                           Record& answer) {
   if (prize == "black_card") {
     player.blacken(card, answer);
-  } else if (player.ownsCard(card)) {
-    return;  // the player has got it since the prizes were drawn
   } else {
+    if (player.ownsCard(card)) return;  // the player has got it since the prizes were drawn
     player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   }
   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
@@ -124,50 +164,55 @@ static void giveAmountPrize(Player& player, const std::string& prize, std::uint3
   for (const lobby::Resource& resource : lobby::resources) {
     if (resource.name.starts_with(resourcePrefix)) player.gain(resource.name, amount);
   }
-  // These aren't resources, but have fields of their own.
-  static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", UserKey::LOTTERY_TICKETS},
-                                                                        {"expts", UserKey::EXPTS_EXTRA}};
-  for (const auto& [name, field] : fields) {
-    if (prize.starts_with(name)) increase(player.user()[field], amount);
-  }
+  // Tickets and exploration points aren't resources, but have fields of their own.
+  if (prize.starts_with("tickets")) increase(player.user()[UserKey::LOTTERY_TICKETS], amount);
+  if (prize.starts_with("expts")) increase(player.user()[UserKey::EXPTS_EXTRA], amount);
 }
 
-// Draws a prize. The rules set the chance of each as a weight.
+// Draws one of the player's prizes, and returns its name. The rules set the chance of each as a weight.
 static std::string drawPrize(Game& game, const Record& slots) {
   const auto weightOf = [&](const std::string& prize) {
     return game.rules.number("rules.lottery.prizes." + prize + ".chance");
   };
   std::uint32_t totalWeight = 0;
   for (const auto& [prize, value] : slots.items()) totalWeight += weightOf(prize);
+
+  // With the weights 3 and 12, the first prize wins with a roll of 0 to 2, and the second one with 3 to 14.
   std::uint32_t roll = game.randomBelow(totalWeight);
-  auto slot = slots.items().begin();
-  while (roll >= weightOf(slot.key())) {
-    roll -= weightOf(slot.key());
-    ++slot;
+  for (const auto& [prize, value] : slots.items()) {
+    const std::uint32_t weight = weightOf(prize);
+    if (roll < weight) return prize;
+    roll -= weight;
   }
-  return slot.key();
+  throw std::logic_error("no prize of the lottery has a chance");
 }
 
-Record spinLottery(Game& game, Player& player) {
-  const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
-  const Record slots = member(player.record, "lottery_slots");
-  rejectUnless(slots.size() == lotterySlotCount, "the player hasn't seen the prizes yet");
+static void payForSpin(Player& player) {
+  const std::uint32_t price = player.rules.variables.LOTTERY_SPIN_PRICE;
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   rejectUnless(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
   player.spent[lobby::ResourceType::LOTTERYTICKETS] += price;
+}
+
+Record spinLottery(Game& game, Player& player) {
+  const Record slots = member(player.record, "lottery_slots");
+  rejectUnless(slots.size() == lotterySlotCount, "the player hasn't seen the prizes yet");
+  payForSpin(player);
 
   const std::string prize = drawPrize(game, slots);
   const Record& value = slots[prize];
   const bool isCard = value.is_string();
-  Record answer{{"prize_type", prize}, {"prize_value", value}, {"gain", isCard ? 1u : toUnsigned(value)}};
+  const std::uint32_t amount = isCard ? 1 : toUnsigned(value);
+  Record answer{{"prize_type", prize}, {"prize_value", value}, {"gain", amount}};
   if (isCard) {
     giveCardPrize(game, player, prize, toText(value), answer);
   } else {
-    giveAmountPrize(player, prize, toUnsigned(value));
+    giveAmountPrize(player, prize, amount);
   }
+
   answer["tickets"] = player.user()[UserKey::LOTTERY_TICKETS];
-  answer["slots"] = drawSlots(game, player);
+  answer["slots"] = drawSlots(game, player);  // for the next spin
   for (const lobby::Resource& resource : lobby::resources) {
     answer[resource.total_key] = player.total(resource.name);
   }

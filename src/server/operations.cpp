@@ -14,8 +14,10 @@ std::string Request::idOf(const runtime::Record& uid) const {
 }
 
 std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
-  const double value = runtime::toNumber((*this)[name]);
-  return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // 0 for all other values
+  const double sent = runtime::toNumber((*this)[name]);
+  const bool isPositive = sent > 0;
+  if (!isPositive) return 0;
+  return static_cast<std::uint32_t>(std::min<double>(sent, most));
 }
 
 static std::map<std::string_view, const OperationRow*> operationsByName() {
@@ -33,13 +35,14 @@ static runtime::Record runDuelCommand(const Request& request) {
 }
 
 const OperationRow* findOperation(const std::string& name) {
-  // All commands of duels are one operation, since the duels themselves tell them apart.
+  // All commands of duels, such as "duel: turn", are one operation, since duels handle them themselves.
   static constexpr OperationRow duelCommands{"duel: ", runDuelCommand};
   if (name.starts_with(duelCommands.name)) return &duelCommands;
 
   static const std::map<std::string_view, const OperationRow*> operations = operationsByName();
   const auto found = operations.find(name);
-  return found == operations.end() ? nullptr : found->second;
+  if (found == operations.end()) return nullptr;
+  return found->second;
 }
 
 }  // namespace server

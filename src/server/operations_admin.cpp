@@ -24,49 +24,60 @@ namespace server {
 
 static Record errorMessage(const char* text) { return {{"error_msg", text}}; }
 
-// Wraps an operation on the player whom the request names.
-template <Record (*run)(const Request& request, Player& player)>
-static Record onPlayer(const Request& request) {
-  rejectUnless(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
-  const std::string id = request.idOf(request["uid"]);
-  if (!request.game.database.find(Database::Table::players, id)) return errorMessage("unknown player");
-  return run(request, request.game.player(id));
+static void demandSuperuser(const Request& request) {
+  const bool isSuperuser = !member(request.player().session(), LoginKey::SUPERUSER).is_null();
+  rejectUnless(isSuperuser, "only for superusers");
 }
 
+// Makes an operation of a function that handles a superuser's request.
 template <Record (*run)(const Request& request)>
 static Record forSuperusers(const Request& request) {
-  rejectUnless(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
+  demandSuperuser(request);
   return run(request);
 }
 
+// The same for a function that also needs the player whom the request names in "uid"
+template <Record (*run)(const Request& request, Player& player)>
+static Record onPlayer(const Request& request) {
+  demandSuperuser(request);
+  const std::string id = request.idOf(request["uid"]);
+  const bool exists = request.game.database.find(Database::Table::players, id).has_value();
+  if (!exists) return errorMessage("unknown player");
+  return run(request, request.game.player(id));
+}
+
 static Record showPlayer(const Request&, Player& player) {
-  Record session = player.session(), personal = member(session, UserKey::PERSONAL_DATA);
-  session.erase(UserKey::PERSONAL_DATA);
+  Record session = player.session();
+  const Record personal = member(session, UserKey::PERSONAL_DATA);
+  session.erase(UserKey::PERSONAL_DATA);  // it has a field of its own
+  const std::uint32_t paidCents = toUnsigned(member(player.record, "donation_value"));
   return {{"session", session.dump()},
           {"info", player.user().dump()},
           {"personal", personal.dump()},
-          {"donation_value", toUnsigned(member(player.record, "donation_value"))}};  // cents
+          {"donation_value", paidCents}};
 }
 
 // Giving and taking
 
-// Adds to a resource, or subtracts if the amount is negative. Returns the new total.
-static std::uint32_t add(const Request& request, Player& player, const lobby::Resource& resource,
-                         std::int32_t amount) {
+// Takes as much of the resource as the player has. Coins in a bet can't be taken.
+static void takeResourceFrom(Player& player, const lobby::Resource& resource, std::uint32_t amount) {
+  const std::uint32_t owned = player.total(resource.name);
+  const std::uint32_t reserved = resource.name == ResourceType::COINS ? player.coinsInBet : 0;
+  const std::uint32_t available = owned - std::min(owned, reserved);
+  player.pay(resource.name, std::min(available, amount));
+}
+
+// Adds to a resource, or subtracts if the amount is negative.
+static void changeResource(const Request& request, Player& player, const lobby::Resource& resource,
+                           std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
   } else {
-    const std::uint32_t owned = player.total(resource.name),
-                        reserved = resource.name == ResourceType::COINS ? player.coinsInBet : 0,
-                        available = owned - std::min(owned, reserved);
-    const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
-    player.pay(resource.name, std::min(available, wanted));
+    takeResourceFrom(player, resource, static_cast<std::uint32_t>(-amount));
   }
+  if (!resource.notifies_client) return;
   const std::uint32_t total = player.total(resource.name);
-  if (resource.notifies_client) {
-    request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
-  }
-  return total;
+  request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
 }
 
 // Gives the player the cards that the request lists with their levels. Cards that the player already has on a
@@ -74,27 +85,41 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
 static void giveSupportCards(const Request& request, Player& player) {
   static constexpr std::uint32_t highestLevel = 5;
   for (const auto& [card, level] : request["support_cards"].items()) {
-    if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) continue;
+    const bool exists = request.game.rules.items.find<lobby::InventoryCardSKU>(card) != nullptr;
+    if (!exists) continue;
     Record& item = player.user()[UserKey::INV_ITEMS]["items"][card];
-    const std::uint32_t ownedAmount = toUnsigned(member(item, ItemKey::AMOUNT)),
-                        ownedLevel = toUnsigned(member(item, ItemKey::LEVEL));
+    const std::uint32_t ownedAmount = toUnsigned(member(item, ItemKey::AMOUNT));
+    const std::uint32_t ownedLevel = toUnsigned(member(item, ItemKey::LEVEL));
+    const std::uint32_t givenLevel = std::min(toUnsigned(level), highestLevel);
     item[ItemKey::AMOUNT] = std::max(ownedAmount, 1u);
-    item[ItemKey::LEVEL] = std::max(ownedLevel, std::min(toUnsigned(level), highestLevel));
+    item[ItemKey::LEVEL] = std::max(ownedLevel, givenLevel);
   }
 }
 
-// "all" stands for all resources and the support cards, "base" only for these cards.
+// Moves the player up by so many leagues, or down if `change` is negative.
+static void changeLeague(Player& player, std::int32_t change) {
+  static constexpr std::int32_t topLeague = lobby::LeagueType::TOP_LEAGUE;
+  const std::int32_t possibleChange = std::clamp(change, -topLeague, topLeague);  // prevents an overflow
+  const std::int32_t league = static_cast<std::int32_t>(player.league()) + possibleChange;
+  player.user()[UserKey::LEAGUE] = std::clamp(league, 0, topLeague);
+}
+
+// Changes a resource, the rating or the league. "all" stands for all resources and the support cards, "base"
+// only for these cards. Returns the new totals as a text, such as "runes: 12".
 static Record addResource(const Request& request, Player& player) {
-  static constexpr std::int32_t most = 1000000000, topLeague = lobby::LeagueType::TOP_LEAGUE;
+  static constexpr std::int32_t most = 1000000000;
   const std::string name = toText(request["resource"]);
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
   const bool addsAll = name == "all";
   std::vector<std::string> results;
   for (const lobby::Resource& resource : lobby::resources) {
-    if (!addsAll && resource.name != name) continue;
-    const std::uint32_t total = add(request, player, resource, amount);
-    results.push_back(std::string(resource.name) + ": " + std::to_string(total));
+    const bool isMeant = addsAll || resource.name == name;
+    if (!isMeant) continue;
+    changeResource(request, player, resource, amount);
+    const std::string total = std::to_string(player.total(resource.name));
+    results.push_back(std::string(resource.name) + ": " + total);
   }
+
   if (addsAll || name == "base") {
     giveSupportCards(request, player);
     results.push_back("support cards");
@@ -102,30 +127,31 @@ static Record addResource(const Request& request, Player& player) {
     player.changeRating(amount);
     results = {"rating: " + player.user()[UserKey::RATING].dump()};
   } else if (name == "league") {
-    const std::int32_t league =
-        static_cast<std::int32_t>(player.league()) + std::clamp(amount, -topLeague, topLeague);
-    player.user()[UserKey::LEAGUE] = std::clamp(league, 0, topLeague);
+    changeLeague(player, amount);
     results = {"league: " + player.user()[UserKey::LEAGUE].dump()};
   }
-  return results.empty() ? errorMessage("unknown resource")
-                         : Record{{"result", runtime::join(results, ", ")}};
+  if (results.empty()) return errorMessage("unknown resource");
+  return {{"result", runtime::join(results, ", ")}};
 }
 
 static Record addCard(const Request& request, Player& player) {
   const std::string card = toText(request["card_id"]);
-  if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return errorMessage("unknown card");
+  const bool exists = request.game.rules.items.find<lobby::InventoryCardSKU>(card) != nullptr;
+  if (!exists) return errorMessage("unknown card");
   player.addItem(card);
-  if (request["skilled"] == true) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
+  const bool unlocksSkill = request["skilled"] == true;
+  if (unlocksSkill) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   return Record::object();
 }
 
+// Removes the player from the rankings until the season ends.
 static Record resetTops(const Request& request, Player& player) {
   request.game.ranking.leaveOut(player);
   return Record::object();
 }
 
 static Record resetUser(const Request&, Player& player) {
-  replaceAtLogin(player, nullptr);  // by a beginner's record
+  replaceAtLogin(player, /*belongings=*/nullptr);  // null: those of a new player
   return Record::object();
 }
 
@@ -141,37 +167,45 @@ static Record copyUser(const Request& request, Player& model) {
   return Record::object();
 }
 
-static Record restrictUser(const Request& request, Player& player) {
-  const std::string type = toText(request["type"]);  // "ban", "mute", "unban" or "unmute"
-  for (const char* kind : {"ban", "mute"}) {
-    if (type == std::string("un") + kind) {
-      liftRestriction(player, kind);
-      return Record::object();
-    }
-    if (type != kind) continue;
-    const std::int32_t minutes = toInteger(request["period"]);
-    if (minutes <= 0) return errorMessage("for how many minutes?");
-    restrict(player, kind, minutes, toText(request["reason"]));
-    if (type == "ban") request.game.push(player.id, {{"__cmd", "session.admin_closed"}});
-    return Record::object();
-  }
-  return errorMessage("unknown restriction");
+// Bans or mutes a player for some minutes. `kind` is "ban" or "mute".
+static Record restrictFor(const Request& request, Player& player, const char* kind) {
+  const std::int32_t minutes = toInteger(request["period"]);
+  if (minutes <= 0) return errorMessage("for how many minutes?");
+  restrict(player, kind, minutes, toText(request["reason"]));
+  const bool isBan = kind == std::string("ban");
+  if (isBan) request.game.push(player.id, {{"__cmd", "session.admin_closed"}});  // ends the client's session
+  return Record::object();
 }
 
-// Mail to all players
+static Record restrictUser(const Request& request, Player& player) {
+  const std::string type = toText(request["type"]);
+  if (type == "ban") return restrictFor(request, player, "ban");
+  if (type == "mute") return restrictFor(request, player, "mute");
+  if (type == "unban") {
+    liftRestriction(player, "ban");
+  } else if (type == "unmute") {
+    liftRestriction(player, "mute");
+  } else {
+    return errorMessage("unknown restriction");
+  }
+  return Record::object();
+}
 
+// Sends a mail to all players with this language. It may contain a resource as a gift.
 static Record broadcastMail(const Request& request) {
-  const std::string language = toText(request["locale"]), rewardType = toText(request["reward_type"]),
-                    pincode = toText(request["pincode"]);
+  const std::string language = toText(request["locale"]);
+  const std::string pincode = toText(request["pincode"]);
+  const std::string rewardType = toText(request["reward_type"]);
   const std::uint32_t rewardAmount = toUnsigned(request["reward_amount"]);
+  const bool hasReward = rewardAmount > 0;
   if (language != "ru" && language != "en") return errorMessage("the locale is ru or en");
-  if (rewardAmount > 0 && !lobby::findResource(rewardType)) return errorMessage("unknown resource");
+  if (hasReward && !lobby::findResource(rewardType)) return errorMessage("unknown resource");
 
   Mail mail{.kind = "BROADCAST", .attachment = {{"text", toText(request["text"])}}};
   if (!pincode.empty()) mail.attachment["pincode"] = pincode;
-  if (rewardAmount > 0) mail.resource = {{"type", rewardType}, {"amount", rewardAmount}};
-  const double expiry =
-      request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * core::MS_IN_DAY;
+  if (hasReward) mail.resource = {{"type", rewardType}, {"amount", rewardAmount}};
+  const double duration = toUnsigned(request["expiration_days"]) * core::MS_IN_DAY;
+  const double expiry = request.game.clock.unixTime() + duration;
   broadcast(request.game, language, mail, expiry);
   return Record::object();
 }
@@ -180,28 +214,32 @@ static Record broadcastMail(const Request& request) {
 
 static Record showClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
-  return clan ? Record{{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}}
-              : errorMessage("unknown clan");
+  if (!clan) return errorMessage("unknown clan");
+  return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
 static Record fillTreasury(const Request& request) {
   static constexpr std::uint32_t most = 1000000000;
   Clan* clan = request.game.clan(toText(request["tag"]));
   if (!clan) return errorMessage("unknown clan");
-  clan->gain(std::min(toUnsigned(request["amount"]), most));
+  const std::uint32_t coins = std::min(toUnsigned(request["amount"]), most);
+  clan->gain(coins);
   return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
 static Record deleteClanWar(const Request& request) {
   const std::string id = toText(request["id"]);
-  if (!request.game.database.find(Database::Table::wars, id)) return errorMessage("unknown war");
+  const bool exists = request.game.database.find(Database::Table::wars, id).has_value();
+  if (!exists) return errorMessage("unknown war");
   request.game.wars.cancel(id);
   return Record::object();
 }
 
+// Returns a finished duel as it is saved.
 static Record fetchAnyDuel(const Request& request) {
   const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
-  return duel ? Record{{"duel", duel->dump()}} : Record{{"error", "no such duel"}};
+  if (!duel) return {{"error", "no such duel"}};
+  return {{"duel", duel->dump()}};
 }
 
 static constexpr OperationRow adminRows[] = {

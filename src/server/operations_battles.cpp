@@ -22,7 +22,7 @@ namespace server {
 
 // Gives the player a reward, and returns the fields of the answer.
 static Record rewardCoins(Player& player, std::uint32_t coins) {
-  const std::uint32_t earned = player.earn("softcurrency", coins);
+  const std::uint32_t earned = player.earn("softcurrency", coins);  // with the player's bonuses
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
@@ -33,10 +33,11 @@ static Record rewardPractice(const Request& request) {
   constexpr double usableTime = 5 * 60e3;  // milliseconds
   Player& player = request.player();
   Record& usedUntil = player.record["practice_won"];
+  double battleStart = player.now - usableTime;
   // A time in the future was saved while the system clock was ahead.
   const bool isPlausible = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
-  double battleStart = player.now - usableTime;
   if (isPlausible) battleStart = std::max(battleStart, toNumber(usedUntil));
+
   const double battleEnd = battleStart + shortestBattle * 1000;
   rejectUnless(battleEnd <= player.now, "nobody can win this fast");
   usedUntil = battleEnd;
@@ -49,16 +50,18 @@ static Record rewardPractice(const Request& request) {
 // Called if the answer to `enterDungeon` got lost. Ignores runs that another device has begun since.
 static void allowFreeEntry(Player& player, const std::string& requestNumber) {
   const Record& run = member(player.record, "dungeon");
-  if (member(run, "number") == requestNumber) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+  const bool isSameRun = member(run, "number") == requestNumber;
+  if (isSameRun) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
 // The total power of the player's units. The lobby computes the same sum for the health of heroes.
 static double powerOfUnits(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
+  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
   double power = 0;
   for (const std::string& id : items.unit_cards) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);
-    const bool isAllowedInLeague = kind->tier <= player.league() + 1;
+    const bool isAllowedInLeague = kind->tier <= highestTier;
     if (!player.ownsCard(id) || !isAllowedInLeague) continue;
     lobby::InventoryUnitCard card(*kind);
     card.setLevel(player.itemValue(id, ItemKey::LEVEL));
@@ -74,42 +77,56 @@ static double dungeonDifficulty(const Player& player) {
   const auto rule = [&](const std::string& name) {
     return toNumber(player.rules.value("rules.dungeon." + name));
   };
-  double strongestHero = 0;
+  double difficultyOfHero = 0;  // a factor for each hero, higher for stronger ones
   for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
-    const std::string name(lobby::CardElementType::names[element].en);
+    const std::string name(lobby::CardElementType::names[element].en);  // such as "fire"
     // Only members of a clan can enter. They have the hero of its faction, and can buy the others.
-    const bool hasHero = player.clan()->faction() == element || player.amountOf("dhero_" + name) > 0;
-    if (hasHero) strongestHero = std::max(strongestHero, rule("difficulty." + name));
+    const bool isOfFaction = player.clan()->faction() == element;
+    const bool hasHero = isOfFaction || player.amountOf("dhero_" + name) > 0;
+    if (hasHero) difficultyOfHero = std::max(difficultyOfHero, rule("difficulty." + name));
   }
-  return std::max(rule("least_difficulty"), strongestHero * std::pow(powerOfUnits(player), growth));
+  const double difficulty = difficultyOfHero * std::pow(powerOfUnits(player), growth);
+  return std::max(rule("least_difficulty"), difficulty);
 }
 
 // Cards whose recipe the player can still find
 static std::vector<std::string> unknownRecipes(const Player& player) {
-  const auto known = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
+  const std::string joined = toText(member(player.user(), UserKey::FUSE2_RECIPES));
+  const std::vector<std::string> known = runtime::split(joined, ";");
   std::vector<std::string> unknown;
-  std::ranges::copy_if(player.rules.items.fuse2_cards, std::back_inserter(unknown),
-                       [&](const std::string& card) { return !runtime::holds(known, card); });
+  for (const std::string& card : player.rules.items.fuse2_cards) {
+    if (!runtime::holds(known, card)) unknown.push_back(card);
+  }
   return unknown;
 }
 
 struct DungeonRooms {
-  int boss, chest;  // -1 if there is none
+  int boss = -1, chest = -1;  // numbers of rooms; -1 if there is none
 };
 
 // There is a boss, a chest or both, but never in the same room.
 static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   const auto rule = [&](const std::string& name) { return game.rules.number("rules.dungeon." + name); };
-  const int first = static_cast<int>(rule("first_room")), last = static_cast<int>(rule("last_room"));
-  const auto drawRoom = [&] { return first + static_cast<int>(game.randomBelow(last - first + 1)); };
-  const auto happens = [&](const char* chance) { return game.randomBelow(100) < rule(chance); };
+  const int first = static_cast<int>(rule("first_room"));
+  const int last = static_cast<int>(rule("last_room"));
+  const auto drawRoom = [&] {
+    const int roomCount = last - first + 1;
+    return first + static_cast<int>(game.randomBelow(roomCount));
+  };
+  const auto draw = [&](const char* chance) { return game.randomBelow(100) < rule(chance); };
 
-  const bool hasBoss = canHaveBoss && happens("boss_chance");
-  const int boss = hasBoss ? drawRoom() : -1;
-  const bool hasChest = !hasBoss || happens("chest_chance");
-  int chest = hasChest ? drawRoom() : -1;
-  if (chest == boss) chest = chest == last ? first : chest + 1;  // the next room
-  return {boss, chest};
+  DungeonRooms rooms;
+  const bool hasBoss = canHaveBoss && draw("boss_chance");
+  if (hasBoss) rooms.boss = drawRoom();
+  const bool hasChest = !hasBoss || draw("chest_chance");
+  if (hasChest) rooms.chest = drawRoom();
+
+  const bool areInSameRoom = rooms.chest == rooms.boss;
+  if (areInSameRoom) {  // moves the chest to the next room
+    const bool isLastRoom = rooms.chest == last;
+    rooms.chest = isLastRoom ? first : rooms.chest + 1;
+  }
+  return rooms;
 }
 
 // Sends the description of a run again.
@@ -131,13 +148,17 @@ static Record enterDungeon(const Request& request) {
   if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request.number());
 
   const std::vector<std::string> recipes = unknownRecipes(player);
-  const DungeonRooms rooms = drawDungeonRooms(game, /*canHaveBoss=*/!recipes.empty());
+  const bool canHaveBoss = !recipes.empty();  // each boss guards a recipe
+  const DungeonRooms rooms = drawDungeonRooms(game, canHaveBoss);
   const std::uint32_t emeraldsLeft = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
+  std::string recipe;
+  if (!recipes.empty()) recipe = recipes[game.randomBelow(recipes.size())];
   Record answer = {{"boss_encounter_room", rooms.boss},
                    {"chest_encounter_room", rooms.chest},
                    {"boss_reward", "recipe"},
-                   {"target_recipe", recipes.empty() ? "" : recipes[game.randomBelow(recipes.size())]},
+                   {"target_recipe", recipe},
                    {"difficulty", dungeonDifficulty(player)}};
+
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
@@ -147,8 +168,10 @@ static Record enterDungeon(const Request& request) {
 }
 
 static void giveRecipe(Player& player, const std::string& recipe, Record& answer) {
-  const std::string known = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // "" if there are none
-  player.user()[UserKey::FUSE2_RECIPES] = known.empty() ? recipe : known + ";" + recipe;
+  std::string recipes = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // "" if there are none
+  if (!recipes.empty()) recipes += ";";
+  recipes += recipe;
+  player.user()[UserKey::FUSE2_RECIPES] = recipes;
   answer["recipe_reward"] = recipe;
 }
 
@@ -167,26 +190,29 @@ static Record exitDungeon(const Request& request) {
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);  // the next run isn't free
 
+  // What the player can have got in this time
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
   const std::uint32_t limit = player.rules.number("rules.dungeon.most_mobs");
   const auto mostMobs = static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, limit));  // one a second
   const bool hadTimeForTreasure = seconds >= shortestBattle;  // for the boss or the chest
-  const bool claimsBoss = request["boss_defeated"] == true, claimsChest = request["chest_received"] == true;
-  const bool claimsTooMuch =
-      toNumber(request["mobs_defeated"]) > mostMobs || ((claimsBoss || claimsChest) && !hadTimeForTreasure);
-  if (claimsTooMuch) {
+
+  const bool claimsBoss = request["boss_defeated"] == true;
+  const bool claimsChest = request["chest_received"] == true;
+  const bool claimsTooManyMobs = toNumber(request["mobs_defeated"]) > mostMobs;
+  const bool claimsTreasureTooEarly = (claimsBoss || claimsChest) && !hadTimeForTreasure;
+  if (claimsTooManyMobs || claimsTreasureTooEarly) {
+    const std::string duration = std::to_string(static_cast<int>(seconds)) + " s";
     request.game.log.write(player.id + " reports more loot from the dungeon than can be found in " +
-                           std::to_string(static_cast<int>(seconds)) + " s");
+                           duration);
   }
 
   const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
   const std::uint32_t coins = mobs * player.rules.number("rules.dungeon.coins_per_mob");
   Record answer = {{"mobs_reward", player.earn("softcurrency", coins)}};
-  const auto exists = [&](const char* room) { return toInteger(run[room]) >= 0; };  // -1: there was none
-  if (hadTimeForTreasure && claimsBoss && exists("boss_encounter_room")) {
-    giveRecipe(player, toText(run["target_recipe"]), answer);
-  }
-  if (hadTimeForTreasure && claimsChest && exists("chest_encounter_room")) giveDungeonChest(player, answer);
+  const bool hadBoss = toInteger(member(run, "boss_encounter_room")) >= 0;  // -1 if there was none
+  if (hadTimeForTreasure && claimsBoss && hadBoss) giveRecipe(player, toText(run["target_recipe"]), answer);
+  const bool hadChest = toInteger(member(run, "chest_encounter_room")) >= 0;
+  if (hadTimeForTreasure && claimsChest && hadChest) giveDungeonChest(player, answer);
   answer["softcurrency"] = player.total("softcurrency");
   return answer;
 }
@@ -194,16 +220,18 @@ static Record exitDungeon(const Request& request) {
 // The portal has the trials 0, 1 and 2. Each uses up a seal, and a victory gives a shard of the next one.
 
 static constexpr std::uint32_t lastTrial = 2;
-static constexpr const char* sealShards[] = {"", PORTAL_SEAL2_ID, PORTAL_SEAL3_ID};  // items, by trial
+// The items by trial. The first seal's shards aren't items, since they regenerate.
+static constexpr const char* sealShards[] = {"", PORTAL_SEAL2_ID, PORTAL_SEAL3_ID};
 
-static lobby::RegeneratingPool::Rate whiteShardRate(const Rules& rules) {
-  return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
+static std::uint32_t shardsOfFirstSeal(const Player& player) {
+  const double secondsPerShard = player.rules.variables.PORTAL_SHARD_REGEN_PERIOD;
+  return player.points("portal_shard", {.cap = PORTAL_SEAL_SHARDS, .period = secondsPerShard});
 }
 
-// Whether the seal that opens this trial has all shards. Those of the first one regenerate, and aren't items.
+// Whether the seal that opens this trial has all shards
 static bool isSealComplete(const Player& player, std::uint32_t trial) {
-  const std::uint32_t shards = trial == 0 ? player.points("portal_shard", whiteShardRate(player.rules))
-                                          : player.amountOf(sealShards[trial]);
+  const bool isFirst = trial == 0;
+  const std::uint32_t shards = isFirst ? shardsOfFirstSeal(player) : player.amountOf(sealShards[trial]);
   return shards >= PORTAL_SEAL_SHARDS;
 }
 
@@ -211,12 +239,14 @@ static bool isSealComplete(const Player& player, std::uint32_t trial) {
 // have such cards.
 static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Record& answer) {
   std::vector<std::string> missing;
-  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
+  for (const std::string& card : tierlessUnits) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     const bool isFromPortal = kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL;
     if (isFromPortal && !player.ownsCard(card)) missing.push_back(card);
   }
   if (missing.empty()) return;
+
   const std::string card = missing[game.randomBelow(missing.size())];
   answer["reward_card_id"] = card;
   const bool isCardComplete = giveShards(game, player, card, shards);
@@ -226,23 +256,29 @@ static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Rec
   }
 }
 
-static Record rewardTrial(const Request& request, std::uint32_t trial) {
-  Player& player = request.player();
-  const Rules& rules = request.game.rules;
-  const std::uint32_t coins = toUnsigned(rules.value("rules.trials.coins").at(trial));
-  if (trial < lastTrial) {
-    Record answer = rewardCoins(player, std::max(coins, 1u));
-    player.addItem(sealShards[trial + 1]);  // one of the four shards that open the next trial
-    return answer;
-  }
-
-  // The reward of the last trial depends on the progress: 1 if no enemy was beaten, 21 if all twenty were.
+// The reward depends on the progress: 1 if no enemy was beaten, 21 if all twenty were.
+static Record rewardLastTrial(const Request& request, std::uint32_t coinsForAll) {
   constexpr std::uint32_t mostProgress = 21;
   const std::uint32_t progress = std::max(request.amount("extra", mostProgress), 1u);
-  const auto partOf = [&](std::uint32_t reward) { return std::max(reward * progress / mostProgress, 1u); };
-  Record answer = rewardCoins(player, partOf(coins));
+  const std::uint32_t shardsForAll = request.game.rules.number("rules.trials.shards");
+  const std::uint32_t coins = std::max(coinsForAll * progress / mostProgress, 1u);
+  const std::uint32_t shards = std::max(shardsForAll * progress / mostProgress, 1u);
+
+  Player& player = request.player();
+  Record answer = rewardCoins(player, coins);
   player.increment(StatisticKey::PORTALS_COMPLETED);
-  giveCardShards(request.game, player, partOf(rules.number("rules.trials.shards")), answer);
+  giveCardShards(request.game, player, shards, answer);
+  return answer;
+}
+
+static Record rewardTrial(const Request& request, std::uint32_t trial) {
+  Player& player = request.player();
+  const Record& coinsByTrial = request.game.rules.value("rules.trials.coins");
+  const std::uint32_t coins = toUnsigned(coinsByTrial.at(trial));
+  if (trial == lastTrial) return rewardLastTrial(request, coins);
+
+  Record answer = rewardCoins(player, std::max(coins, 1u));
+  player.addItem(sealShards[trial + 1]);  // one of the four shards that open the next trial
   return answer;
 }
 
@@ -256,7 +292,10 @@ static Record endTrial(const Request& request) {
   } else {
     player.user()[UserKey::INV_ITEMS]["items"].erase(sealShards[trial]);
   }
-  return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
+
+  const bool hasWon = request["victory"] == true;
+  if (!hasWon) return Record::object();
+  return rewardTrial(request, trial);
 }
 
 // Completes the first seal for emeralds. This is free if the seal has regenerated in the meantime.
@@ -271,16 +310,18 @@ static Record completeWhiteSeal(const Request& request) {
 
 // Duels
 
+// Looks for an opponent.
 static Record enqueue(const Request& request) {
   return request.game.duels.enqueue(request.sender, request.data);
 }
 
+// Leaves the queue, the arena and the current duel.
 static Record leaveQueue(const Request& request) {
   request.game.duels.leave(request.sender);
   return Record::object();
 }
 
-// The arena
+// The arena, where players offer duels for a bet
 
 static Record createOffer(const Request& request) {
   return request.game.arena.create(request.sender, request.data);
@@ -296,8 +337,9 @@ static Record fetchRoom(const Request& request) { return request.game.arena.room
 static Record fetchDuel(const Request& request) {
   auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   rejectUnless(duel.has_value(), "no such duel");
-  for (Record& avatar : (*duel)["gamestart"]["av"])
-    avatar = request.game.pictures.allowedOrDefault(toText(avatar));
+  for (Record& picture : (*duel)["gamestart"]["av"]) {  // of both players
+    picture = request.game.pictures.allowedOrDefault(toText(picture));
+  }
   return {{"duel", duel->dump()}};
 }
 

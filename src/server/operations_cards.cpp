@@ -17,39 +17,51 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Throws an error code for the client if the player can't have this deck.
-static void expectAllowed(const lobby::DeckPreset& deck, const Player& player) {
+// Throws a CodedRefusal if the player can't have this deck.
+static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& player) {
+  using lobby::DeckPreset;
+  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
   for (const auto& [id, copies] : deck.allIds()) {
     const auto* card = player.rules.items.find<lobby::InventoryCardSKU>(id);
     answerErrorUnless(card && player.ownsCard(id), "card_not_owned");
-    answerErrorUnless(card->tier <= player.league() + 1, "card_of_higher_league");
-    answerErrorUnless(copies <= card->limit + player.itemValue(id, ItemKey::LIMIT_BONUS), "too_many_copies");
+    answerErrorUnless(card->tier <= highestTier, "card_of_higher_league");
+    const std::uint32_t mostCopies = card->limit + player.itemValue(id, ItemKey::LIMIT_BONUS);
+    answerErrorUnless(copies <= mostCopies, "too_many_copies");
   }
-  answerErrorUnless(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
-                        deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
-                        deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
-                    "too_many_cards");
+  // Base cards are units, spells and weapons.
+  answerErrorUnless(deck.unit_cards_num() <= DeckPreset::MAX_UNIT_CARDS, "too_many_cards");
+  answerErrorUnless(deck.total_base_cards_num() <= DeckPreset::MAX_BASE_CARDS, "too_many_cards");
+  answerErrorUnless(deck.special_cards_num() <= DeckPreset::MAX_EXTRA_SPECIAL_CARDS, "too_many_cards");
 }
 
-// Saves the player's decks. The client shows the same message for all errors.
+// Saves a deck under this key, such as "deck1". `text` lists its cards with their number of copies, such as
+// "wolf:2;yeti:1".
+static void saveDeck(Player& player, const std::string& key, const std::string& text) {
+  lobby::DeckPreset deck(player.rules.items);
+  deck.deserialize(text);
+  // In a deck, "wolf:2;wolf:2" becomes "wolf:2". The order may change, too, so the lengths are compared.
+  const std::string sortedText = deck.serialize();
+  const bool isAnyListedTwice = sortedText.size() != text.size();
+  answerErrorUnless(!isAnyListedTwice, "card_twice");
+  demandAllowedDeck(deck, player);
+  player.user()[key] = sortedText;
+}
+
+// Saves those of the player's three decks that the request contains, and which of them is the current one.
+// The client shows the same message for all errors.
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
   for (const std::string number : {"1", "2", "3"}) {
-    const Record& sent = request[("deck_preset" + number).c_str()];
-    if (sent.is_null()) continue;
-    const std::string text = toText(sent);  // such as "wolf:2;yeti:1": cards with their number of copies
-    lobby::DeckPreset deck(player.rules.items);
-    deck.deserialize(text);
-    // In a deck, "wolf:2;wolf:2" becomes "wolf:2". The order may change, too, so the lengths are compared.
-    const std::string sortedText = deck.serialize();
-    const bool isAnyListedTwice = sortedText.size() != text.size();
-    answerErrorUnless(!isAnyListedTwice, "card_twice");
-    expectAllowed(deck, player);
-    player.user()["deck" + number] = sortedText;
+    const std::string field = "deck_preset" + number;
+    const Record& deck = request[field.c_str()];
+    if (!deck.is_null()) saveDeck(player, "deck" + number, toText(deck));
   }
-  if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
-    rejectUnless(toUnsigned(current) < 3, "no such deck");
-    player.user()[UserKey::CURR_DECK_PRESET] = toUnsigned(current);
+
+  const Record& current = request["curr_deck_preset"];
+  if (!current.is_null()) {
+    const std::uint32_t index = toUnsigned(current);  // from 0
+    rejectUnless(index < 3, "no such deck");
+    player.user()[UserKey::CURR_DECK_PRESET] = index;
   }
   return Record::object();
 }
@@ -73,7 +85,8 @@ static Record& entryOf(Player& player, const std::string& card) {
 
 // Not set if the player doesn't have the building
 static std::optional<std::uint32_t> buildingLevel(const Player& player, const std::string& building) {
-  if (player.amountOf(building) == 0) return std::nullopt;
+  const bool isBuilt = player.amountOf(building) > 0;
+  if (!isBuilt) return std::nullopt;
   return player.itemValue(building, ItemKey::LEVEL);
 }
 
@@ -83,45 +96,50 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
   const bool hasFinishedLesson = player.amountOf(lobby::TutorialStages::STAGE_COMPLEX) > 0;
-  return request["tutorial"] == true && !hasFinishedLesson &&
-         std::ranges::none_of(request.game.rules.items.unit_cards, [&](const std::string& card) {
-           return player.itemValue(card, ItemKey::LEVEL) > 0;
-         });
+  if (request["tutorial"] != true || hasFinishedLesson) return false;
+  for (const std::string& card : request.game.rules.items.unit_cards) {
+    const bool wasUpgraded = player.itemValue(card, ItemKey::LEVEL) > 0;
+    if (wasUpgraded) return false;
+  }
+  return true;
 }
 
-// The obelisk of the player's clan makes catalysts stronger.
+// The obelisk of the player's clan makes catalysts stronger. Returns what it adds to the chance, in percent.
 static std::uint32_t catalystBonus(const Player& player) {
   const char* obelisk = lobby::ClanBuildingType::OBELISK;
-  const auto level = player.clanBuildingLevel(obelisk);
-  const std::int32_t bonus = level ? player.rules.variables.buildingValue(obelisk, *level) : 0;
+  const std::optional<std::uint32_t> level = player.clanBuildingLevel(obelisk);
+  if (!level) return 0;
+  const std::int32_t bonus = player.rules.variables.buildingValue(obelisk, *level);
   return static_cast<std::uint32_t>(std::max(bonus, 0));
 }
 
-// One attempt to upgrade a card. It may fail, and then also lower the card's level.
+// One attempt to upgrade a card. It may fail, and then also lower the card's level. `currency` is what the
+// player pays with: "softcurrency" or "scrolls".
 static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency,
                       bool isLesson = false) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = request.game.rules.variables;
   const std::uint32_t level = player.itemValue(card.id, ItemKey::LEVEL);
-  const lobby::CardUpgrade attempt =
-      lobby::cardUpgrade(variables, card, level, buildingLevel(player, lobby::workshopOf(card)));
+  const std::optional<std::uint32_t> workshopLevel = buildingLevel(player, lobby::workshopOf(card));
+  const lobby::CardUpgrade attempt = lobby::cardUpgrade(variables, card, level, workshopLevel);
   rejectUnless(attempt.price > 0, "no upgrade is possible");
 
   Record answer{{currency, player.pay(currency, attempt.price)}};
-  const bool isCatalysed = request["use_catalyst"] == true;
+  const bool usesCatalysts = request["use_catalyst"] == true;
   std::uint32_t chance = attempt.chance;
-  if (isCatalysed) {
+  if (usesCatalysts) {
     answer["catalysts"] = player.pay("catalysts", attempt.catalysts);
     chance = lobby::catalysedChance(variables, chance, catalystBonus(player));
   }
 
-  const auto happens = [&](std::uint32_t percent) { return request.game.randomBelow(100) < percent; };
-  const bool isSafe = isCatalysed || player.vip() || level == 0;
+  const auto draw = [&](std::uint32_t percent) { return request.game.randomBelow(100) < percent; };
+  const bool isSuccess = isLesson || draw(chance);  // lessons draw no random number
+  const bool canLoseLevel = !usesCatalysts && !player.vip() && level > 0;
   std::uint32_t newLevel = level;
-  if (isLesson || happens(chance)) {
+  if (isSuccess) {
     newLevel = level + 1;
     request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, newLevel});
-  } else if (!isSafe && happens(attempt.downgrade_chance)) {
+  } else if (canLoseLevel && draw(attempt.downgrade_chance)) {
     newLevel = level - 1;
   }
   if (newLevel != level) {
@@ -138,7 +156,8 @@ static bool isUnit(const lobby::InventoryCardSKU& card) {
 }
 
 static Record upgradeUnit(const Request& request) {
-  return upgrade(request, ownCard<InventoryUnitCardSKU>(request, "id"), "softcurrency", isLesson(request));
+  const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
+  return upgrade(request, card, "softcurrency", isLesson(request));
 }
 
 // Support cards are weapons and spells. Units have the same base class, but a request of their own.
@@ -148,11 +167,13 @@ static Record upgradeSupport(const Request& request) {
   return upgrade(request, card, "scrolls");
 }
 
+// Unlocks the skill of a unit for tomes, and for emeralds in place of missing tomes.
 static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
-  rejectUnless(player.itemValue(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
+  const bool isUnlocked = player.itemValue(card.id, ItemKey::SKILL) > 0;
+  rejectUnless(!isUnlocked, "the card's skill is already unlocked");
   rejectUnless(tomes <= card.tier, "too many tomes");
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
@@ -167,16 +188,19 @@ static Record unlockSkill(const Request& request) {
 static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
-  rejectUnless(!isUnit(card) || !card.tierless(), "the player can have only one of this card");
-  rejectUnless(player.itemValue(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
-  const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
+  const bool isTierlessUnit = isUnit(card) && card.tierless();
+  rejectUnless(!isTierlessUnit, "the player can have only one of this card");
+  const bool wasRaised = player.itemValue(card.id, ItemKey::LIMIT_BONUS) > 0;
+  rejectUnless(!wasRaised, "the card's limit was already raised");
+  const std::uint32_t runesLeft = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
-  return {{"limit_bonus", 1}, {"runes", runes}};
+  return {{"limit_bonus", 1}, {"runes", runesLeft}};
 }
 
 // Throws a Refusal during a duel. The golden cards in it are used up afterwards, so they can't be used now.
 static void demandIdleCards(const Request& request) {
-  rejectUnless(!request.game.duels.fights(request.sender), "the player is in a duel");
+  const bool isInDuel = request.game.duels.fights(request.sender);
+  rejectUnless(!isInDuel, "the player is in a duel");
 }
 
 // Turns one or all copies of a golden card into scrolls.
@@ -185,53 +209,73 @@ static Record dissipate(const Request& request) {
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
   rejectUnless(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
-  const std::uint32_t copies = request["all"] == true ? player.amountOf(card.id) : 1;
+  const bool meansAll = request["all"] == true;
+  const std::uint32_t copies = meansAll ? player.amountOf(card.id) : 1;
   for (std::uint32_t i = 0; i < copies; ++i) player.removeItem(card.id);
+
   const std::uint32_t scrolls = copies * request.game.rules.number("rules.scrolls_per_card");
-  return {
-      {"cards_dissipated", copies}, {"scrolls_gain", scrolls}, {"scrolls", player.gain("scrolls", scrolls)}};
+  const std::uint32_t totalScrolls = player.gain("scrolls", scrolls);
+  return {{"cards_dissipated", copies}, {"scrolls_gain", scrolls}, {"scrolls", totalScrolls}};
 }
 
 // Fusing
 
 // Throws a Refusal if the level of the laboratory or the base card is too low for a card of this tier.
 static void demandLevels(const Player& player, std::uint32_t tier, const std::string& baseCard) {
-  const char* lab = lobby::BuildingType::ALCHEMYLAB;
-  const auto labLevel = buildingLevel(player, lab);
-  const auto highestTier = labLevel ? player.rules.variables.buildingValue(lab, *labLevel) : -1;
+  const char* laboratory = lobby::BuildingType::ALCHEMYLAB;
+  const std::optional<std::uint32_t> level = buildingLevel(player, laboratory);
+  std::int32_t highestTier = -1;  // without a laboratory
+  if (level) highestTier = player.rules.variables.buildingValue(laboratory, *level);
   rejectUnless(static_cast<std::int32_t>(tier) <= highestTier, "the laboratory's level is too low");
+
   const std::uint32_t neededLevel = tier > 0 ? tier - 1 : 0;  // of the base card, as clients show it
-  rejectUnless(player.ownsCard(baseCard) && player.itemValue(baseCard, ItemKey::LEVEL) >= neededLevel,
-               "the base card is too weak");
+  const bool isStrongEnough = player.itemValue(baseCard, ItemKey::LEVEL) >= neededLevel;
+  rejectUnless(player.ownsCard(baseCard) && isStrongEnough, "the base card is too weak");
+}
+
+// Advanced recipes have to be found in the dungeon, and need more golden cards.
+static bool isAdvancedRecipe(const InventoryUnitCardSKU& fusedCard) {
+  return fusedCard.subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
+}
+
+static bool hasFoundRecipe(const Player& player, const std::string& fusedCard) {
+  const std::string joined = toText(member(player.user(), UserKey::FUSE2_RECIPES));
+  const std::vector<std::string> found = runtime::split(joined, ";");
+  return runtime::holds(found, fusedCard);
+}
+
+// Returns how many copies of the golden card are used up.
+static std::uint32_t goldenCardsForFusing(const Player& player, const InventoryUnitCardSKU& card,
+                                          const std::string& goldenCard) {
+  if (player.hasBlack(goldenCard)) return 0;  // a black card is a golden one that is never used up
+  if (!isAdvancedRecipe(card)) return card.tier;
+  return card.tier * player.rules.variables.FUSE2_RESOURCES_MOD;
 }
 
 // Makes a new card from a base card, which the player keeps, and golden cards, which are used up.
 static Record fuse(const Request& request) {
   Player& player = request.player();
-  const Rules& rules = request.game.rules;
+  const lobby::ServerVariables& variables = request.game.rules.variables;
   const std::string id = toText(request["desired_sku"]);
-  const auto* card = rules.items.find<InventoryUnitCardSKU>(id);
-  const auto recipe = rules.variables.fusing_recipes.find(id);
-  rejectUnless(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
+  const auto* card = request.game.rules.items.find<InventoryUnitCardSKU>(id);
+  const auto recipe = variables.fusing_recipes.find(id);
+  rejectUnless(card && recipe != variables.fusing_recipes.end(), "no such recipe");
   const auto& [baseCard, goldenCard] = recipe->second;
-  rejectUnless(toText(request["recipe"]) == baseCard + "+" + goldenCard, "the recipe doesn't match the card");
+  const std::string expectedRecipe = baseCard + "+" + goldenCard;
+  rejectUnless(toText(request["recipe"]) == expectedRecipe, "the recipe doesn't match the card");
   rejectUnless(!player.ownsCard(id), "the player already has this card");
-
-  // Advanced recipes have to be found in the dungeon, and need more golden cards.
-  const bool isAdvanced = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
-  const auto foundRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  rejectUnless(!isAdvanced || runtime::holds(foundRecipes, id), "the player doesn't know this recipe yet");
+  const bool isKnown = !isAdvancedRecipe(*card) || hasFoundRecipe(player, id);
+  rejectUnless(isKnown, "the player doesn't know this recipe yet");
   demandLevels(player, card->tier, baseCard);
-  std::uint32_t usedCards = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
-  if (player.hasBlack(goldenCard)) usedCards = 0;  // a black card is a golden one that is never used up
+  const std::uint32_t usedCards = goldenCardsForFusing(player, *card, goldenCard);
   rejectUnless(player.amountOf(goldenCard) >= usedCards, "too few golden cards");
-
   demandIdleCards(request);
-  const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
+
+  const std::uint32_t coinsLeft = player.pay("softcurrency", lobby::fusingPrice(variables, *card));
   for (std::uint32_t i = 0; i < usedCards; ++i) player.removeItem(goldenCard);
   player.addItem(id);
   player.increment(StatisticKey::CARDS_FUSED);
-  return {{"coins", coins}};
+  return {{"coins", coinsLeft}};
 }
 
 static constexpr OperationRow cardRows[] = {

@@ -20,17 +20,19 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
+// Returns an answer with the clan and its members.
 static Record answerWith(const Request& request, const Clan& clan) {
   return {{"clan", clan.describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
+// Throws a CodedRefusal if the player isn't in a clan.
 static Clan& clanOf(const Player& player) {
   Clan* clan = player.clan();
   answerErrorUnless(clan, "no_clan");
   return *clan;
 }
 
-// The clan that the player leads and may manage
+// Returns the clan that the player leads. Throws a CodedRefusal if the player may not manage a clan.
 static Clan& clanLedBy(const Player& player) {
   Clan& clan = clanOf(player);
   answerErrorUnless(clan.leader() == player.id, "not_leader");
@@ -40,28 +42,40 @@ static Clan& clanLedBy(const Player& player) {
 
 // Finding and joining
 
-// Finds the clan with the given tag or, without a tag, some clans that still have room.
-static Record search(const Request& request) {
-  static constexpr std::size_t most = 3;
-  Player& player = request.player();
+// Takes the price of a search, and returns the clans that it has found.
+static Record payAndAnswerWith(const Request& request, const std::vector<std::string>& tags) {
   Game& game = request.game;
-  std::vector<std::string> tags;
-  if (const Record& tag = request["tag"]; tag.is_null()) {
-    tags = game.database.clansWithRoom(most);
-  } else if (const Clan* clan = game.clan(toText(tag))) {
-    // The player has asked this clan lately, and can't ask again yet.
-    const double wait = clan->requestExpires(player.id) - game.clock.unixTime();
-    if (wait > 0) return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
-    tags = {clan->tag()};
-  }
-  if (tags.empty()) return Record::object();
-
   Record clans = Record::array();
-  for (const std::string& tag : tags) clans.push_back(game.clan(tag)->describe(game, ClanDetail::summary));
-  const std::uint32_t price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
-  return {{"softcurrency", player.pay("softcurrency", price)}, {"clans", clans.dump()}};
+  for (const std::string& tag : tags) {
+    const Clan* clan = game.clan(tag);
+    clans.push_back(clan->describe(game, ClanDetail::summary));
+  }
+  const auto price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
+  const std::uint32_t coinsLeft = request.player().pay("softcurrency", price);
+  return {{"softcurrency", coinsLeft}, {"clans", clans.dump()}};
 }
 
+// Finds the clan with the given tag or, without a tag, some clans that still have room. The search is free if
+// it finds nothing.
+static Record search(const Request& request) {
+  static constexpr std::size_t mostFound = 3;
+  Game& game = request.game;
+  const Record& tag = request["tag"];
+  if (tag.is_null()) {
+    const std::vector<std::string> tags = game.database.clansWithRoom(mostFound);
+    if (tags.empty()) return Record::object();
+    return payAndAnswerWith(request, tags);
+  }
+
+  const Clan* clan = game.clan(toText(tag));
+  if (!clan) return Record::object();
+  // If the player has asked to join this clan lately, another request isn't possible yet.
+  const double wait = clan->requestExpires(request.player().id) - game.clock.unixTime();
+  if (wait > 0) return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
+  return payAndAnswerWith(request, {clan->tag()});
+}
+
+// Adds the player to a clan. If that is invite-only, its leader gets a request to join instead.
 static Record join(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -79,18 +93,23 @@ static Record create(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   const std::string tag = toText(request["tag"]);
-  const std::uint32_t faction = toUnsigned(request["faction"]);
-  const char* tagFault = Clan::faultOf(tag);
-  if (*tagFault) throw CodedRefusal(tagFault);
+  const std::string tagFault = Clan::faultOf(tag);
+  if (!tagFault.empty()) throw CodedRefusal(tagFault);
   answerErrorUnless(!game.clan(tag), "tag_exists");
-  const bool mayCreate = player.vip() && !player.clan() && player.amountOf(lobby::BuildingType::CLANHALL) > 0;
-  answerErrorUnless(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
+
+  // Clients have no special message for these cases.
+  const bool hasClanHall = player.amountOf(lobby::BuildingType::CLANHALL) > 0;
+  const bool mayCreate = player.vip() && hasClanHall && !player.clan();
+  answerErrorUnless(mayCreate, "unknown");
+  const std::uint32_t faction = toUnsigned(request["faction"]);
+  answerErrorUnless(faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
   Record& snapshot = clan.mutableRecord()["snapshot"];
   snapshot["faction"] = faction;
   snapshot["insignia"] = toUnsigned(request["insignia"]);
-  snapshot["flags"] = request["invite_only"] == true ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
+  const bool isInviteOnly = request["invite_only"] == true;
+  snapshot["flags"] = isInviteOnly ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
   joinClan(game, player, clan);
   return answerWith(request, clan);
 }
@@ -98,19 +117,23 @@ static Record create(const Request& request) {
 static Record fetchClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   answerErrorUnless(clan, "no_clan");
-  const ClanDetail detail = request["full"] == true ? ClanDetail::withMembers : ClanDetail::summary;
+  const bool wantsMembers = request["full"] == true;
+  const ClanDetail detail = wantsMembers ? ClanDetail::withMembers : ClanDetail::summary;
   return {{"clan", clan->describe(request.game, detail).dump()}};
 }
 
 static Record fetchLog(const Request& request) {
-  return {{"log", member(clanOf(request.player()).record(), "log").dump()}};
+  const Clan& clan = clanOf(request.player());
+  const Record& log = member(clan.record(), "log");
+  return {{"log", log.dump()}};
 }
 
 // Members
 
 static Record leave(const Request& request) {
   Player& player = request.player();
-  answerErrorUnless(clanOf(player).leader() != player.id, "leader");
+  const bool isLeader = clanOf(player).leader() == player.id;
+  answerErrorUnless(!isLeader, "leader");
   leaveClan(request.game, player, "MEMBER_LEFT");
   return Record::object();
 }
@@ -120,11 +143,11 @@ static Record takeLead(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
-  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
   answerErrorUnless(player.vip(), "no_vip");
   answerErrorUnless(clan.leader() != player.id, "leader");
-  answerErrorUnless(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY,
-                    "leader_present");
+  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
+  const double longEnough = game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
+  answerErrorUnless(absence >= longEnough, "leader_present");
   clan.mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
   return answerWith(request, clan);
 }
@@ -132,7 +155,8 @@ static Record takeLead(const Request& request) {
 static Record kick(const Request& request) {
   Clan& clan = clanLedBy(request.player());
   const std::string id = toText(request["qvuid"]);
-  answerErrorUnless(clan.has(id) && id != clan.leader(), "no_member");
+  const bool isOtherMember = clan.has(id) && id != clan.leader();
+  answerErrorUnless(isOtherMember, "no_member");
   answerErrorUnless(!request.game.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
   writeMail(request.game, id, {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .clan = clan.tag()});
@@ -153,10 +177,13 @@ static Record purchaseBuilding(const Request& request) {
   Clan& clan = clanLedBy(player);
   const std::string id = toText(request["sku_id"]);
   const auto& prices = game.rules.variables.shop_pricelist;
-  answerErrorUnless(runtime::holds(game.rules.items.allowed_clan_buildings, id) && prices.contains(id),
-                    "no_building");
-  answerErrorUnless(!clan.building(id), "built_already");
-  const std::uint32_t price = prices.find(id)->second.price;
+  const auto entry = prices.find(id);
+  const bool isForClans = runtime::holds(game.rules.items.allowed_clan_buildings, id);
+  answerErrorUnless(isForClans && entry != prices.end(), "no_building");
+  const bool isBuilt = clan.building(id).has_value();
+  answerErrorUnless(!isBuilt, "built_already");
+
+  const std::uint32_t price = entry->second.price;
   payFromTreasury(player, clan, price);
   clan.build(id, /*level=*/0);
   clan.addToLog("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
@@ -165,12 +192,14 @@ static Record purchaseBuilding(const Request& request) {
 
 // The citadel has the highest level, and can only be upgraded when the others have reached it.
 static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
-  if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
-  const auto hasReachedCitadel = [&](const std::string& other) {
+  const bool isCitadel = id == ClanBuildingType::CITADEL;
+  if (!isCitadel) return clan.building(ClanBuildingType::CITADEL) > level;
+  for (const std::string& other : rules.items.required_clan_buildings_for_citadel_upgrade) {
     const std::optional<std::uint32_t> otherLevel = clan.building(other);  // not set if it isn't built
-    return otherLevel.has_value() && *otherLevel >= level;
-  };
-  return std::ranges::all_of(rules.items.required_clan_buildings_for_citadel_upgrade, hasReachedCitadel);
+    const bool hasReachedCitadel = otherLevel.has_value() && *otherLevel >= level;
+    if (!hasReachedCitadel) return false;
+  }
+  return true;
 }
 
 static Record upgradeClanBuilding(const Request& request) {
@@ -181,11 +210,14 @@ static Record upgradeClanBuilding(const Request& request) {
   const std::optional<std::uint32_t> level = clan.building(id);
   answerErrorUnless(level.has_value(), "no_building");
   const lobby::BuildingUpgradeInfo* upgrade = game.rules.variables.buildingUpgrade(id, *level);
-  answerErrorUnless(upgrade && canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
+  answerErrorUnless(upgrade, "no_upgrade");  // there is no higher level
+  answerErrorUnless(canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
+
   payFromTreasury(player, clan, upgrade->price);
-  clan.build(id, *level + 1);
+  const std::uint32_t newLevel = *level + 1;
+  clan.build(id, newLevel);
   clan.addToLog("UPGRADE_COMPLETE", player, game.clock.unixTime(),
-                {{"building", id}, {"level", *level + 1}, {"price", upgrade->price}});
+                {{"building", id}, {"level", newLevel}, {"price", upgrade->price}});
   return {{"treasury", clan.treasury()}};
 }
 
@@ -193,16 +225,21 @@ static Record upgradeClanBuilding(const Request& request) {
 
 static constexpr std::uint32_t coinsPerHonor = 100;
 
-// Moves coins to the clan's treasury, which adds a bonus for its level. The player gets honour for them.
+// Moves coins to the clan's treasury, which adds a bonus for its level. The player gets honour for them. The
+// request contains the index of one of three amounts.
 static Record deposit(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
   Clan& clan = clanOf(player);
   const auto& amounts = game.rules.variables.honor_pricelist;
-  const Record& index = request["idx"];
-  answerErrorUnless(index.is_number() && toUnsigned(index) < amounts.size(), "no_pack");
-  const std::uint32_t amount = amounts[toUnsigned(index)], honor = amount / coinsPerHonor;
-  const std::uint32_t bonus = amount * clan.valueOf(ClanBuildingType::TREASURY) / 100;  // a percentage
+  const std::uint32_t index = toUnsigned(request["idx"]);
+  const bool exists = request["idx"].is_number() && index < amounts.size();
+  answerErrorUnless(exists, "no_pack");
+
+  const std::uint32_t amount = amounts[index];
+  const std::uint32_t honor = amount / coinsPerHonor;
+  const std::uint32_t bonusPercent = clan.valueOf(ClanBuildingType::TREASURY);
+  const std::uint32_t bonus = amount * bonusPercent / 100;
   const std::uint32_t coinsLeft = player.pay("softcurrency", amount);
   clan.gain(amount + bonus);
   increase(clan.mutableRecord()["members"][player.id]["deposit"], amount);
@@ -217,29 +254,39 @@ static Record deposit(const Request& request) {
 static Record collectHonor(const Request& request) {
   Player& player = request.player();
   Record& pendingX100 = player.user()[UserKey::PENDING_HONOR_X100];  // in hundredths of a point
-  const std::uint32_t honor = toUnsigned(pendingX100) / 100;
-  pendingX100 = toUnsigned(pendingX100) % 100;
+  const std::uint32_t hundredths = toUnsigned(pendingX100);
+  const std::uint32_t honor = hundredths / 100;
+  pendingX100 = hundredths % 100;
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 
 // Shop and altar, which are paid with honour
 
-// Ranks can only be bought one after the other.
+// Ranks can only be bought one after the other. `id` is such as "mrank_3" for the third one.
 static void giveRank(Player& player, const std::string& id) {
-  answerErrorUnless(id == "mrank_" + std::to_string(player.amountOf(MILITARY_RANK_ID) + 1), "no_such_rank");
+  const std::uint32_t nextRank = player.amountOf(MILITARY_RANK_ID) + 1;
+  answerErrorUnless(id == "mrank_" + std::to_string(nextRank), "no_such_rank");
   player.addItem(MILITARY_RANK_ID);
 }
 
-static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
-  const auto* card = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id)->unit_sku;
-  answerErrorUnless(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
-  answerErrorUnless(!player.ownsCard(card->id), "owned_already");
-  giveShards(game, player, card->id, 1);
+// Whether the card's element is the opposite of the clan's faction, such as a water card in a clan of fire
+static bool isOpposed(const lobby::InventoryUnitCardSKU& card, const Clan& clan) {
+  return card.element_type == CardElementType::CounterElement(clan.faction());
 }
 
-// Members already have the hero of their clan's faction.
+// Gives the player a shard of a card. `id` is the shard's.
+static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
+  const auto* shard = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id);
+  const lobby::InventoryUnitCardSKU& card = *shard->unit_sku;
+  answerErrorUnless(!isOpposed(card, clan), "excluded");
+  answerErrorUnless(!player.ownsCard(card.id), "owned_already");
+  giveShards(game, player, card.id, /*amount=*/1);
+}
+
+// Members already have the hero of their clan's faction. `id` is such as "dhero_fire".
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
-  answerErrorUnless(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
+  const std::string faction(CardElementType::names[clan.faction()].en);
+  answerErrorUnless(id != "dhero_" + faction, "excluded");
   answerErrorUnless(player.amountOf(id) == 0, "owned_already");
   player.addItem(id);
 }
@@ -247,14 +294,16 @@ static void giveHero(Player& player, const Clan& clan, const std::string& id) {
 // Gives the player revival points, and returns their number.
 static std::uint32_t givePotion(Player& player, const std::string& id) {
   const auto& amounts = player.rules.variables.pack_amounts;
-  const auto potion = amounts.find(id);
-  answerErrorUnless(runtime::holds(player.rules.items.respotions, id) && potion != amounts.end(),
-                    "no_such_goods");
-  increase(player.user()[UserKey::RESPTS_EXTRA], potion->second);
-  return potion->second;
+  const auto entry = amounts.find(id);
+  const bool isPotion = runtime::holds(player.rules.items.respotions, id);
+  answerErrorUnless(isPotion && entry != amounts.end(), "no_such_goods");
+  const std::uint32_t points = entry->second;
+  increase(player.user()[UserKey::RESPTS_EXTRA], points);
+  return points;
 }
 
-// If the honour isn't enough, `pay` throws at the end, and the goods that were given aren't saved either.
+// Sells something of the clan's shop. If the honour isn't enough, `pay` throws at the end, and the goods that
+// were given aren't saved either.
 static Record payWithHonor(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -263,53 +312,64 @@ static Record payWithHonor(const Request& request) {
   const auto& prices = game.rules.variables.clanshop_pricelist;
   const auto goods = prices.find(id);
   answerErrorUnless(goods != prices.end(), "no_such_goods");
+
   Record answer;
-  if (id.starts_with("mrank_")) {  // a military rank, such as "mrank_3"
+  if (id.starts_with("mrank_")) {  // a military rank
     giveRank(player, id);
-    clan.addToLog("RANK_PURCHASED", player, game.clock.unixTime(),
-                  {{"rank", player.amountOf(MILITARY_RANK_ID)}});
-  } else if (id.starts_with("dhero_")) {  // a hero for the dungeon, such as "dhero_fire"
+    const std::uint32_t rank = player.amountOf(MILITARY_RANK_ID);
+    clan.addToLog("RANK_PURCHASED", player, game.clock.unixTime(), {{"rank", rank}});
+  } else if (id.starts_with("dhero_")) {  // a hero for the dungeon
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
     giveShard(request.game, player, clan, id);
   } else {
     answer["ressurection_points_gain"] = givePotion(player, id);
   }
-  answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));
+  const std::uint32_t price = clan.discounted(goods->second.price, ClanBuildingType::SHOP);
+  answer["honor"] = player.pay("honor", price);
   return answer;
 }
 
-// Raises a card by one level, and resets the level of another one of the same tier.
+// Whether the altar accepts these cards, apart from their levels
+static bool areAlike(const lobby::InventoryUnitCardSKU& card, const lobby::InventoryUnitCardSKU& victim) {
+  if (&card == &victim || card.tierless()) return false;
+  return card.tier == victim.tier && card.subtier == victim.subtier;
+}
+
+// Raises a card by one level, and resets the level of another one, the victim. Both must be of the same kind,
+// and have the same level.
 static Record sacrifice(const Request& request) {
   Player& player = request.player();
   const Rules& rules = player.rules;
   const Clan& clan = clanOf(player);
-  const std::string id = toText(request["id"]), victimId = toText(request["victim_id"]);
-  const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
-             *victim = rules.items.find<lobby::InventoryUnitCardSKU>(victimId);
-  answerErrorUnless(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
-  answerErrorUnless(card && victim && card != victim, "no_such_cards");
-  answerErrorUnless(!card->tierless() && card->tier == victim->tier && card->subtier == victim->subtier,
-                    "no_such_cards");
+  const std::string id = toText(request["id"]);
+  const std::string victimId = toText(request["victim_id"]);
+  const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(id);
+  const auto* victim = rules.items.find<lobby::InventoryUnitCardSKU>(victimId);
+  const bool hasAltar = clan.building(ClanBuildingType::ALTAR).has_value();
+  answerErrorUnless(hasAltar, "no_altar");
+  answerErrorUnless(card && victim, "no_such_cards");
+  answerErrorUnless(areAlike(*card, *victim), "no_such_cards");
 
-  const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL),
-                      victimLevel = player.itemValue(victimId, ItemKey::LEVEL),
-                      highest = lobby::altarMaxLevel(rules.variables);
-  answerErrorUnless(level > 0 && level < highest && victimLevel == level, "wrong_level");
-  const bool isOpposedToFaction = card->element_type == CardElementType::CounterElement(clan.faction());
-  answerErrorUnless(!isOpposedToFaction, "excluded");  // such as a water card in a clan of fire
+  const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL);
+  const std::uint32_t victimLevel = player.itemValue(victimId, ItemKey::LEVEL);
+  const bool canBeRaised = level > 0 && level < lobby::altarMaxLevel(rules.variables);
+  answerErrorUnless(canBeRaised && victimLevel == level, "wrong_level");
+  answerErrorUnless(!isOpposed(*card, clan), "excluded");
 
-  const std::uint32_t price = lobby::ServerVariables::itemOrZero(rules.variables.ALTAR_PRICELIST,
-                                                                 static_cast<std::size_t>(level - 1));
-  const std::uint32_t honor = player.pay("honor", clan.discounted(price, ClanBuildingType::ALTAR));
+  const std::size_t priceIndex = level - 1;  // the first price is for cards of level 1
+  const std::uint32_t fullPrice =
+      lobby::ServerVariables::itemOrZero(rules.variables.ALTAR_PRICELIST, priceIndex);
+  const std::uint32_t honorLeft = player.pay("honor", clan.discounted(fullPrice, ClanBuildingType::ALTAR));
   Record& items = player.user()[UserKey::INV_ITEMS]["items"];
   items[id][ItemKey::LEVEL] = level + 1;
   items[victimId][ItemKey::LEVEL] = 0;
-  return {{"new_level", level + 1}, {"honor", honor}};
+  return {{"new_level", level + 1}, {"honor", honorLeft}};
 }
 
 // Wars
 
+// Registers the player for the clan's next war, which may then begin.
 static Record enlist(const Request& request) {
   Player& player = request.player();
   ClanWars& wars = request.game.wars;
@@ -321,14 +381,16 @@ static Record enlist(const Request& request) {
 }
 
 static Record countVolunteers(const Request& request) {
-  return {{"queue_size", request.game.wars.volunteerCount(clanOf(request.player()))}};
+  const Clan& clan = clanOf(request.player());
+  return {{"queue_size", request.game.wars.volunteerCount(clan)}};
 }
 
 // All players can watch a war, even if they aren't members of its clans.
 static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
   const std::optional<std::size_t> fighter = war.find(request.sender);
-  const auto team = fighter ? std::optional(war.fighters()[*fighter].team) : std::nullopt;
+  std::optional<std::uint32_t> team;  // stays unset for spectators
+  if (fighter) team = war.fighters()[*fighter].team;
   Record description = war.describe(team);
   for (Record& player : description["snapshot"]["players_info"]) {
     player["avatar"] = request.game.pictures.allowedOrDefault(toText(player["avatar"]));
@@ -336,6 +398,7 @@ static Record fetchWar(const Request& request) {
   return {{"clanwar", description.dump()}};
 }
 
+// Plans a fighter's action for the end of the turn: moving, or weakening or strengthening another fighter.
 static Record actInWar(const Request& request) {
   Player& player = request.player();
   ClanWar war = request.game.wars.loadAndSettle(toText(request["war_id"]));
@@ -344,15 +407,19 @@ static Record actInWar(const Request& request) {
   answerErrorUnless(fighter.has_value(), "no_fighter");
   answerErrorUnless(!war.over(), "war_is_over");
   answerErrorUnless(request["turn"] == war.turn(), "invalid_turn");
+
+  const std::uint32_t target = toUnsigned(request["target"]);  // the index of a fighter
   if (action == "move") {
-    war.move(*fighter, {runtime::toInteger(request["x"]), runtime::toInteger(request["y"])});
+    const WarField::Cell cell{runtime::toInteger(request["x"]), runtime::toInteger(request["y"])};
+    war.move(*fighter, cell);
   } else if (action == "debuff") {
-    war.weaken(*fighter, toUnsigned(request["target"]));
+    war.weaken(*fighter, target);
   } else {
     answerErrorUnless(action == "buff", "no_action");
-    war.strengthen(*fighter, toUnsigned(request["target"]));
+    war.strengthen(*fighter, target);
   }
   request.game.wars.save(war);
+
   const auto honor = static_cast<std::uint32_t>(request.game.rules.variables.CLANWAR_ACTION_REWARD);
   return {{"honor_reward", honor}, {"honor", player.gain("honor", honor)}};
 }

@@ -17,7 +17,8 @@ namespace server {
 static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-    if (kind->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
+    const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
+    if (!isLoyaltyCard || player.ownsCard(card)) continue;
     giveShards(game, player, card, shards);
     return {{"card_id", card}, {"shards_gain", shards}};
   }
@@ -28,11 +29,13 @@ static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  const Record slot = member(player.session(), LoginKey::DAILYBONUS_SLOT);
-  rejectUnless(!slot.is_null(), "no bonus today");
+  const Record& savedSlot = member(player.session(), LoginKey::DAILYBONUS_SLOT);
+  rejectUnless(!savedSlot.is_null(), "no bonus today");
+  const std::uint32_t slot = toUnsigned(savedSlot);  // index of the bonus in the list of six days
   player.session().erase(LoginKey::DAILYBONUS_SLOT);
-  player.record["bonuses"] = toUnsigned(slot) + 1;
-  const auto& [kind, amount] = game.rules.variables.dailybonus_tab.at(toUnsigned(slot));
+  player.record["bonuses"] = slot + 1;  // by which the next day's slot is chosen
+
+  const auto& [kind, amount] = game.rules.variables.dailybonus_tab.at(slot);
   if (kind == "SOFTCURRENCY") {
     return {{"softcurrency_gain", amount}, {"softcurrency", player.gain("softcurrency", amount)}};
   }
@@ -43,6 +46,7 @@ static Record collectDailyBonus(const Request& request) {
   return {{"hardcurrency_gain", amount}, {"hardcurrency", player.gain("hardcurrency", amount)}};
 }
 
+// Pays the reward of a daily quest.
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
   // Clients add a price if the click may be based on outdated data, such as when a new day has begun. Then
@@ -54,19 +58,25 @@ static Record collectQuest(const Request& request) {
 
 // Weekly events. They all share one waiting time.
 
+static void rejectUnlessEventRuns(const Game& game, std::string_view type) {
+  const double unixTime = game.clock.unixTime();
+  const Calendar::Event event = game.calendar.eventAt(unixTime);
+  const double lastStart = event.endUnixMs - Calendar::attemptMs;  // leaves time to finish the attempt
+  const bool canBegin = event.type == type && unixTime < lastStart;
+  rejectUnless(canBegin, "no such event now");
+}
+
 // Begins an attempt if there is such an event and no waiting time. Adds the next waiting time to the answer.
-static Record beginAttempt(const Request& request, std::string_view type, Record answer) {
+static void beginAttempt(const Request& request, std::string_view eventType, Record& answer) {
+  rejectUnlessEventRuns(request.game, eventType);
   Player& player = request.player();
-  // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
-  const double unixTime = request.game.clock.unixTime();
-  const Calendar::Event event = request.game.calendar.eventAt(unixTime);
-  rejectUnless(event.type == type && unixTime < event.endUnixMs - Calendar::attemptMs, "no such event now");
-  rejectUnless(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
-               "too early");
-  const double waitEnd = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
-  player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = waitEnd;
-  answer["new_cd_ms"] = waitEnd;
-  return answer;
+  const double waitEnd = toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS));
+  rejectUnless(player.now + clockTolerance > waitEnd, "too early");
+
+  const double waitSeconds = toNumber(request.game.rules.value("rules.events.wait"));
+  const double nextWaitEnd = player.now + waitSeconds * 1000;
+  player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = nextWaitEnd;
+  answer["new_cd_ms"] = nextWaitEnd;
 }
 
 // Whether the card is in this list, and the player doesn't own it
@@ -74,22 +84,23 @@ static bool canWin(const Player& player, const lobby::ItemIds& cards, const std:
   return runtime::holds(cards, card) && !player.ownsCard(card);
 }
 
-// Chooses one of the client's riddles.
+// The goblins ask the player a riddle. Clients know the riddles; the server only chooses one by its index.
 static Record askRiddle(const Request& request) {
   Player& player = request.player();
   const lobby::ItemIds& cards = request.game.rules.items.goblin_cards;
-  rejectUnless(
-      std::ranges::any_of(cards, [&](const std::string& card) { return canWin(player, cards, card); }),
-      "nothing left to win");
+  const bool ownsAll =
+      std::ranges::all_of(cards, [&](const std::string& card) { return player.ownsCard(card); });
+  rejectUnless(!ownsAll, "nothing left to win");
   const std::uint32_t riddleCount = toUnsigned(request["nq"]);
   rejectUnless(riddleCount > 0, "no riddles");
-  Record answer =
-      beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.randomBelow(riddleCount)}});
+
+  Record answer{{"qidx", request.game.randomBelow(riddleCount)}};
+  beginAttempt(request, WeeklyEventType::GOBLINS, answer);
   player.record["event_attempt"] = {{"prize", true}};  // lets `rewardRiddle` give one prize
   return answer;
 }
 
-// Called if the client hasn't got the riddle. Allows another attempt, unless the prize was taken.
+// Called if the answer of `askRiddle` got lost. Allows another attempt, unless the prize was taken.
 static void giveRiddleBack(Player& player, const std::string&) {
   const bool isPrizeWaiting = member(player.record, "event_attempt").contains("prize");
   if (!isPrizeWaiting) return;
@@ -101,7 +112,8 @@ static void giveRiddleBack(Player& player, const std::string&) {
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  rejectUnless(member(player.record, "event_attempt").contains("prize"), "no prize is waiting");
+  const bool isPrizeWaiting = member(player.record, "event_attempt").contains("prize");
+  rejectUnless(isPrizeWaiting, "no prize is waiting");
   const Record& cards = request["possible_cards"];
   rejectUnless(cards.is_array() && cards.size() == 1, "exactly one card is needed");
   const std::string card = toText(cards[0]);
@@ -112,31 +124,37 @@ static Record rewardRiddle(const Request& request) {
   return {{"card_id", card}, {"shards_gain", shards}};
 }
 
-// The server decides at random whether the player wins. The cups on the screen only show the result.
+// The warlock hides a card under one of three cups. The server decides at random whether the player finds it,
+// so the cups on the screen only show the result.
 static Record playWarlock(const Request& request) {
   static constexpr std::size_t cups = 3;
   Player& player = request.player();
   Game& game = request.game;
   const std::string card = toText(request["target_card_id"]);
   rejectUnless(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
-  Record answer = {
-      {"catalysts", player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE)}};
-  if (game.randomBelow(cups) == 0) {
+  const std::uint32_t price = game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE;
+  Record answer = {{"catalysts", player.pay("catalysts", price)}};
+  const bool wins = game.randomBelow(cups) == 0;
+  if (wins) {
+    const std::uint32_t shards = game.rules.number("rules.events.warlock.shards");
     answer["card_id"] = card;
-    answer["shards_gain"] = game.rules.number("rules.events.warlock.shards");
-    giveShards(game, player, card, toUnsigned(answer["shards_gain"]));
+    answer["shards_gain"] = shards;
+    giveShards(game, player, card, shards);
   }
   // Throws if there is no such event now, which also undoes the payment.
-  return beginAttempt(request, WeeklyEventType::WARLOCK, std::move(answer));
+  beginAttempt(request, WeeklyEventType::WARLOCK, answer);
+  return answer;
 }
 
+// Each week, players get a chest that they can open after a while.
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
   const Record& waitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);
   rejectUnless(waitEnd.is_number(), "there is no chest to open");
   rejectUnless(player.now + clockTolerance >= toNumber(waitEnd), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);  // removes the chest
-  const auto coins = player.earn("softcurrency", player.rules.number("rules.events.secret_chest.coins"));
+  const std::uint32_t reward = player.rules.number("rules.events.secret_chest.coins");
+  const std::uint32_t coins = player.earn("softcurrency", reward);  // with the player's bonuses
   request.game.calendar.updateEvents(player);  // adds this week's chest, if the opened one was older
   const Record& nextWaitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);  // null: no new chest
   return {{"softcurrency_gain", coins},

@@ -25,12 +25,13 @@ namespace server {
 static constexpr double secondsInDay = 86400;
 
 // Returns the time that is `minutes` from now, in seconds of the player's game clock.
-static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
+static double timeAfter(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static void demandOwned(const Player& player, const std::string& id) {
   rejectUnless(player.amountOf(id) > 0, "the player doesn't own this item");
 }
 
+// Returns the item's values, by ItemKey. Throws a Refusal if the player doesn't own it.
 static Record& itemOf(Player& player, const std::string& id) {
   demandOwned(player, id);
   return player.user()[UserKey::INV_ITEMS]["items"][id];
@@ -39,11 +40,14 @@ static Record& itemOf(Player& player, const std::string& id) {
 // Whether a mine is still working, or a chest locked. Loading the player resets timers whose time is up to 0.
 static bool isTimerRunning(const Record& item) { return toUnsigned(member(item, ItemKey::TIMER_END)) > 0; }
 
+// Throws a Refusal if the player lacks the building, or is upgrading it.
 static void demandIdleBuilding(const Player& player, const std::string& id) {
-  rejectUnless(player.itemValue(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
+  const bool isUpgrading = player.itemValue(id, ItemKey::UPGRADE_END) > 0;
+  rejectUnless(!isUpgrading, "the building is being upgraded");
   demandOwned(player, id);
 }
 
+// Returns the building's values, by ItemKey.
 static Record& idleBuilding(Player& player, const std::string& id) {
   demandIdleBuilding(player, id);
   return itemOf(player, id);
@@ -51,18 +55,22 @@ static Record& idleBuilding(Player& player, const std::string& id) {
 
 // Buildings
 
+// Begins to upgrade a building. No building can have a higher level than the castle.
 static Record upgradeBuilding(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), ItemKey::LEVEL));
+  Record& building = idleBuilding(player, id);
+  const std::uint32_t level = toUnsigned(member(building, ItemKey::LEVEL));
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
   rejectUnless(upgrade && upgrade->time_minutes > 0, "there is no higher level");
-  rejectUnless(id == BuildingType::CASTLE || player.itemValue(BuildingType::CASTLE, ItemKey::LEVEL) > level,
-               "the castle's level is too low");
-  const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
-  const double end = endOf(player, upgrade->time_minutes);
-  itemOf(player, id)[ItemKey::UPGRADE_END] = end;
-  Record answer = {{"upgrade_end_time", end}, {"softcurrency", coins}};
+  const bool isCastle = id == BuildingType::CASTLE;
+  const std::uint32_t castleLevel = player.itemValue(BuildingType::CASTLE, ItemKey::LEVEL);
+  rejectUnless(isCastle || castleLevel > level, "the castle's level is too low");
+
+  const std::uint32_t coinsLeft = player.pay("softcurrency", upgrade->price);
+  const double end = timeAfter(player, upgrade->time_minutes);
+  building[ItemKey::UPGRADE_END] = end;
+  Record answer = {{"upgrade_end_time", end}, {"softcurrency", coinsLeft}};
   maybeFindTrophyChest(request.game, player, "building_upgrade", answer);
   return answer;
 }
@@ -72,30 +80,37 @@ static Record speedUpUpgrade(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   const Record& building = itemOf(player, id);
-  const double end = runtime::toNumber(member(building, ItemKey::UPGRADE_END));  // 0 if there is no upgrade
-  if (end > 0) {
-    const ServerVariables& variables = player.rules.variables;
-    const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, ItemKey::LEVEL)));
+  const double end = runtime::toNumber(member(building, ItemKey::UPGRADE_END));
+  const bool isUpgrading = end > 0;
+  if (isUpgrading) {
+    const std::uint32_t level = toUnsigned(member(building, ItemKey::LEVEL));
+    const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
     rejectUnless(upgrade, "there is no such level");
     const double secondsLeft = end - player.now * 0.001;
-    player.pay("hardcurrency",
-               ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes, secondsLeft));
+    const std::uint32_t price =
+        ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes, secondsLeft);
+    player.pay("hardcurrency", price);
     player.completeUpgrade(id);
   }
   return {{"hardcurrency", player.total("hardcurrency")}};
 }
 
-// Mines. These are columns in the table of a mine's levels.
-static constexpr unsigned minutesColumn = 1, openSlotsColumn = 2;
+// Mines. Robots and the player's friends work in their slots.
 
+// Returns the mine with its level and its slots.
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
-  rejectUnless(runtime::holds(player.rules.items.mines, id), "not a mine");
-  InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
-                             player.itemValue(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
-  mine.deserialize(toText(member(player.session(), id.c_str())));
+  const bool isMine = runtime::holds(player.rules.items.mines, id);
+  rejectUnless(isMine, "not a mine");
+  const auto* kind = player.rules.items.find<lobby::InventoryBuildingSKU>(id);
+  const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL);
+  const unsigned levelCount = player.rules.variables.buildingRows(id);
+  InventoryBuildingMine mine(*kind, level, levelCount);
+  const Record& slots = member(player.session(), id);  // such as "m;-;12345;"
+  mine.deserialize(toText(slots));
   return mine;
 }
 
+// Gives the player what the mine has produced, and begins the next load.
 static Record collectFromMine(const Request& request) {
   Player& player = request.player();
   const ServerVariables& variables = player.rules.variables;
@@ -103,14 +118,18 @@ static Record collectFromMine(const Request& request) {
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
   rejectUnless(!isTimerRunning(building), "the mine is still working");
-  rejectUnless(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
-               "the mine produces nothing at this level");
-  const double end = endOf(
-      player, variables.mineMinutes(id, mine.level(), player.clanBuildingLevel(ClanBuildingType::MASONRY)));
+  const bool isProductive = variables.buildingValue(id, mine.level(), ServerVariables::MINE_MINUTES) > 0;
+  rejectUnless(isProductive, "the mine produces nothing at this level");
+
+  // The clan's masonry shortens the wait.
+  const std::optional<std::uint32_t> masonryLevel = player.clanBuildingLevel(ClanBuildingType::MASONRY);
+  const double minutes = variables.mineMinutes(id, mine.level(), masonryLevel);
+  const double end = timeAfter(player, minutes);
   building[ItemKey::TIMER_END] = end;
+
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
-  const std::uint32_t gain =
-      player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
+  const std::uint32_t yield = variables.mineYield(id, mine.level(), mine.occupied_slots());
+  const std::uint32_t gain = player.earn(resource, yield);  // with the player's bonuses
   return {{"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", end}};
 }
 
@@ -118,11 +137,15 @@ static Record collectFromMine(const Request& request) {
 // networks; a mine's slots are saved as one string, in which some characters have a meaning.
 static void demandFriend(const Player& player, const std::string& uid) {
   static constexpr std::size_t longest = 64;
-  rejectUnless(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
-                   uid.find(';') == std::string::npos,
-               "not a player's id");
+  const bool hasAllowedLength = !uid.empty() && uid.size() <= longest;
+  const bool hasMeaningInSlots = uid == "-" || uid == InventoryBuildingMine::MINER;
+  const bool hasSeparator = uid.find(';') != std::string::npos;
+  rejectUnless(hasAllowedLength && !hasMeaningInSlots && !hasSeparator, "not a player's id");
+
   for (const std::string& id : player.rules.items.mines) {
-    rejectUnless(!runtime::holds(mineOf(player, id).slots, uid), "this friend is already working here");
+    const InventoryBuildingMine mine = mineOf(player, id);
+    const bool isWorkingHere = runtime::holds(mine.slots, uid);
+    rejectUnless(!isWorkingHere, "this friend is already working here");
   }
 }
 
@@ -133,59 +156,91 @@ static std::uint32_t workingRobots(const Player& player) {
   return working;
 }
 
+// Returns how many of the mine's slots can be used. They are opened in whole rows.
+static std::uint32_t openSlotsOf(const Player& player, const InventoryBuildingMine& mine) {
+  constexpr std::uint32_t rowLength = platform::StaticConfig::MINERS_PER_TIER;
+  const std::int32_t value =
+      player.rules.variables.buildingValue(mine.sku().id, mine.level(), ServerVariables::MINE_SLOTS);
+  const auto slots = static_cast<std::uint32_t>(value);
+  const std::uint32_t rows = slots / rowLength;
+  return rows * rowLength;
+}
+
+// Returns the slots as they are saved, such as "m;-;12345;": a robot, an empty slot, and a friend.
+static std::string joinSlots(const InventoryBuildingMine& mine) {
+  std::string joined;
+  for (const std::string& worker : mine.slots) {
+    const bool isEmpty = worker.empty();
+    joined += isEmpty ? "-" : worker;
+    joined += ";";
+  }
+  return joined;
+}
+
 // Puts a friend into a mine's slot or, if the request names none, one of the player's robots.
 static Record assignMiner(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["building_id"]);
   InventoryBuildingMine mine = mineOf(player, id);
   demandIdleBuilding(player, id);
-
-  // Slots are opened in whole rows.
-  constexpr std::uint32_t rowLength = platform::StaticConfig::MINERS_PER_TIER;
   const std::uint32_t slot = toUnsigned(request["index"]);
-  auto openSlots =
-      static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), openSlotsColumn));
-  openSlots -= openSlots % rowLength;
-  rejectUnless(slot < openSlots && slot < mine.slots.size(), "the slot isn't open");
+  const bool isOpen = slot < openSlotsOf(player, mine) && slot < mine.slots.size();
+  rejectUnless(isOpen, "the slot isn't open");
   rejectUnless(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
 
-  std::string worker(InventoryBuildingMine::MINER);
-  if (const Record& uid = request["uid"]; !uid.is_null()) {
-    worker = toText(uid);
+  const Record& friendsId = request["uid"];
+  const bool isFriend = !friendsId.is_null();
+  if (isFriend) {
+    const std::string worker = toText(friendsId);
     demandFriend(player, worker);
-    rejectUnless(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
-                 "this friend doesn't play the game");
+    const std::string fullId = request.idOf(friendsId);
+    const bool playsGame = request.game.database.find(Database::Table::players, fullId).has_value();
+    rejectUnless(playsGame, "this friend doesn't play the game");
+    mine.assignSlot(slot, worker);
   } else {
-    rejectUnless(workingRobots(player) < player.total("miners"), "all robots are already working");
+    const bool hasIdleRobot = workingRobots(player) < player.total("miners");
+    rejectUnless(hasIdleRobot, "all robots are already working");
+    mine.assignSlot(slot, std::string(InventoryBuildingMine::MINER));
   }
-  mine.assignSlot(slot, worker);
-
-  std::string slots;  // such as "m;-;12345;"
-  for (const std::string& content : mine.slots) slots += (content.empty() ? "-" : content) + ";";
-  player.session()[id] = slots;
+  player.session()[id] = joinSlots(mine);
   return Record::object();
 }
 
 // Trophy chests
 
+// Throws a Refusal if the id isn't that of a chest, or if the warehouse can't be used now.
+static void demandUsableChest(const Player& player, const std::string& id) {
+  const bool isChest = runtime::holds(player.rules.items.trophies, id);
+  rejectUnless(isChest, "not a chest");
+  demandIdleBuilding(player, BuildingType::WAREHOUSE);
+}
+
+static std::vector<std::string> drawGoldenCards(Game& game, std::uint32_t count) {
+  const lobby::ItemIds& goldenCards = game.rules.items.special_cards;
+  std::vector<std::string> drawn;
+  while (drawn.size() < count) {
+    const std::size_t index = game.randomBelow(goldenCards.size());
+    drawn.push_back(goldenCards[index]);
+  }
+  return drawn;
+}
+
+// Gives the player what is in a chest.
 static Record openChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  rejectUnless(runtime::holds(player.rules.items.trophies, id), "not a chest");
-  demandIdleBuilding(player, BuildingType::WAREHOUSE);
+  demandUsableChest(player, id);
   const Record chest = itemOf(player, id);
   rejectUnless(!isTimerRunning(chest), "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
-  const std::string content = toText(member(chest, ItemKey::CONTENT));
+  const std::string content = toText(member(chest, ItemKey::CONTENT));  // golden cards or a resource
   const std::uint32_t amount = toUnsigned(member(chest, ItemKey::CONTENT_AMOUNT));
   Record answer = Record::object();
   if (content == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
-    const lobby::ItemIds& goldenCards = player.rules.items.special_cards;
-    std::vector<std::string> drawn;
-    while (drawn.size() < amount) drawn.push_back(goldenCards[request.game.randomBelow(goldenCards.size())]);
-    player.addGoldenCards(drawn, answer);
-    answer["resulting_cards"] = runtime::join(drawn, ";");
+    const std::vector<std::string> cards = drawGoldenCards(request.game, amount);
+    player.addGoldenCards(cards, answer);
+    answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
     rejectUnless(lobby::findResource(content), "the chest's content is an unknown resource");
     player.earn(content, amount);
@@ -199,55 +254,68 @@ static Record openChest(const Request& request) {
 static Record speedUpChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  rejectUnless(runtime::holds(player.rules.items.trophies, id), "not a chest");
-  demandIdleBuilding(player, BuildingType::WAREHOUSE);
-  const Record& chest = itemOf(player, id);
-  const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END));  // 0 if it is unlocked
-  if (end > 0) {
+  demandUsableChest(player, id);
+  Record& chest = itemOf(player, id);
+  const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END));
+  const bool isLocked = end > 0;
+  if (isLocked) {
     const auto& kinds = player.rules.variables.trophy_chests_info;
-    const auto kind = kinds.find(toText(member(chest, ItemKey::CHEST)));
+    const std::string size = toText(member(chest, ItemKey::CHEST));
+    const auto kind = kinds.find(size);
     rejectUnless(kind != kinds.end(), "there is no such size");
-    const auto& [minutes, price] = kind->second;
+    const auto& [minutes, fullPrice] = kind->second;
     const double secondsLeft = end - player.now * 0.001;
-    player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, secondsLeft));
-    itemOf(player, id)[ItemKey::TIMER_END] = 0;
+    player.pay("chestkeys", ServerVariables::speedupPrice(fullPrice, minutes, secondsLeft));
+    chest[ItemKey::TIMER_END] = 0;
   }
   return {{"chestkeys", player.total("chestkeys")}};
 }
 
+// Sells a place for another chest in the warehouse.
 static Record unlockPlace(const Request& request) {
   using namespace platform::StaticConfig;
+  static constexpr std::uint32_t mostBought = MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS;
   Player& player = request.player();
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
+  const std::uint32_t bought = player.amountOf(WAREHOUSE_SLOT_ID);
   // Most columns of the warehouse's table have a row for each level, but this one for every two slots.
   constexpr unsigned priceColumn = 2;
-  const std::uint32_t bought = player.amountOf(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
+  const std::uint32_t priceRow = bought / 2;
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
-  rejectUnless(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
-               "no more slots can be bought");
-  const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
+  rejectUnless(bought < mostBought && price > 0, "no more slots can be bought");
+
+  const std::uint32_t emeraldsLeft = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
   player.addItem(WAREHOUSE_SLOT_ID);
-  return {{"hardcurrency", emeralds}};
+  return {{"hardcurrency", emeraldsLeft}};
 }
 
-// Costs the sender nothing. The receiver gets the key at once, and the sender's name at the next login.
-static Record sendKey(const Request& request) {
-  const std::size_t platformLength = request.sender.find('@') + 1;  // ids are such as "fb@12345"
-  const std::string platform = request.sender.substr(0, platformLength),
-                    sender = request.sender.substr(platformLength), target = toText(request["target_uid"]);
-  rejectUnless(target != sender, "players can't send keys to themselves");
-  Player& receiver = request.game.player(platform + target);
+// Limits how many keys a player can receive from friends, and remembers the new one. Throws a Refusal if the
+// limit is reached.
+static void countReceivedKey(Player& receiver, const std::string& sender) {
   const double now = receiver.now * 0.001;
   Record keysOfLastDay = Record::object();  // when they were received, by sender
   for (const auto& [formerSender, time] : member(receiver.record, "keys_from").items()) {
-    if (now - runtime::toNumber(time) < secondsInDay) keysOfLastDay[formerSender] = time;
+    const double age = now - runtime::toNumber(time);
+    if (age < secondsInDay) keysOfLastDay[formerSender] = time;
   }
   rejectUnless(!keysOfLastDay.contains(sender), "only one key a day for each friend");
-  rejectUnless(keysOfLastDay.size() < request.game.rules.number("rules.friends_keys_a_day"),
-               "this friend has already received enough keys today");
+  const std::uint32_t most = receiver.rules.number("rules.friends_keys_a_day");
+  rejectUnless(keysOfLastDay.size() < most, "this friend has already received enough keys today");
   keysOfLastDay[sender] = now;
   receiver.record["keys_from"] = std::move(keysOfLastDay);
+}
+
+// Sends a key for chests to a friend, which costs the sender nothing. The receiver gets the key at once, and
+// the sender's name at the next login.
+static Record sendKey(const Request& request) {
+  const std::size_t platformLength = request.sender.find('@') + 1;  // ids are such as "fb@12345"
+  const std::string platform = request.sender.substr(0, platformLength);
+  const std::string sender = request.sender.substr(platformLength);
+  const std::string target = toText(request["target_uid"]);
+  rejectUnless(target != sender, "players can't send keys to themselves");
+  Player& receiver = request.game.player(platform + target);
+  countReceivedKey(receiver, sender);
 
   const std::uint32_t total = receiver.gain("chestkeys", 1);  // clients set their balance to it
   request.game.push(receiver.id,
@@ -276,10 +344,12 @@ static Record blackenCard(const Request& request) {
 static Record useLibrary(const Request& request) {
   enum Good : std::uint32_t { health, tome, rune, blackCard, numGoods };
   Player& player = request.player();
-  const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), ItemKey::LEVEL)),
-                      good = toUnsigned(request["sku_idx"]);
+  const Record& library = idleBuilding(player, BuildingType::LIBRARY);
+  const std::uint32_t level = toUnsigned(member(library, ItemKey::LEVEL));
+  const std::uint32_t good = toUnsigned(request["sku_idx"]);
   const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
-  rejectUnless(exists && good <= level, "not for sale");
+  const bool isOffered = good <= level;
+  rejectUnless(exists && isOffered, "not for sale");
   const std::uint32_t priceRow = good;  // the library's table has a row for each of its goods
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, priceRow);
   rejectUnless(price > 0, "not for sale");
@@ -287,7 +357,8 @@ static Record useLibrary(const Request& request) {
 
   Record answer = Record::object();
   if (good == health) {
-    rejectUnless(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "the player already has one");
+    const bool hasBonus = toUnsigned(member(player.user(), UserKey::BONUS_HP)) > 0;
+    rejectUnless(!hasBonus, "the player already has one");
     player.user()[UserKey::BONUS_HP] = 1;
   } else if (good == blackCard) {
     answer = blackenCard(request);

@@ -12,26 +12,42 @@ using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime
 
 namespace server {
 
+static std::string jsonOrDash(const Record& value) {
+  if (value.is_null()) return "-";
+  return value.dump();
+}
+
+// Returns a mail as clients read it: as a text with a line for each value.
+static std::string linesOf(const Record& mail, const Pictures& pictures) {
+  static constexpr char formatVersion[] = "1";
+  const Mail::Sender sender = senderIn(mail);
+  const bool isFromClan = sender.id.empty();
+  std::string picture = sender.picture;  // of a clan, the number of its insignia
+  if (!isFromClan) picture = pictures.allowedOrDefault(sender.picture);
+  const std::vector<std::string> lines = {toText(mail["id"]),
+                                          mail["time"].dump(),
+                                          formatVersion,
+                                          toText(mail["kind"]),
+                                          sender.id,
+                                          sender.name,
+                                          picture,
+                                          jsonOrDash(mail["attachment"]),
+                                          jsonOrDash(mail["resource"])};
+  return runtime::join(lines, "\n");
+}
+
 // Returns the player's mail, and marks it as read. If the client sets "compares", it only checks which
 // messages still exist. The mail then isn't marked as read, so that the client is still notified of new
 // messages.
 static Record fetchMail(const Request& request) {
-  static constexpr char formatVersion[] = "1";
   const bool onlyCompares = request["compares"] == true;
   if (!onlyCompares) markMailFetched(request.game, request.player());
   Record texts = Record::array();
   for (const Record& mail : mailOf(request.game, request.player())) {
-    const auto jsonOrDash = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
-    const Mail::Sender sender = senderIn(mail);
-    const bool isFromClan = sender.id.empty();  // then the picture is the number of its insignia
-    const std::string picture =
-        isFromClan ? sender.picture : request.game.pictures.allowedOrDefault(sender.picture);
-    texts.push_back(
-        runtime::join({toText(mail["id"]), mail["time"].dump(), formatVersion, toText(mail["kind"]),
-                       sender.id, sender.name, picture, jsonOrDash("attachment"), jsonOrDash("resource")},
-                      "\n"));
+    texts.push_back(linesOf(mail, request.game.pictures));
   }
-  return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
+  const std::string compressed = runtime::deflate(texts.dump());
+  return {{"mailbox", runtime::toBase64(compressed)}};
 }
 
 // The mail may be missing because the client repeats the request after a lost answer. The totals then include
@@ -50,15 +66,34 @@ static void decideJoinRequest(const Request& request, const Record& mail, bool a
   const Player& player = request.player();
   const std::string tag = toText(mail["clan"]);
   const Clan* clan = request.game.clan(tag);
-  answerErrorUnless(clan && clan->leader() == player.id, "not_leader");
-  writeMail(request.game, senderIn(mail).id,
-            {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
-             .sender = senderOf(player),
-             .clan = tag});
+  const bool isLeader = clan && clan->leader() == player.id;  // the clan may have a new leader since
+  answerErrorUnless(isLeader, "not_leader");
+
+  const std::string applicant = senderIn(mail).id;
+  const char* decision = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN";
+  writeMail(request.game, applicant, {.kind = decision, .sender = senderOf(player), .clan = tag});
+}
+
+// Called when the player accepts the mail "CLAN_JOIN_ALLOWED". Adds the clan to the answer.
+static void joinFromMail(const Request& request, const Record& mail, Record& answer) {
+  Player& player = request.player();
+  Clan* clan = request.game.clan(toText(mail["clan"]));
+  answerErrorUnless(!player.clan(), "already_in_clan");
+  answerErrorUnless(clan && clan->freePlaces() > 0, "cannot_join");
+  joinClan(request.game, player, *clan);
+  answer["clan"] = clan->describe(request.game, ClanDetail::withMembers).dump();
+}
+
+// Gives the player the resource that the mail contains, if any, and adds the new total to the answer.
+static void giveMailsGift(Player& player, const Record& mail, Record& answer) {
+  const Record& gift = mail["resource"];
+  const lobby::Resource* resource = lobby::findResource(toText(member(gift, "type")));
+  if (!resource) return;
+  answer[resource->total_key] = player.gain(resource->name, toUnsigned(gift["amount"]));
 }
 
 // Accepts or declines a mail, which removes it. If this throws, the mail stays, like everything else.
-static Record act(const Request& request) {
+static Record actOnMail(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;
   const Record mail = takeMail(request.game, player, request["id"]);
@@ -67,33 +102,26 @@ static Record act(const Request& request) {
   lobby::ReceivedMail received;  // knows which actions its type allows
   received.type = toText(mail["kind"]);
   const auto neededFlag = accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED;
-  rejectUnless(received.flags() & neededFlag, "this mail can't be accepted or declined");
+  const bool isAllowed = received.flags() & neededFlag;
+  rejectUnless(isAllowed, "this mail can't be accepted or declined");
 
   Record answer = Record::object();
-  const lobby::Resource* gift = lobby::findResource(toText(member(mail["resource"], "type")));
-  if (accepts && gift) {
-    answer[gift->total_key] = player.gain(gift->name, toUnsigned(mail["resource"]["amount"]));
-  }
+  if (accepts) giveMailsGift(player, mail, answer);
   if (received.type == "CLAN_JOIN_REQUEST") decideJoinRequest(request, mail, accepts);
-  if (received.type == "CLAN_JOIN_ALLOWED" && accepts) {
-    Clan* clan = request.game.clan(toText(mail["clan"]));
-    answerErrorUnless(!player.clan(), "already_in_clan");
-    answerErrorUnless(clan && clan->freePlaces() > 0, "cannot_join");
-    joinClan(request.game, player, *clan);
-    answer["clan"] = clan->describe(request.game, ClanDetail::withMembers).dump();
-  }
+  if (received.type == "CLAN_JOIN_ALLOWED" && accepts) joinFromMail(request, mail, answer);
   return answer;
 }
 
-static Record remove(const Request& request) {
-  if (takeMail(request.game, request.player(), request["id"]).is_null()) return {{"error", "missing"}};
+static Record removeMail(const Request& request) {
+  const Record mail = takeMail(request.game, request.player(), request["id"]);
+  if (mail.is_null()) return {{"error", "missing"}};
   return Record::object();
 }
 
 static constexpr OperationRow mailRows[] = {
     {"mail: fetch", fetchMail, OnRepeat::runAgain},
-    {"mail: action", act},
-    {"mail: delete", remove},
+    {"mail: action", actOnMail},
+    {"mail: delete", removeMail},
 };
 const std::span<const OperationRow> mailOperations = mailRows;
 

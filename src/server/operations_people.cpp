@@ -19,6 +19,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
+// For requests that need nothing but an answer, which always contains the time
 static Record nothing(const Request&) { return Record::object(); }
 
 // The player's record, with the values that clients read in its "session", but the server saves elsewhere
@@ -60,13 +61,16 @@ static Record fetchOwnData(const Request& request) {
 static std::string validPageUrl(const std::string& url) {
   static constexpr std::size_t longest = 300;
   const bool isFromWeb = url.starts_with("https://") || url.starts_with("http://");
-  return url.size() <= longest && isFromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
+  const bool isValid = isFromWeb && url.size() <= longest;
+  if (!isValid) return lobby::UserPersonalData::EMPTY;
+  return cleaned(url, longest);
 }
 
-// Personal data as others may see it
+// Returns personal data as others may see it. `data` is null if there is no such player.
 static Record shownData(const Game& game, Record data) {
-  if (data.is_object())
-    data["avatar_url"] = game.pictures.allowedOrDefault(toText(member(data, "avatar_url")));
+  if (!data.is_object()) return data;
+  const std::string picture = toText(member(data, "avatar_url"));
+  data["avatar_url"] = game.pictures.allowedOrDefault(picture);
   return data;
 }
 
@@ -74,31 +78,40 @@ static Record shownData(const Game& game, Record data) {
 static void updateName(const Request& request, Record& data) {
   static constexpr std::size_t longest = 40;
   const Record& name = request["name"];
+  if (!name.is_string()) return;
   const bool isPlayersChoice = request["fixate"] == true;
   const bool hasChosenBefore = request.player().session().contains(LoginKey::LAST_PDATA_SET_MS);
-  if (!name.is_string() || (hasChosenBefore && !isPlayersChoice)) return;
-  const std::string visible = cleaned(toText(name), longest);
-  if (!visible.empty()) {
-    data["name"] = visible;
-    return;
+  if (hasChosenBefore && !isPlayersChoice) return;
+
+  const std::string visibleName = cleaned(toText(name), longest);
+  if (visibleName.empty()) {
+    request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
+    if (!data.contains("name")) data["name"] = "";  // clients ignore the data of players without this field
+  } else {
+    data["name"] = visibleName;
   }
-  request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
-  if (!data.contains("name")) data["name"] = "";  // clients ignore the data of players without this field
 }
 
+// Saves the personal data that the request contains. Other values stay as they are.
 static Record updatePersonalData(const Request& request) {
   static constexpr std::size_t longestCode = 10, longestUrl = 1000;
   Player& player = request.player();
   Record& data = player.session()[UserKey::PERSONAL_DATA];
   updateName(request, data);
-  if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
-  if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
-  if (request["lang"].is_string()) data["lang"] = cleaned(toText(request["lang"]), longestCode);
-  if (const Record& url = request["profile_url"]; url.is_string())
-    data["profile_url"] = validPageUrl(toText(url));
-  if (const Record& url = request["avatar_url"]; url.is_string()) {
-    data["avatar_url"] = request.game.pictures.allowedOrDefault(cleaned(toText(url), longestUrl));
+  const Record& age = request["age"];
+  if (age.is_number()) data["age"] = toUnsigned(age);
+  const Record& isWoman = request["gender_woman"];
+  if (!isWoman.is_null()) data["gender_woman"] = runtime::toBoolean(isWoman);
+  const Record& language = request["lang"];
+  if (language.is_string()) data["lang"] = cleaned(toText(language), longestCode);
+  const Record& page = request["profile_url"];
+  if (page.is_string()) data["profile_url"] = validPageUrl(toText(page));
+  const Record& picture = request["avatar_url"];
+  if (picture.is_string()) {
+    const std::string address = cleaned(toText(picture), longestUrl);
+    data["avatar_url"] = request.game.pictures.allowedOrDefault(address);
   }
+
   const bool hasChosenName = request["fixate"] == true;
   if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
   // Adding 0 coins only updates the name in this ranking. The others are updated when the player is saved.
@@ -106,27 +119,46 @@ static Record updatePersonalData(const Request& request) {
   return Record::object();
 }
 
-// What everybody may know about a player
+// The part of a player's record that everybody may know
+static Record publicPartOf(const Record& user) {
+  static constexpr const char* publicKeys[] = {
+      UserKey::REG_DATE, UserKey::LAST_LOGIN_MS, UserKey::RATING,   UserKey::RATING_ELO,
+      UserKey::LEAGUE,   UserKey::ACHIEVEMENTS,  UserKey::BONUS_HP, UserKey::CLAN_TAG,
+      UserKey::STATS,    UserKey::INV_ITEMS};
+  Record publicPart = Record::object();
+  for (const char* key : publicKeys) {
+    const Record& value = member(user, key);
+    if (!value.is_null()) publicPart[key] = value;
+  }
+  return publicPart;
+}
+
+// Returns what everybody may know about a player.
 static Record fetchPlayer(const Request& request) {
   const std::string id = toText(request["qvuid"]);
-  if (!request.game.database.find(Database::Table::players, id)) return {{"error", "unknown_player"}};
+  const bool exists = request.game.database.find(Database::Table::players, id).has_value();
+  if (!exists) return {{"error", "unknown_player"}};
   const Player& player = request.game.player(id);
-  Record user = Record::object();
-  for (const char* key :
-       {UserKey::REG_DATE, UserKey::LAST_LOGIN_MS, UserKey::RATING, UserKey::RATING_ELO, UserKey::LEAGUE,
-        UserKey::ACHIEVEMENTS, UserKey::BONUS_HP, UserKey::CLAN_TAG, UserKey::STATS, UserKey::INV_ITEMS}) {
-    if (const Record& value = member(player.user(), key); !value.is_null()) user[key] = value;
-  }
-  Record answer = {
-      {"user", user.dump()},
-      {"pdata", shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA)).dump()}};
+  const Record personalData = shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA));
+  Record answer = {{"user", publicPartOf(player.user()).dump()}, {"pdata", personalData.dump()}};
+
   if (player.vip()) {
     const double timeLeft = toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now;
     answer["vip_ends_ms"] = request.player().now + timeLeft;  // on the game clock of the player who asks
   }
-  const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
+  const bool wantsClan = request["fetch_clan"] == true;
+  const Clan* clan = wantsClan ? player.clan() : nullptr;
   if (clan) answer["clan"] = clan->describe(request.game, ClanDetail::summary).dump();
   return answer;
+}
+
+// Returns a player's data under the short names that clients read; an empty record if the player is unknown.
+static Record shortDescription(const Record& personalData) {
+  if (personalData.is_null()) return Record::object();
+  return {{"N", member(personalData, "name")},
+          {"A", member(personalData, "avatar_url")},
+          {"L", member(personalData, "lang")},
+          {"G", member(personalData, "gender_woman")}};
 }
 
 // Returns players' names, or also pictures, languages and genders, in the order of ids; empty if unknown.
@@ -134,7 +166,8 @@ static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   static constexpr const char* path[] = {"session.personal_data"};
   const Record& ids = request["qvuids"];
-  rejectUnless(ids.is_array() && ids.size() <= most, "not a list of ids, or too long");
+  const bool isValid = ids.is_array() && ids.size() <= most;
+  rejectUnless(isValid, "not a list of ids, or too long");
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
@@ -142,32 +175,30 @@ static Record fetchPersonalData(const Request& request) {
     const Record data = shownData(request.game, saved);
     if (onlyNames) {
       list.push_back(toText(member(data, "name")));
-    } else if (data.is_null()) {
-      list.push_back(Record::object());
     } else {
-      list.push_back({{"N", member(data, "name")},
-                      {"A", member(data, "avatar_url")},
-                      {"L", member(data, "lang")},
-                      {"G", member(data, "gender_woman")}});
+      list.push_back(shortDescription(data));
     }
   }
-  return {{onlyNames ? "names" : "list", list}};
+  const char* listName = onlyNames ? "names" : "list";
+  return {{listName, list}};
 }
 
-// Lists of players are saved as clients read them: joined to a string.
+// Lists of players are saved as clients read them: joined to a string, such as "fb@12345;se@anna".
 
 static std::vector<std::string> listIn(const Record& user, const char* name) {
   const std::string joined = toText(member(user, name));
-  return joined.empty() ? std::vector<std::string>() : runtime::split(joined, ";");
+  if (joined.empty()) return {};
+  return runtime::split(joined, ";");
 }
 
+// Adds a player to the list of those whose chat lines the client hides.
 static Record banInChat(const Request& request) {
   static constexpr std::size_t most = 200;
   const std::string id = toText(request["qvuid"]);
   Record& user = request.player().user();
   std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
-  rejectUnless(id != request.sender && request.game.database.find(Database::Table::players, id),
-               "no other player has this id");
+  const bool exists = request.game.database.find(Database::Table::players, id).has_value();
+  rejectUnless(exists && id != request.sender, "no other player has this id");
   rejectUnless(banned.size() < most, "the list is full");
   runtime::addOnce(banned, id);
   user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");
@@ -184,10 +215,15 @@ static Record unbanInChat(const Request& request) {
 
 // The referral quest. Only players who registered earlier can be named, so no two can name each other.
 
+// Saves who has invited the player to the game.
 static Record nameReferrer(const Request& request) {
-  Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
-  rejectUnless(member(player.user(), UserKey::REFERRER).is_null(), "the player has already named a referrer");
-  answerErrorUnless(referrer.registrationTime() < player.registrationTime(), "came_later");
+  Player& player = request.player();
+  Player& referrer = request.game.player(request.idOf(request["uid"]));
+  const bool hasReferrer = !member(player.user(), UserKey::REFERRER).is_null();
+  rejectUnless(!hasReferrer, "the player has already named a referrer");
+  const bool cameEarlier = referrer.registrationTime() < player.registrationTime();
+  answerErrorUnless(cameEarlier, "came_later");
+
   player.user()[UserKey::REFERRER] = request["uid"];
   std::vector<std::string> referrals = listIn(referrer.user(), UserKey::REFERRALS);
   runtime::addOnce(referrals, player.id);
@@ -200,10 +236,11 @@ static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   static constexpr std::size_t neededReferrals = 2;
   Player& player = request.player();
-  rejectUnless(player.amountOf(REFPROG_PRIZE_ID) == 0, "already collected");
-  rejectUnless(!member(player.user(), UserKey::REFERRER).is_null() &&
-                   listIn(player.user(), UserKey::REFERRALS).size() >= neededReferrals,
-               "not all conditions are met");
+  const bool isCollected = player.amountOf(REFPROG_PRIZE_ID) > 0;
+  rejectUnless(!isCollected, "already collected");
+  const bool hasReferrer = !member(player.user(), UserKey::REFERRER).is_null();
+  const std::vector<std::string> referrals = listIn(player.user(), UserKey::REFERRALS);
+  rejectUnless(hasReferrer && referrals.size() >= neededReferrals, "not all conditions are met");
   player.addItem(REFPROG_PRIZE_ID);  // marks the prize as collected
 
   const lobby::AllItemsDatabase& items = request.game.rules.items;
@@ -220,7 +257,9 @@ static Record takeReferralPrize(const Request& request) {
 }
 
 static Record fetchRanking(const Request& request) {
-  return request.game.ranking.fetch(toText(request["table_type"]), runtime::toInteger(request["season_id"]));
+  const std::string table = toText(request["table_type"]);
+  const std::int32_t season = runtime::toInteger(request["season_id"]);
+  return request.game.ranking.fetch(table, season);
 }
 
 // A ticket is a message to the support, which is written to the log.
@@ -229,8 +268,9 @@ static Record takeTicket(const Request& request) {
   static constexpr double pause = 20 * 3600e3;  // milliseconds, as in lobbies
   Player& player = request.player();
   Record& lastTicket = player.user()[LoginKey::LAST_TICKET_SENT_MS];
-  rejectUnless(!lastTicket.is_number() || player.now + clockTolerance >= toNumber(lastTicket) + pause,
-               "too early for another one");
+  const bool isFirst = !lastTicket.is_number();
+  const double nextAllowed = toNumber(lastTicket) + pause;
+  rejectUnless(isFirst || player.now + clockTolerance >= nextAllowed, "too early for another one");
   lastTicket = player.now;
   request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
   return Record::object();
@@ -246,7 +286,8 @@ static Record reportError(const Request& request) {
 static bool hasEarned(const Player& player, const std::string& reward) {
   const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
   for (std::uint32_t achievement = 0; achievement < AchievementsSet::ACHIEVEMENTS_NUM; ++achievement) {
-    if (AchievementsSet::rewardOf(achievement) == reward) return (earned & 1u << achievement) != 0;
+    const std::uint32_t bit = 1u << achievement;
+    if (AchievementsSet::rewardOf(achievement) == reward) return (earned & bit) != 0;
   }
   return false;  // there is no such achievement
 }
@@ -264,7 +305,8 @@ static Record collectAchievements(const Request& request) {
     rejectUnless(player.amountOf(reward) == 0, "already rewarded");
     player.addItem(reward);  // this item marks it as collected; the emeralds are paid below
   }
-  const std::uint32_t emeralds = emeraldsByRow[row] * static_cast<std::uint32_t>(columns.size());
+  const auto count = static_cast<std::uint32_t>(columns.size());
+  const std::uint32_t emeralds = count * emeraldsByRow[row];
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 

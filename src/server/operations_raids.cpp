@@ -23,7 +23,7 @@ static constexpr std::size_t numSlots = 3;
 
 static std::uint32_t mostAttempts(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
-  const auto factor = player.vip() ? variables.vip_params.cap_mult : 1;
+  const std::int32_t factor = player.vip() ? variables.vip_params.cap_mult : 1;
   return static_cast<std::uint32_t>(variables.RAID_MAX_TRIALS * factor);
 }
 
@@ -39,7 +39,9 @@ void refillRaids(Player& player) {
 
 static void refillIfDue(Player& player) {
   const Record& waitEnd = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
-  if (waitEnd.is_number() && player.now + clockTolerance >= toNumber(waitEnd)) refillRaids(player);
+  const bool isWaiting = waitEnd.is_number();
+  const bool isDue = isWaiting && player.now + clockTolerance >= toNumber(waitEnd);
+  if (isDue) refillRaids(player);
 }
 
 static void takeAttempt(Player& player) {
@@ -49,17 +51,23 @@ static void takeAttempt(Player& player) {
   rejectUnless(before > 0, "no attempts left");
   const std::uint32_t left = before - 1;
   user[UserKey::RAID_TRIALS] = left;
-  if (left == 0) {
-    user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
+  const bool wasLast = left == 0;
+  if (wasLast) {
+    const double wait = player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;  // from minutes to milliseconds
+    user[UserKey::RAID_TRIALS_RESET_MS] = player.now + wait;
   }
 }
 
-// A lost answer costs no attempt. Players who lose could claim that, too, so only a few are given back.
+// Called if the answer to `beginRaid` got lost, which costs no attempt. Players who lose could claim that,
+// too, so only a few are given back.
 static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
-  if (!raid.contains("salt")) return;  // no raid is running
+  const bool isRunning = raid.contains("salt");
+  if (!isRunning) return;
   raid.erase("salt");
-  if (increase(player.record[refundClaimsKey], 1) > mostRefunds) return;
+  const std::uint32_t claims = increase(player.record[refundClaimsKey], 1);
+  if (claims > mostRefunds) return;
+
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);  // no need to wait any more
@@ -71,26 +79,29 @@ static Record renewRaids(const Request& request) {
   const lobby::ServerVariables& variables = player.rules.variables;
   refillIfDue(player);
   const Record& waitEnd = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
-  if (!waitEnd.is_number()) return {{"hardcurrency", player.total("hardcurrency")}};
-  const auto fullPrice = static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
-             minutes = static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD);
+  const bool isWaiting = waitEnd.is_number();
+  if (!isWaiting) return {{"hardcurrency", player.total("hardcurrency")}};
+
+  const auto fullPrice = static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE);
+  const auto minutes = static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD);
   const double secondsLeft = (toNumber(waitEnd) - player.now) * 0.001;
-  const std::uint32_t emeralds =
-      player.pay("hardcurrency", lobby::ServerVariables::speedupPrice(fullPrice, minutes, secondsLeft));
+  const std::uint32_t price = lobby::ServerVariables::speedupPrice(fullPrice, minutes, secondsLeft);
+  const std::uint32_t emeraldsLeft = player.pay("hardcurrency", price);
   refillRaids(player);
-  return {{"hardcurrency", emeralds}};
+  return {{"hardcurrency", emeraldsLeft}};
 }
 
 // Victims
 
-// A player as clients read their opponents in raids. "grinds" has the levels of the cards.
-static Record describe(const Game& game, const Player& player) {
+// Returns a player as clients read their opponents in raids. "grinds" has the levels of the cards.
+static Record describeForRaid(const Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
-  Record fusedUnits = Record::array(), levels = Record::object();
+  Record fusedUnits = Record::array();
+  Record levels = Record::object();
   for (const std::string& card : items.unit_cards) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
-    if (kind->fused && player.ownsCard(card)) fusedUnits.push_back(card);
+    if (kind->fused && player.ownsCard(card)) fusedUnits.push_back(card);  // everybody has the others
     const std::uint32_t level = player.itemValue(card, ItemKey::LEVEL);
     if (level > 0) levels[card] = level;
   }
@@ -101,18 +112,24 @@ static Record describe(const Game& game, const Player& player) {
                         {"grinds", levels}};
   const Record& personalData = member(player.session(), UserKey::PERSONAL_DATA);
   const std::string name = toText(member(personalData, "name"));
-  if (!name.empty() && name != lobby::UserPersonalData::EMPTY) description["name"] = name;
-  description["avatar"] = game.pictures.allowedOrDefault(toText(member(personalData, "avatar_url")));
+  const bool hasName = !name.empty() && name != lobby::UserPersonalData::EMPTY;
+  if (hasName) description["name"] = name;
+  const std::string picture = toText(member(personalData, "avatar_url"));
+  description["avatar"] = game.pictures.allowedOrDefault(picture);
   return description;
 }
 
-// Loads only those values of another player that `describe` needs.
+// Loads only those values of another player that `describeForRaid` needs.
 static Player loadVictim(Game& game, const std::string& id) {
   constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items", "session.personal_data"};
   const Record values = game.database.values(Database::Table::players, id, paths);  // in the same order
+  const Record& rating = values[0];
+  const Record& league = values[1];
+  const Record& items = values[2];
+  const Record& personalData = values[3];
   Record record = {
-      {"user", {{UserKey::RATING, values[0]}, {UserKey::LEAGUE, values[1]}, {UserKey::INV_ITEMS, values[2]}}},
-      {"session", {{UserKey::PERSONAL_DATA, values[3]}}}};
+      {"user", {{UserKey::RATING, rating}, {UserKey::LEAGUE, league}, {UserKey::INV_ITEMS, items}}},
+      {"session", {{UserKey::PERSONAL_DATA, personalData}}}};
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
@@ -122,20 +139,25 @@ static constexpr char raidDifficultyKey[] = "raid_edge";
 // Victories make the next raids harder, and defeats easier, so that everybody wins about two of three.
 static void updateRaidDifficulty(Player& player, bool victory) {
   const Record& rule = player.rules.value("rules.raid_edge");
-  const int lowest = runtime::toInteger(rule["limits"][0]), highest = runtime::toInteger(rule["limits"][1]);
-  const int before = runtime::toInteger(member(player.record, raidDifficultyKey)),
-            change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
+  const int lowest = runtime::toInteger(rule["limits"][0]);
+  const int highest = runtime::toInteger(rule["limits"][1]);
+  const int change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
+  const int before = runtime::toInteger(member(player.record, raidDifficultyKey));
   player.record[raidDifficultyKey] = std::clamp(before + change, lowest, highest);
 }
 
 // Gives a bot the player's cards, `changedPercent` of them one level higher or, if it is negative, lower.
+// Both are descriptions for clients.
 static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& game, int changedPercent) {
   for (const char* key : {"league", "units", "grinds"}) bot[key] = player[key];  // "grinds" has the levels
   const std::uint32_t highestLevel = lobby::altarMaxLevel(game.rules.variables);
   for (const std::string& card : game.rules.items.unit_cards) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
-    if (static_cast<int>(game.randomBelow(100)) >= std::abs(changedPercent)) continue;
+    const int roll = static_cast<int>(game.randomBelow(100));
+    const bool isChanged = roll < std::abs(changedPercent);
+    if (!isChanged) continue;
+
     const std::uint32_t level = toUnsigned(member(player["grinds"], card));
     if (changedPercent > 0 && level < highestLevel) {
       bot["grinds"][card] = level + 1;
@@ -149,16 +171,21 @@ static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna";
 static bool isBotsId(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
 
 // Fills the remaining slots with bots that have different names, no record, and the described player's cards.
+// Their ratings are random, from `lowestRating` up to `ratingRange` points more.
 static void addStandIns(Game& game, const Player& player, const Record& playersDescription,
                         std::uint32_t lowestRating, std::uint32_t ratingRange, std::vector<Record>& victims) {
   Record names = game.rules.value("rules.opponents");
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.randomBelow(names.size());
-    const std::string name = toText(names[drawn]), id = platform + markOfBots + name;
+    const std::string name = toText(names[drawn]);
+    const std::string id = platform + markOfBots + name;
     names.erase(drawn);  // each name is drawn only once, even if it is skipped below
-    const bool areOthersEnough = names.size() >= numSlots - victims.size();
-    if (looksLike(player, id) && areOthersEnough) continue;  // the bot would have the player's picture
+    const std::size_t emptySlots = numSlots - victims.size();
+    const bool areOthersEnough = names.size() >= emptySlots;
+    const bool hasPlayersPicture = looksLike(player, id);
+    if (hasPlayersPicture && areOthersEnough) continue;
+
     Record standIn = playersDescription;
     standIn["name"] = name;
     standIn["qvuid"] = id;
@@ -171,13 +198,18 @@ static void addStandIns(Game& game, const Player& player, const Record& playersD
 // Returns a victim for each slot, with a rating similar to the player's: other players, and bots.
 static std::vector<Record> findVictims(Game& game, const Player& player, const Record& playersDescription) {
   static constexpr std::uint32_t reach = 300;  // largest difference between the ratings
-  const auto rating = toUnsigned(playersDescription["rating"]), lowest = rating - std::min(rating, reach);
-  std::vector<Record> victims;
+  const std::uint32_t rating = toUnsigned(playersDescription["rating"]);
+  const std::uint32_t lowest = rating - std::min(rating, reach);
+  const std::uint32_t highest = rating + reach;
   constexpr std::size_t mostCandidates = 2 * numSlots;  // more than needed, since some are skipped
-  for (const std::string& id : game.database.playersRated(lowest, rating + reach, mostCandidates)) {
+  std::vector<Record> victims;
+  for (const std::string& id : game.database.playersRated(lowest, highest, mostCandidates)) {
+    if (victims.size() == numSlots) break;
+    const bool isPlayer = id == player.id;
     const bool isBotWithPlayersPicture = isBotsId(id) && looksLike(player, id);
-    if (id == player.id || isBotWithPlayersPicture || victims.size() == numSlots) continue;
-    victims.push_back(describe(game, loadVictim(game, id)));
+    if (isPlayer || isBotWithPlayersPicture) continue;
+    const Player victim = loadVictim(game, id);
+    victims.push_back(describeForRaid(game, victim));
   }
   addStandIns(game, player, playersDescription, lowest, /*ratingRange=*/2 * reach, victims);
   return victims;
@@ -187,9 +219,10 @@ static std::vector<Record> findVictims(Game& game, const Player& player, const R
 static Record searchRaid(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  const Record playersDescription = describe(game, player);
+  const Record playersDescription = describeForRaid(game, player);
   std::vector<Record> victims = findVictims(game, player, playersDescription);
-  std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
+  const auto ratingOf = [](const Record& victim) { return toUnsigned(victim["rating"]); };
+  std::ranges::sort(victims, /*comparison=*/{}, ratingOf);
 
   // All bots get the player's cards. More of these have a higher level in later slots, and after victories.
   const int percentForVictories = runtime::toInteger(member(player.record, raidDifficultyKey));
@@ -197,8 +230,9 @@ static Record searchRaid(const Request& request) {
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
     if (isBotsId(id)) {
-      const int percentOfSlot = runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot));
-      copyCardsWithLevelChange(playersDescription, victims[slot], game, percentOfSlot + percentForVictories);
+      const Record& percentBySlot = game.rules.value("rules.raid_stand_ins");
+      const int changedPercent = runtime::toInteger(percentBySlot.at(slot)) + percentForVictories;
+      copyCardsWithLevelChange(playersDescription, victims[slot], game, changedPercent);
     }
     ids.push_back(id);
   }
@@ -218,40 +252,44 @@ static void logFirstDeniedRefund(const Request& request) {
       player.id + " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
 }
 
+// Begins a raid on one of the victims that `searchRaid` has offered.
 static Record beginRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
-  rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
-               "the player wasn't offered this opponent");
+  const bool wasOffered = slot < victims.size() && victims[slot] == request["qvuid"];
+  rejectUnless(wasOffered, "the player wasn't offered this opponent");
   // `giveAttemptBack` can't log that it didn't refund an earlier, interrupted raid, so this is done here.
   logFirstDeniedRefund(request);
   takeAttempt(player);
   raid["slot"] = slot;
   raid["salt"] = randomSecret();  // for the signature of the result
   raid["since"] = player.now;
-  const Record own = describe(request.game, player);  // "grinds" has the levels of the player's cards
+  const Record own = describeForRaid(request.game, player);  // "grinds" has the levels of the player's cards
   const Record answer = {{"units", own["units"]}, {"grinds", own["grinds"]}, {"salt", raid["salt"]}};
   rememberOpponent(player, toText(request["qvuid"]));
   return answer;
 }
 
+// Pays for the raid. The client signs the result with the "salt" that it got when the raid began.
 static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   rejectUnless(raid.contains("salt"), "there is no raid");
-  const bool victory = request["victory"] == true, isDraw = false;  // raids have no draws
-  rejectUnless(request["signature"] == core::calcSignature({victory, isDraw, raid["salt"]}),
-               "wrong signature");
+  const bool victory = request["victory"] == true;
+  const bool isDraw = false;  // raids have no draws
+  const std::string signature = core::calcSignature({victory, isDraw, raid["salt"]});
+  rejectUnless(request["signature"] == signature, "wrong signature");
+
   // Milliseconds. A raid has two rounds, but the first one may already decide it.
   constexpr double shortestRaid = 8000;
-  rejectUnless(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
-               "nobody can win this fast");
-  raid.erase("salt");
+  const double earliestVictory = toNumber(member(raid, "since")) + shortestRaid;
+  rejectUnless(!victory || player.now >= earliestVictory, "nobody can win this fast");
+  raid.erase("salt");  // ends the raid
 
-  const std::uint32_t loot =
-      lobby::ServerVariables::itemOrZero(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
+  const std::uint32_t slot = toUnsigned(raid["slot"]);
+  const std::uint32_t loot = lobby::ServerVariables::itemOrZero(player.rules.variables.REWARD_RAID, slot);
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   updateRaidDifficulty(player, victory);

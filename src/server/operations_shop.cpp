@@ -41,6 +41,7 @@ static Record giveBooster(const Request& request, const std::string& item) {
   return answer;
 }
 
+// Returns how much such an item contains, such as 10 for "catalyst_2".
 static std::uint32_t amountIn(const Request& request, const std::string& pack) {
   return request.game.rules.variables.pack_amounts.at(pack);
 }
@@ -53,7 +54,7 @@ static Record giveCatalysts(const Request& request, const std::string& item) {
 
 static Record giveCoins(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  request.player().receive("softcurrency", amount);  // without a share for the clan
+  request.player().receive("softcurrency", amount);  // the clan gets no share of bought coins
   return {{"softcurrency_gain", amount}};
 }
 
@@ -64,7 +65,9 @@ static Record giveElixir(const Request& request, const std::string& item) {
 }
 
 static Record giveVip(const Request& request, const std::string& item) {
-  return {{"vip_ends_sec", request.player().prolongVip(amountIn(request, item)) / 1000}};
+  const std::uint32_t days = amountIn(request, item);
+  const double endMs = request.player().prolongVip(days);
+  return {{"vip_ends_sec", endMs / 1000}};
 }
 
 static Record giveBuilding(const Request& request, const std::string& item) {
@@ -72,8 +75,8 @@ static Record giveBuilding(const Request& request, const std::string& item) {
   rejectUnless(player.amountOf(item) == 0, "the building already exists");
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
   building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
-  if (runtime::holds(request.game.rules.items.mines, item))
-    building[ItemKey::TIMER_END] = 0;  // clients recognise mines by this field
+  const bool isMine = runtime::holds(request.game.rules.items.mines, item);
+  if (isMine) building[ItemKey::TIMER_END] = 0;  // clients recognise mines by this field
   return Record::object();
 }
 
@@ -93,7 +96,8 @@ static Record giveTopRating(const Request& request, const std::string&) {
 static Record giveFusedCards(const Request& request, const std::string& item) {
   Player& player = request.player();
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  const auto& cards = item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards;
+  const bool isFirstPack = item == platform::StaticConfig::FUSE1PACK_ID;
+  const lobby::ItemIds& cards = isFirstPack ? items.fuse1_cards : items.fuse2_cards;
   bool wasAnyMissing = false;
   for (const std::string& card : cards) {
     if (!player.ownsCard(card)) {
@@ -107,14 +111,24 @@ static Record giveFusedCards(const Request& request, const std::string& item) {
   return Record::object();
 }
 
+// Items that the shop sells, and the function that gives them to the player
+struct Goods {
+  lobby::ItemIds ids;
+  Record (*give)(const Request& request, const std::string& item);
+  bool canAddTrophyChest = false;  // at random, as the client expects
+};
+
+// Returns the goods that contain this item, or null.
+static const Goods* findGoods(std::span<const Goods> all, const std::string& item) {
+  for (const Goods& goods : all) {
+    if (runtime::holds(goods.ids, item)) return &goods;
+  }
+  return nullptr;
+}
+
 static Record purchase(const Request& request) {
   using namespace platform::StaticConfig;
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  struct Goods {
-    lobby::ItemIds ids;
-    Record (*give)(const Request& request, const std::string& item);
-    bool canAddTrophyChest = false;  // at random, as the client expects
-  };
   const Goods all[] = {{items.boosters, giveBooster},
                        {items.catalysts, giveCatalysts, /*canAddTrophyChest=*/true},
                        {items.chests, giveCoins, /*canAddTrophyChest=*/true},  // chests full of coins
@@ -124,14 +138,15 @@ static Record purchase(const Request& request) {
                        {{FUSE1PACK_ID, FUSE2PACK_ID}, giveFusedCards},
                        {items.allowed_buildings, giveBuilding}};
   const std::string item = toText(request["sku_id"]);
+  const Goods* goods = findGoods(all, item);
   const auto& prices = request.game.rules.variables.shop_pricelist;
   const auto price = prices.find(item);
-  const auto goods = std::ranges::find_if(all, [&](auto& kind) { return runtime::holds(kind.ids, item); });
-  rejectUnless(price != prices.end() && goods != std::end(all), "not for sale");
+  rejectUnless(goods && price != prices.end(), "not for sale");
 
   Player& player = request.player();
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
-  player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
+  const char* currency = isInCoins ? "softcurrency" : "hardcurrency";
+  player.pay(currency, price->second.price);
   Record answer = goods->give(request, item);
   if (goods->canAddTrophyChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
@@ -144,11 +159,14 @@ static Record purchase(const Request& request) {
 // Ends the transaction that the client has received, and returns the next one.
 static Record deliver(const Request& request) {
   Player& player = request.player();
-  endTransaction(request.game, player, toText(request["received"]));
-  Record next = nextTransaction(request.game, player);
-  return next.is_null() ? Record::object() : Record{{"inapp_txn", std::move(next)}};
+  const std::string received = toText(request["received"]);  // the transaction's id
+  endTransaction(request.game, player, received);
+  const Record next = nextTransaction(request.game, player);
+  if (next.is_null()) return Record::object();
+  return {{"inapp_txn", next}};
 }
 
+// Opens an order, which some stores need before a purchase.
 static Record bootstrapPayment(const Request& request) {
   return openOrder(request.game, request.player(), toText(request["sku_id"]));
 }
@@ -166,12 +184,16 @@ static Record watchVideo(const Request& request) {
   return Record::object();
 }
 
+// Gives the player the coins in the dragon egg. The next egg is ready some hours later.
 static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const double readyTime = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
-  if (player.now + clockTolerance < readyTime) return {{"error", "not_ready"}};
-  const double nextReadyTime = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
+  const bool isReady = player.now + clockTolerance >= readyTime;
+  if (!isReady) return {{"error", "not_ready"}};
+
+  const double wait = rules.number("rules.dragonegg.minutes") * 60e3;  // milliseconds
+  const double nextReadyTime = player.now + wait;
   player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = nextReadyTime;
   const std::uint32_t coins = rules.number("rules.dragonegg.coins");
   return {{"softcurrency_gain", coins},

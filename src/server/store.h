@@ -29,8 +29,8 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order);
 void bookPayment(Game& game, const runtime::Record& payment);
 // Returns what the client should add to the player's items next, or null if there is nothing.
 runtime::Record nextTransaction(Game& game, Player& player);
-void endTransaction(Game& game, Player& player,
-                    const std::string& id);  // called when the client has confirmed it; ignores unknown ids
+// Called when the client has confirmed a transaction: adds its items to the player's. Ignores unknown ids.
+void endTransaction(Game& game, Player& player, const std::string& id);
 
 // Draws the cards of a booster.
 std::vector<std::string> drawBooster(Game& game, const std::string& booster);
