@@ -15,6 +15,7 @@ struct CardTexts {
   std::string joke = {};  // only units have one
   runtime::Rgb ruleColor = 0xFFFFFF;
 };
-CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // returns texts in capitals
+// Returns the texts in capitals. `isSkilled`: the unit's skill is active.
+CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);
 
 }  // namespace battle

@@ -6,29 +6,31 @@
 
 namespace battle {
 
+// Called when the battle shows its interface. Adds a row of lamps, one for each stage.
 void DebugProcs::Added() {
   UIComponent::Added();
   // By stage: spells, assists, skills that begin, comparison, skills that end, resolved
   constexpr std::array icons{"dproc_dbff", "dproc_ass", "dproc_son", "dproc_comp", "dproc_soff", "dproc_end"};
   static_assert(icons.size() == numStages);
-  constexpr double pitch = 53, middleStage = (numStages - 1) / 2.0;
-  for (std::size_t i = 0; i < lamps_.size(); ++i) {
-    const double x = pitch * (static_cast<double>(i) - middleStage);
-    const auto add = [&](const char* picture) {
-      auto& image = make<runtime::Image>(game.texture(picture)).center();
-      image.x = x;
-      return &image;
-    };
-    lamps_[i].icon = add(icons[i]);
-    lamps_[i].flash = add("phase_buble");
-    lamps_[i].flash->blendMode = runtime::BlendMode::add;
-    lamps_[i].flash->alpha = 0;
+  constexpr double distanceBetweenLamps = 53;
+  constexpr double middleOfRow = (numStages - 1) / 2.0;  // between the third and the fourth lamp
+
+  for (std::size_t stage = 0; stage < lamps_.size(); ++stage) {
+    const double x = distanceBetweenLamps * (static_cast<double>(stage) - middleOfRow);
+    Lamp& lamp = lamps_[stage];
+    lamp.icon = &make<runtime::Image>(game.texture(icons[stage])).center();
+    lamp.icon->x = x;
+    lamp.flash = &make<runtime::Image>(game.texture("phase_buble")).center();
+    lamp.flash->x = x;
+    lamp.flash->blendMode = runtime::BlendMode::add;
+    lamp.flash->alpha = 0;
   }
-  Switch();  // dims all icons
+  Switch(numStages);  // dims all icons
   StageResized();
   setUpdatable(true);
 }
 
+// Called when the battle removes its interface.
 void DebugProcs::Removed() {
   lamps_ = {};
   UIComponent::Removed();
@@ -38,16 +40,23 @@ void DebugProcs::Switch(Stage stage) {
   const bool isAdded = lamps_[0].icon != nullptr;
   if (!isAdded) return;
   for (const Lamp& lamp : lamps_) lamp.icon->alpha = 0.25;
-  if (stage == numStages) return;
-  lamps_[stage].icon->alpha = 1;
-  lamps_[stage].flash->alpha = 0.75;
+  if (stage == numStages) return;  // no stage is running
+
+  const Lamp& lampOfStage = lamps_[stage];
+  lampOfStage.icon->alpha = 1;
+  lampOfStage.flash->alpha = 0.75;
 }
 
+// Called in each frame. Lets the flashes fade.
 void DebugProcs::Update(double) {
   constexpr double fadingPerFrame = 0.01;
-  for (const Lamp& lamp : lamps_) lamp.flash->alpha = std::max(0.0, lamp.flash->alpha - fadingPerFrame);
+  for (const Lamp& lamp : lamps_) {
+    const double fadedAlpha = lamp.flash->alpha - fadingPerFrame;
+    lamp.flash->alpha = std::max(0.0, fadedAlpha);
+  }
 }
 
+// Called when the size of the screen changes. Places the lamps below the turn clock.
 void DebugProcs::StageResized() {
   setScale(game.screenScaleFactor);
   setPosition({game.screenWidth / 2.0, 80 * game.screenScaleFactor});

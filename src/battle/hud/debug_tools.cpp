@@ -25,8 +25,10 @@ runtime::PicturePtr triangleToTheRight() {
   constexpr int width = 50, height = 100;
   auto picture = std::make_shared<runtime::Picture>(width, height);
   for (int y = 0; y < height; ++y) {
-    const int missing = std::abs(2 * y - height) * width / height;  // 0 in the middle row, which has the tip
-    picture->fill(0, y, width - missing, 1, buttonGrey);
+    // The middle row is the longest one, and ends in the triangle's tip.
+    const int distanceFromMiddle = std::abs(y - height / 2);
+    const int rowWidth = width - distanceFromMiddle * width / (height / 2);
+    picture->fill(/*x=*/0, y, rowWidth, /*height=*/1, buttonGrey);
   }
   return picture;
 }
@@ -45,6 +47,7 @@ runtime::PicturePtr DebugButton::plate(int width, int height) {
   return std::make_shared<runtime::Picture>(width, height, buttonGrey);
 }
 
+// Called when the button has been added to the scene. Adds its label.
 void DebugButton::Added() {
   UIButton::Added();
   text_ = &AddText("", {.size = textSize_});
@@ -53,9 +56,10 @@ void DebugButton::Added() {
 
 void DebugButton::SetLabel(const std::string& label) {
   text_->setText(label);
-  text_->setPosition({-text_->width() / 2, -text_->height() / 2});
+  text_->setPosition({-text_->width() / 2, -text_->height() / 2});  // centres it on the button
 }
 
+// Called when the battle has shown the rest of its interface, to which these buttons are added.
 void DebugTools::Added() {
   UIComponent::Added();
   AddEdgeButtons();
@@ -63,61 +67,75 @@ void DebugTools::Added() {
 }
 
 // Adds the triangles at the edges of the screen: one shows the outlines of all objects, two open the card
-// setter.
+// setter for one of the sides.
 void DebugTools::AddEdgeButtons() {
-  const auto addTriangle = [&](runtime::Point place, const char* label, std::function<void()> press) {
-    Add(game.make<DebugButton>(place, triangleToTheRight(), label, 40, std::move(press)));
+  constexpr double outlinesY = 330, cardSetterY = 440, labelSize = 40;
+  const auto showOutlines = [&game = game] { game.DebugRender(); };
+  const auto openPlayersCardSetter = [&game = game] {
+    game.gui.OpenWindow<WindowDebugCardSetter>(/*team=*/0);
   };
-  const auto openCardSetter = [&game = game](int team) { game.gui.OpenWindow<WindowDebugCardSetter>(team); };
-  addTriangle({edge, 330}, "[]", [&game = game] { game.DebugRender(); });
-  addTriangle({edge, 440}, "+", [openCardSetter] { openCardSetter(0); });
-  // The origin of enemyLayer is the right edge of the screen.
-  Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangleToTheRight()->mirrored(), "+", 40,
-                             [openCardSetter] { openCardSetter(1); }),
-      game.gui.enemyLayer);
+  const auto openEnemysCardSetter = [&game = game] {
+    game.gui.OpenWindow<WindowDebugCardSetter>(/*team=*/1);
+  };
+
+  const runtime::PicturePtr toTheRight = triangleToTheRight();
+  const runtime::PicturePtr toTheLeft = toTheRight->mirrored();
+  Add(game.make<DebugButton>(runtime::Point{edge, outlinesY}, toTheRight, "[]", labelSize, showOutlines));
+  Add(game.make<DebugButton>(runtime::Point{edge, cardSetterY}, toTheRight, "+", labelSize,
+                             openPlayersCardSetter));
+  auto* enemysButton = game.make<DebugButton>(runtime::Point{-edge, cardSetterY}, toTheLeft, "+", labelSize,
+                                              openEnemysCardSetter);
+  Add(enemysButton, game.gui.enemyLayer);  // the origin of this layer is the right edge of the screen
 }
 
 void DebugTools::AddHudButtons() {
   GUI& gui = game.gui;
-  // Adds a square button to a part of the HUD. If this mode doesn't have the part, the button is placed at
-  // the left edge, below the others.
-  double freeY = 500;
-  const auto addTo = [&](UIComponent* part, runtime::Point place, const char* label,
-                         std::function<void()> press, int size = 30) {
-    if (!part) {
-      part = this;
-      place = {edge, freeY};
-      freeY += 35;
-    }
-    auto* button = game.make<DebugButton>(place, DebugButton::plate(size, size), label, 20, std::move(press));
-    part->Add(button);
-    return button;
-  };
-  clockButton_ = addTo(gui.turnTime, {-50, 75}, pauseLabel, [this] { ToggleClock(); });
-  addTo(gui.turnTime, {50, 75}, "<>", [this] { ForceTurn(); });
+  clockButton_ = AddButtonTo(gui.turnTime, {-50, 75}, pauseLabel, [this] { ToggleClock(); });
+  AddButtonTo(gui.turnTime, {50, 75}, "<>", [this] { ForceTurn(); });
   for (const int team : {0, 1}) {
     UIHealthBar* bar = gui.health(team);
     User& side = game.side(team);
-    addTo(bar, {50, 20}, "+", [&side] { side.ChangeHealth(1); });
-    addTo(bar, {50, 60}, "-", [&side] { side.ChangeHealth(-1); });
+    AddButtonTo(bar, {50, 20}, "+", [&side] { side.ChangeHealth(1); });
+    AddButtonTo(bar, {50, 60}, "-", [&side] { side.ChangeHealth(-1); });
   }
+
   const auto allowPass = [&game = game] {
     game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;
-    if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->UnblockPass();
+    auto* toolBar = game.gui.GetWindow<WindowTools>();
+    if (toolBar) toolBar->UnblockPass();
   };
-  addTo(gui.GetWindow<WindowTools>(), {-150, -100}, "R", allowPass, 60);
+  auto* toolBar = gui.GetWindow<WindowTools>();
+  AddButtonTo(toolBar, {-150, -100}, "R", allowPass, /*size=*/60);
 }
 
+// Adds a square button to a part of the interface, at a place relative to this part. If the mode doesn't have
+// the part, `part` is null, and the button is placed at the left edge of the screen, below the others.
+DebugButton* DebugTools::AddButtonTo(UIComponent* part, runtime::Point place, const char* label,
+                                     std::function<void()> press, int size) {
+  if (!part) {
+    part = this;
+    place = {edge, freeEdgeY_};
+    freeEdgeY_ += 35;
+  }
+  constexpr double labelSize = 20;
+  const runtime::PicturePtr picture = DebugButton::plate(size, size);
+  auto* button = game.make<DebugButton>(place, picture, label, labelSize, std::move(press));
+  part->Add(button);
+  return button;
+}
+
+// Called when the battle removes its interface.
 void DebugTools::Removed() {
   clockButton_ = nullptr;
   UIComponent::Removed();
 }
 
+// Pauses the turn clock, or lets it continue.
 void DebugTools::ToggleClock() {
   isPaused_ = !isPaused_;
   clockButton_->SetLabel(isPaused_ ? resumeLabel : pauseLabel);
   UITurnTime* clock = game.gui.turnTime;
-  if (!clock) return;
+  if (!clock) return;  // this mode has none
   if (isPaused_) {
     clock->Pause();
   } else {
@@ -125,6 +143,7 @@ void DebugTools::ToggleClock() {
   }
 }
 
+// Begins the next turn at once.
 void DebugTools::ForceTurn() {
   ToggleClock();  // like a click on the pause button, which also resumes a paused clock
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {

@@ -1,4 +1,4 @@
-// Small grey buttons all over the interface, for developers.
+// Small grey buttons all over the interface, for developers. `GUI::CreateDebug` adds them.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -13,7 +13,7 @@ class DebugButton : public UIButton {
   void SetLabel(const std::string& label);
   void Added() override;
 
-  static runtime::PicturePtr plate(int width, int height);
+  static runtime::PicturePtr plate(int width, int height);  // a grey rectangle, to be used as the picture
 
  private:
   std::string label_;
@@ -30,11 +30,14 @@ class DebugTools : public UIComponent {
  private:
   void AddEdgeButtons();
   void AddHudButtons();  // for the clock, the health of both sides, and passing
+  DebugButton* AddButtonTo(UIComponent* part, runtime::Point place, const char* label,
+                           std::function<void()> press, int size = 30);
   void ToggleClock();
   void ForceTurn();
 
   DebugButton* clockButton_ = nullptr;
   bool isPaused_ = false;
+  double freeEdgeY_ = 500;  // where the left edge of the screen has room for the next button
 };
 
 }  // namespace battle

@@ -24,6 +24,7 @@ class UIMessage : public UIComponent {
   double secondsShown_ = 0;
 };
 
+// Lets the player choose an emote. Opened by a button of the tool bar.
 class WindowEmotes : public PanelWindow {
  public:
   explicit WindowEmotes(Game& game) : PanelWindow(game) {}

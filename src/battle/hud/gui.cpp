@@ -46,35 +46,41 @@ void GUI::Create() {
   const ModeTraits& mode = game_.traits();
   if (mode.has(SIDES)) {
     globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
-    CreateSide(0);
-    CreateSide(1);
+    CreateSide(/*team=*/0);
+    CreateSide(/*team=*/1);
   }
   if (mode.has(HANDS)) {
-    myHub = Add(game_.make<UICardsHub>(0, 0, 0));
-    enemyHub = Add(game_.make<UICardsHub>(game_.screenWidth, 0, 1));
+    myHub = Add(game_.make<UICardsHub>(/*x=*/0, /*y=*/0, /*team=*/0));
+    enemyHub = Add(game_.make<UICardsHub>(/*x=*/game_.screenWidth, /*y=*/0, /*team=*/1));
   }
-  game_.mode->RebuildHubs();
+  game_.mode->RebuildHubs();  // sorts the order in which the cards of the hands are drawn
   if (mode.has(TURN_CLOCK)) {
-    turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
+    const double middle = game_.screenWidth / 2.0;
+    turnTime = Add(game_.make<UITurnTime>(middle, /*y=*/0));
     // The clock is at the back, so that the hands aren't redrawn when it changes.
-    componentsLayer_->setChildIndex(*turnTime, 0);
+    componentsLayer_->setChildIndex(*turnTime, /*index=*/0);
   }
   if (mode.has(REPLAYED)) CreateReplayDate();
-  if (game_.application.device.debug && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
+  const bool isForDeveloper = game_.application.device.debug;
+  if (isForDeveloper && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
   StageResized();
   if (mode.tools != ToolSet::none) OpenWindow<WindowTools>();
 }
 
+// Creates what the upper corner of the screen shows about a side.
 void GUI::CreateSide(int team) {
   const bool isPlayer = team == 0;
   runtime::Container* layer = isPlayer ? playerLayer : enemyLayer;
-  auto* avatar = Add(game_.make<UIAvatar>(0, 0, team), layer);
-  auto* name = Add(game_.make<UIPlayerName>(0, 0, team), layer);
+  auto* avatar = Add(game_.make<UIAvatar>(/*x=*/0, /*y=*/0, team), layer);
+  auto* name = Add(game_.make<UIPlayerName>(/*x=*/0, /*y=*/0, team), layer);
   UIHealthBar* healthBar = nullptr;
-  if (game_.traits().has(HEALTH_BARS)) healthBar = Add(game_.make<UIHealthBar>(0, 35, team), layer);
+  if (game_.traits().has(HEALTH_BARS)) {
+    healthBar = Add(game_.make<UIHealthBar>(/*x=*/0, /*y=*/35, team), layer);
+  }
   if (game_.traits().has(EMOTES)) {
     // The emote bubble covers the name, because the cards below and the log beside it have to stay visible.
-    messages[team] = Add(game_.make<UIMessage>(isPlayer ? 3 : -3, 42, team), layer);
+    const double x = isPlayer ? 3 : -3;
+    messages[team] = Add(game_.make<UIMessage>(x, /*y=*/42, team), layer);
   }
 
   if (isPlayer) {
@@ -88,21 +94,29 @@ void GUI::CreateSide(int team) {
   }
 }
 
+// A replay has no turn clock. The date of the duel is shown in its place.
 void GUI::CreateReplayDate() {
   replayDate_ = &componentsLayer_->make<runtime::Container>();
-  replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
-  const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
-  replayDate_->make<runtime::TextField>(game_.font, game_.replay.timeData, style)
-      .setPosition({-dateWidth / 2, -dateHeight / 2});
+  auto& background = replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center();
+  background.setScale(0.75);
+  const auto style = runtime::TextField::Style::centered(/*size=*/25, dateWidth, dateHeight);
+  const std::string& date = game_.replay.timeData;
+  auto& text = replayDate_->make<runtime::TextField>(game_.font, date, style);
+  text.setPosition({-dateWidth / 2, -dateHeight / 2});
 }
 
 void GUI::Clear() {
   StopTurnTime();
   ClearPlayerLog();
   ClearEnemyLog();
-  while (!components_.empty()) Remove(components_.back());
+  while (!components_.empty()) {
+    UIComponent* newest = components_.back();
+    Remove(newest);
+  }
   CloseAllWindows();
   removeChildren();
+
+  // Nothing may refer to the removed objects any more.
   myHub = enemyHub = nullptr;
   myHealth = enemyHealth = nullptr;
   myAvatar = enemyAvatar = nullptr;
@@ -115,51 +129,62 @@ void GUI::Clear() {
   globalEffectIcon_ = nullptr;
   replayDate_ = nullptr;
   componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
-  game_.playerInput.isTouched = false;
+  game_.playerInput.isTouched = false;  // the player may still be touching a button that was removed
 }
 
+// Called when the size of the screen changes, and when the battle is shown. The components that this doesn't
+// place do it themselves.
 void GUI::StageResized() {
   const runtime::Rectangle free = freeRectangle();
   const runtime::Rectangle wholeScreen{0, 0, double(game_.screenWidth), double(game_.screenHeight)};
-  game_.scene.freeScreen = free.empty() ? wholeScreen : free;
+  game_.scene.freeScreen = free.empty() ? wholeScreen : free;  // empty on a tiny screen
   const bool isCreated = playerLayer != nullptr;
   if (!isCreated) return;
 
   // The HUD leaves out the areas that notches cover.
   const auto& [leftInset, topInset, rightInset, bottomInset] = game_.session.safeAreaInsets;
-  const double right = game_.screenWidth - double(rightInset), middle = (leftInset + right) / 2;
-  playerLayer->x = leftInset;
-  playerLayer->setScale(game_.screenScaleFactor);
-  enemyLayer->setScale(game_.screenScaleFactor);
+  const double left = leftInset;
+  const double right = game_.screenWidth - double(rightInset);
+  const double middle = (left + right) / 2;
+  const double scale = game_.screenScaleFactor;
+  playerLayer->x = left;
+  playerLayer->setScale(scale);
   enemyLayer->x = right;
+  enemyLayer->setScale(scale);
   if (turnTime) {
-    turnTime->setScale(game_.screenScaleFactor);
     turnTime->x = middle;
+    turnTime->setScale(scale);
   }
   if (replayDate_) {
-    replayDate_->setScale(game_.screenScaleFactor);
-    replayDate_->setPosition({middle, dateHeight / 2 * game_.screenScaleFactor});
+    replayDate_->setPosition({middle, dateHeight / 2 * scale});
+    replayDate_->setScale(scale);
   }
 }
 
 runtime::Rectangle GUI::freeRectangle() const {
+  const ModeTraits& mode = game_.traits();
   const double scale = game_.screenScaleFactor;
-  const double hand = game_.traits().has(HANDS) ? handWidth * scale : 0;
-  const double top = (game_.traits().has(SKILLS_BAR) ? skillsHeight : clockHeight) * scale;
+  const double hand = mode.has(HANDS) ? handWidth * scale : 0;
+  const double upperPart = (mode.has(SKILLS_BAR) ? skillsHeight : clockHeight) * scale;
+  const double toolBar = toolsHeight * scale;
+
+  // Notches may cover further areas.
   const auto& [leftInset, topInset, rightInset, bottomInset] = game_.session.safeAreaInsets;
   const double left = hand + leftInset;
   const double width = game_.screenWidth - left - hand - rightInset;
-  const double height = game_.screenHeight - top - toolsHeight * scale - bottomInset;
-  return {left, top, width, height};
+  const double height = game_.screenHeight - upperPart - toolBar - bottomInset;
+  return {left, upperPart, width, height};
 }
 
 // Components and windows
 
-void GUI::add(UIComponent* component, runtime::Container* container) {
+// Adds the component to the scene, in front of those that the layer already contains. `layer` may be null.
+void GUI::AddToLayer(UIComponent* component, runtime::Container* layer) {
   const bool isCreated = componentsLayer_ != nullptr;
   if (!component || !isCreated) return;
+  if (!layer) layer = componentsLayer_;
   components_.push_back(component);
-  game_.scene.Add(component, container ? container : componentsLayer_);
+  game_.scene.Add(component, layer);
 }
 
 void GUI::Remove(UIComponent* component) {
@@ -167,17 +192,18 @@ void GUI::Remove(UIComponent* component) {
   game_.scene.Remove(component);
 }
 
-void GUI::open(Window* window) {
+void GUI::ShowWindow(Window* window) {
   windows_.push_back(window);
-  add(window, windowsLayer_);
+  AddToLayer(window, windowsLayer_);
 }
 
 void GUI::CloseWindow(Window* window) {
   const auto place = std::find(windows_.begin(), windows_.end(), window);
-  if (place == windows_.end()) return;
+  const bool isOpen = place != windows_.end();
+  if (!isOpen) return;
   windows_.erase(place);
   Remove(window);
-  game_.discard(*window);
+  game_.discard(*window);  // frees it at the end of the loop iteration
 }
 
 void GUI::CloseAllWindows() {
@@ -188,31 +214,41 @@ void GUI::CloseAllWindows() {
 void GUI::CloseWindowsForMessageBox(const Window* except) {
   const std::vector<Window*> openWindows = windows_;  // a copy, because CloseWindow changes the list
   for (Window* window : openWindows) {
-    if (window != except && !window->staysUnderMessageBox()) CloseWindow(window);
+    const bool staysOpen = window == except || window->staysUnderMessageBox();
+    if (!staysOpen) CloseWindow(window);
   }
 }
 
 bool GUI::HasAnyActiveWindow() const {
-  return std::any_of(windows_.begin(), windows_.end(),
-                     [](const Window* window) { return window->countsAsActive(); });
+  for (const Window* window : windows_) {
+    if (window->countsAsActive()) return true;
+  }
+  return false;
 }
 
 // Requests from cards
 
+// Called when the player has held a card for half a second.
 void GUI::CardHeld(CardObject& card) {
   const bool isInHand = card.parentHub != nullptr;
   if (!isInHand) {
     if (game_.traits().has(HINTS)) ShowTooltip(&card);
-  } else if (card.canShowDescription && !HasAnyActiveWindow()) {
-    OpenWindow<WindowCardDescription>()->Set(card);
+    return;
   }
+  const bool canOpenDescription = card.canShowDescription && !HasAnyActiveWindow();
+  if (!canOpenDescription) return;
+  auto* description = OpenWindow<WindowCardDescription>();
+  description->Set(card);
 }
 
+// These two are called before and after a special card is shown in front of the battle.
 void GUI::DarkenScreen() { OpenWindow<WindowDarkScreen>(); }
 void GUI::BrightenScreen() { CloseWindow<WindowDarkScreen>(); }
 
+// Called when a side has lost or gained health.
 void GUI::HealthChanged(int team, int by) {
-  if (UIHealthBar* bar = health(team)) bar->ShowChange(by);
+  UIHealthBar* bar = health(team);
+  if (bar) bar->ShowChange(by);
 }
 
 // The log
@@ -223,21 +259,26 @@ void GUI::Log(const CardObject& card) {
 
 void GUI::LogPass(int team) {
   ClearLogsIfFull();
-  AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/false);
+  AddLogEntry(team, /*card=*/nullptr, /*isSkilled=*/false, /*isSkipped=*/false);
 }
 
 void GUI::LogSkippedTurn(int team) {
   ClearLogsIfFull();
-  AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/true);
+  AddLogEntry(team, /*card=*/nullptr, /*isSkilled=*/false, /*isSkipped=*/true);
 }
 
+// Adds a small picture beside the side's name. `card` is null for a pass and for a skipped turn.
 void GUI::AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped) {
   const bool isCreated = playerLayer != nullptr;
   if (!isCreated) return;
-  constexpr double firstX = 274, pitch = 25, y = 50;
-  const double x = firstX + pitch * logs_[team].size();
-  auto* entry = game_.make<UICardLoged>(card, team == 0 ? x : -x, y, team, isSkilled, isSkipped);
-  logs_[team].push_back(Add(entry, team == 0 ? playerLayer : enemyLayer));
+  std::vector<UICardLoged*>& entries = logs_[team];
+  constexpr double firstX = 274, distanceBetweenEntries = 25, y = 50;
+  const double distanceFromEdge = firstX + distanceBetweenEntries * entries.size();
+  const bool isPlayer = team == 0;
+  const double x = isPlayer ? distanceFromEdge : -distanceFromEdge;
+  auto* entry = game_.make<UICardLoged>(card, x, y, team, isSkilled, isSkipped);
+  Add(entry, isPlayer ? playerLayer : enemyLayer);
+  entries.push_back(entry);
 }
 
 void GUI::ClearLogsIfFull() {
@@ -247,16 +288,17 @@ void GUI::ClearLogsIfFull() {
   }
 }
 
-void GUI::ClearPlayerLog() { ClearLog(0); }
-void GUI::ClearEnemyLog() { ClearLog(1); }
+void GUI::ClearPlayerLog() { ClearLog(/*team=*/0); }
+void GUI::ClearEnemyLog() { ClearLog(/*team=*/1); }
 
 void GUI::ClearLog(int team) {
   const std::vector<UICardLoged*> entries = std::exchange(logs_[team], {});
   for (UICardLoged* entry : entries) {
     auto* description = GetWindow<WindowCardLogDescription>();
-    if (description && description->currentSelected == entry) description->Close();
+    const bool isDescribed = description && description->currentSelected == entry;
+    if (isDescribed) description->Close();
     Remove(entry);
-    game_.discard(*entry);  // frees it at the end of the frame
+    game_.discard(*entry);  // frees it at the end of the loop iteration
   }
 }
 
@@ -269,19 +311,24 @@ void GUI::StartTurnTime(Done onTimeUp) {
 void GUI::StopTurnTime() {
   if (turnTime) turnTime->Stop();
 }
+
 void GUI::ShowTooltip(CardObject* card) {
-  if (tooltip_ && card && tooltip_->target != card) tooltip_->Show(*card);
+  if (!tooltip_ || !card) return;
+  const bool isShown = tooltip_->target == card;
+  if (!isShown) tooltip_->Show(*card);
 }
 void GUI::HideTooltip() {
   if (tooltip_) tooltip_->Hide();
 }
+bool GUI::isTooltipVisible() const { return tooltipTarget() != nullptr; }
+CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target : nullptr; }
 
 void GUI::AddGlobalEffectIcon(const std::string& cardID) {
   const CardInfo* card = game_.cards.find(cardID);
   if (!card) return;
   const bool isShown = globalEffectIcon_ && &globalEffectIcon_->card == card;
   if (isShown) return;
-  RemoveGlobalEffectIcon();
+  RemoveGlobalEffectIcon();  // there is only room for one
   globalEffectIcon_ = Add(game_.make<UIGlobalIcon>(*card));
 }
 void GUI::RemoveGlobalEffectIcon() {
@@ -289,20 +336,23 @@ void GUI::RemoveGlobalEffectIcon() {
   UIGlobalIcon* icon = std::exchange(globalEffectIcon_, nullptr);
   Remove(icon);
 }
+
 void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
-  if (globalEffectHint_ && icon && globalEffectHint_->target != icon) globalEffectHint_->Show(*icon);
+  if (!globalEffectHint_ || !icon) return;
+  const bool isShown = globalEffectHint_->target == icon;
+  if (!isShown) globalEffectHint_->Show(*icon);
 }
 void GUI::HideGlobalEffectHint() {
   if (globalEffectHint_) globalEffectHint_->Hide();
 }
-bool GUI::isTooltipVisible() const { return tooltipTarget() != nullptr; }
-CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target : nullptr; }
 bool GUI::isGlobalEffectVisible() const { return globalEffectTarget() != nullptr; }
 UIGlobalIcon* GUI::globalEffectTarget() const {
   return globalEffectHint_ ? globalEffectHint_->target : nullptr;
 }
+
 void GUI::CreateDebug() {
-  if (game_.application.device.debug && game_.traits().has(SIDES)) Add(game_.make<DebugTools>(), playerLayer);
+  const bool isForDeveloper = game_.application.device.debug;
+  if (isForDeveloper && game_.traits().has(SIDES)) Add(game_.make<DebugTools>(), playerLayer);
 }
 
 }  // namespace battle

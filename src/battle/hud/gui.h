@@ -34,10 +34,10 @@ class GUI : public runtime::Container, public Hud {
   // The part of the stage for the board. Hands, clock and tool bar never cover it.
   runtime::Rectangle freeRectangle() const;
 
-  // Components
+  // Components. Without a container, Add uses the layer behind all others.
   template <class T>
   T* Add(T* component, runtime::Container* container = nullptr) {
-    add(component, container);
+    AddToLayer(component, container);
     return component;
   }
   void Remove(UIComponent* component);
@@ -48,7 +48,7 @@ class GUI : public runtime::Container, public Hud {
   template <class T, class... Arguments>
   T* OpenWindow(Arguments&&... arguments) {
     T* window = game_.make<T>(std::forward<Arguments>(arguments)...);
-    open(window);
+    ShowWindow(window);
     return window;
   }
   template <class T>
@@ -115,24 +115,24 @@ class GUI : public runtime::Container, public Hud {
   void HideTooltip();
   bool isTooltipVisible() const;
   CardObject* tooltipTarget() const;  // null once the tooltip has faded out
-  // Shows an icon for a card whose skill changes the whole board.
+  // Shows an icon for a card whose skill changes the whole board. No card uses this yet.
   void AddGlobalEffectIcon(const std::string& cardID);
   void RemoveGlobalEffectIcon();
   void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();
   bool isGlobalEffectVisible() const;
   UIGlobalIcon* globalEffectTarget() const;
-  void CreateDebug();
+  void CreateDebug();                // adds buttons for developers, if the game runs in debug mode
   DebugProcs* debugProcs = nullptr;  // null unless in debug mode
 
  private:
-  void add(UIComponent* component, runtime::Container* container);
+  void AddToLayer(UIComponent* component, runtime::Container* layer);
   void CreateSide(int team);
   void CreateReplayDate();
   void AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped);
   void ClearLogsIfFull();  // each side's log on its own
   void ClearLog(int team);
-  void open(Window* window);
+  void ShowWindow(Window* window);
 
   Game& game_;
   runtime::Container* componentsLayer_ = nullptr;

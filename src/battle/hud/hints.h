@@ -24,7 +24,7 @@ class UIHint : public UIComponent {
   // The content is built again for each target. It consists of lines from top to bottom, and each line of
   // texts and pictures side by side.
   void StartContent(double maximumWidth);  // removes the old content, and limits the width of new paragraphs
-  runtime::Container& AddLine(double gap = 0);
+  runtime::Container& AddLine(double gap = 0);  // `gap`: the distance from the line above
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   // `name`: a part of unit cards, such as "element_fire", or a picture of the HUD, such as "icon_special"
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
@@ -33,7 +33,7 @@ class UIHint : public UIComponent {
 
   // Moves the hint to its target. Returns false if the target is no longer visible.
   virtual bool FollowTarget() = 0;
-  virtual void OnFadedOut() = 0;
+  virtual void OnFadedOut() = 0;  // called when the hint has disappeared
 
  private:
   void ArrangeLines();
@@ -53,9 +53,12 @@ class UITooltip : public UIHint {
 
  private:
   enum class Place { leftOfCard = -1, aboveCard = 0, rightOfCard = 1 };
+  void ShowBeside(const CardObject& card);
   void ShowAt(Place place, const CardObject& card, double maximumWidth);
   void AddSkill(const CardObjectUnit& unit);
   void AddCurse(const CardObjectUnit& unit);
+  runtime::Container& AddCause(const CardInfo& cause, runtime::Rgb color);
+  const CardInfo* specialWithWord(const std::string& word) const;
   void AddDebuffs(const CardObjectUnit& unit);
   double halfCard() const;  // distance from a card's centre to its edge, in stage pixels
   bool FollowTarget() override;
@@ -75,6 +78,7 @@ class UIGlobalIcon : public UIButton {
   void StageResized() override;
 };
 
+// Describes this skill
 class UIGlobalEffectHint : public UIHint {
  public:
   explicit UIGlobalEffectHint(Game& game) : UIHint(game) {}

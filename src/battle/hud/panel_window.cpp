@@ -14,15 +14,17 @@ PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(i
   setUpdatable(true);
 }
 
+// Called when the window opens. Adds the dark background and an empty panel, which subclasses fill.
 void PanelWindow::Added() {
   Window::Added();
   game.sounds.PlaySound("element_swing");
   darkness_ = AddDarkness();
   backdrop = &make<runtime::Container>();
   panel_ = Add(game.make<UIComponent>());
-  PanelWindow::StageResized();
+  PanelWindow::StageResized();  // places the panel; subclasses aren't ready for their own version yet
 }
 
+// Called when the window has been closed.
 void PanelWindow::Removed() {
   panel_ = nullptr;
   backdrop = nullptr;
@@ -32,6 +34,7 @@ void PanelWindow::Removed() {
 
 runtime::Point PanelWindow::screenMiddle() const { return {game.screenWidth / 2.0, game.screenHeight / 2.0}; }
 
+// Called when the size of the screen changes, and whenever the zoom has changed.
 void PanelWindow::StageResized() {
   if (!panel_) return;
   panel_->setPosition(screenMiddle());
@@ -52,38 +55,53 @@ runtime::Image& PanelWindow::AddImage(const char* picture, double x, double y, d
 
 void PanelWindow::AddBody() {
   AddFrame(/*height=*/420);
-  AddImage("msgbox_header_pad3", 0, -210);
+  AddImage("msgbox_header_pad3", /*x=*/0, /*y=*/-210);  // the plate for the title
 }
 
 void PanelWindow::AddFrame(double height) {
-  constexpr double width = 800, halfCorner = 45;  // half the size of a corner's picture
-  AddImage("msbox_back_800x420", 0, 0).setHeight(height);
-  constexpr int left = -1, right = 1, upper = -1, lower = 1;
-  const auto addOrnament = [&](int edge) {
-    AddImage("msgbox_decor_bottom1", 0, edge * height / 2).scaleY = -edge;
-  };
-  const auto addCorner = [&](int side, int edge) {
-    const double x = side * (width / 2 - halfCorner), y = edge * (height / 2 - halfCorner);
-    auto& corner = AddImage("msgbox_decor_corner1", x, y);
-    corner.scaleX = -side;
-    corner.scaleY = -edge;
-  };
+  auto& background = AddImage("msbox_back_800x420", /*x=*/0, /*y=*/0);
+  background.setHeight(height);
+
   // This order is visible: at the bottom, the ornament covers the left corner, but not the right one.
-  addOrnament(upper);
-  for (const int edge : {upper, lower}) addCorner(left, edge);
-  addOrnament(lower);
-  for (const int edge : {upper, lower}) addCorner(right, edge);
+  const double top = -height / 2, bottom = height / 2;
+  AddOrnament(top);
+  AddCorner(Side::left, top);
+  AddCorner(Side::left, bottom);
+  AddOrnament(bottom);
+  AddCorner(Side::right, top);
+  AddCorner(Side::right, bottom);
+}
+
+// Adds an ornament in the middle of the frame's upper or lower edge.
+void PanelWindow::AddOrnament(double edgeY) {
+  auto& ornament = AddImage("msgbox_decor_bottom1", /*x=*/0, edgeY);
+  const bool isUpperEdge = edgeY < 0;
+  if (!isUpperEdge) ornament.scaleY = -1;  // upside down
+}
+
+void PanelWindow::AddCorner(Side side, double edgeY) {
+  constexpr double frameWidth = 800;
+  constexpr double halfCorner = 45;  // half the size of the picture, whose centre is placed
+  const double distanceFromMiddle = frameWidth / 2 - halfCorner;
+  const bool isLeft = side == Side::left, isUpper = edgeY < 0;
+  const double x = isLeft ? -distanceFromMiddle : distanceFromMiddle;
+  const double y = isUpper ? edgeY + halfCorner : edgeY - halfCorner;
+  auto& corner = AddImage("msgbox_decor_corner1", x, y);
+  // The picture shows the upper left corner. The others are its mirror images.
+  corner.scaleX = isLeft ? 1 : -1;
+  corner.scaleY = isUpper ? 1 : -1;
 }
 
 void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container) {
   constexpr double height = 60;
   const double width = style.maximumWidth;
-  AddText(title, runtime::TextField::Style::centered(style.size, width, height, style.color), &container)
-      .setPosition({-width / 2, style.y - height / 2});
+  const auto centered = runtime::TextField::Style::centered(style.size, width, height, style.color);
+  runtime::TextField& text = AddText(title, centered, &container);
+  text.setPosition({-width / 2, style.y - height / 2});
 }
 
 UIButton* PanelWindow::AddCloseButton(std::function<void()> close, double y, const char* word) {
-  auto* button = game.make<UIButtonVariantB>(0, y);
+  auto* button = game.make<UIButtonVariantB>(/*x=*/0, y);
   button->setScale(0.7);
   button->buttonText = game.Text(word);
   button->callback = std::move(close);
@@ -94,24 +112,35 @@ UIButton* PanelWindow::AddCloseButton(std::function<void()> close, double y, con
 
 void PanelWindow::FlyOut() {
   isLeaving_ = true;
-  setUpdatable(true);
+  setUpdatable(true);  // lets Update move the panel
 }
 
+// Called in each frame while the panel is moving.
 void PanelWindow::Update(double seconds) {
   if (!panel_) return;
-  if (isLeaving_) return MoveToCorner(seconds);
+  if (isLeaving_) {
+    MoveToCorner(seconds);
+  } else {
+    ShrinkIntoPlace(seconds);
+  }
+}
+
+// Lets the zoom approach 1. Calls `Settled` when it is reached.
+void PanelWindow::ShrinkIntoPlace(double seconds) {
   constexpr double shrinkingRate = 5;  // share of the remaining zoom, per second
-  zoom_ += (1 - zoom_) * std::min(1.0, shrinkingRate * seconds);
+  const double share = std::min(1.0, shrinkingRate * seconds);
+  zoom_ += (1 - zoom_) * share;
   // Within 0.2% of the final size at 60 frames per second. Longer frames end the movement a little earlier.
   const bool isSettled = std::abs(zoom_ - 1) <= 0.1 * seconds;
   if (isSettled) zoom_ = 1;
   StageResized();  // applies the zoom
   if (!isSettled) return;
+
   setUpdatable(false);
   Settled();
 }
 
-// Moves the panel towards the upper left corner of the screen, at (0, 0), where it is closed.
+// Moves the panel towards the upper left corner of the screen, at (0, 0), where the window is closed.
 void PanelWindow::MoveToCorner(double seconds) {
   const double stepShare = std::min(1.0, 10 * seconds);  // a sixth of the way at 60 frames per second
   const runtime::Point place = panel_->position();
@@ -122,7 +151,10 @@ void PanelWindow::MoveToCorner(double seconds) {
     panel_->x -= place.x * place.x / distance * stepShare;
     panel_->y -= place.y * place.y / distance * stepShare;
   }
-  const double remainingShare = panel_->position().length() / screenMiddle().length();
+
+  const double remainingDistance = panel_->position().length();
+  const double wholeDistance = screenMiddle().length();
+  const double remainingShare = remainingDistance / wholeDistance;
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
   // The steps get smaller and never reach the corner, so the flight ends when a sixth of the way is left.

@@ -22,8 +22,8 @@ class PanelWindow : public Window {
 
   // Parts of the panel. Their coordinates are relative to its centre.
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
-  void AddBody();  // a large frame with ornaments and a plate for the title
-  void AddFrame(double height);
+  void AddBody();                // a large frame with ornaments and a plate for the title
+  void AddFrame(double height);  // only the frame with its ornaments
   struct TitleStyle {
     double y = -210, size = 40;
     runtime::Rgb color = 0xFFFFFF;
@@ -46,7 +46,11 @@ class PanelWindow : public Window {
   runtime::Image* darkness_ = nullptr;
 
  private:
+  enum class Side { left, right };
+  void AddOrnament(double edgeY);
+  void AddCorner(Side side, double edgeY);
   runtime::Point screenMiddle() const;
+  void ShrinkIntoPlace(double seconds);
   void MoveToCorner(double seconds);
 
   double zoom_;  // the panel's scale, which approaches 1

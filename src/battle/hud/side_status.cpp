@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/board/scene.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/text_bank.h"
 #include "battle/mode_traits.h"
@@ -32,46 +33,61 @@ void mirrorBack(runtime::TextField& text, double boxWidth) {
 
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
 
+// Called when the battle shows its interface.
 void UIHealthBar::Added() {
   UIComponent::Added();
-  if (team_ != 0) scaleX = -1;
+  const bool isMirrored = team_ != 0;  // the opponent's bar
+  if (isMirrored) scaleX = -1;
   column_.emplace();
-  make<runtime::Image>(game.texture("hud_element_health_field"));
+  make<runtime::Image>(game.texture("hud_element_health_field"));  // the background
   column_->layer = &make<runtime::Container>();
   column_->number =
       &AddText("", {.size = 25, .align = runtime::Align::center, .boxWidth = barWidth, .boxHeight = 30});
   column_->number->y = barHeight - 36;
-  if (team_ != 0) mirrorBack(*column_->number, barWidth);
+  if (isMirrored) mirrorBack(*column_->number, barWidth);
   ShowHealth();
 }
 
+// Called when the battle removes its interface.
 void UIHealthBar::Removed() {
   column_.reset();
   UIComponent::Removed();
 }
 
-// Shows one piece for each point of health that the bar has ever shown. If there are more than eleven, they
-// move closer together.
+// Shows one piece for each point of health that the bar has ever shown. Lost points are empty frames.
 void UIHealthBar::ShowHealth() {
   Column& column = *column_;
   const int health = game.side(team_).health.value_or(0);
-  while (static_cast<int>(column.pieces.size()) < health) {
-    const std::string picture = "hud_elements_health_" + std::to_string(team_);
-    auto& filled = column.layer->make<runtime::Image>(game.texture(picture)).center();
-    auto& frame = column.layer->make<runtime::Image>(game.texture("hud_elements_health_frame")).center();
-    column.pieces.push_back({&filled, &frame});
-  }
-
-  constexpr double highestY = 16, lowestY = barHeight - 50;  // of a piece's centre; the number is below
-  const double numGaps = std::max(1.0, column.pieces.size() - 1.0);
-  const double distance = std::min(16.0, (lowestY - highestY) / numGaps);
+  while (static_cast<int>(column.pieces.size()) < health) AddPiece();
+  ArrangePieces();
   for (std::size_t i = 0; i < column.pieces.size(); ++i) {
-    const Column::Piece& piece = column.pieces[i];
-    piece.filled->setPosition({barWidth / 2, lowestY - i * distance});
-    piece.frame->setPosition(piece.filled->position());
-    piece.filled->visible = static_cast<int>(i) < health;
+    const bool isLost = static_cast<int>(i) >= health;
+    column.pieces[i].filled->visible = !isLost;
   }
   column.number->setText(std::to_string(health));
+}
+
+void UIHealthBar::AddPiece() {
+  const std::string picture = "hud_elements_health_" + std::to_string(team_);  // in the colour of the side
+  runtime::Container& layer = *column_->layer;
+  auto& filled = layer.make<runtime::Image>(game.texture(picture)).center();
+  auto& frame = layer.make<runtime::Image>(game.texture("hud_elements_health_frame")).center();
+  column_->pieces.push_back({&filled, &frame});
+}
+
+// Places the pieces one above another. If there are more than eleven, they move closer together.
+void UIHealthBar::ArrangePieces() {
+  const std::vector<Column::Piece>& pieces = column_->pieces;
+  constexpr double highestY = 16, lowestY = barHeight - 50;  // of a piece's centre; the number is below
+  constexpr double usualDistance = 16;
+  const double numGaps = std::max(1.0, pieces.size() - 1.0);
+  const double largestDistance = (lowestY - highestY) / numGaps;
+  const double distance = std::min(usualDistance, largestDistance);
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const runtime::Point place{barWidth / 2, lowestY - i * distance};
+    pieces[i].filled->setPosition(place);
+    pieces[i].frame->setPosition(place);
+  }
 }
 
 void UIHealthBar::ShowChange(int change) {
@@ -79,17 +95,23 @@ void UIHealthBar::ShowChange(int change) {
   ShowHealth();
   const bool isGlowing = column_->glow != nullptr;
   if (isGlowing) return;
-  column_->glow = &make<runtime::Image>(game.texture(change > 0 ? "hp_glow_inc" : "hp_glow_dec")).center();
+
+  // Lets the bar glow for a moment.
+  const char* picture = change > 0 ? "hp_glow_inc" : "hp_glow_dec";
+  column_->glow = &make<runtime::Image>(game.texture(picture)).center();
   column_->glow->setScale(4);
   column_->glow->setPosition({barWidth / 2, barHeight / 2});
   column_->glow->blendMode = runtime::BlendMode::add;
   setUpdatable(true);
 }
 
+// Called in each frame while the bar glows. Lets the glow fade.
 void UIHealthBar::Update(double seconds) {
   if (!column_ || !column_->glow) return;
   column_->glow->alpha -= healthGlowFading * seconds;
-  if (column_->glow->alpha > 0) return;
+  const bool isStillVisible = column_->glow->alpha > 0;
+  if (isStillVisible) return;
+
   column_->glow->removeFromParent();
   column_->glow = nullptr;
   setUpdatable(false);
@@ -100,6 +122,7 @@ void UIHealthBar::Update(double seconds) {
 UIAvatar::UIAvatar(Game& game, double x, double y, int team)
     : UIComponent(game, x, y), team_(team), direction_(team == 0 ? 1 : -1) {}
 
+// Called when the battle shows its interface. The glow stays hidden until `ActivateGlow`.
 void UIAvatar::Added() {
   UIComponent::Added();
   AddPicture();
@@ -115,7 +138,8 @@ void UIAvatar::Added() {
 
 void UIAvatar::AddPicture() {
   runtime::PicturePtr picture = team_ == 0 ? game.session.my_avatar : game.session.enemy_avatar;
-  if (const auto& replayed = game.replay.players[team_].avatar) picture = replayed;
+  const runtime::PicturePtr& pictureInReplay = game.replay.players[team_].avatar;
+  if (pictureInReplay) picture = pictureInReplay;
   if (!picture) return;
   auto& image = make<runtime::Image>(std::make_shared<runtime::Texture>(picture));
   image.scaleX = direction_;
@@ -125,17 +149,20 @@ void UIAvatar::AddPicture() {
 
 // Adds the rating between the picture and the first card of the hand.
 void UIAvatar::AddRating() {
-  constexpr double middleX = 170, top = 38, textWidth = 58, textHeight = 24;
+  constexpr double distanceFromEdge = 170, top = 38, textWidth = 58, textHeight = 24;
   constexpr double frameWidth = 90, frameHeight = 36;
+  const double middleX = direction_ * distanceFromEdge;
   auto& frame = make<runtime::Image>(game.texture("timer_field")).center();
   frame.setWidth(frameWidth);
   frame.setHeight(frameHeight);
-  frame.setPosition({direction_ * middleX, top + textHeight / 2});
-  AddText("R" + std::to_string(game.side(team_).rating),
-          runtime::TextField::Style::centered(25, textWidth, textHeight, 0xFF0000))
-      .setPosition({direction_ * middleX - textWidth / 2, top});
+  frame.setPosition({middleX, top + textHeight / 2});
+
+  const std::string rating = "R" + std::to_string(game.side(team_).rating);
+  const auto style = runtime::TextField::Style::centered(/*size=*/25, textWidth, textHeight, red);
+  AddText(rating, style).setPosition({middleX - textWidth / 2, top});
 }
 
+// Called when the battle removes its interface.
 void UIAvatar::Removed() {
   glow_ = nullptr;
   UIComponent::Removed();
@@ -145,7 +172,7 @@ void UIAvatar::ActivateGlow() {
   if (!glow_) return;
   glow_->visible = true;
   glow_->alpha = 0;
-  setUpdatable(true);
+  setUpdatable(true);  // lets Update change the brightness
 }
 
 void UIAvatar::DeactivateGlow() {
@@ -153,6 +180,7 @@ void UIAvatar::DeactivateGlow() {
   setUpdatable(false);
 }
 
+// Called in each frame while the glow is active. Lets it get brighter and darker in turn.
 void UIAvatar::Update(double seconds) {
   if (!glow_) return;
   const double change = glowRises_ ? seconds : -seconds;
@@ -165,43 +193,54 @@ void UIAvatar::Update(double seconds) {
 
 UIPlayerName::UIPlayerName(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
 
+// Called when the battle shows its interface.
 void UIPlayerName::Added() {
   UIComponent::Added();
-  if (team_ != 0) scaleX = -1;
+  const bool isMirrored = team_ != 0;  // the opponent's name
+  if (isMirrored) scaleX = -1;
   AddStrip();
 
   // The lobby sends names as pictures, which can show every alphabet. The picture of the opponent's name is
   // already mirrored.
-  const auto& images = game.session.gameplayImages;
-  const auto namePicture = images.find(team_ == 0 ? "my_name" : "enemy_name");
-  if (namePicture != images.end()) {
-    make<runtime::Image>(std::make_shared<runtime::Texture>(namePicture->second)).setScale(0.5);
+  const auto& pictures = game.session.gameplayImages;
+  const auto namePicture = pictures.find(team_ == 0 ? "my_name" : "enemy_name");
+  if (namePicture != pictures.end()) {
+    const auto texture = std::make_shared<runtime::Texture>(namePicture->second);
+    make<runtime::Image>(texture).setScale(0.5);
     return;
   }
-  auto& text = AddText(runtime::toUpper(game.side(team_).name),
-                       runtime::TextField::Style::centered(25, nameWidth, 35));
-  if (team_ != 0) mirrorBack(text, nameWidth);
+
+  // Without a picture, the name is written in the battle's font.
+  const std::string name = runtime::toUpper(game.side(team_).name);
+  const auto style = runtime::TextField::Style::centered(/*size=*/25, nameWidth, /*boxHeight=*/35);
+  runtime::TextField& text = AddText(name, style);
+  if (isMirrored) mirrorBack(text, nameWidth);
 }
 
+// Adds the strip behind the name.
 void UIPlayerName::AddStrip() {
-  const auto strip = game.texture("hud_element_name_field");
+  const runtime::TexturePtr strip = game.texture("hud_element_name_field");
   if (strip) {
     // The extension is the first column of the strip. StageResized stretches it.
     const runtime::Rectangle firstColumn{0, 0, 1, strip->height()};
-    stripExtension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*strip, firstColumn));
+    const auto extension = std::make_shared<runtime::Texture>(*strip, firstColumn);
+    stripExtension_ = &make<runtime::Image>(extension);
   }
   make<runtime::Image>(strip);
 }
 
+// Called when the battle removes its interface.
 void UIPlayerName::Removed() {
   stripExtension_ = nullptr;
   UIComponent::Removed();
 }
 
+// Called when the size of the screen changes. Extends the strip to the edge of the screen.
 void UIPlayerName::StageResized() {
   if (!stripExtension_) return;
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
-  const double width = (team_ == 0 ? leftInset : rightInset) / game.screenScaleFactor;
+  const unsigned inset = team_ == 0 ? leftInset : rightInset;  // the width of the notch, in pixels
+  const double width = inset / game.screenScaleFactor;
   stripExtension_->visible = width > 0;
   stripExtension_->setWidth(std::max(1.0, width));
   stripExtension_->x = -width;  // outwards on both sides, because the opponent's name is mirrored
@@ -211,12 +250,13 @@ void UIPlayerName::StageResized() {
 
 UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) { touchable = false; }
 
+// Called when the trial begins.
 void UICounter::Added() {
   UIComponent::Added();
   make<runtime::Image>(game.texture("turnTextPlask")).center();
-  text_ = &AddText("", runtime::TextField::Style::centered(30, 460, 60));
-  text_->x = -230;
-  text_->y = -30;
+  constexpr double textWidth = 460, textHeight = 60;
+  text_ = &AddText("", runtime::TextField::Style::centered(/*size=*/30, textWidth, textHeight));
+  text_->setPosition({-textWidth / 2, -textHeight / 2});
   ShowValue();
 }
 
@@ -226,9 +266,11 @@ void UICounter::Increase() {
 }
 
 void UICounter::ShowValue() {
-  text_->setText(game.Text(TextBank::BATTLE_POWER_COUNTER_TEXT) + std::to_string(value_) + "/20");
+  const std::string caption = game.Text(TextBank::BATTLE_POWER_COUNTER_TEXT);
+  text_->setText(caption + std::to_string(value_) + "/20");
 }
 
+// Called when the size of the screen changes. Places the counter at the upper edge.
 void UICounter::StageResized() {
   setScale(game.screenScaleFactor);
   x = screenCentre().x;

@@ -23,6 +23,8 @@ class UIHealthBar : public UIComponent {
 
  private:
   void ShowHealth();
+  void AddPiece();
+  void ArrangePieces();
 
   const int team_;
   struct Column {
@@ -77,7 +79,7 @@ class UICounter : public UIComponent {
  public:
   UICounter(Game& game, double x, double y);
 
-  void Increase();
+  void Increase();  // counts another defeated enemy
 
   void Added() override;
   void StageResized() override;

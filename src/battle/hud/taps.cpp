@@ -17,32 +17,51 @@
 
 namespace battle {
 
+namespace {
+
+// Whether this card can be placed in the cell if it is free. Golden cards and weapons never can, because they
+// are played on other cards.
+bool isCellFor(const CardInfo& card, const CardCell& cell) {
+  const bool isOfCellsKind = card.id == cell.type;  // 0 for units, 1 for spells
+  return isOfCellsKind && cell.Admits(card.element);
+}
+
+}  // namespace
+
 Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) {
   for (const auto& child : std::views::reverse(container.children())) {  // the topmost child is the last
     auto* group = dynamic_cast<runtime::Container*>(child.get());
-    if (!group || !group->visible || !group->touchable) continue;
-    if (Entity* inner = FindIn(*group, point)) return inner;
+    const bool canBeTapped = group && group->visible && group->touchable;  // entities are containers, too
+    if (!canBeTapped) continue;
+
+    // What the group contains is in front of the group itself.
+    Entity* inner = FindIn(*group, point);
+    if (inner) return inner;
     auto* entity = dynamic_cast<Entity*>(group);
-    if (entity && entity->isCollidable && entity->HitTest(int(point.x), int(point.y))) return entity;
+    const bool takesTaps = entity && entity->isCollidable;
+    if (takesTaps && entity->HitTest(int(point.x), int(point.y))) return entity;
   }
   return nullptr;
 }
 
 void Taps::HandlePointer(const runtime::PointerEvent& event) {
-  auto* hit = dynamic_cast<Entity*>(event.target);
-  if (event.kind == runtime::PointerEvent::press) {
+  using runtime::PointerEvent;
+  auto* hit = dynamic_cast<Entity*>(event.target);  // null if there is no entity under the pointer
+  if (event.kind == PointerEvent::press) {
     Press(hit);
-  } else if (event.kind == runtime::PointerEvent::release && event.isTakenOver) {
-    // Another finger has become the pointer. This ends the press, but isn't a tap.
-    game_.playerInput.isTap = false;
-    Release(/*hit=*/nullptr, event.position);
-  } else if (event.kind == runtime::PointerEvent::release) {
+  } else if (event.kind == PointerEvent::release) {
+    if (event.isTakenOver) {
+      // Another finger has become the pointer. This ends the press, but isn't a tap.
+      game_.playerInput.isTap = false;
+      hit = nullptr;
+    }
     Release(hit, event.position);
-  } else if (event.kind == runtime::PointerEvent::out && pressedEntity_) {
+  } else if (event.kind == PointerEvent::out) {
     LeavePressedEntity();
   }
 }
 
+// Begins a press on the entity `hit`, or on none.
 void Taps::Press(Entity* hit) {
   hasPressBegunInBattle_ = true;
   game_.scene.lastClickedEntity = hit;
@@ -52,8 +71,9 @@ void Taps::Press(Entity* hit) {
   if (hit) hit->Pressed();
 }
 
-// Called when the pressed pointer leaves the battle. It may return, so this doesn't end the press.
+// Called when the pointer leaves the battle. It may return, so this doesn't end the press.
 void Taps::LeavePressedEntity() {
+  if (!pressedEntity_) return;
   game_.playerInput.isTouched = false;  // the HUD isn't touched anymore
   Entity* leftEntity = std::exchange(pressedEntity_, nullptr);
   leftEntity->LetGo(/*overIt=*/false);
@@ -67,18 +87,21 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
+
   // A tap applies to the entity on which the press began, even if the finger is lifted beside it. This is
   // still the last clicked one, while `pressedEntity_` is null if the pointer has left the battle in between.
   const bool isTap = input.EndPress(place);
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
+  if (game_.isDestroyed()) return;  // the tap has ended the battle
 
-  // The tap may have ended the battle, or removed the entity.
-  if (game_.isDestroyed()) return;
-  if (hit && !hit->stage()) hit = nullptr;
+  const bool wasHitRemoved = hit && !hit->stage();  // by the tap
+  if (wasHitRemoved) hit = nullptr;
   game_.scene.lastClickedEntity = hit;  // a release counts as a click, too
   Entity* pressed = std::exchange(pressedEntity_, nullptr);
-  if (pressed) pressed->LetGo(/*overIt=*/pressed == hit && !wasDrag);
+  if (!pressed) return;
+  const bool isOverPressed = pressed == hit;
+  pressed->LetGo(/*overIt=*/isOverPressed && !wasDrag);
 }
 
 void Taps::Forget(const Entity& entity) {
@@ -93,33 +116,43 @@ void Taps::CardSelected(CardObject& card) {
 
 void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode || !tapped) return;
-  const UICardsHub* hand = game_.gui.myHub;
-  const bool isHudTouched = game_.playerInput.isTouched, isHandBlocked = hand && hand->isBlocked;
+  const UICardsHub* hand = game_.gui.myHub;  // null in modes without hands
+  const bool isHudTouched = game_.playerInput.isTouched;
+  const bool isHandBlocked = hand && hand->isBlocked;
   if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
-  // A card can be played on another one if neither is blocked. Modes without hands only check the latter.
-  if (const auto* tappedCard = dynamic_cast<CardObject*>(tapped)) {
-    const auto isUsable = [](const CardObject* card) { return card && card->canBePlaced; };
-    if (hand && !isUsable(hand->currentSelected)) return;
-    if (!isUsable(tappedCard)) return;
+
+  // A card can only be played on another one if neither is blocked.
+  const auto* tappedCard = dynamic_cast<CardObject*>(tapped);
+  if (tappedCard) {
+    if (!tappedCard->canBePlaced) return;
+    const CardObject* selected = hand ? hand->currentSelected : nullptr;
+    const bool canPlaySelected = selected && selected->canBePlaced;
+    if (hand && !canPlaySelected) return;
   }
   game_.mode->UseCard(tapped);
 }
 
-// Lights the cells of `listToGlow`, or without a list those that admit the selected card.
+// Returns the selected card, because selecting a card also makes it the last clicked entity. Returns null if
+// the player has clicked something else since then.
+const CardObject* Taps::lastClickedCard() const {
+  return dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
+}
+
+// Lights the cells of `listToGlow`, or without a list those in which the selected card can be placed.
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
-  // Selecting a card also makes it the last clicked entity.
-  const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
+  const CardObject* selected = lastClickedCard();
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
   if (alloff || isSelectedBlocked) return TurnOffCellsGlow();
   const bool isStarted = game_.mode->isStarted;
   if (!isStarted && !selected) return;  // there is nothing to show yet
 
-  const auto admitsSelected = [&](const CardCell& cell) {
-    const bool isOfCellsKind = selected && selected->cardInfo->id == cell.type;  // 0: units, 1: spells
-    return isOfCellsKind && cell.Admits(selected->cardInfo->element);
-  };
   for (CardCell* cell : game_.scene.cells) {
-    const bool isTarget = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
+    bool isTarget = false;
+    if (listToGlow) {
+      isTarget = runtime::holds(*listToGlow, cell);
+    } else if (selected) {
+      isTarget = isCellFor(*selected->cardInfo, *cell);
+    }
     cell->Glow(isStarted && isTarget);
   }
   MarkTargets(selected);
@@ -128,16 +161,14 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
 // Also unmarks all cards, but not while a blocked card is selected.
 void Taps::TurnOffCellsGlow() {
   for (CardCell* cell : game_.scene.cells) cell->Glow(false);
-  const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
+  const CardObject* selected = lastClickedCard();
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (!isSelectedBlocked) MarkTargets(nullptr);
+  if (!isSelectedBlocked) MarkTargets(/*selected=*/nullptr);
 }
 
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
 void Taps::MarkTargets(const CardObject* selected) {
-  // In the developers' harness, the cards of both sides can be played.
-  const bool isPlayable =
-      selected && (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->isPlayers()));
+  const bool isPlayable = selected && canPlayNow(*selected);
   const bool isSpecial = isPlayable && selected->cardInfo->id == CardInfo::ID_SPECIAL;
   const bool isWeapon = isPlayable && selected->cardInfo->id == CardInfo::ID_WEAPON;
   for (CardObject* card : game_.scene.cards) {
@@ -150,6 +181,12 @@ void Taps::MarkTargets(const CardObject* selected) {
       spell->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
     }
   }
+}
+
+// Whether it is the turn of the card's side, and this side is played on this device.
+bool Taps::canPlayNow(const CardObject& card) const {
+  if (game_.inConnectEmulationMode) return true;  // in the developers' harness, both sides can be played
+  return game_.mode->isPlayerTurn && card.isPlayers();
 }
 
 }  // namespace battle

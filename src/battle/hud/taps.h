@@ -22,7 +22,7 @@ class Taps {
 
   // Returns the topmost entity at this point that can be tapped, or null.
   static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
-  void HandlePointer(const runtime::PointerEvent& event);
+  void HandlePointer(const runtime::PointerEvent& event);  // called for each pointer event of the battle
   void StageTouched(Entity* tapped);  // called after a tap; plays the selected card on `tapped` if possible
   void Forget(const Entity& entity);  // called before an entity is freed
   void Clear() { pressedEntity_ = nullptr; }
@@ -35,7 +35,9 @@ class Taps {
   void Press(Entity* hit);
   void Release(Entity* hit, runtime::Point place);
   void LeavePressedEntity();
+  const CardObject* lastClickedCard() const;
   void MarkTargets(const CardObject* selected);  // null: unmarks all cards
+  bool canPlayNow(const CardObject& card) const;
 
   Game& game_;
   Entity* pressedEntity_ = nullptr;     // the entity on which the press began; null once the pointer has left

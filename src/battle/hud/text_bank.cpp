@@ -10,11 +10,14 @@ TextBank::TextBank(runtime::Application& application) : log_(application.log) {
   constexpr const char* file = "assets/data/battle_texts.json";
   try {
     const auto bank = runtime::parse(application.readText(file));
-    for (const auto& [key, text] : bank.items()) {
-      if (text.is_array()) {  // the keys of its texts get a number, such as CARD_TYPES_0
-        for (std::size_t i = 0; i < text.size(); ++i) texts_[key + "_" + std::to_string(i)] = text[i];
-      } else {
-        texts_[key] = text;
+    for (const auto& [key, entry] : bank.items()) {  // an entry is a text or a list of texts
+      if (!entry.is_array()) {
+        texts_[key] = entry;
+        continue;
+      }
+      for (std::size_t i = 0; i < entry.size(); ++i) {
+        const std::string numberedKey = key + "_" + std::to_string(i);  // such as "CARD_TYPES_0"
+        texts_[numberedKey] = entry[i];
       }
     }
   } catch (const std::exception& error) {
@@ -26,7 +29,7 @@ const std::string& TextBank::find(const std::string& key) const {
   static const std::string empty;
   const auto text = texts_.find(key);
   if (text != texts_.end()) return text->second;
-  log_.once("There is no text " + key);
+  log_.once("There is no text " + key);  // only once for each key
   return empty;
 }
 

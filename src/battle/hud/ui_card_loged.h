@@ -6,7 +6,7 @@
 
 namespace battle {
 
-// Adds the picture of a card that isn't on the board, with the upgrades of its side
+// Adds the picture of a card that isn't on the board, with the upgrades of its side.
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
 class UICardLoged : public UIButton {
@@ -22,6 +22,8 @@ class UICardLoged : public UIButton {
   void Pressed() override;  // opens a large view of the card, or explains the symbol
 
  private:
+  void AddSymbol();
+  void ShowDescription();
   void ExplainSymbol();
 };
 

@@ -38,11 +38,14 @@ UICardsHub::UICardsHub(Game& game, double x, double y, int team) : UIComponent(g
 
 // The cards form a zigzag column. The opponent's is mirrored, because its origin is the right edge.
 runtime::Point UICardsHub::slot(int index) const {
-  const double distanceFromEdge = index % 2 == 0 ? 435 : 245;
+  const bool isOuterColumn = index % 2 != 0;
+  const double distanceFromEdge = isOuterColumn ? 245 : 435;
   const double x = team == 0 ? distanceFromEdge : -distanceFromEdge;
-  return {x, 300.0 + 190 * index};
+  const double y = 300.0 + 190 * index;
+  return {x, y};
 }
 
+// Called when the battle shows its interface. Creates the cards of the owner's first hand.
 void UICardsHub::Added() {
   UIComponent::Added();
   setUpdatable(true);
@@ -57,14 +60,15 @@ void UICardsHub::Added() {
   Block();       // until this side's turn begins, which unlocks the cards
 }
 
+// The frame consists of four brackets, one at each side of the selected card.
 void UICardsHub::AddSelectionFrame() {
   selectionFrame_ = &make<runtime::Container>();
   const auto texture = game.texture("selection_frame");
   for (int side = 0; side < 4; ++side) {
     auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
     constexpr int cardSize = Game::MORV_SIZE;
-    bracket.pivotY += cardSize / 2;  // rotates around the card's centre
-    bracket.rotation = side * FMath::RAD * 90;
+    bracket.pivotY += cardSize / 2;             // rotates around the card's centre
+    bracket.rotation = side * FMath::RAD * 90;  // a quarter turn further for each side
   }
 }
 
@@ -74,29 +78,36 @@ void UICardsHub::CreateCardsOfOwner() {
   while (list.size() < ids.size() && list.size() < Game::MAX_CARDS_IN_HAND) {
     const int index = static_cast<int>(list.size());
     const CardInfo* info = game.cards.find(ids[index]);
-    if (info) {
-      PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
-    } else {
+    if (!info) {
       game.application.log.write("There is no card " + ids[index] + " for the hand");
-      ids.erase(ids.begin() + index);
+      ids.erase(ids.begin() + index);  // the next id has this index now
+      continue;
     }
+    const runtime::Point aboveScreen{slot(index).x, 0};  // the card moves from there to its place
+    CardObject* card = makeCard(game, *info, aboveScreen, team);
+    PutIn(*card, index);
   }
 
-  while (ids.size() > list.size()) {  // the hand is full
-    if (const CardInfo* info = game.cards.find(ids.back())) owner->ReturnCardToDeck(*info);
+  // Ids that are left over don't fit into the hand, and return to the deck.
+  while (ids.size() > list.size()) {
+    const CardInfo* info = game.cards.find(ids.back());
+    if (info) owner->ReturnCardToDeck(*info);
     ids.pop_back();
   }
 }
 
+// Adds the card at the end of the list, and lets it move to the slot with this index.
 void UICardsHub::PutIn(CardObject& card, int index) {
   card.parentHub = this;
   card.isSelectable = true;
   card.inHubID = index;
   list.push_back(&card);
   Add(&card, cardsLayer_);
-  card.SetDestination(slot(index).x, slot(index).y, Movement::smooth);
+  const runtime::Point place = slot(index);
+  card.SetDestination(place.x, place.y, Movement::smooth);
 }
 
+// Called when the battle removes its interface.
 void UICardsHub::Removed() {
   list.clear();
   owner = nullptr;
@@ -105,14 +116,21 @@ void UICardsHub::Removed() {
   UIComponent::Removed();
 }
 
+// Called when the size of the screen changes. Scales the hand, and moves it to its edge of the screen.
 void UICardsHub::StageResized() {
-  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;  // of notches
   // Makes room for half of the bottom inset, so that only the lowest card's corner reaches into it.
   const double shrinking = 1 - 0.5 * bottomInset / game.screenHeight;
   setScale(0.5 * game.screenScaleFactor * shrinking);
-  x = team == 0 ? leftInset : game.screenWidth - double(rightInset);
+  const bool isAtLeftEdge = team == 0;
+  if (isAtLeftEdge) {
+    x = leftInset;
+  } else {
+    x = game.screenWidth - double(rightInset);
+  }
 }
 
+// Called in each frame. The selection frame follows its card, which may be moving.
 void UICardsHub::Update(double) {
   if (selectionFrame_ && currentSelected) selectionFrame_->setPosition(currentSelected->position());
 }
@@ -130,16 +148,20 @@ void UICardsHub::SelectCard(CardObject* card) {
   }
   const bool canBeTapped = card->isCollidable;
   if (!canBeTapped) card = FirstTappableOrLastCard();
+
   currentSelected = card;
-  Update(0);  // moves the frame to the card
-  game.taps.CardSelected(*card);
+  Update(/*seconds=*/0);          // moves the frame to the card
+  game.taps.CardSelected(*card);  // shows where the card can be played
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
 
 // The hand must not be empty.
 CardObject* UICardsHub::FirstTappableOrLastCard() const {
-  const auto tappable = std::ranges::find_if(list, &CardObject::isCollidable);
-  return tappable == list.end() ? list.back() : *tappable;
+  for (CardObject* card : list) {
+    const bool canBeTapped = card->isCollidable;
+    if (canBeTapped) return card;
+  }
+  return list.back();
 }
 
 void UICardsHub::SelectionFrameVisibility(bool visible) {
@@ -148,11 +170,11 @@ void UICardsHub::SelectionFrameVisibility(bool visible) {
 
 // Adding and removing cards
 
-CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, {}); }
+CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, /*adding=*/{}); }
 
 // Moves the id of `wanted`, or of any card if it is null, from the deck to the hand. May return null.
 const CardInfo* UICardsHub::DrawFromDeck(const CardInfo* wanted) {
-  if (!wanted) return owner->GetCardFromDeck();
+  if (!wanted) return owner->GetCardFromDeck();  // null if the deck has no suitable card
   owner->hand->push_back(wanted->name);
   owner->RemoveCardFromDeck(wanted->id, wanted->name);
   return wanted;
@@ -163,46 +185,62 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (!drawn) return nullptr;
   if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
 
-  const int index = std::min(static_cast<int>(list.size()), lastSlot);
+  const int index = std::min(static_cast<int>(list.size()), lastSlot);  // surplus cards share the last slot
   const runtime::Point start{slot(lastSlot).x, 0};  // moves in from the upper edge of the screen
   CardObject* card = makeCard(game, *drawn, start, team);
   card->isClone = adding.isClone;
   auto* unit = dynamic_cast<CardObjectUnit*>(card);
-  if (unit && adding.customParams) unit->CacheParams(*adding.customParams);
+  if (unit && adding.customParams) unit->CacheParams(*adding.customParams);  // used when the unit is added
   PutIn(*card, index);
-  if (adding.instantlyPosition) card->StopMove();
+  if (adding.instantlyPosition) card->StopMove();  // moves it to its slot at once
   if (isBlocked) card->Block();
   Renumber();
+
   lastAdded = card->name;  // reported with the player's move
   lastAddedCard = card;
   return card;
 }
 
+// Takes the card out of the hand. It stays in the scene, because it may be moving to the board.
 bool UICardsHub::TakeOut(CardObject& card) {
   const auto place = std::find(list.begin(), list.end(), &card);
-  if (place == list.end()) return false;
-  owner->hand->erase(owner->hand->begin() + (place - list.begin()));
+  const bool isInHand = place != list.end();
+  if (!isInHand) return false;
+
+  const auto index = place - list.begin();  // the same in both lists
+  owner->hand->erase(owner->hand->begin() + index);
   list.erase(place);
   Disown(&card);
   card.parentHub = nullptr;
   card.inHubID = -1;
   Renumber();
-  currentSelected = list.empty() ? nullptr : list.front();
-  if (list.empty()) SelectionFrameVisibility(false);
+  if (list.empty()) {
+    currentSelected = nullptr;
+    SelectionFrameVisibility(false);
+  } else {
+    currentSelected = list.front();
+  }
   return true;
 }
 
 void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) {
-  const bool wasInHand = card && TakeOut(*card);
+  if (!card) return;
+  const bool wasInHand = TakeOut(*card);
   if (!wasInHand) return;
-  lastAdded.clear();         // id of the card that is drawn with this move
+  lastAdded.clear();         // AddCard sets it if a card is drawn
   if (list.empty()) return;  // an empty hand doesn't draw new cards
-  if (addNew && game.traits().has(NEW_CARDS)) AddCard(game.cards.find(addedCardID));
+
+  const bool drawsCard = addNew && game.traits().has(NEW_CARDS);
+  if (drawsCard) {
+    const CardInfo* wanted = game.cards.find(addedCardID);  // null for an empty id: any card
+    AddCard(wanted);
+  }
   UpdateCardsPositions();
 }
 
 void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> returned) {
-  if (card && TakeOut(*card)) {
+  const bool wasInHand = card && TakeOut(*card);
+  if (wasInHand) {
     owner->ReturnCardToDeck(*card->cardInfo);
     UpdateCardsPositions();
     card->isReplacing = false;  // otherwise Remove wouldn't reset the card
@@ -211,17 +249,21 @@ void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> return
   if (returned) returned();
 }
 
+// Updates the index that each card knows, after the list has changed.
 void UICardsHub::Renumber() {
   for (std::size_t i = 0; i < list.size(); ++i) list[i]->inHubID = static_cast<int>(i);
 }
 
+// Lets each card move to its slot.
 void UICardsHub::UpdateCardsPositions() {
   for (std::size_t i = 0; i < list.size(); ++i) {
-    const runtime::Point place = slot(std::min(static_cast<int>(i), lastSlot));
-    if (list[i]->isMoving()) {
-      list[i]->Redirect(place);
+    CardObject& card = *list[i];
+    const int slotIndex = std::min(static_cast<int>(i), lastSlot);  // surplus cards share the last slot
+    const runtime::Point place = slot(slotIndex);
+    if (card.isMoving()) {
+      card.Redirect(place);
     } else {
-      list[i]->SetDestination(place.x, place.y, Movement::smooth);
+      card.SetDestination(place.x, place.y, Movement::smooth);
     }
   }
 }
@@ -242,18 +284,23 @@ void UICardsHub::PullInCard(CardObject* card) {
 
 void UICardsHub::Block(bool supportsOnly) {
   for (CardObject* card : list) {
-    if (!supportsOnly || card->cardInfo->id != CardInfo::ID_FIGHTER) card->Block();
+    const bool staysUnblocked = supportsOnly && card->cardInfo->isUnit();
+    if (!staysUnblocked) card->Block();
   }
   SelectionFrameVisibility(false);
   isBlocked = true;
 }
 
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
-  const bool isForOneCard = singleID >= 0, isForUnits = !isForOneCard && unitsOnly;
+  const bool isForOneCard = singleID >= 0;
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->isUnit();
-    if (isForOneCard && card->inHubID != singleID) continue;
-    if (isForUnits && !isUnit) continue;
+    if (isForOneCard) {
+      if (card->inHubID != singleID) continue;
+    } else if (unitsOnly) {
+      if (!isUnit) continue;
+    }
+
     const bool isFree = unitsOnly && isUnit;  // in a phase for units, they don't depend on the health
     if (isFree || CanBePaid(*card)) card->Unblock();
   }
@@ -273,13 +320,12 @@ bool UICardsHub::CanBePaid(const CardObject& card) const {
 // Selects a card that can be played, so that its cells light up at once. Keeps the current selection if it
 // can be played or is being pressed, or if there is no playable card.
 void UICardsHub::SelectPlayableCard() {
-  const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);
   const bool staysSelected = currentSelected && (currentSelected->canBePlaced || currentSelected->isPressed);
-  if (staysSelected || playable == list.end()) {
-    SelectCard(currentSelected);
-  } else {
-    SelectCard(*playable);
+  if (staysSelected) return SelectCard(currentSelected);
+  for (CardObject* card : list) {
+    if (card->canBePlaced) return SelectCard(card);
   }
+  SelectCard(currentSelected);
 }
 
 }  // namespace battle

@@ -26,6 +26,7 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y) : UICompone
   visible = false;
 }
 
+// Called when the battle starts. The message stays hidden until `Show`.
 void UINextTurnMessage::Added() {
   UIComponent::Added();
   // The band is translucent, so that the board behind it stays visible.
@@ -33,45 +34,66 @@ void UINextTurnMessage::Added() {
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(bandHeight);
   band.y = bandY;
-  if (const auto ornament = game.texture("msgbox_decor_bottom1")) AddEdges(ornament, band.width());
-  using runtime::Align, runtime::VerticalAlign;
-  turnText_ = &AddText("", {.size = 50,
-                            .align = Align::center,
-                            .verticalAlign = VerticalAlign::bottom,
-                            .boxWidth = messageWidth,
-                            .boxHeight = turnHeight});
-  phaseText_ =
-      &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = messageWidth});
+  const runtime::TexturePtr ornament = game.texture("msgbox_decor_bottom1");
+  if (ornament) {
+    AddEdge(Edge::upper, *ornament, band.width());
+    AddEdge(Edge::lower, *ornament, band.width());
+  }
+
+  runtime::TextField::Style turnStyle;
+  turnStyle.size = 50;
+  turnStyle.align = runtime::Align::center;
+  turnStyle.verticalAlign = runtime::VerticalAlign::bottom;
+  turnStyle.boxWidth = messageWidth;
+  turnStyle.boxHeight = turnHeight;
+  turnText_ = &AddText("", turnStyle);  // `Show` places it
+
+  runtime::TextField::Style phaseStyle;
+  phaseStyle.size = 40;
+  phaseStyle.color = 0xCCCCCC;
+  phaseStyle.align = runtime::Align::center;
+  phaseStyle.boxWidth = messageWidth;
+  phaseText_ = &AddText("", phaseStyle);
   phaseText_->setPosition({-messageWidth / 2, phaseY});
   StageResized();
 }
 
-// Draws the ornament in the middle of the band's upper and lower edge, without its rounded ends. Lines
-// connect it with the ends of the band. They are the ornament's first and last column of pixels, stretched:
+// Draws the ornament in the middle of one edge of the band, without its rounded ends. Lines connect it with
+// the ends of the band. They are the ornament's first and last column of pixels, stretched:
 //   |<- left line ->|<- ornament ->|<- right line ->|
-void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
-  constexpr double roundedEnd = 20;
-  const double ornamentWidth = ornament->width() - 2 * roundedEnd;
-  const double firstColumn = roundedEnd, lastColumn = firstColumn + ornamentWidth - 1;
-  const double lineStart = ornamentWidth / 2, lineEnd = bandWidth / 2;  // distances from the middle
-  constexpr int upper = -1, lower = 1, left = -1, right = 1;
-  for (const int edge : {upper, lower}) {
-    auto& container = make<runtime::Container>();
-    container.y = bandY + edge * bandHeight / 2;
-    container.scaleY = -edge;  // upside down at the lower edge
-    const auto addPartOfPicture = [&](double x, double width) -> runtime::Image& {
-      const runtime::Rectangle part{x, 0, width, ornament->height()};
-      return container.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
-    };
-    addPartOfPicture(firstColumn, ornamentWidth);
-    for (const int side : {left, right}) {
-      auto& line = addPartOfPicture(side == left ? firstColumn : lastColumn, /*width=*/1);
-      line.setWidth(lineEnd - lineStart);
-      line.x = side * (lineEnd + lineStart) / 2;  // its centre
-    }
+void UINextTurnMessage::AddEdge(Edge edge, const runtime::Texture& ornament, double bandWidth) {
+  auto& container = make<runtime::Container>();
+  if (edge == Edge::upper) {
+    container.y = bandY - bandHeight / 2;
+  } else {
+    container.y = bandY + bandHeight / 2;
+    container.scaleY = -1;  // upside down
   }
+
+  const auto addPartOfPicture = [&](double x, double width) -> runtime::Image& {
+    const runtime::Rectangle part{x, 0, width, ornament.height()};
+    const auto texture = std::make_shared<runtime::Texture>(ornament, part);
+    return container.make<runtime::Image>(texture).center();
+  };
+  constexpr double roundedEnd = 20;
+  const double ornamentWidth = ornament.width() - 2 * roundedEnd;
+  const double firstColumn = roundedEnd;
+  const double lastColumn = firstColumn + ornamentWidth - 1;
+  addPartOfPicture(firstColumn, ornamentWidth);
+  auto& leftLine = addPartOfPicture(firstColumn, /*width=*/1);
+  auto& rightLine = addPartOfPicture(lastColumn, /*width=*/1);
+
+  // Distances from the middle of the band
+  const double lineStart = ornamentWidth / 2;
+  const double lineEnd = bandWidth / 2;
+  const double lineCentre = (lineStart + lineEnd) / 2;
+  leftLine.setWidth(lineEnd - lineStart);
+  leftLine.x = -lineCentre;
+  rightLine.setWidth(lineEnd - lineStart);
+  rightLine.x = lineCentre;
 }
 
+// Called when the battle removes its interface.
 void UINextTurnMessage::Removed() {
   timeUntilSweepOut_.cancel();
   onHidden_.cancel();
@@ -85,10 +107,13 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   if (!isAdded) return onHidden.cancel();  // it will never be called
   onHidden_.cancel();                      // of the message that this one replaces
   onHidden_ = std::move(onHidden);
+
+  const bool hasTwoLines = !phaseText.empty();
   turnText_->setText(turnText);
   turnText_->setColor(color);
-  turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
+  turnText_->setPosition({-messageWidth / 2, hasTwoLines ? turnY : onlyLineY});
   phaseText_->setText(phaseText);
+
   isShowing_ = true;
   // The call does nothing. Update only checks whether it is still pending, and hides the message afterwards.
   timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, /*call=*/[] {});
@@ -99,9 +124,10 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   setUpdatable(true);
 }
 
+// Called in each frame while the message is shown.
 void UINextTurnMessage::Update(double seconds) {
   if (!game.mode->isStarted || !isShowing_) return;
-  const double share = std::min(1.0, sweepRate * seconds);
+  const double share = std::min(1.0, sweepRate * seconds);  // of the remaining change of the width
   if (timeUntilSweepOut_.pending()) {
     SweepIn(share);
   } else {
@@ -109,25 +135,36 @@ void UINextTurnMessage::Update(double seconds) {
   }
 }
 
+// Returns 0 at the widest stretch, which is 10, and 0.9 at the normal width.
+double UINextTurnMessage::alphaWhileStretched() const { return std::max(0.0, 1 - 0.1 * scaleX); }
+
 void UINextTurnMessage::SweepIn(double share) {
   const double finalScale = game.screenScaleFactor;
   scaleX += (finalScale - scaleX) * share;
-  if (scaleX <= finalScale + 0.01) scaleX = finalScale;
-  alpha = scaleX == finalScale ? 1 : std::max(0.0, 1 - 0.1 * scaleX);  // 0 at the widest stretch, 10
+  const bool hasArrived = scaleX <= finalScale + 0.01;
+  if (hasArrived) {
+    scaleX = finalScale;
+    alpha = 1;
+  } else {
+    alpha = alphaWhileStretched();
+  }
 }
 
 void UINextTurnMessage::SweepOut(double share) {
   // The message would never quite reach a target of widestStretch, so the target is beyond it.
-  scaleX += (widestStretch + 1 - scaleX) * share;
-  alpha = std::max(0.0, 1 - 0.1 * scaleX);  // 0 at the widest stretch, 10
+  constexpr double target = widestStretch + 1;
+  scaleX += (target - scaleX) * share;
+  alpha = alphaWhileStretched();
   if (scaleX < widestStretch) return;
+
   isShowing_ = false;
   visible = false;
   setUpdatable(false);
-  const Done onHidden = std::exchange(onHidden_, {});
+  const Done onHidden = std::exchange(onHidden_, {});  // taken first, because the call may show a new message
   onHidden();
 }
 
+// Called when the size of the screen changes. Places the message in the middle.
 void UINextTurnMessage::StageResized() {
   setScale(game.screenScaleFactor);
   setPosition(screenCentre());

@@ -24,7 +24,9 @@ class UINextTurnMessage : public UIComponent {
   void StageResized() override;
 
  private:
-  void AddEdges(const runtime::TexturePtr& ornament, double bandWidth);
+  enum class Edge { upper, lower };
+  void AddEdge(Edge edge, const runtime::Texture& ornament, double bandWidth);
+  double alphaWhileStretched() const;
   void SweepIn(double share);
   void SweepOut(double share);
 

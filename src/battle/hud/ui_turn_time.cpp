@@ -30,6 +30,7 @@ UITurnTime::UITurnTime(Game& game, double x, double y)
   setUpdatable(true);
 }
 
+// Called when the battle shows its interface.
 void UITurnTime::Added() {
   UIComponent::Added();
   for (const int team : {0, 1}) AddSide(team);
@@ -39,7 +40,7 @@ void UITurnTime::Added() {
 // Adds a bar and three lamps, which extend from the middle to the player's or the opponent's side.
 void UITurnTime::AddSide(int team) {
   const double direction = team == 0 ? -1 : 1;
-  const auto add = [&](const char* picture, double distance, double y) {
+  const auto addPicture = [&](const char* picture, double distance, double y) {
     auto& image = make<runtime::Image>(game.texture(picture));
     image.scaleX = direction;
     image.x = direction * distance;
@@ -47,26 +48,29 @@ void UITurnTime::AddSide(int team) {
     return &image;
   };
   Side& side = sides_[team];
-  add("turnBarPlask", 0, plateY);
-  side.bar = add("turnBar", 0, barY);
+  addPicture("turnBarPlask", /*distance=*/0, plateY);  // the plate behind the bar
+  side.bar = addPicture("turnBar", /*distance=*/0, barY);
   side.bar->tint = sideColours[team];
   side.bar->visible = false;
-  side.glow = add(team == 0 ? "hp_glow_inc" : "hp_glow_dec", 0, middleY);
+  side.glow = addPicture(team == 0 ? "hp_glow_inc" : "hp_glow_dec", /*distance=*/0, middleY);
   side.glow->center();
   side.glow->alpha = 0;
   side.glow->blendMode = runtime::BlendMode::add;
+
   for (std::size_t phase = 0; phase < side.lamps.size(); ++phase) {
     const double distance = firstLampX + lampPitch * static_cast<double>(phase);
-    add("phase_buble_off", distance, lampY)->alpha = 0.75;
-    side.lamps[phase] = add("phase_buble", distance, lampY);
-    side.lamps[phase]->alpha = 0;
+    runtime::Image* unlitLamp = addPicture("phase_buble_off", distance, lampY);
+    unlitLamp->alpha = 0.75;
+    runtime::Image* litLamp = addPicture("phase_buble", distance, lampY);
+    litLamp->alpha = 0;  // Update lights it
+    side.lamps[phase] = litLamp;
   }
 }
 
 void UITurnTime::AddTime() {
   auto& background = make<runtime::Image>(game.texture("timer_field"));
   background.x = -background.width() / 2;
-  timeText_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
+  timeText_ = &AddText("", runtime::TextField::Style::centered(/*size=*/25, timeWidth, timeHeight));
   timeText_->x = -timeWidth / 2;
   timeText_->setText("00:00");  // unlike AddText, never shrinks the text
   waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
@@ -74,6 +78,7 @@ void UITurnTime::AddTime() {
   waitingCircle_->visible = false;
 }
 
+// Called when the battle removes its interface.
 void UITurnTime::Removed() {
   turnTimer.stop();
   onTimeUp_.cancel();
@@ -88,12 +93,14 @@ void UITurnTime::Start(Done onTimeUp) {
   if (!isAdded) return onTimeUp.cancel();  // it will never be called
   onTimeUp_.cancel();                      // the previous turn's callback is no longer called
   onTimeUp_ = std::move(onTimeUp);
+
   // Tick calculates the remaining time from these two values. The timer only calls it every second.
   countdownFrom_ = static_cast<int>(game.session.turn_timeout);  // seconds; 0 if the turn isn't limited
   countdownBegan_ = game.application.clock->milliseconds();
   turnTimer.repeatCount = countdownFrom_;
   turnTimer.reset();
-  if (countdownFrom_ > 0) turnTimer.start();
+  const bool isLimited = countdownFrom_ > 0;
+  if (isLimited) turnTimer.start();
 
   ShowWhoseTurnItIs();
   timeText_->alpha = 1;
@@ -110,7 +117,7 @@ void UITurnTime::ShowWhoseTurnItIs() {
     Side& side = sides_[team];
     const bool isMoving = team == movingTeam();
     side.bar->visible = isMoving;
-    side.bar->scaleX = team == 0 ? -1 : 1;
+    side.bar->scaleX = team == 0 ? -1 : 1;  // its full length, to the left or to the right
     side.glow->alpha = 0;
     if (isMoving) {
       side.litLamps = std::clamp(game.mode->phase, 1, 3);  // Update lights them gradually
@@ -124,7 +131,7 @@ void UITurnTime::ShowWhoseTurnItIs() {
 void UITurnTime::Stop() {
   turnTimer.stop();
   onTimeUp_.cancel();
-  if (!timeText_) return;
+  if (!timeText_) return;  // the clock isn't in the scene
   timeText_->setText("");
   waitingCircle_->visible = !game.mode->isEnded;
   for (Side& side : sides_) side.glow->alpha = 0;
@@ -140,11 +147,14 @@ void UITurnTime::Resume() {
   turnTimer.start();
 }
 
+// Called every second, and when the clock starts. Shows the remaining time, and calls `onTimeUp_` when there
+// is none left.
 void UITurnTime::Tick() {
   const double elapsedSeconds = (game.application.clock->milliseconds() - countdownBegan_) / 1000;
-  secondsLeft_ = std::max(0, static_cast<int>(std::floor(countdownFrom_ - elapsedSeconds + 0.5)));
-  const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
-  timeText_->setText(twoDigits(secondsLeft_ / 60 % 60) + ":" + twoDigits(secondsLeft_ % 60));
+  const double exactSecondsLeft = countdownFrom_ - elapsedSeconds;
+  const int roundedSecondsLeft = static_cast<int>(std::floor(exactSecondsLeft + 0.5));
+  secondsLeft_ = std::max(0, roundedSecondsLeft);
+  ShowTime();
 
   const bool isLimited = countdownFrom_ != 0;
   const bool isOver = secondsLeft_ == 0 || game.mode->isEnded;
@@ -154,19 +164,38 @@ void UITurnTime::Tick() {
   onTimeUp();
 }
 
+// Shows minutes and seconds, such as "01:05".
+void UITurnTime::ShowTime() {
+  const auto withTwoDigits = [](int number) {
+    const std::string digits = std::to_string(number);
+    return number < 10 ? "0" + digits : digits;
+  };
+  const int minutes = secondsLeft_ / 60 % 60;
+  const int seconds = secondsLeft_ % 60;
+  timeText_->setText(withTwoDigits(minutes) + ":" + withTwoDigits(seconds));
+}
+
+// Called in each frame.
 void UITurnTime::Update(double seconds) {
-  if (!timeText_) return;
+  if (!timeText_) return;  // the clock isn't in the scene
   if (waitingCircle_->visible) waitingCircle_->rotation += 5 * seconds;
-  for (Side& side : sides_) {
-    for (int i = 0; i < side.litLamps; ++i) {
-      side.lamps[i]->alpha = std::min(1.0, side.lamps[i]->alpha + lighting * seconds);
-    }
-  }
+  LightLamps(seconds);
   if (!turnTimer.running()) return;
   if (secondsLeft_ <= blinkFrom) BlinkTime(seconds);
   ShrinkBar(seconds);
 }
 
+// Lets the lamps of the current phases get brighter.
+void UITurnTime::LightLamps(double seconds) {
+  for (Side& side : sides_) {
+    for (int i = 0; i < side.litLamps; ++i) {
+      runtime::Image& lamp = *side.lamps[i];
+      lamp.alpha = std::min(1.0, lamp.alpha + lighting * seconds);
+    }
+  }
+}
+
+// Lets the time disappear and appear again, once in a second.
 void UITurnTime::BlinkTime(double seconds) {
   const double change = isTimeFading_ ? -2 * seconds : 2 * seconds;
   timeText_->alpha = std::clamp(timeText_->alpha + change, 0.0, 1.0);
@@ -177,7 +206,10 @@ void UITurnTime::BlinkTime(double seconds) {
 void UITurnTime::ShrinkBar(double seconds) {
   const int team = movingTeam();
   const Side& side = sides_[team];
-  const double shareOfTimeLeft = countdownFrom_ > 0 ? double(secondsLeft_) / countdownFrom_ : 0;
+  double shareOfTimeLeft = 0;
+  if (countdownFrom_ > 0) shareOfTimeLeft = double(secondsLeft_) / countdownFrom_;
+
+  // The length follows the time gradually, because the time only changes every second.
   const double targetLength = shareOfTimeLeft * (1 - shortestBar) + shortestBar;  // from 1 to shortestBar
   const double oldLength = std::abs(side.bar->scaleX);
   const double length = oldLength + (targetLength - oldLength) * std::min(1.0, seconds);
@@ -186,7 +218,8 @@ void UITurnTime::ShrinkBar(double seconds) {
   // The glow at the bar's end flickers. It gets brighter as the time runs out, from faintestGlow to 1.
   const double barWidth = side.bar->texture ? side.bar->texture->width() : 0;
   side.glow->x = side.bar->x + side.bar->scaleX * barWidth;
-  const double brightest = 1 - shareOfTimeLeft * (1 - faintestGlow), darkest = 0.75 * brightest;
+  const double brightest = 1 - shareOfTimeLeft * (1 - faintestGlow);
+  const double darkest = 0.75 * brightest;
   side.glow->alpha = game.random.between(darkest, brightest);
 }
 

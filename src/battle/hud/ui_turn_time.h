@@ -27,6 +27,8 @@ class UITurnTime : public UIComponent {
   void AddTime();
   void ShowWhoseTurnItIs();
   void Tick();
+  void ShowTime();
+  void LightLamps(double seconds);
   void BlinkTime(double seconds);
   void ShrinkBar(double seconds);  // shortens the bar of the side whose turn it is
   int movingTeam() const;

@@ -24,13 +24,15 @@ constexpr runtime::Rgb blackCardGrey = 0xCCCCCC;
 
 // Special cards have no element. They are described as curses instead.
 std::string elementOrCurse(const CardInfo& info) {
-  return info.id == CardInfo::ID_SPECIAL ? Element::CURSE : info.element;
+  if (info.kind() == CardInfo::ID_SPECIAL) return Element::CURSE;
+  return info.element;
 }
 
 }  // namespace
 
 // The common base
 
+// Called when the window opens. Its parts are still invisible, until `Show` fades them in.
 void CardPlaque::Added() {
   PanelWindow::Added();
   AddBody();
@@ -39,15 +41,17 @@ void CardPlaque::Added() {
   panel_->alpha = 0;
   darkness_->alpha = 0;
   StageResized();
-  setUpdatable(false);
+  setUpdatable(false);  // `Show` starts the fading
 }
 
+// Called when the window has been closed.
 void CardPlaque::Removed() {
   texts_ = pictureLayer_ = nullptr;
   picture_ = nullptr;
   PanelWindow::Removed();
 }
 
+// Called when the size of the screen changes. The card's picture keeps its place on the panel.
 void CardPlaque::StageResized() {
   const bool isAdded = pictureLayer_ != nullptr;
   if (!isAdded) return;
@@ -58,33 +62,35 @@ void CardPlaque::StageResized() {
   pictureLayer_->setScale(panel_->scaleX);
 }
 
+// Shows the card's picture, and texts about it.
 void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
   pictureLayer_->removeChildren();
   picture_ = &addFace(game, *pictureLayer_, info, team, isSkilled);
   picture_->x = pictureX;
-  if (info.id == CardInfo::ID_SPECIAL) picture_->skillMarks.visible = false;
+  if (info.kind() == CardInfo::ID_SPECIAL) picture_->skillMarks.visible = false;
 
   texts_->removeChildren();
   AddHeading(info, isSkilled);
   AddRuleAndJoke(info, isSkilled);
   AddElementSign(info);
-  if (isSkilled && info.id == CardInfo::ID_FIGHTER) AddSkillPicture(info);
+  if (isSkilled && info.isUnit()) AddSkillPicture(info);
 }
 
 // Adds the card's title, and below it the card's type and element.
 void CardPlaque::AddHeading(const CardInfo& info, bool isSkilled) {
-  const bool isSpecial = info.id == CardInfo::ID_SPECIAL;
+  const bool isSpecial = info.kind() == CardInfo::ID_SPECIAL;
   const bool isBlack = isSpecial && isSkilled;  // skilled special cards are black
-  runtime::Rgb color = isBlack ? blackCardGrey : yellow;
-  if (!isSpecial) color = game.colorOfElement(info.element);
+  runtime::Rgb color = game.colorOfElement(info.element);
+  if (isSpecial) color = isBlack ? blackCardGrey : yellow;
   AddTitle(runtime::toUpper(info.title), {.color = color}, *texts_);
 
-  const std::string element =
-      game.Text(isBlack ? TextBank::CARD_ELEMENT_BLACK
-                        : TextBank::CARD_ELEMENT + runtime::toUpper(elementOrCurse(info)));
-  const std::string type = game.Text(TextBank::CARD_TYPES + std::to_string(info.id));
-  AddText(type + ", " + element, {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_)
-      .setPosition({textsLeft, -140});
+  std::string elementKey = TextBank::CARD_ELEMENT + runtime::toUpper(elementOrCurse(info));
+  if (isBlack) elementKey = TextBank::CARD_ELEMENT_BLACK;
+  const std::string element = game.Text(elementKey);
+  const std::string type = game.Text(TextBank::CARD_TYPES + std::to_string(info.kind()));
+  runtime::TextField& line =
+      AddText(type + ", " + element, {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_);
+  line.setPosition({textsLeft, -140});
 }
 
 // Adds the rule at the top, and the joke at the bottom. The rule gets the space that the joke doesn't need.
@@ -92,28 +98,39 @@ void CardPlaque::AddRuleAndJoke(const CardInfo& info, bool isSkilled) {
   const CardTexts texts = textsOf(game, info, isSkilled);
   double ruleHeight = textsBottom - textsTop;
   if (!texts.joke.empty()) {
-    auto& joke = AddText(texts.joke,
-                         {.size = jokeSize,
-                          .color = 0xA8A098,
-                          .verticalAlign = runtime::VerticalAlign::bottom,
-                          .boxWidth = textsWidth,
-                          .boxHeight = jokeHeight},
-                         texts_);
-    joke.setPosition({textsLeft, textsBottom - jokeHeight});
+    const runtime::TextField& joke = AddJoke(texts.joke);
     ruleHeight -= joke.textSize().y + jokeGap;
   }
-  AddText(
-      texts.rule,
-      {.size = largestRuleSize, .color = texts.ruleColor, .boxWidth = textsWidth, .boxHeight = ruleHeight},
-      texts_)
-      .setPosition({textsLeft, textsTop});
+
+  runtime::TextField::Style style;
+  style.size = largestRuleSize;  // AddText reduces the size until the text fits
+  style.color = texts.ruleColor;
+  style.boxWidth = textsWidth;
+  style.boxHeight = ruleHeight;
+  AddText(texts.rule, style, texts_).setPosition({textsLeft, textsTop});
 }
 
+// Adds the joke at the lower edge.
+runtime::TextField& CardPlaque::AddJoke(const std::string& joke) {
+  runtime::TextField::Style style;
+  style.size = jokeSize;
+  style.color = 0xA8A098;
+  style.verticalAlign = runtime::VerticalAlign::bottom;
+  style.boxWidth = textsWidth;
+  style.boxHeight = jokeHeight;
+  runtime::TextField& text = AddText(joke, style, texts_);
+  text.setPosition({textsLeft, textsBottom - jokeHeight});
+  return text;
+}
+
+// Adds the symbol of the card's element on a small field.
 void CardPlaque::AddElementSign(const CardInfo& info) {
+  const runtime::TexturePtr field = game.cardTexture(info.kind(), "field_spell");
+  const runtime::TexturePtr symbol = game.cardTexture(info.kind(), "element_" + elementOrCurse(info));
   auto& sign = texts_->make<runtime::Container>();
   sign.setPosition({signX, -145});
-  sign.make<runtime::Image>(game.cardTexture(info.id, "field_spell")).center();
-  sign.make<runtime::Image>(game.cardTexture(info.id, "element_" + elementOrCurse(info))).center();
+  sign.make<runtime::Image>(field).center();
+  sign.make<runtime::Image>(symbol).center();
 }
 
 void CardPlaque::AddSkillPicture(const CardInfo& info) {
@@ -135,15 +152,18 @@ void CardPlaque::Hide() {
   setUpdatable(true);
 }
 
+// Called in each frame while the panel fades in or out.
 void CardPlaque::Update(double seconds) {
   const double change = isFadingIn_ ? panelFading * seconds : -panelFading * seconds;
   const double opacity = std::clamp(panel_->alpha + change, 0.0, 1.0);
   panel_->alpha = opacity;
   darkness_->alpha = opacity;
-  if (isFadingIn_ && opacity == 1) {
+  const bool hasFadedIn = isFadingIn_ && opacity == 1;
+  const bool hasFadedOut = !isFadingIn_ && opacity == 0;
+  if (hasFadedIn) {
     setUpdatable(false);
     Shown();
-  } else if (!isFadingIn_ && opacity == 0) {
+  } else if (hasFadedOut) {
     setUpdatable(false);
     Hidden();
   }
@@ -151,6 +171,7 @@ void CardPlaque::Update(double seconds) {
 
 // Description of a card in the hand
 
+// Called when the window opens. In the tutorial, the lesson closes it.
 void WindowCardDescription::Added() {
   CardPlaque::Added();
   if (!game.isTutorial()) AddCloseButton([this] { Close(); });
@@ -158,13 +179,16 @@ void WindowCardDescription::Added() {
 
 void WindowCardDescription::Set(const CardObject& card) {
   Fill(*card.cardInfo, card.team, card.isSkilled);
-  picture_->setPosition(picture_->parent()->globalToLocal(card.localToGlobal({})));
+  const runtime::Point cardOnScreen = card.localToGlobal({});
+  const runtime::Point start = picture_->parent()->globalToLocal(cardOnScreen);
+  picture_->setPosition(start);
   picture_->setScale(0.5);
   isPictureFlying_ = true;
   setUpdatable(true);
 }
 
-// Moves the picture to its place first. Then the panel fades in.
+// Called in each frame while something moves or fades. The picture moves to its place first, and then the
+// panel fades in.
 void WindowCardDescription::Update(double seconds) {
   if (isPictureFlying_) {
     FlyToPlace(seconds);
@@ -174,32 +198,39 @@ void WindowCardDescription::Update(double seconds) {
 }
 
 void WindowCardDescription::FlyToPlace(double seconds) {
-  const runtime::Point way = runtime::Point{pictureX, 0} - picture_->position();
+  const runtime::Point destination{pictureX, 0};
+  const runtime::Point way = destination - picture_->position();
   const bool arrives = way.length() <= 1;
+  // Each step covers the same share of the remaining way, and the last one all of it.
   const double share = arrives ? 1 : std::min(1.0, flightSpeed * seconds);
+  const double missingScale = 1 - picture_->scaleX;
   picture_->setPosition(picture_->position() + way * share);
-  picture_->setScale(picture_->scaleX + (1 - picture_->scaleX) * share);
+  picture_->setScale(picture_->scaleX + missingScale * share);
   if (!arrives) return;
+
   isPictureFlying_ = false;
   Show();
 }
 
 void WindowCardDescription::Close() {
-  const bool isClosing = picture_ == nullptr;
+  const bool isClosing = picture_ == nullptr;  // which `Hide` has removed
   if (isClosing) return;
   isPictureFlying_ = false;
   Hide();
 }
 
+// Called when the panel has faded out.
 void WindowCardDescription::Hidden() { game.gui.CloseWindow(this); }
 
 // Description of a card in the log
 
+// Called when the player taps an entry of the log for the first time.
 void WindowCardLogDescription::Added() {
   CardPlaque::Added();
   closeButton_ = AddCloseButton([this] { Close(); });
 }
 
+// Called when the battle ends.
 void WindowCardLogDescription::Removed() {
   currentSelected = nullptr;
   closeButton_ = nullptr;
@@ -208,7 +239,7 @@ void WindowCardLogDescription::Removed() {
 
 // Shows the entry's card. Its small picture is hidden in the log meanwhile.
 void WindowCardLogDescription::Set(UICardLoged& entry) {
-  if (currentSelected) currentSelected->visible = true;
+  if (currentSelected) currentSelected->visible = true;  // the entry that was shown before
   currentSelected = &entry;
   entry.visible = false;
   Fill(*entry.cardInfo, entry.team, entry.isSkilled);
@@ -224,6 +255,7 @@ void WindowCardLogDescription::Close() {
   Hide();
 }
 
+// Called when the panel has faded out. The window stays open, but no longer takes taps.
 void WindowCardLogDescription::Hidden() {
   visible = false;
   SetTouchable(false);

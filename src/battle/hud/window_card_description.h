@@ -24,10 +24,10 @@ class CardPlaque : public PanelWindow {
  protected:
   explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
   void Fill(const CardInfo& info, int team, bool isSkilled);
-  void Show();  // fades the panel in
-  void Hide();  // removes the picture and fades out the panel
-  virtual void Shown() {}
-  virtual void Hidden() = 0;
+  void Show();                // fades the panel in
+  void Hide();                // removes the picture and fades out the panel
+  virtual void Shown() {}     // called when the panel has faded in
+  virtual void Hidden() = 0;  // called when it has faded out
 
   static constexpr double pictureX = -205.2;
   CardFace* picture_ = nullptr;  // of the card, drawn over the panel; null while there is none
@@ -36,6 +36,7 @@ class CardPlaque : public PanelWindow {
   void AddHeading(const CardInfo& info, bool isSkilled);
   void AddElementSign(const CardInfo& info);
   void AddRuleAndJoke(const CardInfo& info, bool isSkilled);
+  runtime::TextField& AddJoke(const std::string& joke);
   void AddSkillPicture(const CardInfo& info);
 
   runtime::Container* texts_ = nullptr;         // texts about the card that is shown
@@ -50,7 +51,7 @@ class WindowCardDescription : public CardPlaque {
   void Set(const CardObject& card);  // shows this card; its picture flies in from the card's position
   void Close() override;
 
-  bool openingComplete = false;
+  bool openingComplete = false;  // the panel has faded in
   void Added() override;
   void Update(double seconds) override;
 
@@ -68,9 +69,9 @@ class WindowCardLogDescription : public CardPlaque {
  public:
   explicit WindowCardLogDescription(Game& game) : CardPlaque(game) {}
 
-  void Set(UICardLoged& entry);
+  void Set(UICardLoged& entry);  // shows the card of this entry
   void Close() override;
-  UICardLoged* currentSelected = nullptr;
+  UICardLoged* currentSelected = nullptr;  // the entry whose card is shown, if any
 
   bool countsAsActive() const override { return false; }
   void Added() override;

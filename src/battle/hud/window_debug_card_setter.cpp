@@ -22,12 +22,24 @@ constexpr double tilePitch = 180;
 constexpr int columns = 4;
 constexpr double tapTolerance = 10;  // pixels that a finger may move during a tap
 
-Corners raisedCorners(const CardInfo& info, int level) {
+// Returns the corners of a unit after this number of upgrades. It may be negative.
+Corners raisedCorners(const CardInfo& info, int numUpgrades) {
   Corners corners = info.params;
   for (int& corner : corners) {
-    if (corner != 0) corner = std::max(0, corner + level);  // upgrades leave out corners without a value
+    const bool hasValue = corner != 0;
+    if (hasValue) corner = std::max(0, corner + numUpgrades);
   }
   return corners;
+}
+
+void makeSkilled(CardObject& card) {
+  const CardInfo::Kind kind = card.cardInfo->kind();
+  const bool canBeSkilled = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_SPECIAL;
+  if (!canBeSkilled) return;
+  card.isSkilled = true;
+  auto* special = dynamic_cast<CardObjectSpecial*>(&card);
+  if (special) special->CreateBlackFrame();  // skilled special cards are black
+  card.CreateSkilledImages();
 }
 
 }  // namespace
@@ -38,17 +50,14 @@ CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info,
   // Remove doesn't clean up cards with `isReplacing`, because these only move to another layer.
   old.isReplacing = false;
   hand.game.scene.Remove(&old);
+
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
     unit->grinds.fill(level);  // the upgrades that `params` contains
     unit->level = level + 1;   // cards without upgrades have level 1
     unit->UpdateParamsTexts();
   }
-  const bool canBeSkilled = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_SPECIAL;
-  if (!isSkilled || !canBeSkilled) return card;
-  card->isSkilled = true;
-  if (auto* special = dynamic_cast<CardObjectSpecial*>(card)) special->CreateBlackFrame();
-  card->CreateSkilledImages();
+  if (isSkilled) makeSkilled(*card);
   return card;
 }
 
@@ -57,43 +66,53 @@ WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game
   setUpdatable(true);
 }
 
+// Called when the window opens. Pauses the turn clock, and shows all units first.
 void WindowDebugCardSetter::Added() {
   Window::Added();
-  game.gui.CloseWindowsForMessageBox(this);
+  game.gui.CloseWindowsForMessageBox(/*except=*/this);
   if (game.gui.turnTime) game.gui.turnTime->Pause();
-  // The background has the colour of the side.
-  auto& background = make<runtime::Image>(game.texture("hud_elements_health_" + std::to_string(team_)));
+  const std::string colourOfSide =
+      "hud_elements_health_" + std::to_string(team_);  // stretched by StageResized
+  auto& background = make<runtime::Image>(game.texture(colourOfSide));
   background.smoothing = false;
   background.alpha = 0.5;
   tileLayer_ = Add(game.make<UIComponent>());
+  AddMenu();
+  ShowSection(game.cards.CARDS_UNITS);
+  StageResized();
+}
 
+// Adds the buttons at the left edge: one for each kind of card, and one that closes the window.
+void WindowDebugCardSetter::AddMenu() {
   const auto addButton = [this](double y, const char* label, std::function<void()> press) {
-    auto* button = game.make<DebugButton>(runtime::Point{60, y}, DebugButton::plate(100, 25), label, 20,
-                                          std::move(press));
-    Add(button);
+    const runtime::Point place{60, y};
+    const runtime::PicturePtr picture = DebugButton::plate(/*width=*/100, /*height=*/25);
+    Add(game.make<DebugButton>(place, picture, label, /*textSize=*/20, std::move(press)));
   };
   const Cards& cards = game.cards;
   addButton(100, "UNITS", [this, &cards] { ShowSection(cards.CARDS_UNITS); });
   addButton(130, "SPELLS", [this, &cards] { ShowSection(cards.CARDS_DEBUFFS); });
   addButton(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
   addButton(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
-  addButton(Game::screenBaseHeight - 20, "CLOSE", [this] {
+
+  const auto close = [this] {
     if (game.gui.turnTime) game.gui.turnTime->Resume();
     game.gui.CloseWindow(this);
-  });
-  ShowSection(cards.CARDS_UNITS);
-  StageResized();
+  };
+  addButton(Game::screenBaseHeight - 20, "CLOSE", close);
 }
 
+// Called when the window has been closed.
 void WindowDebugCardSetter::Removed() {
   tiles_.clear();
   tileLayer_ = nullptr;
   Window::Removed();
 }
 
+// Called when the size of the screen changes. Lets the background cover the whole screen.
 void WindowDebugCardSetter::StageResized() {
   setScale(game.screenScaleFactor);
-  if (numChildren() == 0) return;
+  if (numChildren() == 0) return;  // the window isn't open yet
   constexpr double margin = 10;
   runtime::DisplayObject& background = childAt(0);
   background.setPosition({-margin, -margin});
@@ -103,14 +122,18 @@ void WindowDebugCardSetter::StageResized() {
 
 // Tiles
 
+// Replaces the tiles by those of these cards.
 void WindowDebugCardSetter::ShowSection(const std::vector<const CardInfo*>& cards) {
   while (!tiles_.empty()) {
     tileLayer_->Remove(tiles_.back()->button);
     tiles_.pop_back();
   }
-  tileLayer_->y = 0;
+  tileLayer_->y = 0;  // scrolls back to the first row
   for (std::size_t i = 0; i < cards.size(); ++i) {
-    AddTile(*cards[i], {375 + tilePitch * (i % columns), 200 + tilePitch * (i / columns)});
+    const std::size_t column = i % columns;
+    const std::size_t row = i / columns;
+    const runtime::Point place{375 + tilePitch * column, 200 + tilePitch * row};
+    AddTile(*cards[i], place);
   }
 }
 
@@ -127,9 +150,12 @@ void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) 
   AddTileButtons(tile);
 }
 
+// Adds the buttons that change the card before it is picked. Spells and weapons have none.
 void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
-  const auto add = [&](runtime::Point at, int width, const char* label, std::function<void()> press) {
-    auto* button = game.make<DebugButton>(at, DebugButton::plate(width, 40), label, 30, std::move(press));
+  const auto addButton = [&](runtime::Point place, int width, const char* label,
+                             std::function<void()> press) {
+    const runtime::PicturePtr picture = DebugButton::plate(width, /*height=*/40);
+    auto* button = game.make<DebugButton>(place, picture, label, /*textSize=*/30, std::move(press));
     button->alpha = 0.75;
     tile.button->Add(button);
   };
@@ -137,34 +163,46 @@ void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
     tile.isSkilled = !tile.isSkilled;
     Draw(tile);
   };
-  if (tile.info->id == CardInfo::ID_FIGHTER) {
-    add({-130, -130}, 40, "-", [this, &tile] { ChangeLevel(tile, -1); });
-    add({130, -130}, 40, "+", [this, &tile] { ChangeLevel(tile, 1); });
-    if (!tile.info->skillText.empty()) add({0, 130}, 240, "TOGGLE SKILL", toggleSkilled);
-  } else if (tile.info->id == CardInfo::ID_SPECIAL) {
-    add({0, 130}, 240, "TOGGLE BLACK", toggleSkilled);  // `isSkilled` marks the black version of a special
+  const CardInfo& card = *tile.info;
+  if (card.isUnit()) {
+    const bool hasSkill = !card.skillText.empty();
+    addButton({-130, -130}, /*width=*/40, "-", [this, &tile] { ChangeLevel(tile, /*by=*/-1); });
+    addButton({130, -130}, /*width=*/40, "+", [this, &tile] { ChangeLevel(tile, /*by=*/1); });
+    if (hasSkill) addButton({0, 130}, /*width=*/240, "TOGGLE SKILL", toggleSkilled);
+  } else if (card.kind() == CardInfo::ID_SPECIAL) {
+    // `isSkilled` marks the black version of a special card.
+    addButton({0, 130}, /*width=*/240, "TOGGLE BLACK", toggleSkilled);
   }
 }
 
-// The card's face is drawn behind the tile's buttons.
+// Shows the card in its current state, with its id above it. Replaces the picture of the previous state.
 void WindowDebugCardSetter::Draw(const Tile& tile) {
-  if (auto* oldPicture = tile.button->childByName("face")) oldPicture->removeFromParent();
-  auto picture = std::make_shared<runtime::Container>();
-  picture->name = "face";
-  tile.button->addChildAt(picture, 0);
-  auto& face = addBareFace(game, *picture, *tile.info, team_);
-  if (tile.info->id == CardInfo::ID_FIGHTER) face.tintFrame(game.colorOfElement(tile.info->element));
+  constexpr const char* nameOfPicture = "face";
+  runtime::DisplayObject* oldPicture = tile.button->childByName(nameOfPicture);
+  if (oldPicture) oldPicture->removeFromParent();
+  const auto picture = std::make_shared<runtime::Container>();
+  picture->name = nameOfPicture;
+  tile.button->addChildAt(picture, /*index=*/0);  // behind the tile's buttons
+
+  const CardInfo& card = *tile.info;
+  CardFace& face = addBareFace(game, *picture, card, team_);
+  if (card.isUnit()) face.tintFrame(game.colorOfElement(card.element));
   if (tile.isSkilled) face.showSkilled();
   face.showValues(tile.values);
-  // The atlas only has the portraits of cards in the decks; the session has all.
-  const auto& portraits = game.session.cardImages;
-  const auto portrait = portraits.find(tile.info->name);
-  if (!face.portrait.texture && portrait != portraits.end()) {
-    face.portrait.texture = std::make_shared<runtime::Texture>(portrait->second);
-    face.portrait.center();
-  }
-  auto& label = AddText(runtime::toUpper(tile.info->name), {.size = 36}, picture.get());
+  const bool hasPortrait = face.portrait.texture != nullptr;
+  if (!hasPortrait) AddPortrait(face, card);
+
+  runtime::TextField& label = AddText(runtime::toUpper(card.name), {.size = 36}, picture.get());
   label.setPosition({-label.width() / 2, -205});
+}
+
+// The atlas only has the portraits of cards in the decks. The session has all.
+void WindowDebugCardSetter::AddPortrait(CardFace& face, const CardInfo& card) {
+  const auto& portraits = game.session.cardImages;
+  const auto portrait = portraits.find(card.name);
+  if (portrait == portraits.end()) return;
+  face.portrait.texture = std::make_shared<runtime::Texture>(portrait->second);
+  face.portrait.center();
 }
 
 void WindowDebugCardSetter::ChangeLevel(Tile& tile, int by) {
@@ -174,21 +212,31 @@ void WindowDebugCardSetter::ChangeLevel(Tile& tile, int by) {
 }
 
 void WindowDebugCardSetter::Pick(const Tile& tile) {
-  UICardsHub* hand = game.gui.hub(team_);
   const bool wasScrolling = scrolledDistance_ > tapTolerance;
-  if (wasScrolling || !hand || !hand->currentSelected) return;
-  const int handIndex = hand->currentSelected->inHubID;
-  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
-  if (!game.sendToPeer) return;
-  // The other battle of the harness has to replace the same card. The message is such as
-  // "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0, from the message.
-  game.sendToPeer(
-      runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
-                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(handIndex)},
-                    "*"));
+  if (wasScrolling) return;
+  UICardsHub* hand = game.gui.hub(team_);
+  CardObject* selected = hand ? hand->currentSelected : nullptr;
+  if (!selected) return;
+
+  const int handIndex = selected->inHubID;  // read first, because replaceCard changes it
+  replaceCard(*hand, *selected, *tile.info, tile.level, tile.isSkilled);
+  const bool isInHarness = game.sendToPeer != nullptr;
+  if (isInHarness) SendToPeer(tile, handIndex);
 }
 
-// Scrolls the tiles while the pointer is dragged.
+// In the developers' harness, the other battle has to replace the same card. The message is such as
+// "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0, from the message.
+void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) {
+  const std::string side = std::to_string(team_);
+  const std::string level = std::to_string(tile.level);
+  const std::string isSkilled = tile.isSkilled ? "1" : "0";
+  const std::string index = std::to_string(handIndex);
+  const std::string message =
+      runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, side, level, isSkilled, index}, "*");
+  game.sendToPeer(message);
+}
+
+// Called in each frame. Scrolls the tiles while the pointer is dragged.
 void WindowDebugCardSetter::Update(double) {
   const int y = game.input.mouseY;
   if (game.input.mousePressed) {  // only true in the first frame of a press
@@ -197,9 +245,13 @@ void WindowDebugCardSetter::Update(double) {
   }
   const double movement = (y - previousY_) / scaleY;
   previousY_ = y;
-  if (!game.input.mouseDown || movement == 0 || tiles_.empty()) return;
+  const bool isDragged = game.input.mouseDown && movement != 0;
+  if (!isDragged || tiles_.empty()) return;
   scrolledDistance_ += std::abs(movement);
+  ScrollBy(movement);
+}
 
+void WindowDebugCardSetter::ScrollBy(double movement) {
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
   constexpr double firstRowBottom = 2 * tilePitch;  // in the layer, like `tilesBottom`
   const double screenBottom = game.screenHeight / scaleY;

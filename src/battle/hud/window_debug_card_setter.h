@@ -1,4 +1,4 @@
-// Lets developers put any card of the game into a hand.
+// Lets developers put any card of the game into a hand. Opened by buttons of DebugTools.
 #pragma once
 
 #include <vector>
@@ -30,12 +30,16 @@ class WindowDebugCardSetter : public Window {
     int level = 0;
     bool isSkilled = false;
   };
+  void AddMenu();
   void ShowSection(const std::vector<const CardInfo*>& cards);
   void AddTile(const CardInfo& info, runtime::Point place);
   void AddTileButtons(Tile& tile);
   void Draw(const Tile& tile);
+  void AddPortrait(CardFace& face, const CardInfo& card);
   void ChangeLevel(Tile& tile, int by);
   void Pick(const Tile& tile);  // puts the card into the hand, in place of the selected one
+  void SendToPeer(const Tile& tile, int handIndex);
+  void ScrollBy(double movement);
 
   const int team_;
   UIComponent* tileLayer_ = nullptr;

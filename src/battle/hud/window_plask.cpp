@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/taps.h"
@@ -21,11 +22,13 @@ constexpr int buttonsDelayOfAutoclosing = 600;
 
 enum class Header { plain, victory, defeat };
 
-// Whether the result has the header of a defeat, which depends on the opponent.
+// Whether the battle's result so far has the header of a defeat. This depends on the opponent.
 bool isShownAsDefeat(const std::string& result, const Game& game) {
   using namespace bridge::result;
-  if (!game.versusAI()) return result == DEFEAT || result == AFK;
-  if (game.mode->opponentPosesAsPlayer()) return result == DEFEAT;
+  const bool isAgainstPlayer = !game.versusAI();
+  if (isAgainstPlayer) return result == DEFEAT || result == AFK;
+  const bool isAgainstBot = game.mode->opponentPosesAsPlayer();
+  if (isAgainstBot) return result == DEFEAT;
   // WindowTools::Surrender sets a draw to ask for confirmation. These battles never end in one.
   const bool isSurrenderQuestion = result == DRAW;
   return isSurrenderQuestion;
@@ -35,55 +38,66 @@ bool isShownAsDefeat(const std::string& result, const Game& game) {
 // shows the battle's result so far, which is a victory until it changes.
 Header headerOf(const Game& game, const std::string& titleType) {
   using namespace bridge::result;
-  const std::string& result = game.mode->battleResult;
   if (game.traits().has(REPLAYED)) return Header::plain;
-  if (titleType == DEFEAT || titleType == AFK) return Header::defeat;
-  if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
-  return isShownAsDefeat(result, game) ? Header::defeat : Header::plain;
+  const bool isAboutDefeat = titleType == DEFEAT || titleType == AFK;
+  if (isAboutDefeat) return Header::defeat;
+
+  const std::string& result = game.mode->battleResult;
+  const bool isVictory = result == VICTORY || result == ENEMY_AFK;
+  if (isVictory) return Header::victory;
+  if (isShownAsDefeat(result, game)) return Header::defeat;
+  return Header::plain;
 }
 
 }  // namespace
 
 WindowPlask::WindowPlask(Game& game, Settings settings) : PanelWindow(game), settings(std::move(settings)) {}
 
+// Called when the box opens.
 void WindowPlask::Added() {
   game.gui.CloseWindowsForMessageBox();
   PanelWindow::Added();
 
-  auto& body = AddImage("pixel_black_alpha", 0, 0);
+  auto& body = AddImage("pixel_black_alpha", /*x=*/0, /*y=*/0);
   body.setWidth(bodyWidth);
   body.setHeight(bodyHeight);
   AddFrame(bodyHeight);
   if (!settings.noHeader) AddHeader();
-  AddText(settings.descriptionText,
-          runtime::TextField::Style::centered(plaskTextSize, plaskWidth, plaskHeight), panel_)
-      .setPosition({-plaskWidth / 2, -plaskHeight / 2});
+  const auto style = runtime::TextField::Style::centered(plaskTextSize, plaskWidth, plaskHeight);
+  runtime::TextField& text = AddText(settings.descriptionText, style, panel_);
+  text.setPosition({-plaskWidth / 2, -plaskHeight / 2});
 
   AddButtons();
-  // A battle may end while the player is still tapping the board, so the buttons appear after a delay.
-  const int delay = settings.useAutoclosing ? buttonsDelayOfAutoclosing : settings.buttonsBlockDelay;
-  if (delay > 0) {
-    ShowButtons(false);
-    buttonsDelay_ = runtime::DelayedCall(game.timers, delay, [this] { ShowButtons(true); });
-  }
+  DelayButtons();
   ShowNewestOnly();
 }
 
+// Hides the buttons for a moment, if the settings say so. A battle may end while the player is still tapping
+// the board, and these taps mustn't close the box.
+void WindowPlask::DelayButtons() {
+  const int delay = settings.useAutoclosing ? buttonsDelayOfAutoclosing : settings.buttonsBlockDelay;
+  if (delay <= 0) return;
+  ShowButtons(/*visible=*/false);
+  const auto showAgain = [this] { ShowButtons(/*visible=*/true); };
+  buttonsDelay_ = runtime::DelayedCall(game.timers, delay, showAgain);
+}
+
+// Adds the title, with pictures that show how the battle has ended.
 void WindowPlask::AddHeader() {
   const Header header = headerOf(game, settings.titleType);
   switch (header) {
     case Header::victory:
       AddGlow();
-      AddImage("victory_header", -130, headerY);
-      AddImage("victory_header", 130, headerY).scaleX = -1;
+      AddImage("victory_header", /*x=*/-130, headerY);  // the left half
+      AddImage("victory_header", /*x=*/130, headerY).scaleX = -1;
       break;
     case Header::defeat:
-      AddImage("defeat_header", 0, headerY);
-      AddImage("img_defeat_sculls", -265, headerY, 0.75);
-      AddImage("img_defeat_sculls", 265, headerY, 0.75).scaleX *= -1;
+      AddImage("defeat_header", /*x=*/0, headerY);
+      AddImage("img_defeat_sculls", /*x=*/-265, headerY, /*scale=*/0.75);
+      AddImage("img_defeat_sculls", /*x=*/265, headerY, /*scale=*/0.75).scaleX *= -1;  // mirrored
       break;
     case Header::plain:
-      AddImage("msgbox_header_pad3", 0, headerY);
+      AddImage("msgbox_header_pad3", /*x=*/0, headerY);
   }
   PanelWindow::TitleStyle style{.y = headerY};
   if (header == Header::defeat) style.maximumWidth = betweenCracks;
@@ -91,7 +105,7 @@ void WindowPlask::AddHeader() {
 }
 
 void WindowPlask::AddGlow() {
-  auto& glow = AddImage("hp_glow_dec", 0, 0);
+  auto& glow = AddImage("hp_glow_dec", /*x=*/0, /*y=*/0);
   glow.setWidth(bodyWidth);
   glow.setHeight(bodyHeight);
   glow.tint = 0xFFB040;
@@ -102,15 +116,18 @@ void WindowPlask::AddGlow() {
 void WindowPlask::AddButtons() {
   const bool isQuestion = !settings.isInfoPlask;
   if (isQuestion) {
-    AddAnswer(-130, 0x00FF00, TextBank::YES, [this] { Confirm(); });
-    AddAnswer(130, 0xFF0000, TextBank::NO, [this] { Close(); });
-  } else {
-    const double y = settings.titleType == "waiting" ? buttonY + 30 : buttonY;
-    const char* word = settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE;
-    buttons_ = {AddCloseButton([this] { Close(); }, y, word)};
+    AddAnswer(/*x=*/-130, green, TextBank::YES, [this] { Confirm(); });
+    AddAnswer(/*x=*/130, red, TextBank::NO, [this] { Close(); });
+    return;
   }
+  const bool isWaitingForOpponent = settings.titleType == "waiting";
+  const double y = isWaitingForOpponent ? buttonY + 30 : buttonY;
+  const char* word = settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE;
+  UIButton* button = AddCloseButton([this] { Close(); }, y, word);
+  buttons_ = {button};
 }
 
+// Adds one of the buttons that answer a question.
 void WindowPlask::AddAnswer(double x, runtime::Rgb color, const char* word, std::function<void()> choose) {
   auto* button = game.make<UIButtonVariantA>(x, buttonY);
   button->buttonColor = color;
@@ -120,6 +137,7 @@ void WindowPlask::AddAnswer(double x, runtime::Rgb color, const char* word, std:
   buttons_.push_back(AddButton(button));
 }
 
+// Hidden buttons are blocked, too.
 void WindowPlask::ShowButtons(bool visible) {
   for (UIButton* button : buttons_) {
     button->visible = visible;
@@ -128,7 +146,7 @@ void WindowPlask::ShowButtons(bool visible) {
 }
 
 void WindowPlask::ShowNewestOnly() {
-  const auto boxes = game.gui.GetWindows<WindowPlask>();
+  const std::vector<WindowPlask*> boxes = game.gui.GetWindows<WindowPlask>();  // oldest first
   for (WindowPlask* box : boxes) {
     const bool isNewest = box == boxes.back();
     box->visible = isNewest;
@@ -139,10 +157,10 @@ void WindowPlask::ShowNewestOnly() {
 
 // Closing
 
+// Called when the panel has stopped moving.
 void WindowPlask::Settled() {
-  if (settings.useAutoclosing) {
-    autoclosing_ = runtime::DelayedCall(game.timers, autoclosingDelay, [this] { Close(); });
-  }
+  if (!settings.useAutoclosing) return;
+  autoclosing_ = runtime::DelayedCall(game.timers, autoclosingDelay, [this] { Close(); });
 }
 
 void WindowPlask::Close() {
@@ -153,12 +171,14 @@ void WindowPlask::Close() {
   if (settings.cancelCallback) settings.cancelCallback();
 }
 
+// Called when the player clicks "yes".
 void WindowPlask::Confirm() {
-  if (isLeaving()) return;
+  if (isLeaving()) return;  // the question is answered already
   Close();
   if (settings.confirmCallback) settings.confirmCallback();
 }
 
+// Called when the box has been closed.
 void WindowPlask::Removed() {
   buttonsDelay_.cancel();
   autoclosing_.cancel();
@@ -180,24 +200,32 @@ WindowDarkScreen::WindowDarkScreen(Game& game) : Window(game) {
   setUpdatable(true);
 }
 
+// Called when the window opens. Update then fades it in.
 void WindowDarkScreen::Added() {
   Window::Added();
   AddDarkness();
   alpha = 0;
 }
 
+// Called when the size of the screen changes.
 void WindowDarkScreen::StageResized() {
-  if (numChildren() > 0) CoverScreen(childAt(0));
+  const bool isAdded = numChildren() > 0;
+  if (!isAdded) return;
+  runtime::DisplayObject& darkness = childAt(0);
+  CoverScreen(darkness);
 }
 
+// Called when the player taps the screen. Returns whether this window takes the tap.
 bool WindowDarkScreen::HitTest(int mx, int my) const {
-  const auto windows = game.gui.GetWindows<Window>();
-  const auto takesTap = [&](const Window* window) {
-    if (window == this) return false;
-    const bool isPartHit = Taps::FindIn(*window, {double(mx), double(my)}) != nullptr;
-    return isPartHit || (window->isCollidable && window->HitTest(mx, my));
-  };
-  return std::none_of(windows.begin(), windows.end(), takesTap);
+  const runtime::Point point{double(mx), double(my)};
+  for (const Window* window : game.gui.GetWindows<Window>()) {
+    if (window == this) continue;
+    const bool isPartHit = Taps::FindIn(*window, point) != nullptr;  // such as a button
+    if (isPartHit) return false;
+    const bool isWindowHit = window->isCollidable && window->HitTest(mx, my);
+    if (isWindowHit) return false;
+  }
+  return true;
 }
 
 void WindowDarkScreen::Close() {
@@ -205,14 +233,14 @@ void WindowDarkScreen::Close() {
   setUpdatable(true);
 }
 
+// Called in each frame while the screen gets darker or brighter.
 void WindowDarkScreen::Update(double seconds) {
   const double change = isClosing_ ? -brightening : darkening;
   alpha = std::clamp(alpha + change * seconds, 0.0, 1.0);
-  if (isClosing_ && alpha == 0) {
-    game.gui.CloseWindow(this);
-  } else if (!isClosing_ && alpha == 1) {
-    setUpdatable(false);
-  }
+  const bool isBright = isClosing_ && alpha == 0;
+  const bool isDark = !isClosing_ && alpha == 1;
+  if (isBright) game.gui.CloseWindow(this);
+  if (isDark) setUpdatable(false);  // until Close
 }
 
 }  // namespace battle

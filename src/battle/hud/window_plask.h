@@ -28,7 +28,7 @@ class WindowPlask : public PanelWindow {
   WindowPlask(Game& game, Settings settings);
 
   const Settings settings;
-  void Close();
+  void Close();  // lets the box fly out; does nothing while the buttons are hidden
 
   bool staysUnderMessageBox() const override { return true; }
   void Added() override;
@@ -39,6 +39,7 @@ class WindowPlask : public PanelWindow {
   void AddGlow();  // the glow behind the header of a victory
   void AddButtons();
   void AddAnswer(double x, runtime::Rgb color, const char* word, std::function<void()> choose);
+  void DelayButtons();
   void ShowButtons(bool visible);
   void Confirm();
   void Settled() override;

@@ -30,47 +30,61 @@ WindowTools::WindowTools(Game& game) : Window(game) {}
 
 // Buttons
 
+// Called when the battle shows its interface. Adds the buttons of the running mode, from left to right.
 void WindowTools::Added() {
   Window::Added();
   viewFitted_ = game.scene.fitted.add([this] { ResetZoomStep(); });
   const ToolSet tools = game.traits().tools;
-  const bool isReplay = tools == ToolSet::replay, isDuel = tools == ToolSet::duel;
-  if (tools != ToolSet::trial) {
-    AddTool("ZoomIn", "btn_magnify_a", [this] { Zoom(1); });
-    AddTool("ZoomOut", "btn_magnify_b", [this] { Zoom(-1); });
+  const bool isTrial = tools == ToolSet::trial;
+  const bool isReplay = tools == ToolSet::replay;
+  const bool isDuel = tools == ToolSet::duel;
+  const bool opponentSeemsHuman = !game.versusAI() || game.mode->opponentPosesAsPlayer();
+  if (!isTrial) {
+    AddTool("ZoomIn", "btn_magnify_a", [this] { Zoom(/*direction=*/1); });
+    AddTool("ZoomOut", "btn_magnify_b", [this] { Zoom(/*direction=*/-1); });
   }
   if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
   AddTool("SoundSwitch", "btn_sound", [this] { ToggleSound(); });
-  const bool opponentSeemsHuman = !game.versusAI() || game.mode->opponentPosesAsPlayer();
   if (isDuel && opponentSeemsHuman) {
     AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
   if (isDuel) AddTool("Pass", "btn_pass", [this] { game.mode->Pass(); });
   if (isReplay) AddReplayTools();
-  soundOffSign_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off")).center();
-  soundOffSign_->visible = !game.isSoundsOn();
+
+  AddSoundOffSign();
   // These look blocked until the mode unblocks them. Not every mode has them.
   for (const char* name : {"Pass", "Emotions", "Play"}) Block(name);
   StageResized();
 }
 
 void WindowTools::AddReplayTools() {
+  const auto askToRestart = [this] {
+    const Question question{"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM};
+    Ask("Restart", question, [this] { RestartReplay(); });
+  };
   AddTool("Play", "btn_play", [this] { game.mode->NextStep(); });
-  AddTool("Restart", "btn_restart", [this] {
-    Ask("Restart", {"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM},
-        [this] { RestartReplay(); });
-  });
+  AddTool("Restart", "btn_restart", askToRestart);
   AddTool("Exit", "btn_close", [this] { AskToExit(); });
 }
 
+// Adds a button at the right end of the row.
 void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
-  auto* tool = game.make<UIButton>(toolPitch * buttons_.size(), -100, game.texture(picture));
+  const double x = toolPitch * buttons_.size();
+  auto* tool = game.make<UIButton>(x, /*y=*/-100, game.texture(picture));
   tool->callback = std::move(press);
   tool->isBlocked = true;  // until the battle starts
   Add(tool);
   buttons_[name] = tool;
 }
 
+// Adds a sign to the sound button that is only visible while the sound is off.
+void WindowTools::AddSoundOffSign() {
+  UIButton& soundButton = *button("SoundSwitch");
+  soundOffSign_ = &soundButton.make<runtime::Image>(game.texture("btn_sound_off")).center();
+  soundOffSign_->visible = !game.isSoundsOn();
+}
+
+// Called when the battle removes its interface.
 void WindowTools::Removed() {
   buttons_.clear();
   soundOffSign_ = passGlow_ = nullptr;
@@ -78,10 +92,13 @@ void WindowTools::Removed() {
   Window::Removed();
 }
 
+// Called when the size of the screen changes. Places the buttons in the middle of the lower edge.
 void WindowTools::StageResized() {
+  const double widthOfRow =
+      toolPitch * (buttons_.size() - 1.0);  // from the first to the last button's centre
   setScale(0.5 * game.screenScaleFactor);
-  pivotX = toolPitch * (buttons_.size() - 1.0) / 2;  // centres the row
-  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  pivotX = widthOfRow / 2;
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;  // of notches
   setPosition({screenCentre().x, double(game.screenHeight) - bottomInset});
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;  // the zoom buttons count their steps from here
@@ -90,15 +107,17 @@ void WindowTools::StageResized() {
 // Blocking
 
 UIButton* WindowTools::button(const std::string& name) const {
-  const auto place = buttons_.find(name);
-  return place == buttons_.end() ? nullptr : place->second;
+  const auto found = buttons_.find(name);
+  return found == buttons_.end() ? nullptr : found->second;
 }
 
+// Blocked buttons are dark.
 void WindowTools::SetEnabled(const std::string& name, bool isEnabled) {
   UIButton* tool = button(name);
   if (!tool) return;
+  const runtime::Color bright, dark{0.5, 0.5, 0.5};
   tool->isBlocked = !isEnabled;
-  tool->color = isEnabled ? runtime::Color{} : runtime::Color{0.5, 0.5, 0.5};
+  tool->color = isEnabled ? bright : dark;
 }
 
 void WindowTools::BlockAll() {
@@ -113,10 +132,12 @@ void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
 void WindowTools::BlockPlay() { Block("Play"); }
 void WindowTools::UnblockPlay() { Unblock("Play"); }
 void WindowTools::BlockZoom() {
-  if (!game.traits().has(REPLAYED)) Block("ZoomIn");
+  const bool isReplay = game.traits().has(REPLAYED);
+  if (!isReplay) Block("ZoomIn");
 }
 void WindowTools::UnblockZoom() {
-  if (zoomStep_ < Game::ZOOM_STEPS_MAX) Unblock("ZoomIn");
+  const bool canZoomIn = zoomStep_ < Game::ZOOM_STEPS_MAX;
+  if (canZoomIn) Unblock("ZoomIn");
 }
 
 bool WindowTools::canPass() const {
@@ -130,6 +151,8 @@ void WindowTools::UnblockPass() {
   UIButton* pass = button("Pass");
   if (!pass || game.mode->turnsForPass == 0) return;
   Unblock("Pass");
+
+  // Points the button out with a short glow, and with a text above it that rises and fades.
   if (!passGlow_) AddPassHint(*pass);
   passGlow_->setPosition(pass->position());
   passText_->setPosition({pass->x, pass->y - passTextGap - passTextHeight / 2});
@@ -145,6 +168,7 @@ void WindowTools::AddPassHint(const UIButton& pass) {
   passGlow_->blendMode = runtime::BlendMode::add;
   passGlow_->setWidth(2.5 * pass.width());
   passGlow_->setHeight(2.5 * pass.height());
+
   passText_ = &make<runtime::Container>();
   auto& background = passText_->make<runtime::Image>(game.texture("timer_field")).center();
   auto& text = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, passText_);
@@ -153,12 +177,13 @@ void WindowTools::AddPassHint(const UIButton& pass) {
   background.setHeight(passTextHeight);
 }
 
-// Moves the hint above the Pass button. It is only called while the hint is visible.
+// Called in each frame while the hint above the Pass button is visible.
 void WindowTools::Update(double seconds) {
   passGlow_->alpha = std::max(0.0, passGlow_->alpha - 10 * seconds);
   passGlow_->visible = passGlow_->alpha > 0;
   secondsUntilPassTextRises_ -= seconds;
   if (secondsUntilPassTextRises_ > 0) return;
+
   passText_->y -= passTextSpeed * seconds;
   passText_->alpha = std::max(0.0, passText_->alpha - 2 * seconds);
   passText_->visible = passText_->alpha > 0;
@@ -167,14 +192,17 @@ void WindowTools::Update(double seconds) {
 
 // Zoom and sound
 
+// Zooms in by one step if `direction` is 1, and out if it is -1.
 void WindowTools::Zoom(int direction) {
   zoomStep_ += direction;
-  game.scene.ZoomTo(zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_));
+  const double zoom = zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_);
+  game.scene.ZoomTo(zoom);
   game.sounds.PlaySound("tool_button_click");
   SetEnabled("ZoomIn", zoomStep_ < Game::ZOOM_STEPS_MAX);
   SetEnabled("ZoomOut", zoomStep_ > -Game::ZOOM_STEPS_MAX);
 }
 
+// Called when the scene has been fitted to the screen, which changes its zoom.
 void WindowTools::ResetZoomStep() {
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;
@@ -194,7 +222,7 @@ void WindowTools::ToggleSound() {
 void WindowTools::Ask(const std::string& name, const Question& question, std::function<void()> confirmed) {
   UIButton* tool = button(name);
   if (!tool || tool->isBlocked) return;
-  tool->isBlocked = true;
+  tool->isBlocked = true;  // until the box closes
 
   WindowPlask::Settings messageBox;
   messageBox.titleType = question.titleType;
@@ -211,10 +239,12 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
+
   // The header of message boxes depends on the battle's result, which is a victory at first. A draw gives
   // this question another header. The end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
-  const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
+  const bool losesLoot = game.traits().has(LOOT);
+  const char* text = losesLoot ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
 }
 
@@ -227,7 +257,8 @@ void WindowTools::RestartReplay() {
 void WindowTools::Retreat() {
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
   game.ClearAll();  // keeps the traits
-  if (game.traits().has(ONLINE)) {
+  const bool isOnline = game.traits().has(ONLINE);
+  if (isOnline) {
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   } else {
@@ -236,7 +267,8 @@ void WindowTools::Retreat() {
 }
 
 void WindowTools::AskToExit() {
-  Ask("Exit", {"defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM}, [this] { game.mode->Exit(); });
+  const Question question{"defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM};
+  Ask("Exit", question, [this] { game.mode->Exit(); });
 }
 
 }  // namespace battle

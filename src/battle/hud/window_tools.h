@@ -46,6 +46,7 @@ class WindowTools : public Window {
   void AddTool(const char* name, const char* picture, std::function<void()> press);
 
   void AddReplayTools();
+  void AddSoundOffSign();
   void AddPassHint(const UIButton& pass);
 
   void Zoom(int direction);

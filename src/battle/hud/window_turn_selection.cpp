@@ -32,16 +32,10 @@ WindowTurnSelection::WindowTurnSelection(Game& game, Done onClosed)
   setUpdatable(true);
 }
 
+// Called when the window opens. Decides who begins, and lets the coin spin.
 void WindowTurnSelection::Added() {
   Window::Added();
-  darkness_ = &make<runtime::Image>(game.texture("pixel_black_alpha")).center();
-  auto& glow = make<runtime::Image>(game.texture("hp_glow_dec")).center();
-  glow.setWidth(glowSize);
-  glow.setHeight(glowSize);
-  glow.tint = 0xFFB040;
-  glow.alpha = 0.8;
-  glow.blendMode = runtime::BlendMode::add;
-  make<runtime::Image>(game.texture("coin_shadow")).center().setScale(5);
+  AddBackground();
   coin_ = &make<runtime::Clip>(game.assetManager->textures("coin0"), startRate);
   coin_->center();
   coin_->setScale(0.5);
@@ -57,18 +51,33 @@ void WindowTurnSelection::Added() {
   game.sounds.PlaySound("coin_start");
 }
 
+// Adds what is behind the coin: darkness, a golden glow and the coin's shadow.
+void WindowTurnSelection::AddBackground() {
+  darkness_ = &make<runtime::Image>(game.texture("pixel_black_alpha")).center();
+  auto& glow = make<runtime::Image>(game.texture("hp_glow_dec")).center();
+  glow.setWidth(glowSize);
+  glow.setHeight(glowSize);
+  glow.tint = 0xFFB040;
+  glow.alpha = 0.8;
+  glow.blendMode = runtime::BlendMode::add;
+  auto& shadow = make<runtime::Image>(game.texture("coin_shadow")).center();
+  shadow.setScale(5);
+}
+
 // Returns whether the player begins.
 bool WindowTurnSelection::tossForPlayer() const {
   if (game.traits().has(REPLAYED)) return game.replay.firstTurn == 0;
-  if (game.lobby.isEmulation()) return game.random.RandomSign() > 0;  // no server decides
-  return game.session.first_turn_is_mine;
+  const bool hasServer = !game.lobby.isEmulation();
+  if (hasServer) return game.session.first_turn_is_mine;  // the server has decided
+  return game.random.RandomSign() > 0;
 }
 
 void WindowTurnSelection::SetTurnSide(int side) {
+  const bool playerBegins = side == 0;
   isSideChosen_ = true;
-  finalFace_ = side == 0 ? playersFace : enemysFace;
-  coin_->frameRate = stopRate;
-  game.mode->isPlayerTurn = side == 0;
+  finalFace_ = playerBegins ? playersFace : enemysFace;
+  coin_->frameRate = stopRate;  // it has been spinning long enough
+  game.mode->isPlayerTurn = playerBegins;
 }
 
 void WindowTurnSelection::ChooseByKey() {
@@ -83,11 +92,15 @@ void WindowTurnSelection::ChooseByKey() {
   }
 }
 
+// Slows the coin down, and stops it when it is slow enough and shows the face of the side that begins.
 void WindowTurnSelection::Spin(double seconds) {
-  const int previousFace = previousFace_, face = coin_->currentFrame();
+  const int previousFace = previousFace_;
+  const int face = coin_->currentFrame();
   previousFace_ = face;
-  if (coin_->frameRate > stopRate) {
-    coin_->frameRate = std::max(stopRate, coin_->frameRate - slowing * seconds);
+  const bool isSlowEnough = coin_->frameRate <= stopRate;
+  if (!isSlowEnough) {
+    const double slowerRate = coin_->frameRate - slowing * seconds;
+    coin_->frameRate = std::max(stopRate, slowerRate);
     return;
   }
 
@@ -104,35 +117,42 @@ void WindowTurnSelection::Spin(double seconds) {
 bool WindowTurnSelection::hasPassedFinalFace(int previous, int current) const {
   int face = previous;
   do {
-    face = (face + 1) % coin_->numFrames();
-  } while (face != finalFace_ && face != current);
-  return face == finalFace_;
+    face = (face + 1) % coin_->numFrames();  // the first face follows the last one
+    if (face == finalFace_) return true;
+  } while (face != current);
+  return false;
 }
 
+// Called in each frame. The coin spins, lands, and then fades out with the window.
 void WindowTurnSelection::Update(double seconds) {
   if (!isSideChosen_) return ChooseByKey();
   if (!hasLanded_) return Spin(seconds);
   secondsSinceLanding_ += seconds;
   Tremble();
   if (secondsSinceLanding_ < stayAfterLanding) return;
+
   alpha -= coinFading * seconds;
   if (alpha <= 0) game.gui.CloseWindow(this);
 }
 
+// Lets the coin tremble when it has just landed. Afterwards, its distance from the middle is 0.
 void WindowTurnSelection::Tremble() {
-  const double reach = secondsSinceLanding_ < trembleSeconds ? trembleDistance : 0;
+  const bool isTrembling = secondsSinceLanding_ < trembleSeconds;
+  const double reach = isTrembling ? trembleDistance : 0;
   coin_->x = game.random.between(-reach, reach);
   coin_->y = game.random.between(-reach, reach);
 }
 
+// Called when the size of the screen changes. Places the coin in the middle.
 void WindowTurnSelection::StageResized() {
   setPosition(screenCentre());
   setScale(std::max(1.0, game.screenScaleFactor));
   if (!darkness_) return;
-  darkness_->setWidth(2.0 * game.screenWidth);
+  darkness_->setWidth(2.0 * game.screenWidth);  // covers the screen even if its centre is shifted by notches
   darkness_->setHeight(2.0 * game.screenHeight);
 }
 
+// Called when the window has been closed. The battle begins then.
 void WindowTurnSelection::Removed() {
   coin_ = nullptr;
   darkness_ = nullptr;

@@ -1,4 +1,4 @@
-// The coin toss that decides who begins.
+// The coin toss that decides who begins. Duels open it when both players are ready.
 #pragma once
 
 #include "battle/board/ui_component.h"
@@ -20,6 +20,7 @@ class WindowTurnSelection : public Window {
   void StageResized() override;
 
  private:
+  void AddBackground();
   bool tossForPlayer() const;
   void Spin(double seconds);
   bool hasPassedFinalFace(int previous, int current) const;
