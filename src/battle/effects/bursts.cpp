@@ -24,6 +24,7 @@ class ParticleBurst : public EffectBase {
 
   const BurstLook* look = nullptr;
 
+  // Called in each frame. Ends the burst when its pieces have disappeared.
   void Update(double) override {
     if (!pieces_.running()) Recycle();
   }
@@ -44,12 +45,17 @@ class AirBurst : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame. The flash flickers and shrinks, and the bolts strike again and again. The whole
+  // effect fades out within a second.
   void Update(double seconds) override {
+    constexpr double smallestFlash = 3;
     flash_->rotation = RandomRotation();
     flash_->alpha = game.random.between(0.25, 1);
-    if (flash_->scaleX > 3) flash_->setScale(flash_->scaleX - 10 * seconds);
+    if (flash_->scaleX > smallestFlash) flash_->setScale(flash_->scaleX - 10 * seconds);
+
     for (runtime::Image* bolt : bolts_) {
-      if (bolt->alpha > 0) {
+      const bool isVisible = bolt->alpha > 0;
+      if (isVisible) {
         bolt->alpha -= 5 * seconds;
       } else {
         Strike(*bolt);
@@ -62,7 +68,7 @@ class AirBurst : public EffectBase {
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     flash_ = &AddImage("air_flash");
-    for (const auto& picture : Pictures("light_bolts_")) {
+    for (const runtime::TexturePtr& picture : Pictures("light_bolts_")) {
       auto& bolt = make<runtime::Image>(picture);
       if (picture) bolt.pivotY = picture->height() / 2;  // rotates around its left end
       bolts_.push_back(&bolt);
@@ -72,11 +78,13 @@ class AirBurst : public EffectBase {
   void Start() override {
     flash_->setScale(5);
     for (runtime::Image* bolt : bolts_) Strike(*bolt);
-    AddPart(EmitParticles(game, "airBurstDust", *layer, position()));
+    const EffectHandle dust = EmitParticles(game, "airBurstDust", *layer, position());
+    AddPart(dust);  // so that it ends with the burst
     game.sounds.PlaySound("card_spell_air_fadeIn");
   }
 
  private:
+  // Shows the bolt in a new direction and size. Half of the bolts are mirrored.
   void Strike(runtime::Image& bolt) {
     bolt.alpha = 1;
     bolt.rotation = RandomRotation();
@@ -92,14 +100,18 @@ class AirBurst : public EffectBase {
 
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
   if (element == Element::AIR) return Play<AirBurst>(game, "airBurst", at, std::move(done));
-  return Play<ParticleBurst>(game, "burst", at, std::move(done), [&](ParticleBurst& burst) {
-    burst.look = element == Element::WATER ? &water : element == Element::EARTH ? &earth : &fire;
-  });
+
+  const BurstLook* look = &fire;
+  if (element == Element::WATER) look = &water;
+  if (element == Element::EARTH) look = &earth;
+  const auto prepare = [look](ParticleBurst& burst) { burst.look = look; };
+  return Play<ParticleBurst>(game, "burst", at, std::move(done), prepare);
 }
 
 EffectHandle EffectCompareHit(Game& game, Point at) {
-  EmitParticles(game, "hitFlash", *game.scene.CONTAINER_EFFECTS, at);
-  return EmitParticles(game, "hitSparks", *game.scene.CONTAINER_EFFECTS, at);
+  runtime::Container& layer = *game.scene.CONTAINER_EFFECTS;
+  EmitParticles(game, "hitFlash", layer, at);
+  return EmitParticles(game, "hitSparks", layer, at);
 }
 
 }  // namespace battle

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "battle/cards/card_object_unit.h"
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 
@@ -11,8 +12,9 @@ namespace battle {
 
 namespace {
 
-constexpr double cornerDistance = Game::MORV_SIZE / 2;              // from a card's centre
-constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};  // of the corners
+constexpr double cornerDistance = Game::MORV_SIZE / 2;  // from a card's centre
+// The directions of a card's corners, seen from its centre: top, right, bottom, left
+constexpr Point cornerDirections[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr double quarterTurn = 90 * FMath::RAD;
 
 class CornerSigns : public EffectBase {
@@ -22,55 +24,62 @@ class CornerSigns : public EffectBase {
   CardObject* cardOwner = nullptr;
   bool isPositive = true;  // never changes, since each value has its own effect pool
 
-  // Lets the signs at the card's four corners grow, then fade. `callback` is called a second after they have
-  // stopped growing.
+  // Called in each frame. Lets the signs at the card's four corners grow, then fade. `callback` is called a
+  // second after they have stopped growing.
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();  // ends the effect
+
     constexpr double fullSize = 0.5;
-    const double size = signs_[0]->scaleX;
+    const double size = signs_[0]->scaleX;  // all signs have the same size
     if (size < fullSize) {
-      for (runtime::Image* sign : signs_) sign->setScale(std::min(fullSize, size + 2 * seconds));
+      const double nextSize = std::min(fullSize, size + 2 * seconds);
+      for (runtime::Image* sign : signs_) sign->setScale(nextSize);
     } else if (!hasGrown_) {
       hasGrown_ = true;
       InvokeCallbackInASecond();
     } else {
       alpha -= seconds;
     }
+
     const bool isCardGone = !cardOwner->visible || cardOwner->isDestroyed;
     if (isCardGone) alpha = 0;  // ends the effect in the next update
   }
 
  protected:
   void CreatePictures() override {
-    for (int i = 0; i < 4; ++i) {
-      signs_[i] = &AddCardImage(isPositive ? "card_corner_powerup" : "card_corner_powerdown");
-      signs_[i]->pivotY = 84;  // the point from which it grows
-      signs_[i]->rotation = i * quarterTurn;
-      signs_[i]->setPosition(directions[i] * cornerDistance);
+    const char* picture = isPositive ? "card_corner_powerup" : "card_corner_powerdown";
+    for (int corner = 0; corner < 4; ++corner) {
+      runtime::Image& sign = AddCardImage(picture);
+      sign.pivotY = 84;  // the point from which it grows
+      sign.rotation = corner * quarterTurn;
+      sign.setPosition(cornerDirections[corner] * cornerDistance);
+      signs_[corner] = &sign;
     }
   }
 
   void Start() override {
     blendMode = runtime::BlendMode::normal;
     hasGrown_ = false;
-    for (runtime::Image* sign : signs_) sign->setScale(0);
+    for (runtime::Image* sign : signs_) sign->setScale(0);  // Update lets them grow
     game.sounds.PlaySound("card_comparing_start");
   }
 
  private:
   void InvokeCallbackInASecond() {
-    game.after(1000, [this, thisUse = EffectHandle(*this)] {
+    const EffectHandle thisUse(*this);
+    const auto invokeCallback = [this, thisUse] {
       if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
       blendMode = runtime::BlendMode::add;  // the signs glow in their last frames
-      const Done done = std::exchange(callback, {});
-      done();
-    });
+      CallBackOnce();
+    };
+    game.after(/*milliseconds=*/1000, invokeCallback);
   }
 
   std::array<runtime::Image*, 4> signs_{};
   bool hasGrown_ = false;
 };
 
+// A green or red flash on the corners of a unit
 class CornerFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -82,8 +91,8 @@ class CornerFlash : public EffectBase {
  protected:
   void CreatePictures() override { image_ = &AddImage("corners_effect"); }
   void Start() override {
+    image_->tint = isPositive ? green : red;
     setScale(2);
-    image_->tint = isPositive ? 0x00FF00 : 0xFF0000;
   }
 
  private:
@@ -94,11 +103,14 @@ class DriftingMinuses : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  // Minus signs drift out of a card's four corners, more and more slowly. The effect ends after a second.
+  // Called in each frame. Minus signs drift out of a card's four corners, more and more slowly. The effect
+  // ends after a second.
   void Update(double seconds) override {
-    speed_ -= speed_ * std::min(1.0, 4 * seconds);
+    const double lostShareOfSpeed = std::min(1.0, 4 * seconds);
+    speed_ -= speed_ * lostShareOfSpeed;
     distanceFromCentre_ += speed_ * seconds;
     PlaceMinusSigns();
+
     if (secondsLeft_ <= 0) return Recycle();  // ends the effect
     secondsLeft_ -= seconds;
   }
@@ -119,7 +131,9 @@ class DriftingMinuses : public EffectBase {
 
  private:
   void PlaceMinusSigns() {
-    for (int i = 0; i < 4; ++i) minuses_[i]->setPosition(directions[i] * distanceFromCentre_);
+    for (int corner = 0; corner < 4; ++corner) {
+      minuses_[corner]->setPosition(cornerDirections[corner] * distanceFromCentre_);
+    }
   }
 
   std::array<runtime::Image*, 4> minuses_{};
@@ -127,6 +141,7 @@ class DriftingMinuses : public EffectBase {
   double distanceFromCentre_ = 0, speed_ = 0;  // of the signs; the speed is in pixels per second
 };
 
+// A wide yellow glow
 class GlobalGlow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -135,7 +150,7 @@ class GlobalGlow : public EffectBase {
 
  protected:
   void CreatePictures() override {
-    AddImage("hp_glow_dec").tint = 0xFFFF00;
+    AddImage("hp_glow_dec").tint = yellow;
     blendMode = runtime::BlendMode::add;
   }
   void Start() override { scaleX = 4; }
@@ -145,24 +160,27 @@ class GlobalGlow : public EffectBase {
 
 EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
   const bool isPositive = change == CornerChange::rise;
-  constexpr Point centre{};  // in the coordinates of the card, which is the effect's layer
-  return Play<CornerSigns>(cardOwner.game, isPositive ? "cornersUp" : "cornersDown", centre, std::move(done),
-                           [&](CornerSigns& signs) {
-                             signs.cardOwner = &cardOwner;
-                             signs.isPositive = isPositive;
-                             signs.layer = &cardOwner;
-                           });
+  const char* pool = isPositive ? "cornersUp" : "cornersDown";
+  const auto prepare = [&cardOwner, isPositive](CornerSigns& signs) {
+    signs.cardOwner = &cardOwner;
+    signs.isPositive = isPositive;
+    signs.layer = &cardOwner;  // so that the signs move with the card
+  };
+  constexpr Point centreOfCard{};
+  return Play<CornerSigns>(cardOwner.game, pool, centreOfCard, std::move(done), prepare);
 }
 
 EffectHandle EffectCornerBuff(Game& game, Point at, CornerChange change) {
-  return Play<CornerFlash>(game, "cornerFlash", at, {},
-                           [&](CornerFlash& flash) { flash.isPositive = change == CornerChange::rise; });
+  const bool isPositive = change == CornerChange::rise;
+  const auto prepare = [isPositive](CornerFlash& flash) { flash.isPositive = isPositive; };
+  return Play<CornerFlash>(game, "cornerFlash", at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, "minuses", at); }
 
 EffectHandle EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at) {
-  return Play<GlobalGlow>(game, "globalGlow", at, {}, [&](GlobalGlow& glow) { glow.layer = &layer; });
+  const auto prepare = [&layer](GlobalGlow& glow) { glow.layer = &layer; };
+  return Play<GlobalGlow>(game, "globalGlow", at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

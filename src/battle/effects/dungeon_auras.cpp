@@ -51,9 +51,10 @@ class Aura : public HeldEffect {
   UnitFigure* owner = nullptr;
   AuraLook look;
 
+  // Called in each frame.
   void Update(double seconds) override {
-    const bool isOwnerGone = !owner->visible || !owner->parentCell;
-    if (isOwnerGone) return Finish();
+    const bool isOwnerDefeated = !owner->visible || !owner->parentCell;
+    if (isOwnerDefeated) return Finish();  // ends the effect, and calls `callback`
     rotation += look.spin * seconds;
     if (look.pulses) alpha = pulsingValue();
   }
@@ -69,36 +70,47 @@ class Aura : public HeldEffect {
   void Start() override {
     if (look.pulses) alpha = pulsingValue();
     if (look.sound) game.sounds.PlaySound(look.sound);
-    if (!look.emitter) return;
-    emitter_ = AddPart(EmitParticles(game, look.emitter, *this, look.emitterAt));
-    if (emitter_.running()) emitter_.get()->color = runtime::Color(look.emitterColor);
+    if (look.emitter) AddEmitter();
   }
 
   EffectHandle emitter_;
+
+ private:
+  // Adds the particles, which end together with the aura.
+  void AddEmitter() {
+    emitter_ = EmitParticles(game, look.emitter, *this, look.emitterAt);
+    AddPart(emitter_);
+    if (emitter_.running()) emitter_.get()->color = runtime::Color(look.emitterColor);
+  }
 };
 
 class FaintAssassins : public Aura {
  public:
   using Aura::Aura;
 
-  // Faint pictures of the assassin flicker on both sides of the hero, one after another.
+  // Called in each frame. Faint pictures of the assassin flicker on both sides of the hero, one after
+  // another.
   void Update(double seconds) override {
-    constexpr double pause = 0.045;  // between two pictures: about three frames at 60 frames per second
+    Aura::Update(seconds);  // ends the effect if the hero is defeated
+
     constexpr double dustSpin = -5;  // radians per second
-    Aura::Update(seconds);           // ends the effect if the hero is gone
-    if (IRecycle* dust = emitter_.get()) dust->rotation += dustSpin * seconds;
+    IRecycle* dust = emitter_.get();
+    if (dust) dust->rotation += dustSpin * seconds;
+
+    constexpr double pause = 0.045;  // between two pictures: about three frames at 60 frames per second
     secondsSinceLastPicture_ += seconds;
     if (secondsSinceLastPicture_ < pause || isRecycled()) return;
     secondsSinceLastPicture_ = 0;
     ShowAssassin(nextPicture_);
-    nextPicture_ = (nextPicture_ + 1) % assassins_.size();
+    nextPicture_ = (nextPicture_ + 1) % assassins_.size();  // after the last one, the first follows again
   }
 
  protected:
   void CreatePictures() override {
     for (std::size_t i = 0; i < assassins_.size(); ++i) {
+      const double distanceFromHero = std::abs(assassinX_[i]);
       assassins_[i] = &AddCardImage("c_yellow_assassin_hero");
-      assassins_[i]->alpha = 0.5 - std::abs(assassinX_[i]) / 400;  // the outer ones are fainter
+      assassins_[i]->alpha = 0.5 - distanceFromHero / 400;  // the outer ones are fainter
     }
   }
   void Start() override {
@@ -107,6 +119,7 @@ class FaintAssassins : public Aura {
   }
 
  private:
+  // Shows the picture with this index near its usual place.
   void ShowAssassin(std::size_t index) {
     const int offsetX = game.random.wholeBetween(-10, 10);
     const int offsetY = game.random.wholeBetween(-10, 10);
@@ -114,6 +127,7 @@ class FaintAssassins : public Aura {
     assassins_[index]->setPosition({assassinX_[index] + offsetX, double(offsetY)});
   }
 
+  // Usual places of the pictures, relative to the hero
   static constexpr std::array assassinX_{-120.0, 120.0, -70.0, 70.0, 0.0};
   std::array<runtime::Image*, assassinX_.size()> assassins_{};
   std::size_t nextPicture_ = 0;
@@ -122,20 +136,22 @@ class FaintAssassins : public Aura {
 constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
 // An arrow with a glowing tip circles the ranger.
-constexpr double orbit = 0.45 * Game::MORV_SIZE;
+constexpr double orbit = 0.45 * Game::MORV_SIZE;  // the distance from the ranger
 class CirclingArrow : public Aura {
  public:
   using Aura::Aura;
 
  protected:
   void CreatePictures() override {
-    runtime::Image& bolt = AddImage("bow_bolt");
-    bolt.rotation = 90 * FMath::RAD;
-    bolt.setScale(1.5);
-    runtime::Image& star = AddImage("star_purple");
-    star.blendMode = runtime::BlendMode::add;
-    star.setScale(2);
-    bolt.x = star.x = orbit;
+    runtime::Image& arrow = AddImage("bow_bolt");
+    arrow.rotation = 90 * FMath::RAD;
+    arrow.setScale(1.5);
+    arrow.x = orbit;
+
+    runtime::Image& glowingTip = AddImage("star_purple");
+    glowingTip.blendMode = runtime::BlendMode::add;
+    glowingTip.setScale(2);
+    glowingTip.x = orbit;
   }
 };
 constexpr AuraLook circlingArrow{
@@ -146,9 +162,11 @@ class Thunderball : public Aura {
  public:
   using Aura::Aura;
 
+  // Called in each frame.
   void Update(double seconds) override {
+    Aura::Update(seconds);  // ends the effect if the hero is defeated
+
     constexpr double secondsPerFlicker = 1 / 60.0;
-    Aura::Update(seconds);
     secondsSinceFlicker_ += seconds;
     if (secondsSinceFlicker_ < secondsPerFlicker || isRecycled()) return;
     secondsSinceFlicker_ = 0;
@@ -157,8 +175,8 @@ class Thunderball : public Aura {
 
  protected:
   void CreatePictures() override {
-    const runtime::Clip& ball = AddLoopingClip("airball", 20);
-    for (auto& bolt : bolts_) {
+    const runtime::Clip& ball = AddLoopingClip("airball", /*frameRate=*/20);
+    for (runtime::Image*& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");
       bolt->pivotX = -0.4 * ball.width();  // the bolts start near the ball's edge
     }
@@ -171,11 +189,13 @@ class Thunderball : public Aura {
   }
 
  private:
+  // Shows the bolt one time in 20, always in another direction and size.
   void Flicker(runtime::Image& bolt) {
     FMath& random = game.random;
-    // Negative sizes mirror the bolt.
-    const auto randomSize = [&] { return random.between(0.1, 0.5) * random.RandomSign(); };
-    bolt.visible = random.between(0, 1) < 0.05;  // one time in 20
+    const auto randomSize = [&random] {
+      return random.between(0.1, 0.5) * random.RandomSign();  // negative sizes mirror the bolt
+    };
+    bolt.visible = random.between(0, 1) < 0.05;
     bolt.rotation = RandomRotation();
     bolt.scaleX = randomSize();
     bolt.scaleY = randomSize();
@@ -188,39 +208,43 @@ class Thunderball : public Aura {
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
 // Plays an aura on the unit. Ended auras are reused for the same `poolName`, so each look needs its own name.
+// If the unit is defeated, the aura ends, and `onOwnerGone` is called.
 template <class AuraClass = Aura>
-EffectHandle Show(UnitFigure& owner, const char* poolName, const AuraLook& look, Done onOwnerGone = {}) {
-  return PlayOn<AuraClass>(owner, poolName, std::move(onOwnerGone), [&](AuraClass& aura) {
+EffectHandle ShowAura(UnitFigure& owner, const char* poolName, const AuraLook& look, Done onOwnerGone = {}) {
+  const auto prepare = [&](AuraClass& aura) {
     aura.owner = &owner;
     aura.look = look;
-  });
+  };
+  return PlayOn<AuraClass>(owner, poolName, std::move(onOwnerGone), prepare);
 }
 
 }  // namespace
 
-EffectHandle EffectDungeonStealth(UnitFigure& owner) { return Show(owner, "stealth", stealth); }
-EffectHandle EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypothermia", hypothermia); }
+EffectHandle EffectDungeonStealth(UnitFigure& owner) { return ShowAura(owner, "stealth", stealth); }
+EffectHandle EffectDungeonHypothermia(UnitFigure& owner) {
+  return ShowAura(owner, "hypothermia", hypothermia);
+}
 EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) {
-  return Show(owner, "angelCold", angelHypothermia);
+  return ShowAura(owner, "angelCold", angelHypothermia);
 }
 EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone) {
-  return Show<FaintAssassins>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
+  return ShowAura<FaintAssassins>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
 }
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
-  return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);
+  return ShowAura<CirclingArrow>(owner, "circlingArrow", circlingArrow);
 }
 EffectHandle EffectDungeonInstantKillAura(UnitFigure& owner) {
-  return Show<Thunderball>(owner, "thunderball", thunderball);
+  return ShowAura<Thunderball>(owner, "thunderball", thunderball);
 }
 
-EffectHandle EffectDungeonBleeding(UnitFigure& owner) { return Show(owner, "bleeding", bleeding); }
-EffectHandle EffectDungeonPoisoning(UnitFigure& owner) { return Show(owner, "poisoning", poisoning); }
-EffectHandle EffectDungeonBurning(UnitFigure& owner) { return Show(owner, "burning", burning); }
-EffectHandle EffectDungeonFreeze(UnitFigure& owner) { return Show(owner, "freeze", freeze); }
-EffectHandle EffectDungeonStun(UnitFigure& owner) { return Show(owner, "stun", stun); }
-EffectHandle EffectDungeonRootsStun(UnitFigure& owner) { return Show(owner, "rootsStun", rootsStun); }
-EffectHandle EffectDungeonBerserking(UnitFigure& owner) { return Show(owner, "berserking", berserking); }
-EffectHandle EffectDungeonBossSparks(UnitFigure& owner) { return Show(owner, "bossSparks", bossSparks); }
-EffectHandle EffectDungeonDebuffFear(UnitFigure& owner) { return Show(owner, "fear", fear); }
+EffectHandle EffectDungeonBleeding(UnitFigure& owner) { return ShowAura(owner, "bleeding", bleeding); }
+EffectHandle EffectDungeonPoisoning(UnitFigure& owner) { return ShowAura(owner, "poisoning", poisoning); }
+EffectHandle EffectDungeonBurning(UnitFigure& owner) { return ShowAura(owner, "burning", burning); }
+EffectHandle EffectDungeonFreeze(UnitFigure& owner) { return ShowAura(owner, "freeze", freeze); }
+EffectHandle EffectDungeonStun(UnitFigure& owner) { return ShowAura(owner, "stun", stun); }
+EffectHandle EffectDungeonRootsStun(UnitFigure& owner) { return ShowAura(owner, "rootsStun", rootsStun); }
+EffectHandle EffectDungeonBerserking(UnitFigure& owner) { return ShowAura(owner, "berserking", berserking); }
+EffectHandle EffectDungeonBossSparks(UnitFigure& owner) { return ShowAura(owner, "bossSparks", bossSparks); }
+EffectHandle EffectDungeonDebuffFear(UnitFigure& owner) { return ShowAura(owner, "fear", fear); }
 
 }  // namespace battle

@@ -14,7 +14,7 @@ namespace battle {
 namespace {
 
 void ShowImpact(Game& game, Point at, bool isCrit) {
-  EffectCompareHit(game, at);
+  EffectCompareHit(game, at);  // a flash with sparks
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
 }
 
@@ -31,9 +31,10 @@ class FlyingArrow : public EffectBase {
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
   bool isFromTrap() const { return bool{onStep}; }
 
+  // Called in each frame.
   void Update(double seconds) override {
     if (isFromTrap()) {
-      FlyInSteps(seconds);  // because it hits the hero on its way
+      FlyInSteps(seconds);  // because it may hit the hero on its way
     } else {
       Fly(speed * seconds);
     }
@@ -42,26 +43,29 @@ class FlyingArrow : public EffectBase {
  protected:
   // The time of a step is fixed, so that the frame rate doesn't affect which units are hit.
   void FlyInSteps(double seconds) {
-    constexpr double step = 1 / 60.0;
+    constexpr double secondsPerStep = 1 / 60.0;
     secondsSinceStep_ += seconds;
-    while (secondsSinceStep_ >= step && !isRecycled()) {
-      if (onStep) onStep(position());
-      if (!isRecycled()) Fly(speed * step);
-      secondsSinceStep_ -= step;
+    while (secondsSinceStep_ >= secondsPerStep && !isRecycled()) {
+      if (onStep) onStep(position());  // may end the effect
+      if (!isRecycled()) Fly(speed * secondsPerStep);
+      secondsSinceStep_ -= secondsPerStep;
     }
   }
+
+  // Moves the arrow by this distance. If its end is near, shows the impact and ends the effect instead.
   void Fly(double distance) {
-    const bool hasArrived = FMath::Dist(x, y, end.x, end.y) <= 2 * distance;
+    const int remainingDistance = FMath::Dist(x, y, end.x, end.y);
+    const bool hasArrived = remainingDistance <= 2 * distance;
     if (!hasArrived) return setPosition(position() + direction_ * distance);
 
     if (isFromTrap()) {
       EffectCompareHit(game, position());
-      game.sounds.PlaySound("card_comparing_hit", 0.5);
+      game.sounds.PlaySound("card_comparing_hit", /*volume=*/0.5);
     } else if (!isAvoided) {
       ShowImpact(game, position(), isCrit);
     }
     onStep = nullptr;  // frees what it has captured, since the pool keeps the arrow
-    Recycle();
+    Recycle();         // ends the effect, and calls `callback`
   }
 
   void CreatePictures() override {
@@ -69,11 +73,13 @@ class FlyingArrow : public EffectBase {
     glow_->setWidth(360);
     glow_->setHeight(130);
     glow_->blendMode = runtime::BlendMode::add;
-    runtime::Image& bolt = AddImage("bow_bolt");
-    bolt.setScale(1.5);
+
+    runtime::Image& arrow = AddImage("bow_bolt");
+    arrow.setScale(1.5);
+
     star_ = &AddImage("star_purple");
     star_->setScale(2);
-    star_->x = bolt.width() / 2;
+    star_->x = arrow.width() / 2;  // at its tip
     star_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
@@ -81,9 +87,12 @@ class FlyingArrow : public EffectBase {
     glow_->visible = glowColor != 0;
     glow_->tint = glowColor;
     star_->visible = isFromTrap();
-    direction_ = unitVector(end - position());
-    rotation = angleOf(end - position());
-    game.sounds.PlaySound("element_swing", /*volume=*/isFromTrap() ? 0.6 : 1);
+
+    const Point way = end - position();
+    direction_ = unitVector(way);
+    rotation = angleOf(way);
+    const double volume = isFromTrap() ? 0.6 : 1;
+    game.sounds.PlaySound("element_swing", volume);
   }
 
  private:
@@ -91,7 +100,7 @@ class FlyingArrow : public EffectBase {
   Point direction_;
   double secondsSinceStep_ = 0;  // less than a step, left over from the last update
 };
-constexpr double arrowSpeed = 3000;
+constexpr double arrowSpeed = 3000;  // per second
 
 // A blade stabs from the attacker's card into the target, and is drawn back.
 class MeleeStrike : public EffectBase {
@@ -103,15 +112,14 @@ class MeleeStrike : public EffectBase {
   bool isAvoided = false;  // the target blocks or evades the hit
   Done onAvoided;          // called at the impact if `isAvoided`; otherwise only `callback` is called
 
+  // Called in each frame. The blade grows until it reaches the target, and then shrinks.
   void Update(double seconds) override {
+    const bool isDrawnBack = !isStabbing_ && blade_->scaleX <= smallestBlade;
+    if (isDrawnBack) return Recycle();  // ends the effect, and calls `callback`
     if (isStabbing_) {
       Stab(seconds);
-    } else if (blade_->scaleX > smallestBlade) {
-      const double size = std::max(smallestBlade, blade_->scaleX - scalePerSecond * seconds);
-      blade_->setScale(size);
-      sweep_->alpha = size;  // fades while the blade shrinks
     } else {
-      Recycle();
+      DrawBack(seconds);
     }
   }
 
@@ -120,6 +128,7 @@ class MeleeStrike : public EffectBase {
     blade_ = &AddImage("blade");
     blade_->pivotY = blade_->height();  // it grows from its lower end
     blade_->y = -0.45 * Game::MORV_SIZE;
+
     sweep_ = &AddImage("slash");
     sweep_->center();
     sweep_->blendMode = runtime::BlendMode::add;
@@ -140,8 +149,10 @@ class MeleeStrike : public EffectBase {
   void Stab(double seconds) {
     const double size = std::min(1.0, blade_->scaleX + scalePerSecond * seconds);
     blade_->setScale(size);
-    sweep_->alpha = size;                              // appears while the blade grows
-    sweep_->rotation = (60 * size - 50) * FMath::RAD;  // turns from about -45 to 10 degrees
+    sweep_->alpha = size;                   // appears while the blade grows
+    const double degrees = 60 * size - 50;  // from about -45 to 10
+    sweep_->rotation = degrees * FMath::RAD;
+
     const bool hasReachedTarget = size >= 1;
     if (!hasReachedTarget) return;
     isStabbing_ = false;  // from now on, Update draws the blade back
@@ -151,6 +162,12 @@ class MeleeStrike : public EffectBase {
     } else {
       ShowImpact(game, targetPoint, isCrit);  // the attacker is only notified when the blade is drawn back
     }
+  }
+
+  void DrawBack(double seconds) {
+    const double size = std::max(smallestBlade, blade_->scaleX - scalePerSecond * seconds);
+    blade_->setScale(size);
+    sweep_->alpha = size;  // fades while the blade shrinks
   }
 
   runtime::Image *blade_ = nullptr, *sweep_ = nullptr;
@@ -182,9 +199,12 @@ class RisingWords : public EffectBase {
   const ResultLook* look = nullptr;
   int damage = 0;
 
+  // Called in each frame. The text rises and fades out within a second.
   void Update(double seconds) override {
-    const auto existingUnit = unit.lock();
-    if (existingUnit && existingUnit->visible) unitPosition_ = existingUnit->position();
+    const auto existingUnit = unit.lock();  // null if it has been freed
+    const bool isUnitOnBoard = existingUnit && existingUnit->visible;
+    if (isUnitOnBoard) unitPosition_ = existingUnit->position();
+
     height_ += 100 * seconds;
     setPosition(unitPosition_ - Point{0, height_});
     FadeOut(seconds);
@@ -196,20 +216,25 @@ class RisingWords : public EffectBase {
     glow_->setWidth(170);
     glow_->setHeight(420);
     glow_->rotation = 90 * FMath::RAD;
-    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style{});
+
+    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style{});  // see ShowText
     auto shade = std::make_shared<runtime::Glow>();  // keeps the text readable on any card
     shade->color = 0;
     shade->blurX = shade->blurY = 4;
     shade->strength = 6;
-    text_->filters.push_back(std::move(shade));
+    text_->filters.push_back(shade);
   }
   void Start() override {
     unitPosition_ = position();
     height_ = 0;
     setScale(look->scale);
     glow_->tint = look->glowColor;
-    const std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
-    ShowText(text, /*textScale=*/look->text ? 3 : 4);  // numbers are larger than words
+    if (look->text) {
+      ShowText(game.Text(look->text), /*textScale=*/3);
+    } else {
+      const std::string lostHealth = std::to_string(-damage);  // such as "-20"
+      ShowText(lostHealth, /*textScale=*/4);                   // numbers are larger than words
+    }
   }
 
  private:
@@ -221,6 +246,7 @@ class RisingWords : public EffectBase {
     text_->setText(text);
     text_->setScale(textScale);
     text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});
+
     constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // 1.6 cells: hardly covers the neighbouring ones
     const double scaleOnBoard = textScale * look->scale;     // the whole effect is scaled, too
     const double widestBeforeScaling = widestOnBoard / scaleOnBoard;
@@ -250,42 +276,48 @@ class Healing : public EffectBase {
 }  // namespace
 
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
-  return Play<FlyingArrow>(game, "arrow", blow.start, blow.impactCallback(), [&](FlyingArrow& arrow) {
+  const auto prepare = [&blow](FlyingArrow& arrow) {
     arrow.end = blow.end;
     arrow.isCrit = blow.isCrit;
     arrow.isAvoided = blow.isAvoided();
     arrow.speed = arrowSpeed * blow.speedMult;
     arrow.glowColor = blow.glow;
     arrow.onStep = nullptr;  // arrows are reused, and this one may have been shot by a trap, which sets it
-  });
+  };
+  return Play<FlyingArrow>(game, "arrow", blow.start, blow.impactCallback(), prepare);
 }
 
 EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                     Done done) {
-  return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
+  const auto prepare = [&](FlyingArrow& arrow) {
     arrow.end = end;
-    arrow.isCrit = arrow.isAvoided = false;
+    arrow.isCrit = false;
+    arrow.isAvoided = false;
     arrow.speed = arrowSpeed;
-    arrow.glowColor = 0;
+    arrow.glowColor = 0;  // no glow
     arrow.onStep = std::move(onStep);
-  });
+  };
+  return Play<FlyingArrow>(game, "arrow", start, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
-  return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
+  const auto prepare = [&blow](MeleeStrike& strike) {
     strike.targetPoint = blow.end;
     strike.isCrit = blow.isCrit;
     strike.isAvoided = blow.isAvoided();
     strike.onAvoided = blow.saveCallback;
-  });
+  };
+  return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, prepare);
 }
 
 EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
-  return Play<RisingWords>(unit.game, "hitResult", unit.position(), {}, [&](RisingWords& words) {
+  const ResultLook& look = resultLooks[static_cast<int>(result)];
+  const auto prepare = [&](RisingWords& words) {
     words.unit = unit.weak_from_this();
-    words.look = &resultLooks[static_cast<int>(result)];
+    words.look = &look;
     words.damage = damage;
-  });
+  };
+  return Play<RisingWords>(unit.game, "hitResult", unit.position(), /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, "healing", at); }

@@ -35,7 +35,7 @@ class Flash : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const FlashLook* look = nullptr;
+  const FlashLook* look = nullptr;  // never changes, since each look has its own effect pool
 
   void Update(double seconds) override {
     rotation += look->spin * seconds;
@@ -52,13 +52,15 @@ class Flash : public EffectBase {
 
 EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
   const std::string poolOfLook = std::string("flash_") + look.picture + std::to_string(look.tint);
-  return Play<Flash>(game, poolOfLook, at, std::move(done), [&](Flash& flash) { flash.look = &look; });
+  const auto prepare = [&look](Flash& flash) { flash.look = &look; };
+  return Play<Flash>(game, poolOfLook, at, std::move(done), prepare);
 }
 
 // Lightning above a unit that a single blow has killed
 class DeadlyBlow : public EffectBase {
  public:
   using EffectBase::EffectBase;
+
   void Update(double seconds) override { FadeOut(10 * seconds); }
 
  protected:
@@ -83,29 +85,32 @@ class PiercingArrow : public EffectBase {
   Point direction;  // a unit vector
   std::function<void(Point at)> onStep;
 
+  // Called in each frame.
   void Update(double seconds) override {
-    constexpr double step = 1 / 60.0, distancePerStep = 50;
+    constexpr double secondsPerStep = 1 / 60.0, distancePerStep = 50;
     secondsSinceStep_ += seconds;
-    while (secondsSinceStep_ >= step && stepsLeft_ > 0) {
+    while (secondsSinceStep_ >= secondsPerStep && stepsLeft_ > 0) {
       --stepsLeft_;
       setPosition(position() + direction * distancePerStep);
       onStep(position());  // may end this effect
       if (isRecycled()) return;
-      secondsSinceStep_ -= step;
+      secondsSinceStep_ -= secondsPerStep;
     }
+
     if (stepsLeft_ > 0) return;
-    onStep = nullptr;
-    Recycle();
+    onStep = nullptr;  // frees what it has captured, since the pool keeps the arrow
+    Recycle();         // ends the effect, and calls `callback`
   }
 
  protected:
   void CreatePictures() override {
-    runtime::Image& bolt = AddImage("bow_bolt");
-    bolt.setScale(1.5);
-    runtime::Image& star = AddImage("star_purple");
-    star.setScale(2);
-    star.x = bolt.width() / 2;
-    star.blendMode = BlendMode::add;
+    runtime::Image& arrow = AddImage("bow_bolt");
+    arrow.setScale(1.5);
+
+    runtime::Image& glowingTip = AddImage("star_purple");
+    glowingTip.setScale(2);
+    glowingTip.x = arrow.width() / 2;
+    glowingTip.blendMode = BlendMode::add;
   }
   void Start() override {
     secondsSinceStep_ = 0;
@@ -124,10 +129,11 @@ class Gathering : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame.
   void Update(double seconds) override {
     rotation += 2 * seconds;
     secondsLeft_ -= seconds;
-    if (secondsLeft_ <= 0) Recycle();
+    if (secondsLeft_ <= 0) Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
@@ -148,6 +154,7 @@ class IceBlast : public EffectBase {
 
   Done onBurst;
 
+  // Called in each frame.
   void Update(double seconds) override {
     if (hasBurst_) {
       SpreadWave(seconds);
@@ -158,10 +165,12 @@ class IceBlast : public EffectBase {
 
  protected:
   void CreatePictures() override {
+    constexpr runtime::Rgb lightBlue = 0xBFE6F2;
     ball_ = &AddImage("iceball");
+    ball_->blendMode = BlendMode::screen;
     wave_ = &AddImage("light_glow");
-    wave_->tint = 0xBFE6F2;
-    for (runtime::Image* image : {ball_, wave_}) image->blendMode = BlendMode::screen;
+    wave_->blendMode = BlendMode::screen;
+    wave_->tint = lightBlue;
   }
   void Start() override {
     ballSeconds_ = 0;
@@ -169,33 +178,40 @@ class IceBlast : public EffectBase {
     ball_->visible = true;
     wave_->visible = false;
     setScale(0);
-    snow_ = AddPart(EmitParticles(game, "snowDrawnIn", *layer, position()));
+    snow_ = EmitParticles(game, "snowDrawnIn", *layer, position());
+    AddPart(snow_);  // so that it ends with this effect, even before the burst
     game.sounds.PlaySound("ice_wind");
   }
 
  private:
   void GrowBall(double seconds) {
-    constexpr double duration = 1, growth = 2;
+    constexpr double duration = 1, growthPerSecond = 2;
     ballSeconds_ += seconds;
-    setScale(growth * ballSeconds_);
-    alpha = std::min(1.0, ballSeconds_ / duration);
+    setScale(growthPerSecond * ballSeconds_);
+    alpha = std::min(1.0, ballSeconds_ / duration);  // the ball also fades in
     if (ballSeconds_ >= duration) Burst();
   }
-  void SpreadWave(double seconds) {
-    constexpr double growth = 100, widest = 100;
-    setScale(scaleX + growth * seconds);
-    alpha = std::max(0.0, 1 - scaleX / widest);
-    if (scaleX >= widest) Recycle();
-  }
+
   void Burst() {
-    hasBurst_ = true;
+    hasBurst_ = true;  // from now on, Update spreads the wave
     ball_->visible = false;
     wave_->visible = true;
     snow_.end();
-    for (const char* pieces : {"iceBurst", "iceBurstDust"}) EmitParticles(game, pieces, *layer, position());
+    EmitParticles(game, "iceBurst", *layer, position());
+    EmitParticles(game, "iceBurstDust", *layer, position());
     game.sounds.PlaySound("explosion_big");
+
     const Done done = std::exchange(onBurst, {});
     done();
+  }
+
+  // The wave gets larger and fainter.
+  void SpreadWave(double seconds) {
+    constexpr double growthPerSecond = 100, widest = 100;
+    setScale(scaleX + growthPerSecond * seconds);
+    const double reachedShare = scaleX / widest;
+    alpha = std::max(0.0, 1 - reachedShare);
+    if (scaleX >= widest) Recycle();  // ends the effect
   }
 
   runtime::Image *ball_ = nullptr, *wave_ = nullptr;
@@ -209,11 +225,13 @@ class IceNova : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame. The wave gets larger and fainter.
   void Update(double seconds) override {
-    constexpr double widest = 10, growth = 20;
-    setScale(scaleX + growth * seconds);
-    alpha = std::max(0.0, 1 - scaleX / widest);
-    if (scaleX >= widest) Recycle();
+    constexpr double widest = 10, growthPerSecond = 20;
+    setScale(scaleX + growthPerSecond * seconds);
+    const double reachedShare = scaleX / widest;
+    alpha = std::max(0.0, 1 - reachedShare);
+    if (scaleX >= widest) Recycle();  // ends the effect
   }
 
  protected:
@@ -221,7 +239,10 @@ class IceNova : public EffectBase {
     blendMode = BlendMode::add;
     AddImage("ice_ring");
   }
-  void Start() override { rotation = game.random.RandomInt(359) * FMath::RAD; }
+  void Start() override {
+    const int degrees = game.random.RandomInt(359);
+    rotation = degrees * FMath::RAD;
+  }
 };
 
 // Ice that sprays from the mage towards one cell
@@ -234,7 +255,8 @@ class FrostSpray : public HeldEffect {
  protected:
   void Start() override {
     rotation = angleOf(wayToCell);
-    for (const char* ice : {"frostShards", "frostDust"}) AddPart(EmitParticles(game, ice, *this));
+    AddPart(EmitParticles(game, "frostShards", *this));
+    AddPart(EmitParticles(game, "frostDust", *this));
   }
 };
 
@@ -245,9 +267,11 @@ class Teleport : public EffectBase {
 
   CardObject* owner = nullptr;
 
+  // Called in each frame. First the circle gets brighter, then the unit is moved, and the flash follows.
   void Update(double seconds) override {
     constexpr double brightestCircle = 0.5;
-    if (circle_->visible) {
+    const bool isBeforeTeleport = circle_->visible;
+    if (isBeforeTeleport) {
       circle_->alpha += seconds;
       if (circle_->alpha < brightestCircle) return;
       CallBackOnce();  // moves the unit, and may end this effect
@@ -264,7 +288,7 @@ class Teleport : public EffectBase {
     blendMode = BlendMode::add;
     circle_ = &AddImage("ritual_effect");
     circle_->setScale(3);
-    glow_ = &AddImage("light_glow");
+    glow_ = &AddImage("light_glow");  // the flash
     glow_->tint = gold;
   }
   void Start() override {
@@ -276,14 +300,15 @@ class Teleport : public EffectBase {
   }
 
  private:
-  // The glow grows quickly, then shrinks.
+  // The glow grows quickly, then shrinks. The effect ends when the glow has disappeared.
   void UpdateGlow(double seconds) {
-    constexpr double widest = 30, growth = 200, shrinking = 100;
+    constexpr double widest = 30;
     glow_->alpha = std::min(1.0, scaleX / widest);
     if (scaleX >= widest) isGlowShrinking_ = true;
-    const double change = isGlowShrinking_ ? -shrinking : growth;
-    const double size = scaleX + change * seconds;
-    if (size <= 0) return Recycle();
+
+    const double growthPerSecond = isGlowShrinking_ ? -100 : 200;
+    const double size = scaleX + growthPerSecond * seconds;
+    if (size <= 0) return Recycle();  // ends the effect
     setScale(size);
   }
 
@@ -298,21 +323,26 @@ class Transformation : public EffectBase {
 
   bool isResurrection = false;  // never changes, since each value has its own effect pool
 
+  // Called in each frame. First the circle appears, then a glow grows and shrinks again.
   void Update(double seconds) override {
-    constexpr double widest = 20, growth = 100, shrinking = 50;
-    if (alpha < 1) {  // the circle takes two seconds to appear
-      alpha = std::min(1.0, alpha + 0.5 * seconds);
+    const bool isAppearing = alpha < 1;
+    if (isAppearing) {
+      alpha = std::min(1.0, alpha + 0.5 * seconds);  // takes two seconds
       return;
     }
-    const double size = glow_->scaleX + (isGlowShrinking_ ? -shrinking : growth) * seconds;
+
+    constexpr double widest = 20;
+    const double growthPerSecond = isGlowShrinking_ ? -50 : 100;
+    const double size = glow_->scaleX + growthPerSecond * seconds;
     glow_->setScale(std::max(0.0, size));
     glow_->alpha = std::min(1.0, size / (2 * widest));  // half opaque at its widest
+
     const bool isPeak = !isGlowShrinking_ && size >= widest;
     if (isPeak) {
       isGlowShrinking_ = true;
       CallBackOnce();  // transforms the unit
     } else if (size <= 0) {
-      Recycle();
+      Recycle();  // ends the effect
     }
   }
 
@@ -321,10 +351,15 @@ class Transformation : public EffectBase {
     blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
     circle.alpha = 0.5;
-    circle.setScale(isResurrection ? 2 : 3);
-    circle.tint = isResurrection ? white : red;
     glow_ = &AddImage("light_glow");
-    glow_->tint = isResurrection ? gold : red;
+    if (isResurrection) {
+      circle.setScale(2);
+      glow_->tint = gold;
+    } else {
+      circle.setScale(3);
+      circle.tint = red;
+      glow_->tint = red;
+    }
   }
   void Start() override {
     alpha = 0;
@@ -345,27 +380,33 @@ class StolenCharge : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObject* target = nullptr;
-  int element = 0;
-  double delay = 0;  // seconds
+  int element = 0;   // 0 fire, 1 water, 2 earth, 3 air; never changes, since each has its own effect pool
+  double delay = 0;  // seconds until the charge appears
 
+  // Called in each frame.
   void Update(double seconds) override {
-    constexpr double speed = 1200;
     const bool hasAppeared = visible;
     if (!hasAppeared) {
       delay -= seconds;
       if (delay <= 0) Appear();
       return;
     }
-    const Point way = target->position() - position();
-    const double step = speed * seconds;
-    if (way.length() <= 1.5 * step) return Recycle();
-    setPosition(position() + way * (step / way.length()));
+
+    constexpr double distancePerSecond = 1200;
+    const double step = distancePerSecond * seconds;
+    const Point way = target->position() - position();  // the target may be moving
+    const double distance = way.length();
+    const bool hasArrived = distance <= 1.5 * step;
+    if (hasArrived) return Recycle();  // ends the effect
+    setPosition(position() + way * (step / distance));
   }
 
  protected:
   void CreatePictures() override {
+    // By element
     static constexpr const char* stars[] = {"star_red", "star_blue", "star_green", "star_yellow"};
     static constexpr runtime::Rgb colors[] = {0xFF0A24, 0x0081FF, 0x30D41E, 0xFF9F17};
+
     runtime::Image& ball = AddImage("iceball");
     ball.setScale(0.5);
     ball.tint = colors[element];
@@ -375,7 +416,7 @@ class StolenCharge : public EffectBase {
   }
   void Start() override {
     visible = false;
-    if (delay <= 0) Appear();
+    if (delay <= 0) Appear();  // otherwise, Update waits
   }
 
  private:
@@ -399,11 +440,13 @@ EffectHandle EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
 
 EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
                                     std::function<void(Point at)> onStep, Done done) {
-  return Play<PiercingArrow>(game, "pierce", start, std::move(done), [&](PiercingArrow& arrow) {
-    const Point way = target - start;
-    arrow.direction = way * (1 / std::max(1.0, way.length()));
+  const Point way = target - start;
+  const double distance = std::max(1.0, way.length());  // never 0, since it is a divisor
+  const auto prepare = [&](PiercingArrow& arrow) {
+    arrow.direction = way * (1 / distance);
     arrow.onStep = std::move(onStep);
-  });
+  };
+  return Play<PiercingArrow>(game, "pierce", start, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
@@ -411,8 +454,8 @@ EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
 }
 
 EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done onBurst, Done done) {
-  return Play<IceBlast>(game, "iceBlast", at, std::move(done),
-                        [&](IceBlast& effect) { effect.onBurst = std::move(onBurst); });
+  const auto prepare = [&onBurst](IceBlast& blast) { blast.onBurst = std::move(onBurst); };
+  return Play<IceBlast>(game, "iceBlast", at, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeonIceNova(Game& game, Point at) {
@@ -421,32 +464,34 @@ EffectHandle EffectDungeonIceNova(Game& game, Point at) {
 }
 
 EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell) {
-  return Play<FrostSpray>(game, "frostSpray", at, {},
-                          [&](FrostSpray& spray) { spray.wayToCell = cell - at; });
+  const Point wayToCell = cell - at;
+  const auto prepare = [wayToCell](FrostSpray& spray) { spray.wayToCell = wayToCell; };
+  return Play<FrostSpray>(game, "frostSpray", at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
-  return Play<Teleport>(owner.game, "teleport", owner.position(), std::move(move),
-                        [&](Teleport& effect) { effect.owner = &owner; });
+  const auto prepare = [&owner](Teleport& teleport) { teleport.owner = &owner; };
+  return Play<Teleport>(owner.game, "teleport", owner.position(), /*done=*/std::move(move), prepare);
 }
 
 EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change) {
-  return Play<Transformation>(game, "transformation", at, std::move(change),
-                              [](Transformation& effect) { effect.isResurrection = false; });
+  const auto prepare = [](Transformation& transformation) { transformation.isResurrection = false; };
+  return Play<Transformation>(game, "transformation", at, /*done=*/std::move(change), prepare);
 }
 
 EffectHandle EffectDungeonRessurection(UnitFigure& boss, Done rise) {
-  return PlayOn<Transformation>(boss, "ressurection", std::move(rise),
-                                [](Transformation& effect) { effect.isResurrection = true; });
+  const auto prepare = [](Transformation& resurrection) { resurrection.isResurrection = true; };
+  return PlayOn<Transformation>(boss, "ressurection", /*done=*/std::move(rise), prepare);
 }
 
 EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
-  return Play<StolenCharge>(target.game, "stolen" + std::to_string(element), at, {},
-                            [&](StolenCharge& charge) {
-                              charge.target = &target;
-                              charge.element = element;
-                              charge.delay = delay;
-                            });
+  const std::string poolOfElement = "stolen" + std::to_string(element);
+  const auto prepare = [&](StolenCharge& charge) {
+    charge.target = &target;
+    charge.element = element;
+    charge.delay = delay;
+  };
+  return Play<StolenCharge>(target.game, poolOfElement, at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

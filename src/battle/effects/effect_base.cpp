@@ -8,22 +8,30 @@
 namespace battle {
 
 EffectHandle::EffectHandle(IRecycle& effect) : effect_(&effect), use_(effect.uses) {}
+
 void EffectHandle::end() {
   if (running()) effect_->Recycle();
 }
-bool EffectHandle::running() const { return effect_ && effect_->uses == use_ && !effect_->isRecycled(); }
 
+bool EffectHandle::running() const {
+  if (!effect_) return false;
+  const bool isReused = effect_->uses != use_;  // the object already shows another effect
+  return !isReused && !effect_->isRecycled();
+}
+
+// Called for each use, when the effect's fields have been set.
 void EffectBase::Setup() {
+  // The last use may have changed these values.
   rotation = 0;
   alpha = 1;
   setScale(1);
   color = {};
-  game.scene.Add(this, layer);
+  game.scene.Add(this, layer);  // calls Added
 }
 
 void EffectBase::Added() {
   IRecycle::Added();
-  setUpdatable(true);
+  setUpdatable(true);  // the scene calls Update in each frame
   if (!isBuilt_) {
     isBuilt_ = true;
     CreatePictures();
@@ -36,39 +44,43 @@ void EffectBase::Added() {
 }
 
 void EffectBase::Recycle() {
-  if (isRecycled()) return;
+  if (isRecycled()) return;  // the effect has ended already
   for (runtime::Clip* clip : clips_) clip->stop();
   for (EffectHandle& part : parts_) part.end();
   parts_.clear();
-  IRecycle::Recycle();
+
+  IRecycle::Recycle();  // returns it to its pool
   game.scene.Remove(this);
-  CallBackOnce();
+  CallBackOnce();  // last, because the callback may already reuse this object
 }
 
 void EffectBase::Finish() {
-  const Done done = std::exchange(callback, {});  // taken first, because a HeldEffect's Recycle cancels it
+  // Moved out of `callback` first, because Recycle of a HeldEffect cancels `callback`.
+  const Done done = std::exchange(callback, {});
   Recycle();
   done();  // does nothing if there was no callback
 }
 
 void EffectBase::CallBackOnce() {
-  const Done done = std::exchange(callback, {});
+  const Done done = std::exchange(callback, {});  // empties `callback`
   done();  // does nothing if there was no callback, or if it was already called
 }
 
 void EffectBase::FadeOut(double step) {
-  if (alpha <= 0) return Recycle();
+  if (alpha <= 0) return Recycle();  // ends the effect
   alpha -= step;
 }
 
 void EffectBase::MoveParts(Point to) {
   for (const EffectHandle& part : parts_) {
-    if (IRecycle* effect = part.get()) effect->setPosition(to);
+    IRecycle* effect = part.get();  // null if the part has ended
+    if (effect) effect->setPosition(to);
   }
 }
 
 // Pictures
 
+// Called whenever a picture is missing, but only writes the first line for each name.
 static void logMissingPicture(const Game& game, const std::string& name) {
   game.application.log.once("missing picture " + name);
 }
@@ -81,29 +93,32 @@ runtime::TexturePtr EffectBase::Picture(const std::string& name) const {
 
 std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int numIfMissing) const {
   std::vector<runtime::TexturePtr> pictures;
-  if (game.assetManager) pictures = game.assetManager->textures(prefix);
-  if (pictures.empty()) {
-    logMissingPicture(game, prefix);
-    pictures.assign(numIfMissing, nullptr);
-  }
+  const bool isLoaded = game.assetManager != nullptr;
+  if (isLoaded) pictures = game.assetManager->textures(prefix);
+  if (!pictures.empty()) return pictures;
+
+  logMissingPicture(game, prefix);
+  pictures.assign(numIfMissing, nullptr);
   return pictures;
 }
 
 runtime::Image& EffectBase::AddImage(const std::string& texture, runtime::Container& parent) {
-  return parent.make<runtime::Image>(Picture(texture)).center();
+  const runtime::TexturePtr picture = Picture(texture);
+  return parent.make<runtime::Image>(picture).center();
 }
 
 runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
-  const auto picture = game.cardTexture(CardInfo::ID_FIGHTER, texture);
+  const runtime::TexturePtr picture = game.cardTexture(CardInfo::ID_FIGHTER, texture);
   if (!picture) logMissingPicture(game, texture);
   return make<runtime::Image>(picture).center();
 }
 
 runtime::Clip& EffectBase::AddClip(const std::string& prefix, int framesIfMissing, double frameRate) {
-  auto& clip = make<runtime::Clip>(Pictures(prefix, framesIfMissing), frameRate);
+  const std::vector<runtime::TexturePtr> frames = Pictures(prefix, framesIfMissing);
+  auto& clip = make<runtime::Clip>(frames, frameRate);
   clip.loop = false;
   clip.center();
-  clips_.push_back(&clip);
+  clips_.push_back(&clip);  // Added starts these clips
   return clip;
 }
 

@@ -16,7 +16,12 @@
 namespace battle {
 
 inline double angleOf(Point way) { return std::atan2(way.y, way.x); }  // radians
-inline Point unitVector(Point way) { return way.length() > 0 ? way * (1 / way.length()) : Point{}; }
+// Returns a vector of the length 1 in the same direction, or {0, 0} if `way` has no direction.
+inline Point unitVector(Point way) {
+  const double length = way.length();
+  if (length > 0) return way * (1 / length);
+  return {};
+}
 
 class EffectBase : public IRecycle {
  public:
@@ -27,13 +32,13 @@ class EffectBase : public IRecycle {
   Done callback;
 
   void Setup() override;
-  void Added() override;
+  void Added() override;  // creates the pictures if this is the first use, then calls Start
   // Ends the effect and its parts, returns it to its pool, then calls `callback`.
   void Recycle() override;
 
  protected:
-  virtual void CreatePictures() {}  // creates the pictures; called once
-  virtual void Start() {}           // called for each use
+  virtual void CreatePictures() {}  // called once, before the first use
+  virtual void Start() {}           // called for each use; resets what the last use has changed
   void FadeOut(double step);        // reduces the opacity; ends the effect if it is already 0
   void Finish();                    // like Recycle, but also calls the `callback` of a HeldEffect
   void CallBackOnce();              // calls `callback` before the effect's end, unless it was already called
@@ -73,29 +78,34 @@ class HeldEffect : public EffectBase {
   }
 };
 
-// Takes an effect from the pool for its class and `pool`, and plays it in the effects layer, or in the layer
-// that `set` chooses.
+// Plays an effect in the effects layer, or in the layer that `prepare` chooses. `prepare` sets the fields of
+// the effect before it starts. Ended effects of the same class are reused if they have the same `pool`.
 template <class Effect>
 EffectHandle Play(Game& game, const std::string& pool, Point at, Done done = {},
-                  const std::function<void(Effect&)>& set = {}) {
-  return EffectHandle(*game.CreateObject<Effect>(typeid(Effect).name() + pool, [&](Effect& effect) {
+                  const std::function<void(Effect&)>& prepare = {}) {
+  const auto prepareUse = [&](Effect& effect) {
     effect.layer = game.scene.CONTAINER_EFFECTS;
     effect.setPosition(at);
     effect.callback = std::move(done);
-    if (set) set(effect);
-  }));
+    if (prepare) prepare(effect);
+  };
+  const std::string poolOfClass = typeid(Effect).name() + pool;
+  Effect* effect = game.CreateObject<Effect>(poolOfClass, prepareUse);
+  return EffectHandle(*effect);
 }
 
-// Plays an effect on a unit, behind the unit's other effects
+// Plays an effect on a unit, behind the unit's other effects.
 template <class Effect>
 EffectHandle PlayOn(UnitFigure& owner, const std::string& pool, Done done,
-                    const std::function<void(Effect&)>& set) {
-  const EffectHandle use = Play<Effect>(owner.game, pool, {}, std::move(done), [&](Effect& effect) {
-    if (owner.effectsContainer) effect.layer = owner.effectsContainer;
-    set(effect);
-  });
-  if (use.running() && owner.effectsContainer) owner.effectsContainer->setChildIndex(*use.get(), 0);
-  return use;
+                    const std::function<void(Effect&)>& prepare) {
+  runtime::Container* layer = owner.effectsContainer;  // null if the unit has been removed
+  const auto prepareOnUnit = [&](Effect& effect) {
+    if (layer) effect.layer = layer;
+    prepare(effect);
+  };
+  const EffectHandle handle = Play<Effect>(owner.game, pool, /*at=*/{}, std::move(done), prepareOnUnit);
+  if (layer && handle.running()) layer->setChildIndex(*handle.get(), /*index=*/0);
+  return handle;
 }
 
 }  // namespace battle

@@ -15,6 +15,7 @@ class ElementBall : public EffectBase {
 
   std::string element;  // never changes, since each element has its own effect pool
 
+  // Called in each frame.
   void Update(double) override {
     rotation += spin_;
     if (element == Element::AIR) Crackle();
@@ -27,12 +28,7 @@ class ElementBall : public EffectBase {
     } else if (element == Element::WATER) {
       AddImage("iceball");
     } else if (element == Element::AIR) {
-      blendMode = runtime::BlendMode::add;
-      const double width = AddLoopingClip("airball").width();
-      for (runtime::Image*& bolt : bolts_) {
-        bolt = &AddImage("thunderbolt");
-        bolt->pivotX = -0.4 * width;  // the bolts start near the ball's edge
-      }
+      CreateLightning();
     } else {
       AddLoopingClip("fireball");
     }
@@ -41,11 +37,23 @@ class ElementBall : public EffectBase {
   void Start() override {
     const bool isLargePicture = element == Element::WATER || element == Element::EARTH;
     if (!isLargePicture) setScale(2);
-    spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.between(0.1, 0.2) : 0;
+    spin_ = 0;
+    if (element == Element::EARTH) spin_ = game.random.RandomSign() * game.random.between(0.1, 0.2);
     if (element == Element::AIR) Crackle();
   }
 
  private:
+  // Creates a ball of lightning, and bolts around it.
+  void CreateLightning() {
+    blendMode = runtime::BlendMode::add;
+    const runtime::Clip& ball = AddLoopingClip("airball");
+    for (runtime::Image*& bolt : bolts_) {
+      bolt = &AddImage("thunderbolt");
+      bolt->pivotX = -0.4 * ball.width();  // the bolts start near the ball's edge
+    }
+  }
+
+  // Gives each bolt a new direction, size and brightness.
   void Crackle() {
     for (runtime::Image* bolt : bolts_) {
       bolt->rotation = RandomRotation();
@@ -56,43 +64,49 @@ class ElementBall : public EffectBase {
     }
   }
 
-  double spin_ = 0;  // radians per update
-  std::array<runtime::Image*, 3> bolts_{};
+  double spin_ = 0;                         // radians per update
+  std::array<runtime::Image*, 3> bolts_{};  // only set for air
 };
 
+// Covers a defeated card while it flies off the board.
 class CarryingBall : public ElementBall {
  public:
   using ElementBall::ElementBall;
 
   CardObject* card = nullptr;
 
+  // Called in each frame. Follows the card.
   void Update(double seconds) override {
-    const bool isCardRemoved = !card->stage();
-    if (isCardRemoved) return Recycle();
+    const bool isCardRemoved = card->stage() == nullptr;
+    if (isCardRemoved) return Recycle();  // ends the effect
     ElementBall::Update(seconds);
     setPosition(card->position());
-    MoveParts(position());
+    MoveParts(position());  // the emitters of the trail
   }
 
  protected:
   void Start() override {
     ElementBall::Start();
-    const auto addTrail = [&](const char* preset) {
-      AddPart(EmitParticles(game, preset, *layer, position()));
-    };
     if (element == Element::AIR) {
-      addTrail("airBallSparks");
+      AddTrail("airBallSparks");
     } else if (element == Element::WATER) {
-      addTrail("iceBallDust");
+      AddTrail("iceBallDust");
     } else if (element == Element::EARTH) {
-      addTrail("stoneBallPieces");
-      addTrail("stoneBallDirt");
+      AddTrail("stoneBallPieces");
+      AddTrail("stoneBallDirt");
     } else {
-      addTrail("fireBallSparks");
+      AddTrail("fireBallSparks");
     }
+  }
+
+ private:
+  void AddTrail(const char* preset) {
+    const EffectHandle emitter = EmitParticles(game, preset, *layer, position());
+    AddPart(emitter);  // so that it ends with the ball
   }
 };
 
+// A ball that is thrown at a unit, and bursts there unless the unit avoids the hit.
 class Projectile : public ElementBall {
  public:
   using ElementBall::ElementBall;
@@ -102,19 +116,22 @@ class Projectile : public ElementBall {
   bool isAvoided = false;  // the target blocks or evades the hit
   double speed = 0;
 
+  // Called in each frame.
   void Update(double seconds) override {
     ElementBall::Update(seconds);
     const double step = speed * seconds;
-    const bool hasArrived = FMath::Dist(x, y, end.x, end.y) <= 2 * step;
+    const int remainingDistance = FMath::Dist(x, y, end.x, end.y);
+    const bool hasArrived = remainingDistance <= 2 * step;
     if (!hasArrived) {
       setPosition(position() + direction_ * step);
       return;
     }
+
     if (!isAvoided) {
       EffectCardDestroy(game, element, position());
       if (isCrit) game.sounds.PlaySound("card_comparing_hit");
     }
-    Recycle();
+    Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
@@ -131,21 +148,23 @@ class Projectile : public ElementBall {
 }  // namespace
 
 EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
-  return Play<CarryingBall>(card.game, "ball_" + element, card.position(), {}, [&](CarryingBall& ball) {
+  const auto prepare = [&](CarryingBall& ball) {
     ball.element = element;
     ball.card = &card;
-  });
+  };
+  return Play<CarryingBall>(card.game, /*pool=*/"ball_" + element, card.position(), /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
-  return Play<Projectile>(game, "projectile_" + blow.element, blow.start, blow.impactCallback(),
-                          [&](Projectile& projectile) {
-                            projectile.element = blow.element;
-                            projectile.end = blow.end;
-                            projectile.isCrit = blow.isCrit;
-                            projectile.isAvoided = blow.isAvoided();
-                            projectile.speed = 1500 * blow.speedMult;
-                          });
+  const auto prepare = [&blow](Projectile& projectile) {
+    projectile.element = blow.element;
+    projectile.end = blow.end;
+    projectile.isCrit = blow.isCrit;
+    projectile.isAvoided = blow.isAvoided();
+    projectile.speed = 1500 * blow.speedMult;  // distance per second
+  };
+  const std::string poolOfElement = "projectile_" + blow.element;
+  return Play<Projectile>(game, poolOfElement, blow.start, blow.impactCallback(), prepare);
 }
 
 }  // namespace battle

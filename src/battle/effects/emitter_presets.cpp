@@ -213,10 +213,9 @@ constexpr EmitterPreset presets[] = {
 }  // namespace
 
 const EmitterPreset& emitterPreset(std::string_view name) {
-  const auto row = std::find_if(std::begin(presets), std::end(presets),
-                                [&](const EmitterPreset& preset) { return preset.name == name; });
-  ASSERT(row != std::end(presets), "no emitter has that name");
-  return *row;
+  const auto* found = std::ranges::find(presets, name, &EmitterPreset::name);
+  ASSERT(found != std::end(presets), "no emitter has that name");
+  return *found;
 }
 
 }  // namespace battle

@@ -11,29 +11,35 @@ namespace battle {
 
 namespace {
 
+// The base of effects that show a number on a unit.
 class Counter : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
   CardObject* owner = nullptr;
-  int remainCount = 3;
+  int remainCount = 3;  // the number
 
+  // Called in each frame. Follows the unit, and ends with it.
   void Update(double) override {
-    if (owner->isDestroyed) return Finish();
+    if (owner->isDestroyed) return Finish();  // ends the effect, and calls `callback`
     setPosition(owner->position());
     visible = owner->visible;
   }
   virtual void CountDown() { SetCount(remainCount - 1); }
 
  protected:
-  void AddCount(int textSize, Point at = {}) {
-    const double box = 1.25 * textSize;
-    const auto style = runtime::TextField::Style::centered(textSize, box, box);
+  // Adds the text for the number, centred on this point.
+  void AddCount(int textSize, Point centre = {}) {
+    const double boxSize = 1.25 * textSize;
+    const auto style = runtime::TextField::Style::centered(textSize, boxSize, boxSize);
     countText_ = &make<runtime::TextField>(game.font, "", style);
-    countText_->setPosition(at - Point{box / 2, box / 2});
+    const Point centreToCorner{-boxSize / 2, -boxSize / 2};
+    countText_->setPosition(centre + centreToCorner);
   }
+
   // Positions of icons beside the centre, where they leave the unit's face and corners visible
   static constexpr double leftX = -34, rightX = 34;
+  // Adds a small icon with the number on it.
   runtime::Image& AddIcon(const char* picture, double x) {
     runtime::Image& icon = AddImage(picture);
     icon.setPosition({x, 0});
@@ -42,6 +48,7 @@ class Counter : public HeldEffect {
     AddCount(/*textSize=*/28, icon.position());
     return icon;
   }
+
   void Start() override {
     setScale(2);
     SetCount(remainCount);
@@ -60,35 +67,39 @@ class RitualSign : public Counter {
  public:
   using Counter::Counter;
 
+  // Called in each frame.
   void Update(double seconds) override {
     Counter::Update(seconds);
     alpha = pulsingValue();
   }
   void CountDown() override {
     Counter::CountDown();
-    if (remainCount == 0) Finish();
+    if (remainCount == 0) Finish();  // ends the effect, and calls `callback`
   }
 
  protected:
   void CreatePictures() override {
     sign_ = &AddImage("ritual_effect");
-    auto& blackDisc = AddImage("spark_red");  // behind the count
-    blackDisc.tint = 0;
+    runtime::Image& blackDisc = AddImage("spark_red");  // behind the number
+    blackDisc.tint = 0;                                 // black
     blackDisc.setWidth(130);
     blackDisc.setHeight(130);
     AddCount(/*textSize=*/40);
   }
   void Start() override {
-    const std::string& element = owner->cardInfo->element;
-    sign_->tint = element == Element::FIRE    ? 0xFF7C7C
-                  : element == Element::WATER ? 0x7C7CFF
-                  : element == Element::AIR   ? 0xFFE57C
-                                              : 0x7FFF7C;
+    sign_->tint = colorOf(owner->cardInfo->element);
     Counter::Start();
     alpha = pulsingValue();
   }
 
  private:
+  static runtime::Rgb colorOf(const std::string& element) {
+    if (element == Element::FIRE) return 0xFF7C7C;
+    if (element == Element::WATER) return 0x7C7CFF;
+    if (element == Element::AIR) return 0xFFE57C;
+    return 0x7FFF7C;  // earth
+  }
+
   runtime::Image* sign_ = nullptr;
 };
 
@@ -99,10 +110,11 @@ class Targeting : public RitualSign {
 
   CardObjectUnit* target = nullptr;
 
+  // Called in each frame.
   void Update(double seconds) override {
     RitualSign::Update(seconds);
     distance_ -= 100 * seconds;
-    if (distance_ < nearest) distance_ = farthest;
+    if (distance_ < nearest) distance_ = farthest;  // the arrows close in again
     alpha = distance_ / farthest;
     PlaceArrows();
   }
@@ -110,10 +122,10 @@ class Targeting : public RitualSign {
  protected:
   void CreatePictures() override {
     RitualSign::CreatePictures();
-    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+    for (int i = 0; i < numArrows; ++i) {
       arrows_[i] = &AddImage("conter_effect");
-      arrows_[i]->rotation = static_cast<double>(i) * 90 * FMath::RAD;
-      arrows_[i]->tint = 0xFF6464;
+      arrows_[i]->rotation = i * 90 * FMath::RAD;  // the arrow at the left points right, and so on
+      arrows_[i]->tint = 0xFF6464;                 // light red
     }
   }
   void Start() override {
@@ -124,16 +136,19 @@ class Targeting : public RitualSign {
 
  private:
   static constexpr double nearest = 50, farthest = 126;
+  static constexpr int numArrows = 4;
 
+  // Places one arrow on each side of the target.
   void PlaceArrows() {
-    constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
-    const Point targetCentre = (target->position() - position()) * (1 / scaleX);  // in the sign's coordinates
-    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+    constexpr Point sides[numArrows] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
+    const Point wayToTarget = target->position() - position();
+    const Point targetCentre = wayToTarget * (1 / scaleX);  // in the sign's coordinates
+    for (int i = 0; i < numArrows; ++i) {
       arrows_[i]->setPosition(targetCentre + sides[i] * distance_);
     }
   }
 
-  std::array<runtime::Image*, 4> arrows_{};
+  std::array<runtime::Image*, numArrows> arrows_{};
   double distance_ = 0;  // distance of the arrows from the target's centre
 };
 
@@ -144,7 +159,7 @@ class ThawingIce : public Counter {
 
   void CountDown() override {
     Counter::CountDown();
-    flake_->alpha -= 0.2;
+    flake_->alpha -= 0.2;                                 // the icon with the number fades
     EffectCardDestroy(game, Element::WATER, position());  // a burst of ice
   }
 
@@ -167,9 +182,11 @@ class EnergyShield : public Counter {
  public:
   using Counter::Counter;
 
+  // Called in each frame.
   void Update(double seconds) override {
     Counter::Update(seconds);
     if (owner->hitPoints <= 0) return Recycle();  // ends the effect
+
     const bool isUsedUp = owner->hitPoints == 1;  // units have one hit point; only shields add more
     if (!isUsedUp) return;
     const bool wasJustUsedUp = remainCount > 0;  // the old number is still shown
@@ -203,16 +220,17 @@ class SoughtElement : public EffectBase {
   CardObjectUnit* owner = nullptr;
   std::string element;  // never changes, since each element has its own effect pool
 
+  // Called in each frame. Follows the unit, and ends with it.
   void Update(double) override {
-    if (owner->isDestroyed) return Recycle();
-    setPosition(owner->position() + Point{0, 45});
+    if (owner->isDestroyed) return Recycle();       // ends the effect
+    setPosition(owner->position() + Point{0, 45});  // a bit below the unit's centre
     visible = owner->visible;
     alpha = pulsingValue();
   }
 
  protected:
   void CreatePictures() override { AddCardImage("element_" + element).setScale(2); }
-  void Start() override { Update(0); }
+  void Start() override { Update(/*seconds=*/0); }  // places the sign
 };
 
 // Lets the copy of a unit fade in.
@@ -222,9 +240,10 @@ class TakingShape : public EffectBase {
 
   CardObjectUnit* copy = nullptr;
 
+  // Called in each frame.
   void Update(double seconds) override {
     copy->alpha = std::min(1.0, copy->alpha + seconds);
-    if (copy->alpha == 1) Recycle();
+    if (copy->alpha == 1) Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
@@ -234,48 +253,54 @@ class TakingShape : public EffectBase {
   }
 };
 
-template <class T>
+// Plays a counter that begins with the number `count`. `prepare` sets the fields that only this class has.
+template <class CounterClass>
 EffectHandle PlayCounter(const char* pool, CardObject& owner, int count, Done done,
-                         const std::function<void(T&)>& set = {}) {
-  return Play<T>(owner.game, pool, owner.position(), std::move(done), [&](T& counter) {
+                         const std::function<void(CounterClass&)>& prepare = {}) {
+  const auto prepareCounter = [&](CounterClass& counter) {
     counter.owner = &owner;
     counter.remainCount = count;
-    if (set) set(counter);
-  });
+    if (prepare) prepare(counter);
+  };
+  return Play<CounterClass>(owner.game, pool, owner.position(), std::move(done), prepareCounter);
 }
 
 }  // namespace
 
 EffectHandle EffectCardRitual(CardObject& owner, Done done) {
-  return PlayCounter<RitualSign>("ritual", owner, 3, std::move(done));
+  return PlayCounter<RitualSign>("ritual", owner, /*count=*/3, std::move(done));
 }
 
 EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
-  return PlayCounter<Targeting>("targeting", owner, 3, {}, [&](Targeting& aim) { aim.target = &target; });
+  const auto prepare = [&target](Targeting& targeting) { targeting.target = &target; };
+  return PlayCounter<Targeting>("targeting", owner, /*count=*/3, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
-  return PlayCounter<ThawingIce>("thawingIce", owner, passes, {});
+  return PlayCounter<ThawingIce>("thawingIce", owner, /*count=*/passes, /*done=*/{});
 }
 
 EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
-  return PlayCounter<EnergyShield>("energyShield", owner, 1, {});
+  return PlayCounter<EnergyShield>("energyShield", owner, /*count=*/1, /*done=*/{});
 }
 
 EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
-  return Play<SoughtElement>(owner.game, "sought_" + element, {}, {}, [&](SoughtElement& sought) {
-    sought.owner = &owner;
-    sought.element = element;
-  });
+  const auto prepare = [&](SoughtElement& sign) {
+    sign.owner = &owner;
+    sign.element = element;
+  };
+  return Play<SoughtElement>(owner.game, /*pool=*/"sought_" + element, /*at=*/{}, /*done=*/{}, prepare);
 }
 
 void DecreaseCount(const EffectHandle& counter) {
-  if (IRecycle* effect = counter.get()) static_cast<Counter*>(effect)->CountDown();
+  IRecycle* effect = counter.get();
+  if (!effect) return;  // it has ended
+  static_cast<Counter*>(effect)->CountDown();
 }
 
 EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
-  return Play<TakingShape>(copy.game, "takingShape", copy.position(), std::move(done),
-                           [&](TakingShape& shape) { shape.copy = &copy; });
+  const auto prepare = [&copy](TakingShape& effect) { effect.copy = &copy; };
+  return Play<TakingShape>(copy.game, "takingShape", copy.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

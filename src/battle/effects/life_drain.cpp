@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "battle/cards/card_object.h"
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 #include "runtime/filter.h"
@@ -20,32 +21,43 @@ double gridValue(double column, double row, unsigned seed) {
   return (hash >> 16) / 65536.0;
 }
 
+// Eases a share from 0 to 1, so that it changes slowly at both ends.
+inline double smoothstep(double share) { return share * share * (3 - 2 * share); }
+
 // Value noise: interpolates smoothly between the values of the four surrounding grid points.
 double valueNoise(double x, double y, unsigned seed) {
   const double column = std::floor(x), row = std::floor(y);
-  const auto smoothstep = [](double share) { return share * share * (3 - 2 * share); };
-  const double right = smoothstep(x - column), down = smoothstep(y - row);
-  const double above = std::lerp(gridValue(column, row, seed), gridValue(column + 1, row, seed), right);
-  const double below =
-      std::lerp(gridValue(column, row + 1, seed), gridValue(column + 1, row + 1, seed), right);
-  return std::lerp(above, below, down);
+  const double shareOfRight = smoothstep(x - column);
+  const double shareOfBelow = smoothstep(y - row);
+
+  const double aboveLeft = gridValue(column, row, seed);
+  const double aboveRight = gridValue(column + 1, row, seed);
+  const double belowLeft = gridValue(column, row + 1, seed);
+  const double belowRight = gridValue(column + 1, row + 1, seed);
+  const double above = std::lerp(aboveLeft, aboveRight, shareOfRight);
+  const double below = std::lerp(belowLeft, belowRight, shareOfRight);
+  return std::lerp(above, below, shareOfBelow);
+}
+
+// Returns the brightness of a pixel in a picture of clouds, from 0 to 255. Each seed has other clouds.
+runtime::Picture::Pixel cloudiness(int x, int y, unsigned seed) {
+  constexpr double cloudSize = 50, largestSum = 1 + 1 / 2.0 + 1 / 4.0;
+  double sum = 0;
+  for (const int octave : {1, 2, 4}) {  // adds finer and fainter clouds to the large ones
+    const double noise = valueNoise(x * octave / cloudSize, y * octave / cloudSize, seed + octave);
+    sum += noise / octave;
+  }
+  return static_cast<runtime::Picture::Pixel>(255 * sum / largestSum);
 }
 
 // Paints a displacement map of clouds. Its red and green channels move the picture's pixels in x and y.
 void paintDisplacementMap(runtime::Picture& picture) {
-  const auto clouds = [](int x, int y, unsigned seed) {
-    constexpr double cloudSize = 50, largestSum = 1 + 1 / 2.0 + 1 / 4.0;
-    double sum = 0;
-    for (const int octave : {1, 2, 4}) {  // adds finer and fainter clouds to the large ones
-      sum += valueNoise(x * octave / cloudSize, y * octave / cloudSize, seed + octave) / octave;
-    }
-    return static_cast<runtime::Picture::Pixel>(255 * sum / largestSum);
-  };
   constexpr runtime::Picture::Pixel opaque = 0xFF000000, unusedBlue = 0x80;
   runtime::Picture::Pixel* pixel = picture.pixels();
   for (int y = 0; y < picture.height(); ++y) {
     for (int x = 0; x < picture.width(); ++x) {
-      const runtime::Picture::Pixel red = clouds(x, y, 5), green = clouds(x, y, 50);
+      const runtime::Picture::Pixel red = cloudiness(x, y, /*seed=*/5);
+      const runtime::Picture::Pixel green = cloudiness(x, y, /*seed=*/50);
       *pixel = opaque | red << 16 | green << 8 | unusedBlue;
       ++pixel;
     }
@@ -59,18 +71,12 @@ class LifeDrain : public EffectBase {
   CardObject* owner = nullptr;
   CardObject* target = nullptr;
 
-  // Blood streams from `target` to `owner`. `callback` is called when the effect is strongest.
+  // Called in each frame. Blood streams from `target` to `owner`. The effect appears within a second, and
+  // then fades out. `callback` is called in between.
   void Update(double seconds) override {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();  // ends the effect, and calls `callback`
-    for (Streak& streak : streaks_) {
-      streak.image->setPosition(streak.image->position() + directionToOwner_ * streak.distancePerUpdate);
-      --streak.updatesLeft;
-      if (streak.updatesLeft <= 0) {
-        UpdateWayToOwner();  // the cards may have moved
-        Restart(streak);
-      }
-    }
+    for (Streak& streak : streaks_) MoveStreak(streak);
     RippleBlood();
 
     if (isFading_) {
@@ -86,17 +92,19 @@ class LifeDrain : public EffectBase {
  protected:
   void CreatePictures() override {
     AddImage("blood_pool").setScale(2);
+
     const runtime::TexturePtr picture = Picture("trail");
     for (Streak& streak : streaks_) {
       streak.image = &make<runtime::Image>(picture);
-      streak.image->tint = 0xFF0000;
+      streak.image->tint = red;
       streak.image->setWidth(game.random.wholeBetween(100, 200));
       streak.image->setHeight(game.random.wholeBetween(5, 20));
     }
+
     // Displaces the pixels of the blood, so that it ripples.
     constexpr int mapSize = Game::MORV_SIZE;  // covers a cell of the board
-    waves_->map = std::make_shared<runtime::Texture>(
-        std::make_shared<runtime::Picture>(mapSize, mapSize, paintDisplacementMap));
+    const auto map = std::make_shared<runtime::Picture>(mapSize, mapSize, paintDisplacementMap);
+    waves_->map = std::make_shared<runtime::Texture>(map);
     waves_->scaleX = waves_->scaleY = 25;  // pixels move by up to half of this
     filters = {waves_};
   }
@@ -123,14 +131,27 @@ class LifeDrain : public EffectBase {
     wayToOwner_ = owner->position() - target->position();
     directionToOwner_ = unitVector(wayToOwner_);
   }
+
+  // Moves the streak towards the owner. After some updates, it starts again on the target.
+  void MoveStreak(Streak& streak) {
+    const Point step = directionToOwner_ * streak.distancePerUpdate;
+    streak.image->setPosition(streak.image->position() + step);
+    --streak.updatesLeft;
+    if (streak.updatesLeft > 0) return;
+    UpdateWayToOwner();  // the cards may have moved
+    Restart(streak);
+  }
+
   // Places the streak somewhere on the target, and points it at the owner.
   void Restart(Streak& streak) {
-    streak.image->setPosition(
-        {double(game.random.wholeBetween(-90, 90)), double(game.random.wholeBetween(-90, 90))});
+    const int startX = game.random.wholeBetween(-90, 90);
+    const int startY = game.random.wholeBetween(-90, 90);
+    streak.image->setPosition({double(startX), double(startY)});
     streak.image->rotation = angleOf(wayToOwner_);
     streak.updatesLeft = game.random.wholeBetween(1, 5);
     streak.distancePerUpdate = game.random.wholeBetween(50, 100);
   }
+
   // Moves the displacement map to and fro, which makes the blood ripple.
   void RippleBlood() {
     double& mapX = waves_->mapOffset.x;
@@ -149,10 +170,11 @@ class LifeDrain : public EffectBase {
 }  // namespace
 
 EffectHandle EffectParamsVampiric(CardObject& owner, CardObject& target, Done done) {
-  return Play<LifeDrain>(owner.game, "lifeDrain", target.position(), std::move(done), [&](LifeDrain& drain) {
+  const auto prepare = [&](LifeDrain& drain) {
     drain.owner = &owner;
     drain.target = &target;
-  });
+  };
+  return Play<LifeDrain>(owner.game, "lifeDrain", target.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -17,12 +17,15 @@ class AssistChain : public HeldEffect {
   CardObjectUnit* unit = nullptr;
   CardObjectUnit* partner = nullptr;
 
-  // Closes the chain between `unit` and its neighbour `partner`, who assist each other. Then the values at
-  // the unit's corners rise. The partner has a chain of its own, which does the same for it.
+  // Called in each frame. Closes the chain between `unit` and its neighbour `partner`, who assist each other.
+  // Then the values at the unit's corners rise. The partner has a chain of its own, which does the same for
+  // it.
   void Update(double seconds) override {
-    if (unit->isDestroyed) return Finish();
+    if (unit->isDestroyed) return Finish();  // ends the effect, and calls `callback`
     chain_->rotation -= 5 * seconds;
-    if (chain_->rotation > 0) return;
+    const bool isClosed = chain_->rotation <= 0;
+    if (!isClosed) return;
+
     chain_->rotation = 0;
     setUpdatable(false);  // the closed chain stays in place until the two units are separated
     Done onRaised = std::exchange(callback, {});
@@ -34,23 +37,31 @@ class AssistChain : public HeldEffect {
     chain_ = &AddCardImage("card_chain");
     constexpr double hingeY = 115;  // the chain rotates around this point of its picture
     chain_->pivotY = hingeY;
-    const double height = chain_->height();
-    chain_->setPosition({33, hingeY - height / 2});  // the two chains of a pair lie side by side
+    const double middleY = chain_->height() / 2;
+    chain_->setPosition({33, hingeY - middleY});  // the two chains of a pair lie side by side
   }
+
+  // Places the open chain between the two cells.
   void Start() override {
     chain_->rotation = 90 * FMath::RAD;
     const CardCell* from = unit->parentCell;
     const CardCell* to = partner->parentCell;
-    if (!from || !to) return;
-    setPosition((from->position() + to->position()) * 0.5);
-    const double degrees = to->x < from->x   ? -90
-                           : to->x > from->x ? 90
-                           : to->y < from->y ? 180
-                                             : 0;  // `to` is below `from`
-    rotation = degrees * FMath::RAD;
+    if (!from || !to) return;  // a unit is leaving the board
+
+    const Point middle = (from->position() + to->position()) * 0.5;
+    setPosition(middle);
+    rotation = degreesTowards(*from, *to) * FMath::RAD;
   }
 
  private:
+  // Returns by how much the picture is rotated. It is drawn for a partner below the unit.
+  static double degreesTowards(const CardCell& from, const CardCell& to) {
+    if (to.x < from.x) return -90;
+    if (to.x > from.x) return 90;
+    if (to.y < from.y) return 180;
+    return 0;
+  }
+
   runtime::Image* chain_ = nullptr;
 };
 
@@ -74,17 +85,17 @@ class Thunderbolts : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame. When the bolt has faded, it flashes again after a random pause.
   void Update(double seconds) override {
-    constexpr double fadingPerUpdate = 1 / 40.0;  // ends the effect after 40 updates, however long they are
-    constexpr double fastestFading = 20;          // opacity per second
-    if (bolt_->alpha > 0) {
+    constexpr double fastestFading = 20;  // opacity per second
+    const bool isVisible = bolt_->alpha > 0;
+    if (isVisible) {
       bolt_->alpha -= fadingShare_ * seconds * fastestFading;
-    } else if (game.random.RandomSign() > 0) {  // flashes again
-      bolt_->alpha = 1;
-      setScale(game.random.between(1, 2));
-      rotation = RandomRotation();
-      fadingShare_ = game.random.between(0.1, 1);
+    } else if (game.random.RandomSign() > 0) {  // in every second frame on average
+      FlashAgain();
     }
+
+    constexpr double fadingPerUpdate = 1 / 40.0;  // ends the effect after 40 updates, however long they are
     FadeOut(fadingPerUpdate);
   }
 
@@ -96,27 +107,37 @@ class Thunderbolts : public EffectBase {
   void Start() override { bolt_->alpha = 0; }
 
  private:
+  void FlashAgain() {
+    bolt_->alpha = 1;
+    setScale(game.random.between(1, 2));
+    rotation = RandomRotation();
+    fadingShare_ = game.random.between(0.1, 1);
+  }
+
   runtime::Image* bolt_ = nullptr;
   double fadingShare_ = 0;  // of the fastest fading
 };
 
+// A clip with particles in the colours of the spell's element
 class SpellBurst : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   const SpellLook* look = nullptr;  // never changes, since each look has its own effect pool
 
+  // Called in each frame.
   void Update(double) override {
-    if (!clip_->playing()) Recycle();
+    const bool isOver = !clip_->playing();
+    if (isOver) Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
-  void CreatePictures() override { clip_ = &AddClip(look->clip, 15); }
+  void CreatePictures() override { clip_ = &AddClip(look->clip, /*framesIfMissing=*/15); }
   void Start() override {
     setScale(2);
     if (look->particles) {
       EmitParticles(game, look->particles, *layer, position());
-    } else {
+    } else {  // for air
       Play<Thunderbolts>(game, "thunderbolts", position());
     }
     game.sounds.PlaySound(look->sound);
@@ -129,20 +150,22 @@ class SpellBurst : public EffectBase {
 }  // namespace
 
 EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
-  return Play<AssistChain>(cardOwner.game, "chain", {}, std::move(done), [&](AssistChain& chain) {
+  const auto prepare = [&](AssistChain& chain) {
     chain.unit = &cardOwner;
     chain.partner = &cardAssissted;
     chain.layer = nullptr;  // in front of all layers
-  });
+  };
+  return Play<AssistChain>(cardOwner.game, "chain", /*at=*/{}, std::move(done), prepare);
 }
 
 EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
   const SpellLook* look = &spellLooks[0];  // for cards without an element
   for (const SpellLook& candidate : spellLooks) {
-    if (candidate.element == card.cardInfo->element) look = &candidate;
+    const bool isOfSameElement = candidate.element == card.cardInfo->element;
+    if (isOfSameElement) look = &candidate;
   }
-  return Play<SpellBurst>(card.game, /*pool=*/look->clip, at, std::move(done),
-                          [&](SpellBurst& burst) { burst.look = look; });
+  const auto prepare = [look](SpellBurst& burst) { burst.look = look; };
+  return Play<SpellBurst>(card.game, /*pool=*/look->clip, at, std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -5,6 +5,7 @@
 
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 
 namespace battle {
@@ -18,13 +19,15 @@ class Harness : public EffectBase {
 
   bool isReverse = false;  // never changes, since each value has its own effect pool
 
+  // Called in each frame.
   void Update(double) override {
-    if (!clip_->playing()) Recycle();
+    const bool isOver = !clip_->playing();
+    if (isOver) Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
   void CreatePictures() override {
-    clip_ = &AddClip("frame_weapon", 15);
+    clip_ = &AddClip("frame_weapon", /*framesIfMissing=*/15);
     if (isReverse) clip_->reverseFrames();
   }
 
@@ -39,9 +42,11 @@ class IceCover : public HeldEffect {
 
   CardObjectUnit* target = nullptr;
 
+  // Called in each frame. The ice fades in, and then stays.
   void Update(double seconds) override {
+    if (target->isDestroyed) return Finish();  // ends the effect, and calls `callback`
+
     constexpr double finalOpacity = 0.5;
-    if (target->isDestroyed) return Finish();
     if (alpha < finalOpacity) {
       alpha += seconds;
     } else {
@@ -66,14 +71,21 @@ class SelectionArrows : public EffectBase {
 
   CardObjectUnit* owner = nullptr;
 
+  // Whether the card can no longer be hit
   bool isOver() const {
-    return !owner->parentCell || owner->isAttacked || owner->isDestroyed || owner->isPreparedToRemove;
+    const bool isLeaving = !owner->parentCell || owner->isPreparedToRemove;
+    return isLeaving || owner->isAttacked || owner->isDestroyed;
   }
+
+  // Called in each frame. The arrows move to and fro.
   void Update(double seconds) override {
-    if (isOver()) return Recycle();
-    distance_ += (movesInwards_ ? -50 : 50) * seconds;
-    if (distance_ <= 50) movesInwards_ = false;
-    if (distance_ >= 100) movesInwards_ = true;
+    if (isOver()) return Recycle();  // ends the effect
+
+    constexpr double nearest = 50, farthest = 100;
+    const double speed = movesInwards_ ? -50 : 50;  // pixels per second
+    distance_ += speed * seconds;
+    if (distance_ <= nearest) movesInwards_ = false;
+    if (distance_ >= farthest) movesInwards_ = true;
     PlaceArrows();
   }
 
@@ -81,11 +93,12 @@ class SelectionArrows : public EffectBase {
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     for (int i = 0; i < 4; ++i) {
-      arrows_[i] = &AddImage("conter_effect");
-      arrows_[i]->rotation = i * 90 * FMath::RAD;
-      arrows_[i]->blendMode = runtime::BlendMode::add;
-      arrows_[i]->tint = 0xFF6464;
-      arrows_[i]->setScale(arrowScale);
+      runtime::Image& arrow = AddImage("conter_effect");
+      arrow.rotation = i * 90 * FMath::RAD;  // the arrow at the left points right, and so on
+      arrow.blendMode = runtime::BlendMode::add;
+      arrow.tint = 0xFF6464;  // light red
+      arrow.setScale(1.5);
+      arrows_[i] = &arrow;
     }
   }
   void Start() override {
@@ -95,13 +108,13 @@ class SelectionArrows : public EffectBase {
   }
 
  private:
+  // Places one arrow on each side of the card.
   void PlaceArrows() {
     constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
     for (int i = 0; i < 4; ++i) arrows_[i]->setPosition(sides[i] * distance_);
   }
 
   std::array<runtime::Image*, 4> arrows_{};
-  static constexpr double arrowScale = 1.5;
   double distance_ = 0;  // distance of the arrows from the card's centre
   bool movesInwards_ = true;
 };
@@ -111,6 +124,7 @@ class MineSign : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame.
   void Update(double seconds) override {
     secondsUntilFading_ -= seconds;
     if (secondsUntilFading_ <= 0) FadeOut(2 * seconds);
@@ -134,9 +148,10 @@ class Ghost : public EffectBase {
 
   CardObjectUnit* owner = nullptr;
 
+  // Called in each frame.
   void Update(double) override {
     const bool isOwnerGone = !owner->parentCell || !owner->visible;
-    if (isOwnerGone) return Recycle();
+    if (isOwnerGone) return Recycle();  // ends the effect
     owner->alpha = 0.5 * pulsingValue();
   }
 
@@ -156,16 +171,21 @@ class SpecialFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame. The curse grows again and again, each time in another direction. Soon it fades out.
   void Update(double seconds) override {
-    // The curse grows again and again, each time in another direction.
-    if (curse_->scaleX < 2) {
-      curse_->setScale(std::min(2.0, curse_->scaleX + 30 * seconds));
+    constexpr double fullSize = 2;
+    const double size = curse_->scaleX;
+    if (size < fullSize) {
+      const double nextSize = std::min(fullSize, size + 30 * seconds);
+      curse_->setScale(nextSize);
     } else {
       curse_->setScale(1);
       curse_->rotation = RandomRotation();
     }
-    curse_->alpha = curse_->scaleX / 4;
-    if (framesShown_ < 10) {
+    curse_->alpha = curse_->scaleX / 4;  // gets brighter while it grows
+
+    constexpr double framesUntilFading = 10;
+    if (framesShown_ < framesUntilFading) {
       framesShown_ += 60 * seconds;
     } else {
       FadeOut(3 * seconds);
@@ -194,19 +214,20 @@ class Afterimages : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObject* master = nullptr;
-  runtime::Rgb color = 0xFFFFFF;
+  runtime::Rgb color = white;
 
-  // A moving card leaves a trail of pictures behind. They fade together, so each new one is as faint as the
-  // others have become.
+  // Called in each frame. A moving card leaves a trail of pictures behind. They fade together, so each new
+  // one is as faint as the others have become.
   void Update(double seconds) override {
-    if (progressToNext_ < 1) {
+    const bool isNextDue = progressToNext_ >= 1;
+    if (!isNextDue) {
       progressToNext_ += 50 * seconds;  // shows a picture in every third frame at 60 frames per second
     } else if (numShown_ < images_.size()) {
       progressToNext_ = 0;
-      images_[numShown_]->setPosition(master->position());
-      images_[numShown_]->visible = true;
+      ShowImage(*images_[numShown_]);
       ++numShown_;
     }
+
     for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
     if (images_[0]->alpha <= 0) Recycle();  // ends the effect
   }
@@ -229,6 +250,11 @@ class Afterimages : public EffectBase {
   }
 
  private:
+  void ShowImage(runtime::Image& image) {
+    image.setPosition(master->position());
+    image.visible = true;
+  }
+
   std::array<runtime::Image*, 5> images_{};
   std::size_t numShown_ = 0;
   double progressToNext_ = 0;  // 1 when the next picture is due
@@ -237,54 +263,61 @@ class Afterimages : public EffectBase {
 }  // namespace
 
 EffectHandle EffectWeaponEquip(Game& game, Point at, Done done) {
-  return Play<Harness>(game, "harnessOn", at, std::move(done),
-                       [](Harness& harness) { harness.isReverse = false; });
+  const auto prepare = [](Harness& harness) { harness.isReverse = false; };
+  return Play<Harness>(game, "harnessOn", at, std::move(done), prepare);
 }
 
 EffectHandle EffectWeaponRemove(Game& game, Point at, Done done) {
-  return Play<Harness>(game, "harnessOff", at, std::move(done),
-                       [](Harness& harness) { harness.isReverse = true; });
+  const auto prepare = [](Harness& harness) { harness.isReverse = true; };
+  return Play<Harness>(game, "harnessOff", at, std::move(done), prepare);
 }
 
 EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
-  return Play<IceCover>(target.game, "iceCover", {}, std::move(done), [&](IceCover& ice) {
+  runtime::Container* layer = target.markersContainer;
+  if (!layer) layer = &target;  // the unit has been removed
+  const auto prepare = [&target, layer](IceCover& ice) {
     ice.target = &target;
-    ice.layer = target.markersContainer ? target.markersContainer : &target;
-  });
+    ice.layer = layer;
+  };
+  return Play<IceCover>(target.game, "iceCover", /*at=*/{}, std::move(done), prepare);
 }
 
 EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
-  return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), {},
-                               [&](SelectionArrows& arrows) { arrows.owner = &owner; });
+  const auto prepare = [&owner](SelectionArrows& arrows) { arrows.owner = &owner; };
+  return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), /*done=*/{}, prepare);
 }
 
-EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at, {}); }
+EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at); }
 
 void SetVisibility(const EffectHandle& titanSelection, bool visible) {
   // The handle was returned by EffectTitanSelection, which always creates SelectionArrows.
   auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
-  if (arrows && !arrows->isOver()) arrows->visible = visible;
+  if (!arrows) return;  // the effect has ended
+  if (!arrows->isOver()) arrows->visible = visible;
 }
 
 EffectHandle EffectGhost(CardObjectUnit& owner) {
-  return Play<Ghost>(owner.game, "ghost", owner.position(), {}, [&](Ghost& ghost) { ghost.owner = &owner; });
+  const auto prepare = [&owner](Ghost& ghost) { ghost.owner = &owner; };
+  return Play<Ghost>(owner.game, "ghost", owner.position(), /*done=*/{}, prepare);
 }
 
 EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
-  // Without a layer, it is drawn in front of all layers.
-  return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done),
-                            [](SpecialFlash& flash) { flash.layer = nullptr; });
+  const auto prepare = [](SpecialFlash& flash) {
+    flash.layer = nullptr;  // in front of all layers
+  };
+  return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectCloning(CardObject& master, Done done) {
-  return EffectCloning(master, 0xFFFFFF, std::move(done));
+  return EffectCloning(master, /*imageColor=*/white, std::move(done));
 }
 
 EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
-  return Play<Afterimages>(master.game, "afterimages", {}, std::move(done), [&](Afterimages& images) {
+  const auto prepare = [&](Afterimages& images) {
     images.master = &master;
     images.color = imageColor;
-  });
+  };
+  return Play<Afterimages>(master.game, "afterimages", /*at=*/{}, std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -12,36 +12,58 @@ namespace battle {
 namespace {
 
 constexpr double framesPerSecond = 60;
-constexpr double viewMargin = 1.05;  // enlarges the view, so that particles only disappear outside of it
+constexpr double enlargement = 1.05;  // of the view, so that particles only disappear outside of it
 
-int degreesOf(Point way) { return static_cast<int>(angleOf(way) * FMath::DEG); }
+// Returns the direction in whole degrees: 0 is right, 90 is down.
+int degreesOf(Point way) {
+  const double degrees = angleOf(way) * FMath::DEG;
+  return static_cast<int>(degrees);
+}
 
-// The visible area, in the emitter's coordinates.
+// Tells which particles stay alive. Particles outside of the view end early. All areas are in the emitter's
+// coordinates.
 class View {
  public:
-  explicit View(const ParticleEmitter& emitter) {
-    const Game& game = emitter.game;
-    const double width = game.screenWidth, height = game.screenHeight;
-    const runtime::Rectangle enlargedScreen{width * (1 - viewMargin) / 2, height * (1 - viewMargin) / 2,
-                                            width * viewMargin, height * viewMargin};
-    visible_ = emitter.globalMatrix().inverted().boundsOf(enlargedScreen);
+  explicit View(const ParticleEmitter& emitter)
+      : nearEmitter_(areaNearEmitter(emitter.game)), visible_(visibleArea(emitter)) {}
 
-    // Particles outside the view stay alive in this box around their emitter, which is at (0, 0). It is as
-    // large as the view, and shifted by the board's position on the screen. The shift is only exact at zoom
-    // 1, because it is multiplied by the zoom instead of divided. But this only affects invisible particles.
-    const Scene& scene = game.scene;
-    const Point half{std::trunc(width / 2 / scene.zoom), std::trunc(height / 2 / scene.zoom)};
-    const Point roughShift{std::trunc((scene.worldX() - width / 2) * scene.zoom),
-                           std::trunc((scene.worldY() - height / 2) * scene.zoom)};
-    nearEmitter_ = {roughShift.x - viewMargin * half.x, roughShift.y - viewMargin * half.y,
-                    2 * viewMargin * half.x, 2 * viewMargin * half.y};
-  }
   bool contains(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
 
  private:
+  // Returns the screen with a small margin.
+  static runtime::Rectangle visibleArea(const ParticleEmitter& emitter) {
+    const double screenWidth = emitter.game.screenWidth;
+    const double screenHeight = emitter.game.screenHeight;
+    const double left = screenWidth * (1 - enlargement) / 2;  // less than 0, which is the screen's edge
+    const double top = screenHeight * (1 - enlargement) / 2;
+    const runtime::Rectangle enlargedScreen{left, top, screenWidth * enlargement, screenHeight * enlargement};
+
+    const runtime::Matrix screenToEmitter = emitter.globalMatrix().inverted();
+    return screenToEmitter.boundsOf(enlargedScreen);
+  }
+
+  // In this box around their emitter, which is at (0, 0), even invisible particles stay alive. It is as large
+  // as the view, and shifted by the board's position on the screen.
+  static runtime::Rectangle areaNearEmitter(const Game& game) {
+    const Scene& scene = game.scene;
+    const double screenWidth = game.screenWidth;
+    const double screenHeight = game.screenHeight;
+    const double halfWidth = std::trunc(screenWidth / 2 / scene.zoom);
+    const double halfHeight = std::trunc(screenHeight / 2 / scene.zoom);
+    // The shift is only exact at zoom 1, because it is multiplied by the zoom instead of divided. But this
+    // only affects invisible particles.
+    const double shiftX = std::trunc((scene.worldX() - screenWidth / 2) * scene.zoom);
+    const double shiftY = std::trunc((scene.worldY() - screenHeight / 2) * scene.zoom);
+
+    const double left = shiftX - enlargement * halfWidth;
+    const double top = shiftY - enlargement * halfHeight;
+    return {left, top, 2 * enlargement * halfWidth, 2 * enlargement * halfHeight};
+  }
+
   static bool isInside(const runtime::Rectangle& box, Point point) {
     return box.x < point.x && point.x < box.right() && box.y < point.y && point.y < box.bottom();
   }
+
   runtime::Rectangle nearEmitter_, visible_;
 };
 
@@ -51,10 +73,13 @@ std::string Range::toString() const {
   return "(min=" + runtime::toText(min) + ", max=" + runtime::toText(max) + ")";
 }
 
+// Called once. Later uses have the same preset, since each preset has its own pool of emitters.
 void ParticleEmitter::CreatePictures() {
   const std::string name(preset->picture);
-  if (name.ends_with('_')) {
-    pictures_ = Pictures(name, std::max(1, preset->clipFrames));
+  const bool standsForSeveral = name.ends_with('_');  // such as "flame_", the beginning of many names
+  if (standsForSeveral) {
+    const int numIfMissing = std::max(1, preset->clipFrames);
+    pictures_ = Pictures(name, numIfMissing);
   } else {
     pictures_ = {Picture(name)};
   }
@@ -62,6 +87,7 @@ void ParticleEmitter::CreatePictures() {
   particles_.resize(preset->count);
 }
 
+// Called for each use. All particles appear at once.
 void ParticleEmitter::Start() {
   alpha = preset->opacity;
   spawnInstant = true;  // despite its name: ended particles may restart
@@ -81,14 +107,19 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   particle.burstUpdatesLeft = -1;  // no burst ends its first life early
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
+
   particle.maxAlpha = RandomIn(preset->alpha);
   particle.scaleX = particle.scaleY = RandomIn(preset->scale);
   if (preset->randomScale) {  // mirrors some of the particles
     particle.scaleX *= game.random.RandomSign();
     particle.scaleY *= game.random.RandomSign();
   }
-  if (!preset->rotateToDirection) particle.rotation = RandomIn(preset->initialRotation) * FMath::RAD;
+  if (!preset->rotateToDirection) {  // otherwise, Spawn has set the rotation
+    const double degrees = RandomIn(preset->initialRotation);
+    particle.rotation = degrees * FMath::RAD;
+  }
   particle.rotationPerFrame = static_cast<int>(RandomIn(preset->rotation));
+
   particle.speedFade = RandomIn(preset->speedFade);
   particle.turbulence = RandomIn(preset->turbulence);
   particle.turbulenceFade = RandomIn(preset->turbulenceFade);
@@ -99,58 +130,73 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   particle.picture = game.random.RandomIndex(pictures_.size());
 }
 
-Point ParticleEmitter::SpawnPoint() {
-  auto [spawnX, spawnY] = preset->spawn;
-  if (preset->spawnScreens > 0) {
-    spawnX.max = preset->spawnScreens * game.screenWidth;
-    spawnY.max = preset->spawnScreens * game.screenHeight;
+// Returns the point where a particle appears, in the emitter's coordinates. It is chosen at random, with the
+// distances that the preset allows.
+Point ParticleEmitter::RandomStart() {
+  Range distanceX = preset->spawn.x;
+  Range distanceY = preset->spawn.y;
+  if (preset->spawnScreens > 0) {  // the particles are spread over the view
+    distanceX.max = preset->spawnScreens * game.screenWidth;
+    distanceY.max = preset->spawnScreens * game.screenHeight;
   }
-  const Point place{double(RandomIntIn(spawnX) * game.random.RandomSign()),
-                    double(RandomIntIn(spawnY) * game.random.RandomSign())};
-  return preset->radialPosition.max > 0 ? OnRing(place) : place;
+
+  // The signs are random, too, so that particles appear on all sides.
+  const int startX = RandomIntIn(distanceX) * game.random.RandomSign();
+  const int startY = RandomIntIn(distanceY) * game.random.RandomSign();
+  const Point start{double(startX), double(startY)};
+  const bool startsOnRing = preset->radialPosition.max > 0;
+  return startsOnRing ? MovedToRing(start) : start;
 }
 
-Point ParticleEmitter::OnRing(Point place) {
-  double distance = place.length();
+// Moves a point to the ring on which particles appear. Each axis gets a radius and a sign of its own, so the
+// ring is irregular.
+Point ParticleEmitter::MovedToRing(Point point) {
+  double distance = point.length();
   if (distance == 0) {  // the centre has no direction, so a random one is taken
     const double angle = RandomIn({0, 360}) * FMath::RAD;
-    place = {std::cos(angle), std::sin(angle)};
+    point = {std::cos(angle), std::sin(angle)};
     distance = 1;
   }
-  // Each axis gets a radius and a sign of its own, so the ring is irregular.
-  place.x *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
-  place.y *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
-  return place;
+
+  const double radiusX = RandomIntIn(preset->radialPosition) * game.random.RandomSign();
+  const double radiusY = RandomIntIn(preset->radialPosition) * game.random.RandomSign();
+  return {point.x * (radiusX / distance), point.y * (radiusY / distance)};
 }
 
 // Starts a new life of the particle, with new random values.
 void ParticleEmitter::Spawn(Particle& particle) {
-  const Point place = SpawnPoint();
-  particle.x = place.x;
-  particle.y = place.y;
+  const Point start = RandomStart();  // the emitter is at (0, 0)
+  particle.x = start.x;
+  particle.y = start.y;
+
   if (preset->spray) {
-    particle.direction = degreesOf(place);  // away from the emitter
+    particle.direction = degreesOf(start);  // away from the emitter
   } else if (preset->magnet) {
-    particle.direction = degreesOf(place * -1);  // towards the emitter
+    particle.direction = degreesOf(start * -1);  // towards the emitter
   } else {
     particle.direction = RandomIntIn(preset->direction);
   }
   if (preset->rotateToDirection) particle.rotation = particle.direction * FMath::RAD;
   particle.directionLimit = RandomIntIn(preset->directionLimit);  // how far turbulence may turn it
   particle.speed = RandomIn(preset->speed) * preset->directionSign;
+
   particle.life = RandomIn(preset->life);
   particle.isLifeOver = false;
   particle.burstUpdatesLeft = preset->burst;  // after these, it restarts even if its life isn't over
   particle.isBurstCompleted = false;
-  particle.isFadedIn = preset->fadeInSpeed <= 0;
+
+  const bool fadesIn = preset->fadeInSpeed > 0;
+  particle.isFadedIn = !fadesIn;
   particle.alpha = particle.isFadedIn ? 1 : 0;
   particle.frame = 0;
   particle.visible = true;
 }
 
+// Called in each frame.
 void ParticleEmitter::Update(double seconds) {
   // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
-  if (!preset->autoDestroy && !game.application.draws()) return;
+  const bool isEndless = !preset->autoDestroy;
+  if (isEndless && !game.application.draws()) return;
   if (preset->isBlown) {
     AdvanceWithWind(seconds);
   } else {
@@ -163,7 +209,7 @@ void ParticleEmitter::Update(double seconds) {
 void ParticleEmitter::AdvanceWithWind(double seconds) {
   constexpr double pause = 0.045, smallestHazeScale = 3;
   secondsSinceMove_ += seconds;
-  windySeconds_ += seconds * game.scene.wind;
+  windySeconds_ += seconds * game.scene.wind;  // `wind` is 1 normally, and drops to 0 while nobody plays
   ++updatesSinceMove_;
   const bool isHaze = preset->scale.max > smallestHazeScale;
   if (isHaze && secondsSinceMove_ < pause) return;
@@ -175,8 +221,9 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
   secondsSinceMove_ = 0;
   windySeconds_ = 0;
   updatesSinceMove_ = 0;
+
   if (secondsPerStep <= 0) return;  // there is no wind
-  for (int i = 0; i < numSteps; ++i) Advance(secondsPerStep);
+  for (int step = 0; step < numSteps; ++step) Advance(secondsPerStep);
 }
 
 // Moves the particles. Ended ones restart after a burst, and as long as the emitter flows: without end if its
@@ -184,8 +231,9 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
 void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
   const bool isFlowing = !preset->autoDestroy || flowTime_ > 0;
-  const Point emitterMovement = position() - previousPosition_;
+  const Point emitterMovement = position() - previousPosition_;  // since the last update
   RememberPosition();
+
   const View view(*this);
   std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
@@ -199,7 +247,9 @@ void ParticleEmitter::Advance(double seconds) {
     const bool restarts = isFlowing || particle.isBurstCompleted;
     if (restarts && spawnInstant) Spawn(particle);  // `spawnInstant` = false would prevent all restarts
   }
-  if (numEnded == particles_.size() && !isFlowing) Recycle();
+
+  const bool haveAllEnded = numEnded == particles_.size();
+  if (haveAllEnded && !isFlowing) Recycle();  // ends the emitter
 }
 
 // This function and its steps run for each particle in each frame, so they are inlined.
@@ -212,7 +262,8 @@ inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds,
   if (preset->clipFrames > 0) {
     const double realSeconds = seconds / game.gamespeed;  // a faster game doesn't play clips faster
     particle.frame += realSeconds * preset->animationSpeed;
-    if (particle.frame >= static_cast<double>(pictures_.size())) particle.isLifeOver = true;
+    const auto numFrames = static_cast<double>(pictures_.size());
+    if (particle.frame >= numFrames) particle.isLifeOver = true;
   }
   Turn(particle, frames);
   Move(particle, frames, emitterMovement);
@@ -224,20 +275,25 @@ inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds,
 // whole degrees, so small turns may have no effect. Both are part of the particles' look.
 inline void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
-  const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
+  const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;  // in degrees
   const double nextDirection = p.direction + turnPerFrame;
   const bool isWithinLimit = p.turbulenceSign > 0 ? nextDirection < limit : nextDirection > limit;
   if (isWithinLimit) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
 }
 
+// Changes the direction of flight, in degrees.
 inline void ParticleEmitter::Turn(Particle& p, double frames) {
   TurnByTurbulence(p, frames);
   // Each update turns the particle halfway to the direction of gravity, however long the update is.
-  if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
+  if (p.gravityPower != 0) {
+    const double halfway = (p.direction + p.gravityDirection) / 2;
+    p.direction = static_cast<int>(halfway);
+  }
   if (p.direction > 360) p.direction -= 360;
   if (p.direction < 0) p.direction += 360;
 }
 
+// Moves and rotates the particle. `emitterMovement` is the way of the emitter since the last update.
 inline void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
@@ -253,19 +309,21 @@ inline void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovem
   if (p.rotationPerFrame != 0) {
     p.rotation += p.rotationPerFrame * frames;
   } else if (preset->rotateToDirection) {
-    p.rotation = angle;
+    p.rotation = angle;  // the picture points in the direction of flight
   }
 }
 
 // Fades the particle in. Then its life begins, during which it fades out.
 inline void ParticleEmitter::Fade(Particle& p, double frames) const {
   if (p.isFadedIn) {
-    p.alpha = p.life / p.baseLife * p.maxAlpha;
+    const double remainingShare = p.life / p.baseLife;
+    p.alpha = remainingShare * p.maxAlpha;
   } else {
     p.alpha += preset->fadeInSpeed * frames;
     p.isFadedIn = p.alpha >= p.maxAlpha;
   }
   p.alpha = std::min(p.alpha, p.maxAlpha);
+
   if (!p.isFadedIn) return;
   if (p.life > 0) {
     p.life -= frames;
@@ -279,37 +337,41 @@ inline void ParticleEmitter::Fade(Particle& p, double frames) const {
 inline void ParticleEmitter::SlowDown(Particle& p, double frames) {
   if (p.speedFade > 0) p.speed = std::max(0.0, p.speed - p.speedFade * frames);
   if (p.turbulenceFade > 0) p.turbulence = std::max(0.0, p.turbulence - p.turbulenceFade);
-  if (p.scaleFade != 0 && p.scaleX > 0) {
+  if (p.scaleFade != 0 && p.scaleX > 0) {  // it doesn't shrink if it is mirrored in x
     p.scaleX -= p.scaleFade * frames;
     p.scaleY -= p.scaleFade * frames;
   }
 }
 
+// Called when the layer is drawn.
 void ParticleEmitter::draw(runtime::Canvas& canvas) const {
-  const int lastPicture = static_cast<int>(pictures_.size()) - 1;
+  const int lastFrame = static_cast<int>(pictures_.size()) - 1;
   const bool playsClip = preset->clipFrames > 0;
   for (const Particle& particle : particles_) {
-    const int index = playsClip ? std::min(static_cast<int>(particle.frame), lastPicture) : particle.picture;
+    int index = particle.picture;
+    if (playsClip) index = std::min(static_cast<int>(particle.frame), lastFrame);
     const runtime::TexturePtr& picture = pictures_[index];
     if (!picture || !particle.visible || !(particle.alpha > 0)) continue;
 
-    // Rotates and scales the picture around its middle, which is placed at the particle's position.
+    // The matrix scales and rotates the picture around its middle, and places the middle at (x, y).
     const double cosine = std::cos(particle.rotation), sine = std::sin(particle.rotation);
     const double a = particle.scaleX * cosine, b = particle.scaleX * sine;
     const double c = -particle.scaleY * sine, d = particle.scaleY * cosine;
     const double middleX = picture->width() / 2, middleY = picture->height() / 2;
     const double left = particle.x - a * middleX - c * middleY;
     const double top = particle.y - b * middleX - d * middleY;
-    canvas.draw(*picture, {a, b, c, d, left, top}, {}, /*smoothing=*/true,
-                static_cast<float>(particle.alpha));
+    const runtime::Matrix matrix{a, b, c, d, left, top};
+    const auto opacity = static_cast<float>(particle.alpha);
+    canvas.draw(*picture, matrix, /*color=*/{}, /*smoothing=*/true, opacity);
   }
 }
 
 EffectHandle EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at) {
-  return Play<ParticleEmitter>(game, preset, at, {}, [&](ParticleEmitter& emitter) {
+  const auto prepare = [&](ParticleEmitter& emitter) {
     emitter.preset = &emitterPreset(preset);
     emitter.layer = &layer;
-  });
+  };
+  return Play<ParticleEmitter>(game, /*pool=*/preset, at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

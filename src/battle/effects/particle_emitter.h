@@ -100,8 +100,8 @@ class ParticleEmitter : public EffectBase {
   void RememberPosition();
   void InitParticle(Particle& particle);
   void Spawn(Particle& particle);
-  Point SpawnPoint();         // random, in the emitter's coordinates
-  Point OnRing(Point place);  // moves a point to the irregular ring of `radialPosition`
+  Point RandomStart();
+  Point MovedToRing(Point point);
   void AdvanceWithWind(double seconds);
   void Advance(double seconds);
 
@@ -116,7 +116,8 @@ class ParticleEmitter : public EffectBase {
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
-  // Since the wind last moved the particles. `windySeconds_` is the time multiplied by the wind's speed.
+  // Counted since the wind last moved the particles. `windySeconds_` is the time multiplied by the wind's
+  // speed.
   double secondsSinceMove_ = 0, windySeconds_ = 0;
   int updatesSinceMove_ = 0;
   Point previousPosition_;  // the emitter's position at the last update

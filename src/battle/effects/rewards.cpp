@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "battle/cards/card_object.h"
+#include "battle/colors.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/sound_manager.h"
 
@@ -44,10 +45,12 @@ class Reward : public EffectBase {
   const CardObject* receivingHero = nullptr;  // if null, the reward flies to the corner of `team`
   bool isForHero() const { return receivingHero != nullptr; }
 
-  // The reward drops out of the card, stays there for a second, and flies away.
+  // Called in each frame. The reward drops out of the card, stays there for a second, and flies away.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    if (star_ && !isForHero()) star_->setScale(3 * (1 + pulsingValue()));
+    const bool isStarPulsing = star_ && !isForHero();
+    if (isStarPulsing) star_->setScale(3 * (1 + pulsingValue()));
+
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
@@ -63,15 +66,19 @@ class Reward : public EffectBase {
 
  protected:
   void CreatePictures() override {
-    if (const char* star = isForHero() ? starOf(receivingHero->cardInfo->element) : look->star) {
+    const char* star = look->star;  // null if the reward has none
+    if (isForHero()) star = starOf(receivingHero->cardInfo->element);
+    if (star) {
       star_ = &AddImage(star);
       star_->setScale(2);
       star_->blendMode = runtime::BlendMode::add;
     }
+
     const std::string picture = look->picture;
     const bool isClip = picture.ends_with('_');  // such as "diamond_", which begins the names of its frames
     if (isClip) {
-      clip_ = &AddLoopingClip(picture, /*frameRate=*/game.random.wholeBetween(10, 20));
+      const int frameRate = game.random.wholeBetween(10, 20);
+      clip_ = &AddLoopingClip(picture, frameRate);
       item_ = clip_;
     } else {
       auto& image = AddImage(picture);
@@ -88,7 +95,9 @@ class Reward : public EffectBase {
     };
     item_->rotation = 0;
     rotationRate_ = randomWithSign({0.1, look->rotation});
-    velocity_ = {randomWithSign(look->velocity), randomWithSign(look->velocity)};
+    velocity_.x = randomWithSign(look->velocity);
+    velocity_.y = randomWithSign(look->velocity);
+
     firstDropSpeed_ = game.random.wholeBetween(1, 3);
     dropSpeed_ = firstDropSpeed_;
     scaleSpeed_ = firstDropSpeed_;  // rewards that drop faster also swell more
@@ -99,19 +108,24 @@ class Reward : public EffectBase {
  private:
   static constexpr double framesAtRest = 60;  // 60 frames are a second
 
+  // Returns the name of the star's picture.
   static const char* starOf(const std::string& element) {
-    return element == Element::FIRE    ? "star_red"
-           : element == Element::WATER ? "star_blue"
-           : element == Element::EARTH ? "star_green"
-                                       : "star_yellow";
+    if (element == Element::FIRE) return "star_red";
+    if (element == Element::WATER) return "star_blue";
+    if (element == Element::EARTH) return "star_green";
+    return "star_yellow";  // air
   }
 
+  // Shows a flash with sparks, and plays the sound of the drop.
   void Sparkle() {
-    for (const char* preset : {look->flash, "hitSparks"}) {
-      const EffectHandle emitter = AddPart(EmitParticles(game, preset, *this));
-      if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
-    }
+    AddColoredEmitter(look->flash);
+    AddColoredEmitter("hitSparks");
     game.sounds.PlaySound(look->dropSound, look->volume);
+  }
+  void AddColoredEmitter(const char* preset) {
+    const EffectHandle emitter = EmitParticles(game, preset, *this);
+    AddPart(emitter);  // so that it ends with the reward
+    if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
   }
 
   // The reward tumbles out of the card, more and more slowly. It swells during the first half of this time,
@@ -136,7 +150,7 @@ class Reward : public EffectBase {
 
   void StandStill() {
     setScale(1);
-    if (!clip_) return;
+    if (!clip_) return;  // the reward is a single picture
     clip_->stop();
     clip_->setCurrentFrame(0);
   }
@@ -147,12 +161,14 @@ class Reward : public EffectBase {
       isFlying_ = true;
       game.sounds.PlaySound(look->getSound, look->volume);
     }
+
     const double speed = isForHero() ? 50 : 100;  // per frame
     const Point destination = isForHero() ? receivingHero->position() : game.scene.cornerOf(team);
     const Point way = destination - position();
-    const bool hasArrived = way.length() <= 1.5 * speed * frames;
-    if (hasArrived) return Recycle();
-    setPosition(position() + way * (speed * frames / way.length()));
+    const double distance = way.length();
+    const bool hasArrived = distance <= 1.5 * speed * frames;
+    if (hasArrived) return Recycle();  // ends the effect
+    setPosition(position() + way * (speed * frames / distance));
   }
 
   runtime::Image* item_ = nullptr;
@@ -179,21 +195,29 @@ class Star {
     }
   }
 
-  void Launch(Point from, FMath& random) {
+  // Lets the star shoot out of an explosion, in a random direction.
+  void Launch(Point explosion, FMath& random) {
     life_ = random.wholeBetween(30, 40);
     segmentLife_ = std::floor(life_ / 2);
-    const Point way{random.between(-1, 1), random.between(-1, 1)};
-    velocity_ = way * (random.wholeBetween(25, 30) / std::max(way.length(), 0.001));
-    head_->setPosition(from);
+    const double wayX = random.between(-1, 1);
+    const double wayY = random.between(-1, 1);
+    const Point way{wayX, wayY};
+    const double length = std::max(way.length(), 0.001);  // never 0, since it is a divisor
+    const int speed = random.wholeBetween(25, 30);
+    velocity_ = way * (speed / length);
+    head_->setPosition(explosion);
     head_->rotation = random.RandomNumber(359);  // radians: many full turns, and so any angle
+
+    const auto numSegments = static_cast<double>(trail_.size());
     for (std::size_t i = 0; i < trail_.size(); ++i) {
       // The lives are spread evenly, so that the segments return to the star one after another.
-      trail_[i].life = segmentLife_ * static_cast<double>(i) / static_cast<double>(trail_.size());
-      trail_[i].image->setPosition(from);
-      trail_[i].image->rotation = std::atan2(way.y, way.x);
+      trail_[i].life = segmentLife_ * static_cast<double>(i) / numSegments;
+      trail_[i].image->setPosition(explosion);
+      trail_[i].image->rotation = angleOf(way);
     }
   }
 
+  // Called in each frame. Moves the star, which twinkles, and its trail.
   void Update(double seconds, FMath& random) {
     const double steps = fireworkStepsPerSecond * seconds;
     life_ -= steps;
@@ -218,11 +242,12 @@ class Star {
       image.setPosition(head_->position());
       segment.life = segmentLife_;
     }
+
     const double remainingShare = std::max(0.0, segment.life / segmentLife_);
     image.visible = head_->visible;
     image.alpha = remainingShare;
     image.setScale(1);
-    if (!image.texture) return;
+    if (!image.texture) return;  // the picture is missing
     image.scaleX = fullLength * remainingShare / image.texture->width();
     image.scaleY = fullHeight * remainingShare / image.texture->height();
   }
@@ -238,12 +263,14 @@ class Fireworks : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame.
   void Update(double seconds) override {
     if (stepsUntilExplosion_ <= 0) {
       Explode();  // also starts the next pause
     } else {
       stepsUntilExplosion_ -= fireworkStepsPerSecond * seconds;
     }
+
     if (flash_->alpha > 0) flash_->alpha -= 10 * seconds;
     for (Star& star : stars_) star.Update(seconds, game.random);
   }
@@ -253,29 +280,37 @@ class Fireworks : public EffectBase {
     flash_ = &AddImage("fireworks_flash");
     flash_->blendMode = runtime::BlendMode::add;
     flash_->setScale(30);
+
     constexpr const char* pictures[] = {"star_yellow", "star_red", "star_blue", "star_purple", "star_ocean"};
     const runtime::TexturePtr trail = Picture("trail");
     const int numStars = game.random.wholeBetween(10, 15);
     for (int i = 0; i < numStars; ++i) {
-      stars_.emplace_back(*this, Picture(pictures[game.random.RandomIndex(std::size(pictures))]), trail);
+      const int pictureIndex = game.random.RandomIndex(std::size(pictures));
+      const runtime::TexturePtr star = Picture(pictures[pictureIndex]);
+      stars_.emplace_back(*this, star, trail);
     }
   }
   void Start() override {
     visible = false;           // until the first explosion
-    stepsUntilExplosion_ = 0;  // it comes in the next update
+    stepsUntilExplosion_ = 0;  // explodes in the next frame
   }
 
  private:
+  // Lets all stars shoot out of a flash, which is anywhere in the sky. Then chooses the time until the next
+  // explosion.
   void Explode() {
-    const double reach = game.screenHeight / 2.0;
-    const Point place{double(game.random.wholeBetween(-reach, reach)),
-                      double(game.random.wholeBetween(-reach, reach))};
+    const double farthest = game.screenHeight / 2.0;  // from the effect's position
+    const int placeX = game.random.wholeBetween(-farthest, farthest);
+    const int placeY = game.random.wholeBetween(-farthest, farthest);
+    const Point place{double(placeX), double(placeY)};
     flash_->setPosition(place);
     flash_->alpha = 1;
     visible = true;
     for (Star& star : stars_) star.Launch(place, game.random);
+
     constexpr const char* sounds[] = {"fireworks_0", "fireworks_1", "fireworks_2"};
-    game.sounds.PlaySound(sounds[game.random.RandomIndex(std::size(sounds))]);
+    const int soundIndex = game.random.RandomIndex(std::size(sounds));
+    game.sounds.PlaySound(sounds[soundIndex]);
     stepsUntilExplosion_ = game.random.wholeBetween(10, 40);
   }
 
@@ -294,26 +329,29 @@ class Glint : public HeldEffect {
  protected:
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
-    for (const double angle : {45, 135}) {
+    for (const double degrees : {45, 135}) {
       runtime::Image& ray = AddImage("light_flare");
       ray.setScale(10);
-      ray.rotation = angle * FMath::RAD;
-      ray.tint = 0xFFE132;
+      ray.rotation = degrees * FMath::RAD;
+      ray.tint = 0xFFE132;  // gold
     }
   }
   void Start() override {
-    const EffectHandle sparks = AddPart(EmitParticles(game, "chestGlint", *layer, position()));
-    if (sparks.running()) sparks.get()->color = runtime::Color(0xFFFF00);
-    Update(0);
+    const EffectHandle sparks = EmitParticles(game, "chestGlint", *layer, position());
+    AddPart(sparks);  // so that they end with the glint
+    if (sparks.running()) sparks.get()->color = runtime::Color(yellow);
+    Update(/*seconds=*/0);  // sets the opacity
   }
 };
 
+// Plays a reward that flies to the corner of `team`.
 EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int team, int indexInDrop = 0) {
-  return Play<Reward>(game, /*pool=*/look.picture, at, {}, [&](Reward& reward) {
+  const auto prepare = [&](Reward& reward) {
     reward.look = &look;
     reward.indexInDrop = indexInDrop;
     reward.team = team;
-  });
+  };
+  return Play<Reward>(game, /*pool=*/look.picture, at, /*done=*/{}, prepare);
 }
 
 }  // namespace
@@ -327,19 +365,24 @@ EffectHandle EffectCatalizator(Game& game, Point at, int team) {
 }
 EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, team); }
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
-  return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
+  const std::string poolOfElement = "charge" + hero.cardInfo->element;
+  const auto prepare = [&hero](Reward& reward) {
     reward.look = &charge;
     reward.receivingHero = &hero;
-  });
+  };
+  return Play<Reward>(hero.game, poolOfElement, at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectChestDungeon(Game& game, Point at) {
-  // The glint is drawn behind the cards, so that a unit on the chest stays visible.
-  return Play<Glint>(game, "glint", at, {}, [&](Glint& glint) { glint.layer = game.scene.cellsContainer; });
+  runtime::Container* layerBehindCards =
+      game.scene.cellsContainer;  // so that units on the chest stay visible
+  const auto prepare = [layerBehindCards](Glint& glint) { glint.layer = layerBehindCards; };
+  return Play<Glint>(game, "glint", at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectFireworks(Game& game, runtime::Container& layer) {
-  return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });
+  const auto prepare = [&layer](Fireworks& fireworks) { fireworks.layer = &layer; };
+  return Play<Fireworks>(game, "fireworks", /*at=*/{}, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

@@ -17,8 +17,9 @@ class GatheringSparks : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Called in each frame. The effect lasts for 30 frames, however long they are.
   void Update(double) override {
-    if (updatesLeft_ == 0) return Recycle();
+    if (updatesLeft_ == 0) return Recycle();  // ends the effect, and calls `callback`
     Dim();
     --updatesLeft_;
   }
@@ -27,14 +28,17 @@ class GatheringSparks : public EffectBase {
   void Start() override {
     updatesLeft_ = 30;
     blendMode = runtime::BlendMode::add;
-    sparks_ = AddPart(EmitParticles(game, "skillSparks", *this));
+    sparks_ = EmitParticles(game, "skillSparks", *this);
+    AddPart(sparks_);  // so that they end with this effect
     Dim();
     game.sounds.PlaySound("heal");
   }
 
  private:
+  // Lets the sparks fade during the last ten frames.
   void Dim() {
-    if (IRecycle* sparks = sparks_.get()) sparks->alpha = std::min(1.0, updatesLeft_ / 10.0);
+    IRecycle* sparks = sparks_.get();
+    if (sparks) sparks->alpha = std::min(1.0, updatesLeft_ / 10.0);
   }
 
   int updatesLeft_ = 0;
@@ -48,9 +52,11 @@ class GrowingFlash : public EffectBase {
 
   bool isRage = false;  // never changes, since each value has its own effect pool
 
+  // Called in each frame.
   void Update(double seconds) override {
+    constexpr double fullSize = 2.5;
     setScale(scaleX + 3 * seconds);
-    if (scaleX > 2.5) Recycle();
+    if (scaleX > fullSize) Recycle();  // ends the effect, and calls `callback`
   }
 
  protected:
@@ -71,12 +77,16 @@ class StreamingArrows : public EffectBase {
 
   CardObject* target = nullptr;
 
+  // Called in each frame. An arrow that has arrived starts again.
   void Update(double) override {
-    if (target->isDestroyed) return Recycle();
+    if (target->isDestroyed) return Recycle();  // ends the effect
+
+    constexpr double distancePerFrame = 5, farthestX = 180;
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
-      constexpr double step = 5, farthestX = 180;
-      arrows_[i]->x += step;
-      if (arrows_[i]->x >= farthestX) arrows_[i]->x = startX(i);
+      runtime::Image& arrow = *arrows_[i];
+      arrow.x += distancePerFrame;
+      const bool hasArrived = arrow.x >= farthestX;
+      if (hasArrived) arrow.x = startX(i);
     }
   }
 
@@ -86,7 +96,8 @@ class StreamingArrows : public EffectBase {
   }
   void Start() override {
     setScale(2);
-    rotation = angleOf(target->position() - position());
+    const Point wayToTarget = target->position() - position();
+    rotation = angleOf(wayToTarget);  // so that the arrows only have to move along the x axis
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       arrows_[i]->x = startX(i);
       arrows_[i]->alpha = i / double(arrows_.size());  // the farther behind, the fainter
@@ -95,33 +106,41 @@ class StreamingArrows : public EffectBase {
   }
 
  private:
-  double startX(std::size_t i) const { return i * arrows_[i]->width() / 2; }
+  // The arrows start one behind another, at distances of half an arrow.
+  double startX(std::size_t index) const { return index * arrows_[index]->width() / 2; }
+
   std::array<runtime::Image*, 4> arrows_{};
 };
 
+// A beam between two cards, with sparks at its end
 class Beam : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   Point end;
 
+  // Called in each frame. The beam lasts for 60 frames, or less if frames take longer than 1/30 s.
   void Update(double seconds) override {
-    if (framesLeft_ <= 0) return Recycle();
-    const double change = 30 * seconds;  // less than 1, except in frames of more than 1/30 s
+    if (framesLeft_ <= 0) return Recycle();                // ends the effect, and calls `callback`
+    const double change = 30 * seconds;                    // usually less than 1
     framesLeft_ = static_cast<int>(framesLeft_ - change);  // truncated, so each frame counts as at least 1
   }
 
  protected:
   void CreatePictures() override {
-    beam_ = &AddLoopingClip("titan_beam_", 20);
+    beam_ = &AddLoopingClip("titan_beam_", /*frameRate=*/20);
     beam_->pivotX = 0;  // it begins at the effect's position
   }
   void Start() override {
     framesLeft_ = 60;
     rotation = angleOf(end - position());
+
+    // Stretches the picture so that it ends at `end`.
+    const int length = FMath::Dist(x, y, end.x, end.y);
     beam_->scaleX = 1;
-    const double pictureLength = beam_->width();
-    if (pictureLength > 0) beam_->scaleX = FMath::Dist(x, y, end.x, end.y) / pictureLength;
+    const double pictureLength = beam_->width();  // 0 if the picture is missing
+    if (pictureLength > 0) beam_->scaleX = length / pictureLength;
+
     AddPart(EmitParticles(game, "beamSparks", *layer, end));
     game.sounds.PlaySound("titan_beam");
   }
@@ -139,14 +158,17 @@ class Rocket : public EffectBase {
   CardObject* owner = nullptr;
   CardObjectUnit* target = nullptr;
 
+  // Called in each frame.
   void Update(double seconds) override {
-    if (!isTargetValid()) return Recycle();
+    if (!isTargetValid()) return Recycle();                    // ends the effect, and calls `callback`
     const bool isExhaustLit = game.random.between(0, 3) >= 1;  // in two of three frames
     exhaust_->alpha = isExhaustLit ? 1 : 0;
+
     const double distance = 2000 * seconds;
+    const bool isAboveTarget = y < target->y;
     if (!isFalling_) {
       Rise(distance);
-    } else if (y < target->y) {
+    } else if (isAboveTarget) {
       y = std::min(y + distance, target->y);
     } else {
       ContinueExplosion(seconds);
@@ -158,8 +180,9 @@ class Rocket : public EffectBase {
     rocket_ = &make<runtime::Container>();
     const runtime::Image& body = AddImage("rocket", *rocket_);
     exhaust_ = &AddImage("star_yellow", *rocket_);
-    exhaust_->x = -body.width() / 2;
+    exhaust_->x = -body.width() / 2;  // at the rocket's rear end
     exhaust_->blendMode = runtime::BlendMode::add;
+
     explosion_ = &AddImage("fireworks_flash");
     explosion_->setScale(5);
     explosion_->blendMode = runtime::BlendMode::add;
@@ -168,7 +191,7 @@ class Rocket : public EffectBase {
     setScale(2);
     isFalling_ = false;
     rocket_->visible = true;
-    rocket_->rotation = 270 * FMath::RAD;
+    rocket_->rotation = 270 * FMath::RAD;  // up
     explosion_->visible = false;
     explosion_->alpha = 1;
     game.sounds.PlaySound("missile");
@@ -182,8 +205,10 @@ class Rocket : public EffectBase {
     if (isBeaten || isLeaving || target->team == owner->team) return false;
     return !target->isImmune && !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST);
   }
+
+  // Moves the rocket up until it is out of view. Then it appears above its target, and falls.
   void Rise(double distance) {
-    // Out of view: almost a screen's height above the board's centre, which is near the middle of the screen
+    // Almost a screen's height above the board's centre, which is near the middle of the screen
     const double turningY = -(game.screenHeight - 50) / game.scene.zoom;
     if (y > turningY) {
       y = std::max(y - distance, turningY);
@@ -193,14 +218,17 @@ class Rocket : public EffectBase {
       x = target->x;
     }
   }
+
+  // Called in each frame after the rocket has landed.
   void ContinueExplosion(double seconds) {
-    if (!explosion_->visible) {  // the rocket has just landed
+    const bool hasJustLanded = !explosion_->visible;
+    if (hasJustLanded) {
       explosion_->visible = true;
       rocket_->visible = false;
       game.sounds.PlaySound("mekka_explosion");
     }
     explosion_->alpha -= 3 * seconds;
-    if (explosion_->alpha <= 0) Recycle();
+    if (explosion_->alpha <= 0) Recycle();  // ends the effect, and calls `callback`
   }
 
   runtime::Container* rocket_ = nullptr;
@@ -216,6 +244,7 @@ class ReturnArrows : public EffectBase {
 
   CardObject* owner = nullptr;
 
+  // Called in each frame.
   void Update(double seconds) override {
     rotation += 10 * seconds;
     const bool hasLeftCell = !owner->parentCell;
@@ -234,32 +263,33 @@ EffectHandle EffectSkillT1(CardObject& owner, Done done) {
 }
 
 EffectHandle EffectOgreRage(CardObject& owner, Done done) {
-  return Play<GrowingFlash>(owner.game, "rage", owner.position(), std::move(done),
-                            [](GrowingFlash& flash) { flash.isRage = true; });
+  const auto prepare = [](GrowingFlash& flash) { flash.isRage = true; };
+  return Play<GrowingFlash>(owner.game, "rage", owner.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectAntimagicFlash(Game& game, Point at) { return Play<GrowingFlash>(game, "antimagic", at); }
 
 EffectHandle EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
-  return Play<StreamingArrows>(owner.game, "streamingArrows", owner.position(), {},
-                               [&](StreamingArrows& arrows) { arrows.target = &target; });
+  const auto prepare = [&target](StreamingArrows& arrows) { arrows.target = &target; };
+  return Play<StreamingArrows>(owner.game, "streamingArrows", owner.position(), /*done=*/{}, prepare);
 }
 
 EffectHandle EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
-  return Play<Beam>(owner.game, "beam", owner.position(), std::move(done),
-                    [&](Beam& beam) { beam.end = target.position(); });
+  const auto prepare = [&target](Beam& beam) { beam.end = target.position(); };
+  return Play<Beam>(owner.game, "beam", owner.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) {
-  return Play<Rocket>(owner.game, "rocket", owner.position(), std::move(done), [&](Rocket& rocket) {
+  const auto prepare = [&](Rocket& rocket) {
     rocket.owner = &owner;
     rocket.target = &target;
-  });
+  };
+  return Play<Rocket>(owner.game, "rocket", owner.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectCardReturn(CardObject& owner, Done done) {
-  return Play<ReturnArrows>(owner.game, "returnArrows", owner.position(), std::move(done),
-                            [&](ReturnArrows& arrows) { arrows.owner = &owner; });
+  const auto prepare = [&owner](ReturnArrows& arrows) { arrows.owner = &owner; };
+  return Play<ReturnArrows>(owner.game, "returnArrows", owner.position(), std::move(done), prepare);
 }
 
 }  // namespace battle
