@@ -18,30 +18,39 @@ namespace battle {
 static std::string describe(const PredefinedCard& card, const Corners& values) {
   std::vector<std::string> corners;
   for (const int value : values) corners.push_back(std::to_string(value));
-  return runtime::join(
-      {card.cardID, std::to_string(card.cell), std::to_string(card.team), runtime::join(corners, ",")}, "&");
+  const std::string joinedCorners = runtime::join(corners, ",");
+  const std::string cell = std::to_string(card.cell);
+  const std::string side = std::to_string(card.team);
+  return runtime::join({card.cardID, cell, side, joinedCorners}, "&");
 }
 
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID) {
-  if (instigatorID != game.user.playerID) return;
+  const bool isInstigatorsGame = instigatorID == game.user.playerID;
+  if (!isInstigatorsGame) return;  // the other game gets the cards by the message below
+
   std::vector<std::string> descriptions;
   for (const PredefinedCard& card : cards) {
     PlacePredefined(game, card);
-    descriptions.push_back(describe(card, game.scene.unitCells[card.cell]->childCard->params));
+    const CardObject& placedCard = *game.scene.unitCells[card.cell]->childCard;
+    descriptions.push_back(describe(card, placedCard.params));
   }
-  if (!game.sendToPeer) return;
+
+  if (!game.sendToPeer) return;  // the game isn't in the harness
   const std::string receiverID = instigatorID == 0 ? "1" : "0";
-  game.sendToPeer("COMMAND*PREDEFINE*" + receiverID + "*" + runtime::join(descriptions, "@"));
+  const std::string joinedDescriptions = runtime::join(descriptions, "@");
+  game.sendToPeer("COMMAND*PREDEFINE*" + receiverID + "*" + joinedDescriptions);
 }
 
 void PlacePredefined(Game& game, const PredefinedCard& predefined) {
   const CardInfo* info = game.cards.find(predefined.cardID);
   const auto& cells = game.scene.unitCells;
-  const bool exists = predefined.cell >= 0 && predefined.cell < static_cast<int>(cells.size());
-  if (!info || !exists || cells[predefined.cell]->childCard) {
-    throw std::runtime_error(predefined.cardID + " can't lie on unit cell " +
-                             std::to_string(predefined.cell));
+  const int numCells = static_cast<int>(cells.size());
+  const bool isCellOnBoard = predefined.cell >= 0 && predefined.cell < numCells;
+  const bool isCellFree = isCellOnBoard && !cells[predefined.cell]->childCard;
+  if (!info || !isCellFree) {
+    const std::string cellNumber = std::to_string(predefined.cell);
+    throw std::runtime_error(predefined.cardID + " can't lie on unit cell " + cellNumber);
   }
 
   CardCell& cell = *cells[predefined.cell];
@@ -53,12 +62,14 @@ void PlacePredefined(Game& game, const PredefinedCard& predefined) {
     card = game.make<CardObjectSpell>(*info, cell.x, cell.y, predefined.team);
   }
   card->TakeCell(cell);
-  game.scene.Add(card, isUnit ? game.scene.unitsContainer : game.scene.spellsContainer);
+  runtime::Container* layer = isUnit ? game.scene.unitsContainer : game.scene.spellsContainer;
+  game.scene.Add(card, layer);  // sets the card's usual values
   if (predefined.corners) card->params = *predefined.corners;
+
   const bool isOpponents = predefined.team == 1;
   if (isOpponents) card->HideCover();  // the card lies face up
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-    unit->UpdateParamsTexts();
+    unit->UpdateParamsTexts();  // shows the values at the corners
     if (isOpponents) unit->CreateEnemyGlow();
   }
 }

@@ -26,21 +26,30 @@ ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game
 
 // Sends a message such as "enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0".
 void ServerEmulator::SendToPeer(const Message& message) {
-  const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
-  const auto number = [](auto value) { return std::to_string(value); };
-  game_.sendToPeer(
-      runtime::join({text(message.event), number(message.turn), text(message.cardID),
-                     number(message.cardIndex), number(message.cellID), message.turnIsOver ? "1" : "0",
-                     text(message.drawnCardID), text(message.passedCardID), number(message.passedCardIndex),
-                     text(message.result), number(message.emote)},
-                    "|"));
+  const auto textOrNull = [](const std::string& text) { return text.empty() ? "null" : text; };
+  const std::vector<std::string> fields{
+      textOrNull(message.event),
+      std::to_string(message.turn),
+      textOrNull(message.cardID),
+      std::to_string(message.cardIndex),
+      std::to_string(message.cellID),
+      message.turnIsOver ? "1" : "0",
+      textOrNull(message.drawnCardID),
+      textOrNull(message.passedCardID),
+      std::to_string(message.passedCardIndex),
+      textOrNull(message.result),
+      std::to_string(message.emote),
+  };
+  game_.sendToPeer(runtime::join(fields, "|"));
 }
 
+// Called when this game is ready. `events` is the battle's function for events of the opponent.
 void ServerEmulator::LoadingProcess_OnFinish(EventCallback events) {
   events_ = events;
   host_.LoadingProcess_OnFinish(std::move(events));
 }
 
+// Called when the player has played a card.
 void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
   answer(/*isAccepted=*/true);
   SendToPeer({.event = "enemy_turn",
@@ -52,6 +61,7 @@ void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallba
               .drawnCardID = move.drawnCardID});
 }
 
+// Called when the player passes, which replaces a card of the hand.
 void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
   answer(/*isAccepted=*/true);
   SendToPeer({.event = "enemy_turn",
@@ -62,6 +72,7 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
               .passedCardIndex = pass.cardIndex});
 }
 
+// Called when the player's time is over.
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   // Calculated first, because the mode already starts the next turn when it gets the answer.
   const auto nextTurn = static_cast<unsigned>(game_.mode->turn + 1);
@@ -69,15 +80,20 @@ void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answ
   SendToPeer({.event = "enemy_skip", .turn = nextTurn});
 }
 
-// Sends the result to both players' games, to each from its own point of view.
+// Called when this game has calculated that the duel is over. Sends the result to both players' games, to
+// each from its own point of view.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                              AnswerCallback answer) {
-  std::string myResult = bridge::result::DRAW, enemyResult = bridge::result::DRAW;
-  if (myHealth != enemyHealth) {
-    const bool hasWon = myHealth > enemyHealth;
-    myResult = hasWon ? bridge::result::VICTORY : bridge::result::DEFEAT;
-    enemyResult = hasWon ? bridge::result::DEFEAT : bridge::result::VICTORY;
+  std::string myResult = bridge::result::DRAW;
+  std::string enemyResult = bridge::result::DRAW;
+  if (myHealth > enemyHealth) {
+    myResult = bridge::result::VICTORY;
+    enemyResult = bridge::result::DEFEAT;
+  } else if (myHealth < enemyHealth) {
+    myResult = bridge::result::DEFEAT;
+    enemyResult = bridge::result::VICTORY;
   }
+
   answer(/*isAccepted=*/true);
   SendToPeer({.event = "endgame", .result = enemyResult});
   game_.inNextFrame([this, myResult] { events_(bridge::Endgame{myResult}); });
@@ -85,38 +101,66 @@ void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, 
 
 void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { SendToPeer({.event = "chat", .emote = emote}); }
 
+// Called when the player gives up.
 void ServerEmulator::MultiplayerPvPSession_Retreat() {
   SendToPeer({.event = "endgame", .result = bridge::result::VICTORY});
 }
 
 // Messages from the opponent's game
 
+// Indices of the fields of a message
+enum MessageField {
+  EVENT,
+  TURN,
+  CARD,
+  CARD_INDEX,
+  CELL,
+  IS_OVER,
+  DRAWN_CARD,
+  PASSED_CARD,
+  PASSED_INDEX,
+  RESULT,
+  EMOTE = 11  // after an unused field, which the relay inserts
+};
+
+// Returns the text of a field, which is "null" in messages if it is empty.
+static std::string textOf(const std::vector<std::string>& fields, MessageField field) {
+  const std::string& text = fields.at(field);
+  return text == "null" ? "" : text;
+}
+
+static int numberOf(const std::vector<std::string>& fields, MessageField field) {
+  const std::string_view text = fields.at(field);
+  return runtime::toInteger(text);
+}
+
 // Handles the fields of a message such as "chat|0|null|0|0|0|null|null|0|null|0|3", which shows emote 3.
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
-  enum { EVENT, TURN, CARD, CARD_INDEX, CELL, IS_OVER, DRAWN_CARD, PASSED_CARD, PASSED_INDEX, RESULT };
-  constexpr std::size_t EMOTE = 11;  // after an unused field, which the relay inserts
   const std::string& event = fields.at(EVENT);
-  const auto text = [&](std::size_t field) { return fields.at(field) == "null" ? "" : fields[field]; };
-  const auto number = [&](std::size_t field) {
-    return runtime::toInteger(std::string_view(fields.at(field)));
-  };
   if (event == "enemy_turn") {
-    events_(bridge::EnemyTurn{.turn_index = number(TURN),
-                              .card_id = text(CARD),
-                              .card_index = number(CARD_INDEX),
-                              .cell_id = number(CELL),
-                              .enemy_turn_is_over = number(IS_OVER) > 0,
-                              .fetched_card_id = text(DRAWN_CARD),
-                              .pass_card_id = text(PASSED_CARD),
-                              .pass_card_index = number(PASSED_INDEX)});
-    if (!text(RESULT).empty()) events_(bridge::Endgame{text(RESULT)});
+    HandleEnemyTurn(fields);
   } else if (event == "endgame") {
-    events_(bridge::Endgame{text(RESULT)});
+    events_(bridge::Endgame{textOf(fields, RESULT)});
   } else if (event == "chat") {
-    events_(bridge::Chat{number(EMOTE)});
+    events_(bridge::Chat{numberOf(fields, EMOTE)});
   } else if (event == "enemy_skip") {
-    events_(bridge::EnemySkip{number(TURN)});
+    events_(bridge::EnemySkip{numberOf(fields, TURN)});
   }
+}
+
+// Lets the battle show the opponent's turn. If the message also contains a result, ends the battle.
+void ServerEmulator::HandleEnemyTurn(const std::vector<std::string>& fields) {
+  const bridge::EnemyTurn turn{.turn_index = numberOf(fields, TURN),
+                               .card_id = textOf(fields, CARD),
+                               .card_index = numberOf(fields, CARD_INDEX),
+                               .cell_id = numberOf(fields, CELL),
+                               .enemy_turn_is_over = numberOf(fields, IS_OVER) > 0,
+                               .fetched_card_id = textOf(fields, DRAWN_CARD),
+                               .pass_card_id = textOf(fields, PASSED_CARD),
+                               .pass_card_index = numberOf(fields, PASSED_INDEX)};
+  events_(turn);
+  const std::string result = textOf(fields, RESULT);
+  if (!result.empty()) events_(bridge::Endgame{result});
 }
 
 }  // namespace battle

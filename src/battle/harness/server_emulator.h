@@ -52,6 +52,7 @@ class ServerEmulator : public bridge::LobbyConnection {
  private:
   struct Message;
   void SendToPeer(const Message& message);
+  void HandleEnemyTurn(const std::vector<std::string>& fields);
 
   Game& game_;
   bridge::LobbyConnection& host_;
