@@ -17,6 +17,9 @@ HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConne
   if (!battle_) throw std::runtime_error("the battle module was built from another version; rebuild it");
 }
 
-HostedBattle::~HostedBattle() { module_.function<bridge::DestroyBattle>(bridge::destroyBattleName)(battle_); }
+HostedBattle::~HostedBattle() {
+  auto* destroy = module_.function<bridge::DestroyBattle>(bridge::destroyBattleName);
+  destroy(battle_);
+}
 
 }  // namespace host

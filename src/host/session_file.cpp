@@ -35,8 +35,8 @@ void read(const Record& value, double& into) {
 }
 
 void read(const Record& value, unsigned& into) {
-  const bool isValid =
-      value.is_number_unsigned() && value.get<std::uint64_t>() <= std::numeric_limits<unsigned>::max();
+  constexpr std::uint64_t largest = std::numeric_limits<unsigned>::max();
+  const bool isValid = value.is_number_unsigned() && value.get<std::uint64_t>() <= largest;
   if (!isValid) throwExpected("a whole number from 0");
   into = value.get<unsigned>();
 }
@@ -58,7 +58,10 @@ template <class Item>
 void read(const Record& value, std::vector<Item>& into) {
   if (!value.is_array()) throwExpected("a list");
   into.clear();
-  for (const Record& item : value) read(item, into.emplace_back());
+  for (const Record& item : value) {
+    Item& newItem = into.emplace_back();
+    read(item, newItem);
+  }
 }
 
 void expectFour(const Record& value) {
@@ -71,46 +74,53 @@ void read(const Record& value, std::array<unsigned, 4>& into) {
 }
 
 // Calls `readCard` for each card of a record such as {"units": {"c_blue_sprite": 5}, "weapons": {}}. `kind`
-// is its position in decks.
+// is a bridge::CardKind.
 void readKinds(const Record& value,
                const std::function<void(int kind, const std::string& id, const Record&)>& readCard) {
   if (!value.is_object()) throwExpected("a record");
   constexpr std::string_view sections[] = {"units", "spells", "special", "weapons"};  // by kind
   for (const auto& [section, cards] : value.items()) {
     const auto found = std::ranges::find(sections, section);
-    if (found == std::end(sections) || !cards.is_object())
+    const bool isSection = found != std::end(sections);
+    if (!isSection || !cards.is_object()) {
       throwExpected("a record of \"units\", \"spells\", \"special\" and \"weapons\"");
-    const int kind = static_cast<int>(found - std::begin(sections));
+    }
+    const auto kind = static_cast<int>(found - std::begin(sections));
     for (const auto& [id, card] : cards.items()) readCard(kind, id, card);
   }
 }
 
+// Reads a deck, such as {"units": {"c_blue_sprite": 5}}, which contains five copies of this card.
 void read(const Record& value, bridge::CardCounts& into) {
   into = {};
-  readKinds(value, [&](int kind, const std::string& id, const Record& card) {
-    bridge::CardCount& entry = into[kind].emplace_back(bridge::CardCount{id});
-    entry.count = readSmallNumber(card);
-  });
+  const auto readCard = [&into](int kind, const std::string& id, const Record& copies) {
+    const int count = readSmallNumber(copies);
+    into[kind].push_back({.id = id, .count = count});
+  };
+  readKinds(value, readCard);
 }
 
 // Reads upgrades, which are added to the values of cards: four for a unit, such as [3, 0, 0, 4], or one for
 // another card.
 void read(const Record& value, bridge::Grinds& into) {
   into = {};
-  readKinds(value, [&](int kind, const std::string& id, const Record& card) {
+  const auto readCard = [&into](int kind, const std::string& id, const Record& upgrades) {
     bridge::Corners& values = into[kind][id];
-    if (card.is_array()) {
-      expectFour(card);
-      std::ranges::transform(card, values.begin(), readSmallNumber);
+    const bool hasFourValues = upgrades.is_array();
+    if (hasFourValues) {
+      expectFour(upgrades);
+      for (std::size_t i = 0; i < values.size(); ++i) values[i] = readSmallNumber(upgrades[i]);
     } else {
-      values[0] = readSmallNumber(card);
+      values[0] = readSmallNumber(upgrades);
     }
-  });
+  };
+  readKinds(value, readCard);
 }
 
 // Reads a value of the file into the session.
 using Reader = std::function<void(const Record&, Session&)>;
 
+// Returns a reader for this member. `read` is the function above for the member's type.
 template <class Value>
 Reader readsInto(Value Session::*member) {
   return [member](const Record& value, Session& session) { read(value, session.*member); };
@@ -158,6 +168,7 @@ const std::map<std::string, Reader> readers = {
 void readSessionFile(const std::filesystem::path& file, Session& session) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error(file.string() + ": can't be read");
+
   constexpr int deepest = 64;  // limits the recursion when records are copied
   const auto checkDepth = [&](int depth, Record::parse_event_t, const Record&) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
@@ -171,10 +182,11 @@ void readSessionFile(const std::filesystem::path& file, Session& session) {
 void readSession(const Record& record, const std::string& source, Session& session) {
   if (!record.is_object()) throw std::runtime_error(source + ": not a JSON object");
   for (const auto& [key, value] : record.items()) {
-    const auto reader = readers.find(key);
-    if (reader == readers.end()) throw std::runtime_error(source + ": unknown key \"" + key + "\"");
+    const auto found = readers.find(key);
+    if (found == readers.end()) throw std::runtime_error(source + ": unknown key \"" + key + "\"");
+    const Reader& readValue = found->second;
     try {
-      reader->second(value, session);
+      readValue(value, session);
     } catch (const std::invalid_argument& error) {
       throw std::runtime_error(source + ": \"" + key + "\": " + error.what());
     }

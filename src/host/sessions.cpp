@@ -57,8 +57,8 @@ Cards unitsOf(int tier, std::initializer_list<int> fusionCounts) {
   Cards units;
   for (const int fusions : fusionCounts) {
     for (const bridge::TieredCards& cards : bridge::tieredCards) {
-      const bridge::TierWords names[] = {cards.units, cards.fusedOnce, cards.fusedTwice};  // by fusions
-      const char* const name = names[fusions][tier];
+      const bridge::TierWords namesByFusions[] = {cards.units, cards.fusedOnce, cards.fusedTwice};
+      const char* name = namesByFusions[fusions][tier];
       units.push_back(std::string("c_") + cards.colour + "_" + name);  // such as "c_red_knight"
     }
   }
@@ -69,15 +69,17 @@ Cards unitsOf(int tier, std::initializer_list<int> fusionCounts) {
 Cards baseUnits() {
   Cards units;
   for (int tier = 0; tier < numTiers; ++tier) {
-    std::ranges::copy(unitsOf(tier, /*fusionCounts=*/{0}), std::back_inserter(units));
+    const Cards unitsOfTier = unitsOf(tier, /*fusionCounts=*/{0});
+    units.insert(units.end(), unitsOfTier.begin(), unitsOfTier.end());
   }
   return units;
 }
 
+// Loads the pictures of the folder `assets/cards`. Broken files are logged.
 void loadPictures(runtime::Application& application, bridge::Session& session) {
   for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/cards"))) {
-    const std::string name = entry.path().stem();
-    const bool isCard = bridge::kindOf(name) >= 0;
+    const std::string name = entry.path().stem();   // without ".png"
+    const bool isCard = bridge::kindOf(name) >= 0;  // others are, for example, marks on cards
     auto& pictures = isCard ? session.cardImages : session.gameplayImages;
     try {
       pictures[name] = runtime::Picture::load(entry.path());
@@ -89,11 +91,13 @@ void loadPictures(runtime::Application& application, bridge::Session& session) {
 
 // Cards without a picture get a grey one.
 void addMissingPictures(runtime::Application& application, bridge::Session& session) {
-  const auto placeholder = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
+  constexpr runtime::Picture::Pixel grey = 0xFF606060;
+  const auto placeholder = std::make_shared<runtime::Picture>(/*width=*/224, /*height=*/224, grey);
   const auto addMissing = [&](const auto& cards) {
     for (const bridge::CardEntry& card : cards) {
       const bool needsPicture = bridge::kindOf(card.id) >= 0;  // false for the entry "empty"
-      if (!needsPicture || session.cardImages.contains(card.id)) continue;
+      const bool hasPicture = session.cardImages.contains(card.id);
+      if (!needsPicture || hasPicture) continue;
       session.cardImages[card.id] = placeholder;
       application.log.write("there is no picture assets/cards/" + card.id + ".png");
     }
@@ -108,15 +112,17 @@ void addMissingPictures(runtime::Application& application, bridge::Session& sess
 
 bridge::Session loadFiles(runtime::Application& application,
                           std::shared_ptr<const bridge::CardDatabase> cards) {
+  if (!cards) cards = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
   bridge::Session session;
-  session.cardDatabase =
-      cards ? std::move(cards) : bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+  session.cardDatabase = cards;
   loadPictures(application, session);
   addMissingPictures(application, session);
   // The wreck of the unit "c_red_mekka" isn't a card, although its picture is named like one.
   session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
+
   for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/sounds"))) {
-    session.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
+    const std::string name = entry.path().stem();  // such as "card_fly"
+    session.sounds[name] = runtime::Sound::load(entry.path());
   }
   return session;
 }
@@ -136,12 +142,20 @@ bridge::Session Sessions::make(const std::string& name) {
   bridge::Session session = sessionTemplate_;
   session.gameMode = kind->mode;
   session.duelBotMode = kind->duelBotMode;
+  session.map_filename = kind->map;
+  session.map_setting = kind->setting;
+  session.turn_timeout = kind->turnTimeout;
+  session.my_hp = kind->health;
+
   // Values that the kind of battle leaves open are "" or 0.
-  constexpr const char* elements[] = {"air", "earth", "fire", "water"};
-  session.map_filename = *kind->map ? kind->map : anyMap;
-  session.map_setting = *kind->setting ? kind->setting : elements[randomBetween(0, 3)];
-  session.my_hp = session.enemy_hp = kind->health ? kind->health : 4;
-  session.turn_timeout = kind->turnTimeout ? kind->turnTimeout : 120;
+  if (session.map_filename.empty()) session.map_filename = anyMap;
+  if (session.map_setting.empty()) {
+    constexpr const char* elements[] = {"air", "earth", "fire", "water"};
+    session.map_setting = elements[randomBetween(0, 3)];
+  }
+  if (session.turn_timeout == 0) session.turn_timeout = 120;
+  if (session.my_hp == 0) session.my_hp = 4;
+  session.enemy_hp = session.my_hp;
   session.initial_seed = randomBetween(0, 9999999);
   session.first_turn_is_mine = true;
 
@@ -184,15 +198,18 @@ void Sessions::dealCards(bridge::Session& session) {
   }
 }
 
+// Sets the names to those of the recorded battle's players.
+static void takeReplayedNames(const runtime::Record& replay, bridge::Session& session) {
+  const runtime::Record& start = runtime::member(replay, "gamestart");
+  const runtime::Record& names = runtime::member(start, "nm");  // such as ["Ann", "Bob"]
+  const bool areValid = names.is_array() && names.size() == 2;
+  if (!areValid) return;
+  session.my_name = runtime::toText(names[0]);
+  session.enemy_name = runtime::toText(names[1]);
+}
+
 void Sessions::drawPlayers(bridge::Session& session) {
-  if (session.replayContent) {  // shows the players of the recorded battle
-    const runtime::Record& names =
-        runtime::member(runtime::member(*session.replayContent, "gamestart"), "nm");
-    if (names.is_array() && names.size() == 2) {
-      session.my_name = runtime::toText(names[0]);
-      session.enemy_name = runtime::toText(names[1]);
-    }
-  }
+  if (session.replayContent) takeReplayedNames(*session.replayContent, session);
   session.gameplayImages["my_name"] = drawNamePlate(typeface_, session.my_name, Side::player);
   session.gameplayImages["enemy_name"] = drawNamePlate(typeface_, session.enemy_name, Side::opponent);
   session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), Side::player);
@@ -211,40 +228,47 @@ void Sessions::preparePractice(bridge::Session& session) {
   session.stupidMoveChance = 0.25;
 }
 
+// Returns random cards for a deck. Chooses different cards and a number of copies for each, until there are
+// at least `minCopies` in total.
+template <class Entry>
+Sessions::Cards Sessions::randomCards(const std::vector<Entry>& entries, int minCopies,
+                                      const std::function<int(const bridge::CardEntry&)>& chooseNumCopies) {
+  std::vector<const bridge::CardEntry*> remaining;
+  for (const Entry& entry : entries) remaining.push_back(&entry);
+
+  Cards copies;
+  while (static_cast<int>(copies.size()) < minCopies && !remaining.empty()) {
+    const bridge::CardEntry& card = *takeRandom(remaining);
+    const int numCopies = chooseNumCopies(card);
+    copies.insert(copies.end(), numCopies, card.id);
+  }
+  return copies;
+}
+
 // Gives both sides the same deck, which is random and new for each duel.
 void Sessions::prepareDuel(bridge::Session& session) {
-  const auto upToLimit = [&](const bridge::CardEntry& card) { return randomBetween(0, card.limit); };
-  const auto oneToThree = [&](const bridge::CardEntry&) { return randomBetween(1, 3); };
-  // Chooses different cards and a number of copies for each, until there are at least `minCopies` in total.
-  const auto chooseCards = [&](const auto& entries, int minCopies, const auto& chooseNumCopies) {
-    std::vector<const bridge::CardEntry*> remaining;
-    for (const bridge::CardEntry& entry : entries) remaining.push_back(&entry);
-    Cards copies;
-    while (static_cast<int>(copies.size()) < minCopies && !remaining.empty()) {
-      const bridge::CardEntry& card = *takeRandom(remaining);
-      const int numCopies = chooseNumCopies(card);
-      copies.insert(copies.end(), numCopies, card.id);
-    }
-    return copies;
-  };
-
+  const auto upToLimit = [this](const bridge::CardEntry& card) { return randomBetween(0, card.limit); };
+  const auto oneToThree = [this](const bridge::CardEntry&) { return randomBetween(1, 3); };
   const bridge::CardDatabase& all = *session.cardDatabase;
   const int minSpells = 12 - randomBetween(0, 6);  // 6 to 12
-  const Cards units = chooseCards(all.units, /*minCopies=*/20, upToLimit);
-  const Cards spells = chooseCards(all.spells, minSpells, upToLimit);
+  const Cards units = randomCards(all.units, /*minCopies=*/20, upToLimit);
+  const Cards spells = randomCards(all.spells, minSpells, upToLimit);
   // Weapons and special cards are usually rarer than spells.
   const int minWeapons = minSpells - randomBetween(0, minSpells - 1);  // 1 to `minSpells`
-  const Cards weapons = chooseCards(all.weapons, minWeapons, upToLimit);
-  const Cards specials = chooseCards(all.specials, /*minCopies=*/minWeapons, oneToThree);
+  const Cards weapons = randomCards(all.weapons, minWeapons, upToLimit);
+  const int minSpecials = minWeapons;
+  const Cards specials = randomCards(all.specials, minSpecials, oneToThree);
 
   for (const Cards& cards : {units, spells, weapons, specials}) addAll(session.my_cards, cards);
   session.enemy_cards = session.my_cards;
+
   Cards supports = spells;
-  std::ranges::copy(weapons, std::back_inserter(supports));
+  supports.insert(supports.end(), weapons.begin(), weapons.end());
   session.my_hand = openingHand(units, supports);
   session.enemy_hand = openingHand(units, supports);
 }
 
+// In this mode, the decks only contain the cards of the hands.
 void Sessions::prepareRaid(bridge::Session& session) {
   session.my_hand = raidHand();
   session.enemy_hand = raidHand();
@@ -252,23 +276,31 @@ void Sessions::prepareRaid(bridge::Session& session) {
   addAll(session.enemy_cards, session.enemy_hand);
 }
 
+// The player only has titans, and the opponent only basic units.
 void Sessions::prepareTitan(bridge::Session& session) {
   bridge::add(session.my_cards, "c_blue_titan", /*copies=*/20);
   session.my_hand.assign(handSize, "c_blue_titan");
-  session.my_skilled_units = {"c_blue_titan"};
+  session.my_skilled_units = {"c_blue_titan"};  // activates their skill
+
   const Cards units = baseUnits();
   addAll(session.enemy_cards, units, /*copies=*/2);
   const int last = static_cast<int>(units.size()) - 1;
-  for (int i = 0; i < handSize; ++i) session.enemy_hand.push_back(units[randomBetween(0, last)]);
+  for (int i = 0; i < handSize; ++i) {
+    const int unitIndex = randomBetween(0, last);
+    session.enemy_hand.push_back(units[unitIndex]);
+  }
 }
 
 // In this mode the board is full of ties, which the player can only break with spells.
 void Sessions::prepareMortal(bridge::Session& session) {
-  Cards spells;  // two copies of each
-  for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
+  Cards spells;
+  for (const bridge::SupportEntry& spell : session.cardDatabase->spells) {
+    spells.insert(spells.end(), /*copies=*/2, spell.id);
+  }
   addAll(session.my_cards, spells);
   addAll(session.my_cards, baseUnits());
   for (int i = 0; i < handSize; ++i) session.my_hand.push_back(takeRandom(spells));
+
   addAll(session.enemy_cards, baseUnits());
   session.enemy_hand.assign(handSize, "c_red_musketer");
 }
@@ -281,12 +313,13 @@ static void addEnemyUnit(bridge::Session& session, const std::string& id, int ex
     if (unit.id != id) continue;
     bridge::Corners& extraValues = session.enemy_grinds[bridge::UNITS][id];  // added by the battle
     for (int corner = 0; corner < 4; ++corner) {
-      extraValues[corner] = unit.corners[corner] != 0 ? extraValue : 0;
+      const bool hasValue = unit.corners[corner] != 0;
+      extraValues[corner] = hasValue ? extraValue : 0;
     }
   }
 }
 
-// The player has the usual deck. The opponent has five upgraded units of each tier from the second.
+// The player has the usual deck. The opponent has five upgraded units of each tier, except for the first.
 void Sessions::preparePower(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSpecials);
@@ -299,7 +332,7 @@ void Sessions::preparePower(bridge::Session& session) {
   };
   constexpr Upgrade upgrades[] = {{1, 0, 2}, {2, 2, 4}, {3, 4, 7}, {4, 8, 8}};
   for (const auto& [tier, least, most] : upgrades) {
-    Cards units = unitsOf(tier, /*fusionCounts=*/{0, 1, 2});
+    Cards units = unitsOf(tier, /*fusionCounts=*/{0, 1, 2});  // all units of the tier
     for (int i = 0; i < 5; ++i) {
       const std::string id = takeRandom(units);
       const int extraValue = randomBetween(least, most);
@@ -308,9 +341,11 @@ void Sessions::preparePower(bridge::Session& session) {
   }
 }
 
+// The boss is any unit that is made by two fusions.
 void Sessions::prepareDungeon(bridge::Session& session) {
   constexpr int noRoom = -1;  // for the chest, which this dungeon doesn't have
-  Cards bosses = unitsOf(/*tier=*/randomBetween(0, numTiers - 1), /*fusionCounts=*/{2});
+  const int tierOfBoss = randomBetween(0, numTiers - 1);
+  Cards bosses = unitsOf(tierOfBoss, /*fusionCounts=*/{2});
   session.dungeonConfig = runtime::share({{"boss", takeRandom(bosses)},
                                           {"boss_encounter_room", 4},
                                           {"chest_encounter_room", noRoom},
@@ -324,8 +359,8 @@ void Sessions::prepareDungeon(bridge::Session& session) {
                                           {"heroes", {"fire", "water", "earth", "air"}}});
 }
 
-// Three or four units; the rest are spells and weapons. A card only occurs twice if its list contains it
-// twice.
+// Returns a random hand. It contains three or four units; the rest are spells and weapons. A card only occurs
+// twice if its list contains it twice.
 Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
   const std::size_t numUnits = randomBetween(3, 4);
@@ -334,46 +369,55 @@ Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   return hand;
 }
 
-// Three units with the best left or right corners, and three with the best top or bottom corners.
+// Returns three units with the best left or right corners, and three with the best top or bottom corners.
 Sessions::Cards Sessions::raidHand() {
-  enum Corner { top, right, bottom, left };
   std::vector<bridge::UnitEntry> remainingUnits;
-  for (const auto& unit : sessionTemplate_.cardDatabase->units) {
-    if (runtime::holds(deckUnits, unit.id)) remainingUnits.push_back(unit);
+  for (const bridge::UnitEntry& unit : sessionTemplate_.cardDatabase->units) {
+    const bool isAllowed = runtime::holds(deckUnits, unit.id);
+    if (isAllowed) remainingUnits.push_back(unit);
   }
-  const auto takeBest = [&](Corner corner) {
-    const auto isWorse = [&](const auto& one, const auto& other) {
-      return one.corners[corner] < other.corners[corner];
-    };
-    const auto best = std::max_element(remainingUnits.begin(), remainingUnits.end(), isWorse);
-    const std::string id = best->id;
-    remainingUnits.erase(best);
-    return id;
-  };
-  const auto takeThree = [&](Corner corner, Corner oppositeCorner) {
-    Cards cards{takeBest(corner)};
-    const bool isCornerAgain = randomBetween(0, 1) == 0;
-    cards.push_back(takeBest(isCornerAgain ? corner : oppositeCorner));
-    cards.push_back(takeBest(oppositeCorner));
-    return cards;
-  };
 
-  const Cards vertical = takeThree(top, bottom);
-  Cards hand = takeThree(left, right);
+  enum Corner { top, right, bottom, left };
+  const Cards vertical = takeThreeBest(remainingUnits, top, bottom);
+  Cards hand = takeThreeBest(remainingUnits, left, right);
   hand.insert(hand.end(), vertical.begin(), vertical.end());
   return hand;
 }
 
+// Removes the unit with the highest value at this corner from the list, and returns its id.
+static std::string takeBest(std::vector<bridge::UnitEntry>& units, int corner) {
+  const auto isWorse = [corner](const bridge::UnitEntry& one, const bridge::UnitEntry& other) {
+    return one.corners[corner] < other.corners[corner];
+  };
+  const auto best = std::max_element(units.begin(), units.end(), isWorse);
+  const std::string id = best->id;
+  units.erase(best);
+  return id;
+}
+
+// Takes the best unit for each of the two corners, and another one for either of them.
+Sessions::Cards Sessions::takeThreeBest(std::vector<bridge::UnitEntry>& units, int corner,
+                                        int oppositeCorner) {
+  const std::string first = takeBest(units, corner);
+  const bool isCornerAgain = randomBetween(0, 1) == 0;
+  const std::string second = takeBest(units, isCornerAgain ? corner : oppositeCorner);
+  const std::string third = takeBest(units, oppositeCorner);
+  return {first, second, third};
+}
+
 template <class Card>
 Card Sessions::takeRandom(std::vector<Card>& from) {
-  const auto position = from.begin() + randomBetween(0, static_cast<int>(from.size()) - 1);
+  const int last = static_cast<int>(from.size()) - 1;
+  const auto position = from.begin() + randomBetween(0, last);
   Card card = *position;
   from.erase(position);
   return card;
 }
 
 int Sessions::randomBetween(int least, int most) {
-  return least + static_cast<int>(application_.random.next() * (most - least + 1));
+  const int numPossibilities = most - least + 1;
+  const double share = application_.random.next();  // from 0 to 1, but never 1
+  return least + static_cast<int>(share * numPossibilities);
 }
 
 }  // namespace host

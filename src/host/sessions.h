@@ -1,6 +1,7 @@
 // Creates sessions for battles without the lobby.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,7 @@ class Sessions {
 
   // The session that the lobby would create for this kind of battle. Throws std::runtime_error if there is no
   // such kind.
-  bridge::Session make(const std::string& name = "practice");
+  bridge::Session make(const std::string& name = "practice");  // such as "pvp", see bridge::battles
   void drawPlayers(bridge::Session& session);  // draws name plates and avatars; the names must be set before
 
  private:
@@ -34,11 +35,15 @@ class Sessions {
   void preparePower(bridge::Session& session);
   void prepareDungeon(bridge::Session& session);
 
+  template <class Entry>
+  Cards randomCards(const std::vector<Entry>& entries, int minCopies,
+                    const std::function<int(const bridge::CardEntry&)>& chooseNumCopies);
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();
+  Cards takeThreeBest(std::vector<bridge::UnitEntry>& units, int corner, int oppositeCorner);
   template <class Card>
   Card takeRandom(std::vector<Card>& from);  // removes a random card from the list and returns it
-  int randomBetween(int least, int most);
+  int randomBetween(int least, int most);    // both limits are possible
 
   runtime::Application& application_;
   bridge::Session sessionTemplate_;

@@ -9,32 +9,39 @@ namespace host {
 // Stands in for the real lobby. Prints the battle's commands for developers who start a battle without it.
 WillingLobby::WillingLobby(runtime::Application& application) : delayedCalls_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // not reported, since it is sent for each of 400 files
-    std::string line = command;                        // such as "multiplayerpvp.chat 3"
-    for (const auto& argument : arguments) {
-      const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
-      line += " " + (text.empty() ? "-" : text);
+    if (command == "loading.resource_loaded") return;  // not printed, since it is sent for each of 400 files
+
+    std::string line = command;  // such as "multiplayerpvp.chat 3"
+    for (const runtime::Record& argument : arguments) {
+      std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
+      if (text.empty()) text = "-";
+      line += " " + text;
     }
     std::printf("%s\n", line.c_str());
     std::fflush(stdout);
   };
 }
 
-static runtime::Record contentOrNull(const runtime::RecordPtr& record) { return record ? *record : nullptr; }
+static runtime::Record contentOrNull(const runtime::RecordPtr& record) {
+  if (!record) return nullptr;
+  return *record;
+}
 
 template <class... Values>
 void WillingLobby::report(const char* command, const Values&... values) {
   runtime::Record arguments = runtime::Record::array();
-  (arguments.push_back(values), ...);
+  (arguments.push_back(values), ...);  // adds each of the values
   commandReceived(command, arguments);
 }
 
 void WillingLobby::acknowledge(AnswerCallback answer) {
-  delayedCalls_.inNextTurn([answer = std::move(answer)] { answer(true); });
+  const auto acceptCommand = [answer] { answer(/*isAccepted=*/true); };
+  delayedCalls_.inNextTurn(acceptCommand);
 }
 
 void WillingLobby::push(const bridge::Event& event) { events_(event); }
 
+// Called when a command has ended the battle.
 void WillingLobby::closeBattle() {
   delayedCalls_.clear();  // such as answers, which the battle can't receive any more
   if (onClosed) onClosed();
@@ -74,16 +81,21 @@ void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer
 }
 
 static const char* resultOf(unsigned myHealth, unsigned enemyHealth) {
-  if (myHealth == enemyHealth) return bridge::result::DRAW;
-  return myHealth > enemyHealth ? bridge::result::VICTORY : bridge::result::DEFEAT;
+  if (myHealth > enemyHealth) return bridge::result::VICTORY;
+  if (myHealth < enemyHealth) return bridge::result::DEFEAT;
+  return bridge::result::DRAW;
 }
+
+// Called when the battle has calculated that the duel is over. Sends the result, as the server would do.
 void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                            AnswerCallback answer) {
   report("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   acknowledge(std::move(answer));
   const char* result = resultOf(myHealth, enemyHealth);
-  delayedCalls_.inNextTurn([this, result] { push(bridge::Endgame{result}); });  // in place of the server
+  const auto sendResult = [this, result] { push(bridge::Endgame{result}); };
+  delayedCalls_.inNextTurn(sendResult);
 }
+
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() {
   report("multiplayerpvp.anim_done");
 }
@@ -109,20 +121,25 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
-  // `over` follows the last step, although it has the lowest number.
-  return step == victory ? over : bridge::FirstDuelStep{static_cast<int>(step) + 1};
+  if (step == victory) return over;  // the last step, although it has the lowest number
+  const int nextNumber = static_cast<int>(step) + 1;
+  return bridge::FirstDuelStep{nextNumber};
 }
 
+// Called at the start of the tutorial. `nextStep` lets the battle show a step.
 void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) {
   report("tutorial.setup");
   showStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
+
 // Called for each new arrow, and with `onlyMovesArrow` when it follows its target or leaves the view.
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   report("tutorial.setarrow", x, y, onlyMovesArrow);
   if (!onlyMovesArrow) hasNewArrow_ = true;
 }
+
+// Called when the player has done what the step asks for.
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");
   if (waitsForAction_) runStep(stepAfter(step_));
@@ -138,8 +155,10 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
 
   step_ = step;
   waitsForAction_ = previousStepHadArrow || step == pirateFalls;
-  if (step != over && !waitsForAction_) {
-    delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
+  const bool endsByItself = step != over && !waitsForAction_;
+  if (endsByItself) {
+    const auto runNextStep = [this, step] { runStep(stepAfter(step)); };
+    delayedCalls_.after(readingTime, runNextStep);
   }
   showStep_(step);  // the battle calls `Tutorial_SetArrow` if the step has an arrow
 }

@@ -16,7 +16,7 @@ class WillingLobby : public bridge::LobbyConnection {
   std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
   std::function<void()> onClosed;  // called after the command that ends a battle; must destroy the battle
 
-  void push(const bridge::Event& event);  // sends an event to the battle, if there is one
+  void push(const bridge::Event& event);  // sends an event to the battle, if there is one; for example a move
 
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
@@ -48,11 +48,11 @@ class WillingLobby : public bridge::LobbyConnection {
   void LogToConsole(const std::string& text) override;
 
  protected:
-  virtual void acknowledge(AnswerCallback answer);
+  virtual void acknowledge(AnswerCallback answer);  // answers true in the loop's next turn
 
  private:
   template <class... Values>
-  void report(const char* command, const Values&... values);
+  void report(const char* command, const Values&... values);  // calls `commandReceived`
   void closeBattle();
   void runStep(bridge::FirstDuelStep step);
 
