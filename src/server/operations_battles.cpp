@@ -113,12 +113,15 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
     const int roomCount = last - first + 1;
     return first + static_cast<int>(game.randomBelow(roomCount));
   };
-  const auto draw = [&](const char* chance) { return game.randomBelow(100) < rule(chance); };
+  const auto drawWithChance = [&](const char* chance) {
+    const std::uint32_t percent = rule(chance);
+    return game.randomBelow(100) < percent;
+  };
 
   DungeonRooms rooms;
-  const bool hasBoss = canHaveBoss && draw("boss_chance");
+  const bool hasBoss = canHaveBoss && drawWithChance("boss_chance");
   if (hasBoss) rooms.boss = drawRoom();
-  const bool hasChest = !hasBoss || draw("chest_chance");
+  const bool hasChest = !hasBoss || drawWithChance("chest_chance");
   if (hasChest) rooms.chest = drawRoom();
 
   const bool areInSameRoom = rooms.chest == rooms.boss;
@@ -182,6 +185,18 @@ static void giveDungeonChest(Player& player, Record& answer) {
   answer["scrolls"] = player.gain("scrolls", scrolls);
 }
 
+// Logs if the client reports more than the player can have found in this time.
+static void logImpossibleLoot(const Request& request, double seconds, std::uint32_t mostMobs,
+                              bool hadTimeForTreasure) {
+  const bool claimsTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
+  const bool claimsTreasureTooEarly = claimsTreasure && !hadTimeForTreasure;
+  const bool claimsTooManyMobs = toNumber(request["mobs_defeated"]) > mostMobs;
+  if (!claimsTreasureTooEarly && !claimsTooManyMobs) return;
+  const std::string duration = std::to_string(static_cast<int>(seconds)) + " s";
+  request.game.log.write(request.sender + " reports more loot from the dungeon than can be found in " +
+                         duration);
+}
+
 // Ends the run, and gives the player the loot that the client reports, as far as it is possible.
 static Record exitDungeon(const Request& request) {
   Player& player = request.player();
@@ -190,29 +205,21 @@ static Record exitDungeon(const Request& request) {
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);  // the next run isn't free
 
-  // What the player can have got in this time
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
   const std::uint32_t limit = player.rules.number("rules.dungeon.most_mobs");
   const auto mostMobs = static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, limit));  // one a second
   const bool hadTimeForTreasure = seconds >= shortestBattle;  // for the boss or the chest
-
-  const bool claimsBoss = request["boss_defeated"] == true;
-  const bool claimsChest = request["chest_received"] == true;
-  const bool claimsTooManyMobs = toNumber(request["mobs_defeated"]) > mostMobs;
-  const bool claimsTreasureTooEarly = (claimsBoss || claimsChest) && !hadTimeForTreasure;
-  if (claimsTooManyMobs || claimsTreasureTooEarly) {
-    const std::string duration = std::to_string(static_cast<int>(seconds)) + " s";
-    request.game.log.write(player.id + " reports more loot from the dungeon than can be found in " +
-                           duration);
-  }
+  logImpossibleLoot(request, seconds, mostMobs, hadTimeForTreasure);
 
   const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
   const std::uint32_t coins = mobs * player.rules.number("rules.dungeon.coins_per_mob");
   Record answer = {{"mobs_reward", player.earn("softcurrency", coins)}};
   const bool hadBoss = toInteger(member(run, "boss_encounter_room")) >= 0;  // -1 if there was none
-  if (hadTimeForTreasure && claimsBoss && hadBoss) giveRecipe(player, toText(run["target_recipe"]), answer);
+  const bool hasBeatenBoss = hadBoss && request["boss_defeated"] == true;
+  if (hasBeatenBoss && hadTimeForTreasure) giveRecipe(player, toText(run["target_recipe"]), answer);
   const bool hadChest = toInteger(member(run, "chest_encounter_room")) >= 0;
-  if (hadTimeForTreasure && claimsChest && hadChest) giveDungeonChest(player, answer);
+  const bool hasFoundChest = hadChest && request["chest_received"] == true;
+  if (hasFoundChest && hadTimeForTreasure) giveDungeonChest(player, answer);
   answer["softcurrency"] = player.total("softcurrency");
   return answer;
 }
@@ -282,6 +289,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   return answer;
 }
 
+// Called after a trial. Uses up the seal that has opened it, and rewards a victory.
 static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);

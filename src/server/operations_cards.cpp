@@ -79,7 +79,8 @@ static const Kind& ownCard(const Request& request, const char* field) {
 // Returns a card's entry in the player's record. Base cards only get one when something about them changes.
 static Record& entryOf(Player& player, const std::string& card) {
   Record& entry = player.user()[UserKey::INV_ITEMS]["items"][card];
-  if (toUnsigned(member(entry, ItemKey::AMOUNT)) == 0) entry[ItemKey::AMOUNT] = 1;
+  const bool isNew = toUnsigned(member(entry, ItemKey::AMOUNT)) == 0;
+  if (isNew) entry[ItemKey::AMOUNT] = 1;
   return entry;
 }
 
@@ -93,7 +94,7 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 // Upgrades
 
 // Whether this is the player's first upgrade, in a lesson. It always succeeds.
-static bool isLesson(const Request& request) {
+static bool isUpgradeOfLesson(const Request& request) {
   const Player& player = request.player();
   const bool hasFinishedLesson = player.amountOf(lobby::TutorialStages::STAGE_COMPLEX) > 0;
   if (request["tutorial"] != true || hasFinishedLesson) return false;
@@ -113,6 +114,16 @@ static std::uint32_t catalystBonus(const Player& player) {
   return static_cast<std::uint32_t>(std::max(bonus, 0));
 }
 
+// Returns the card's level after an attempt to raise it.
+static std::uint32_t drawNewLevel(Game& game, std::uint32_t level, const lobby::CardUpgrade& attempt,
+                                  bool canLoseLevel) {
+  const bool isSuccess = game.randomBelow(100) < attempt.chance;
+  if (isSuccess) return level + 1;
+  if (!canLoseLevel) return level;
+  const bool losesLevel = game.randomBelow(100) < attempt.downgrade_chance;
+  return losesLevel ? level - 1 : level;
+}
+
 // One attempt to upgrade a card. It may fail, and then also lower the card's level. `currency` is what the
 // player pays with: "softcurrency" or "scrolls".
 static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency,
@@ -121,26 +132,21 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   const lobby::ServerVariables& variables = request.game.rules.variables;
   const std::uint32_t level = player.itemValue(card.id, ItemKey::LEVEL);
   const std::optional<std::uint32_t> workshopLevel = buildingLevel(player, lobby::workshopOf(card));
-  const lobby::CardUpgrade attempt = lobby::cardUpgrade(variables, card, level, workshopLevel);
+  lobby::CardUpgrade attempt = lobby::cardUpgrade(variables, card, level, workshopLevel);
   rejectUnless(attempt.price > 0, "no upgrade is possible");
 
   Record answer{{currency, player.pay(currency, attempt.price)}};
   const bool usesCatalysts = request["use_catalyst"] == true;
-  std::uint32_t chance = attempt.chance;
   if (usesCatalysts) {
     answer["catalysts"] = player.pay("catalysts", attempt.catalysts);
-    chance = lobby::catalysedChance(variables, chance, catalystBonus(player));
+    attempt.chance = lobby::catalysedChance(variables, attempt.chance, catalystBonus(player));
   }
 
-  const auto draw = [&](std::uint32_t percent) { return request.game.randomBelow(100) < percent; };
-  const bool isSuccess = isLesson || draw(chance);  // lessons draw no random number
   const bool canLoseLevel = !usesCatalysts && !player.vip() && level > 0;
-  std::uint32_t newLevel = level;
-  if (isSuccess) {
-    newLevel = level + 1;
+  std::uint32_t newLevel = level + 1;
+  if (!isLesson) newLevel = drawNewLevel(request.game, level, attempt, canLoseLevel);
+  if (newLevel > level) {
     request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, newLevel});
-  } else if (canLoseLevel && draw(attempt.downgrade_chance)) {
-    newLevel = level - 1;
   }
   if (newLevel != level) {
     answer["new_level"] = newLevel;
@@ -157,7 +163,7 @@ static bool isUnit(const lobby::InventoryCardSKU& card) {
 
 static Record upgradeUnit(const Request& request) {
   const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
-  return upgrade(request, card, "softcurrency", isLesson(request));
+  return upgrade(request, card, "softcurrency", isUpgradeOfLesson(request));
 }
 
 // Support cards are weapons and spells. Units have the same base class, but a request of their own.

@@ -15,7 +15,8 @@ namespace server {
 
 // Gives shards of the first loyalty card that the player lacks. Returns the answer, or null if all are owned.
 static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
-  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
+  for (const std::string& card : tierlessUnits) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
     if (!isLoyaltyCard || player.ownsCard(card)) continue;

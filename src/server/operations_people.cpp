@@ -245,7 +245,8 @@ static Record takeReferralPrize(const Request& request) {
 
   const lobby::AllItemsDatabase& items = request.game.rules.items;
   std::vector<std::string> missing;
-  for (const std::string& card : items.cards_by_tier[0].units) {
+  const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;
+  for (const std::string& card : tierlessUnits) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
     if (isLoyaltyCard && !player.ownsCard(card)) missing.push_back(card);
