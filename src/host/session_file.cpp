@@ -75,8 +75,8 @@ void read(const Record& value, std::array<unsigned, 4>& into) {
 
 // Calls `readCard` for each card of a record such as {"units": {"c_blue_sprite": 5}, "weapons": {}}. `kind`
 // is a bridge::CardKind.
-void readKinds(const Record& value,
-               const std::function<void(int kind, const std::string& id, const Record&)>& readCard) {
+void readEachCard(const Record& value,
+                  const std::function<void(int kind, const std::string& id, const Record&)>& readCard) {
   if (!value.is_object()) throwExpected("a record");
   constexpr std::string_view sections[] = {"units", "spells", "special", "weapons"};  // by kind
   for (const auto& [section, cards] : value.items()) {
@@ -97,7 +97,7 @@ void read(const Record& value, bridge::CardCounts& into) {
     const int count = readSmallNumber(copies);
     into[kind].push_back({.id = id, .count = count});
   };
-  readKinds(value, readCard);
+  readEachCard(value, readCard);
 }
 
 // Reads upgrades, which are added to the values of cards: four for a unit, such as [3, 0, 0, 4], or one for
@@ -114,7 +114,7 @@ void read(const Record& value, bridge::Grinds& into) {
       values[0] = readSmallNumber(upgrades);
     }
   };
-  readKinds(value, readCard);
+  readEachCard(value, readCard);
 }
 
 // Reads a value of the file into the session.

@@ -135,6 +135,20 @@ Sessions::Sessions(runtime::Application& application)
   sessionTemplate_.safeAreaInsets = application.device.safeAreaInsets;
 }
 
+// Sets the names and ratings of both sides.
+static void nameSides(const bridge::BattleRow& kind, bridge::Session& session) {
+  const bool isRussian = session.language == "ru";
+  session.my_name = isRussian ? "Я" : "Me";
+  session.enemy_name = isRussian ? "Противник" : "Rival";
+  session.my_rating = session.enemy_rating = 100;
+
+  const std::string opponentsName = kind.computer.en;
+  const bool hasNamedOpponent = !opponentsName.empty();  // such as "Spirit of Luck"
+  if (!hasNamedOpponent) return;
+  session.enemy_name = isRussian ? kind.computer.ru : kind.computer.en;
+  session.enemy_rating = kind.computer.rating;
+}
+
 bridge::Session Sessions::make(const std::string& name) {
   const bridge::BattleRow* kind = bridge::battleNamed(name);
   if (!kind) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
@@ -159,15 +173,7 @@ bridge::Session Sessions::make(const std::string& name) {
   session.initial_seed = randomBetween(0, 9999999);
   session.first_turn_is_mine = true;
 
-  const bool isRussian = session.language == "ru";
-  session.my_name = isRussian ? "Я" : "Me";
-  session.enemy_name = isRussian ? "Противник" : "Rival";
-  session.my_rating = session.enemy_rating = 100;
-  const bool hasNamedOpponent = *kind->computer.en != '\0';
-  if (hasNamedOpponent) {
-    session.enemy_name = isRussian ? kind->computer.ru : kind->computer.en;
-    session.enemy_rating = kind->computer.rating;
-  }
+  nameSides(*kind, session);
   dealCards(session);
   return session;
 }

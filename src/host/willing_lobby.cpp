@@ -139,7 +139,7 @@ void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   if (!onlyMovesArrow) hasNewArrow_ = true;
 }
 
-// Called when the player has done what the step asks for.
+// Called when the player has done what the step asks for, or when the pirate has fallen.
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");
   if (waitsForAction_) runStep(stepAfter(step_));

@@ -25,7 +25,8 @@ class Counter : public HeldEffect {
     setPosition(owner->position());
     visible = owner->visible;
   }
-  virtual void CountDown() { SetCount(remainCount - 1); }
+
+  virtual void CountDown() { SetCount(remainCount - 1); }  // called by DecreaseCount
 
  protected:
   // Adds the text for the number, centred on this point.
@@ -72,6 +73,8 @@ class RitualSign : public Counter {
     Counter::Update(seconds);
     alpha = pulsingValue();
   }
+
+  // The ritual is complete at 0.
   void CountDown() override {
     Counter::CountDown();
     if (remainCount == 0) Finish();  // ends the effect, and calls `callback`

@@ -14,7 +14,8 @@ namespace battle {
 
 namespace {
 
-// Returns the value of a grid point, a hash from 0 to 1.
+// Returns the value of a grid point, from 0 to 1. It is a hash of the arguments, so it looks random, but is
+// always the same. The factors are only large odd numbers, which mix the bits well.
 double gridValue(double column, double row, unsigned seed) {
   unsigned hash = seed + 374761393u * static_cast<unsigned>(column) + 668265263u * static_cast<unsigned>(row);
   hash = (hash ^ (hash >> 13)) * 1274126177u;
