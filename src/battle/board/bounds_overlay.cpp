@@ -5,9 +5,19 @@
 
 namespace battle {
 
-BoundsOverlay::BoundsOverlay()
-    : redPixel_(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(1, 1, 0xFFFF0000))) {
-  visible = touchable = false;
+namespace {
+
+runtime::TexturePtr singleRedPixel() {
+  constexpr runtime::Picture::Pixel opaqueRed = 0xFFFF0000;
+  const auto picture = std::make_shared<runtime::Picture>(/*width=*/1, /*height=*/1, opaqueRed);
+  return std::make_shared<runtime::Texture>(picture);
+}
+
+}  // namespace
+
+BoundsOverlay::BoundsOverlay() : redPixel_(singleRedPixel()) {
+  visible = false;    // until a developer clicks the button for it
+  touchable = false;  // taps reach what is behind the outlines
 }
 
 void BoundsOverlay::Update(const Game& game) {
@@ -16,13 +26,17 @@ void BoundsOverlay::Update(const Game& game) {
     --framesToWait_;
     return;
   }
-  framesToWait_ = 10;
-  removeChildren();
+  framesToWait_ = 10;  // the next ten frames show the same outlines
+
+  removeChildren();  // the old outlines
   for (const Entity* entity : game.scene.entityList()) {
-    if (entity->stage() && !entity->notForDebugRender) Outline(entity->getBounds(this));
+    const bool isShown = entity->stage() != nullptr;
+    const bool hasOutline = isShown && !entity->notForDebugRender;
+    if (hasOutline) Outline(entity->getBounds(this));
   }
 }
 
+// Draws four lines, each a red pixel that is stretched.
 void BoundsOverlay::Outline(const runtime::Rectangle& bounds) {
   const runtime::Rectangle top{bounds.x, bounds.y, bounds.width, 1};
   const runtime::Rectangle bottom{bounds.x, bounds.bottom() - 1, bounds.width, 1};

@@ -13,12 +13,14 @@ namespace battle {
 
 namespace {
 
-// Returns the area of a triangle with these sides, truncated to an integer.
+// Returns the area of a triangle with sides of these lengths, truncated to an integer (Heron's formula).
 std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
   const std::int64_t halfPerimeter = (a + b + c) / 2;
   const std::int64_t squaredArea =
       halfPerimeter * (halfPerimeter - a) * (halfPerimeter - b) * (halfPerimeter - c);
-  return squaredArea > 0 ? static_cast<std::int64_t>(std::sqrt(static_cast<double>(squaredArea))) : 0;
+  if (squaredArea <= 0) return 0;  // the lengths are truncated, so they may not form a triangle
+  const double area = std::sqrt(static_cast<double>(squaredArea));
+  return static_cast<std::int64_t>(area);
 }
 
 // Returns whether the point is inside the diamond of a cell, whose centre is at (0, 0). Together with the
@@ -26,15 +28,17 @@ std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
 // outside, their total area is larger. All lengths are truncated, which makes the edge slightly ragged. This
 // is intended, because it decides which taps hit.
 bool isInDiamond(runtime::Point point) {
-  constexpr int cellSize = Game::MORV_SIZE, half = cellSize / 2;
+  constexpr int half = Game::MORV_SIZE / 2;  // distance from the centre to a corner
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
-  constexpr auto side = static_cast<std::int64_t>(half * std::numbers::sqrt2);  // truncated
+  constexpr auto side = static_cast<std::int64_t>(half * std::numbers::sqrt2);  // its length, truncated
   constexpr std::int64_t diamondArea = 2 * half * half;
   std::int64_t areaOfTriangles = 0;
   for (int i = 0; i < 4; ++i) {
-    const runtime::Point corner = corners[i], nextCorner = corners[(i + 1) % 4];
-    areaOfTriangles += triangleArea(FMath::Dist(point.x, point.y, corner.x, corner.y),
-                                    FMath::Dist(point.x, point.y, nextCorner.x, nextCorner.y), side);
+    const runtime::Point corner = corners[i];
+    const runtime::Point nextCorner = corners[(i + 1) % 4];
+    const int toCorner = FMath::Dist(point.x, point.y, corner.x, corner.y);
+    const int toNextCorner = FMath::Dist(point.x, point.y, nextCorner.x, nextCorner.y);
+    areaOfTriangles += triangleArea(toCorner, toNextCorner, side);
   }
   return areaOfTriangles <= diamondArea;
 }
@@ -43,7 +47,10 @@ bool isInDiamond(runtime::Point point) {
 
 Entity::Entity(Game& game, double x, double y) : game(game), id(game.entitiesMade++) { setPosition({x, y}); }
 
-std::string Entity::toString() const { return runtime::nameOf(typeid(*this)) + "_" + std::to_string(id); }
+std::string Entity::toString() const {
+  const std::string className = runtime::nameOf(typeid(*this));
+  return className + "_" + std::to_string(id);
+}
 
 void Entity::setUpdatable(bool updatable) {
   if (updatable) {
@@ -54,10 +61,13 @@ void Entity::setUpdatable(bool updatable) {
   updatable_ = updatable;
 }
 
-void Entity::Added() { bRecycled = isRemoved = false; }
+void Entity::Added() {
+  isRemoved = false;
+  bRecycled = false;
+}
 
 void Entity::Removed() {
-  const bool returnsToPool = bRecycled;
+  const bool returnsToPool = bRecycled;  // and will be used again, with its children
   if (!returnsToPool) {
     // Others may still point to the children, so they aren't destroyed yet.
     formerChildren_.insert(formerChildren_.end(), children().begin(), children().end());
@@ -68,13 +78,17 @@ void Entity::Removed() {
 
 bool Entity::HitTest(int mx, int my) const {
   const runtime::Rectangle bounds = getBounds(stage());
-  if (mx <= bounds.x || mx >= bounds.right() || my <= bounds.y || my >= bounds.bottom()) return false;
+  if (mx <= bounds.x || mx >= bounds.right()) return false;
+  if (my <= bounds.y || my >= bounds.bottom()) return false;
+
   const bool isDiamond = isMorvShape;
-  return !isDiamond || isInDiamond(globalToLocal({double(mx), double(my)}));
+  if (!isDiamond) return true;
+  const runtime::Point pointOnStage{double(mx), double(my)};
+  return isInDiamond(globalToLocal(pointOnStage));
 }
 
 void IRecycle::Recycle() {
-  if (bRecycled) return;
+  if (bRecycled) return;  // it is in the pool already
   game.CACHE.pools[poolName].push_back(this);
   bRecycled = true;
   setUpdatable(false);

@@ -1,6 +1,5 @@
 #include "battle/board/grid.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "battle/checked_reader.h"
@@ -17,6 +16,7 @@ namespace {
 constexpr const char* defaultMap = "l1_morv_5x5";
 constexpr std::array startSides{"bottom", "right", "top", "left"};  // in the order of Grid::startPoints
 
+// Returns an attribute's value, or "" if the cell doesn't have this attribute.
 std::string text(const pugi::xml_node& cell, const char* attribute) {
   return cell.attribute(attribute).value();
 }
@@ -30,8 +30,9 @@ bool isSupportCell(const pugi::xml_node& cell) { return !isOfDungeon(cell) && te
 
 std::vector<pugi::xml_node> cellNodes(const pugi::xml_document& document) {
   std::vector<pugi::xml_node> cells;
-  for (const auto& group : document.document_element().children("cells")) {
-    for (const auto& cell : group.children("cell")) cells.push_back(cell);
+  const pugi::xml_node map = document.document_element();
+  for (const pugi::xml_node& group : map.children("cells")) {
+    for (const pugi::xml_node& cell : group.children("cell")) cells.push_back(cell);
   }
   return cells;
 }
@@ -43,7 +44,8 @@ RoomObject::Kind kindOfObject(const pugi::xml_node& cell) {
   if (name == "boss") return RoomObject::boss;
   if (name == "trigger") return RoomObject::trigger;
   if (nameContains("trap")) return RoomObject::trap;
-  return text(cell, "chest") == "0" ? RoomObject::tile : RoomObject::chest;
+  const bool isChest = text(cell, "chest") != "0";
+  return isChest ? RoomObject::chest : RoomObject::tile;
 }
 
 // Reads the attributes of a map's cells. Errors name the map and the cell.
@@ -60,15 +62,19 @@ class CellReader {
   }
   double real(const pugi::xml_node& cell, const char* name, double defaultValue) const {
     const pugi::xml_attribute attribute = cell.attribute(name);
-    return attribute ? reader_.number(nameOf(cell) + ", " + name, attribute.value()) : defaultValue;
+    if (!attribute) return defaultValue;
+    return reader_.number(nameOf(cell) + ", " + name, attribute.value());
   }
   int coordinate(const pugi::xml_node& cell, const char* axis) const {
     return integer(cell, axis, -farthest, farthest);
   }
+  // Whether both have the same position
   bool isAt(const pugi::xml_node& cell, const CellData& point) const {
     return point.x == coordinate(cell, "x") && point.y == coordinate(cell, "y");
   }
-  int team(const pugi::xml_node& cell) const { return integer(cell, "team", 0, 1, "0"); }
+  int team(const pugi::xml_node& cell) const {
+    return integer(cell, "team", /*least=*/0, /*most=*/1, /*defaultValue=*/"0");
+  }
   CellData unitCell(const pugi::xml_node& cell) const {
     return {.x = coordinate(cell, "x"),
             .y = coordinate(cell, "y"),
@@ -83,21 +89,23 @@ class CellReader {
   RoomObject object(const pugi::xml_node& cell) const;
 
  private:
+  // Names the cell in error messages.
   static std::string nameOf(const pugi::xml_node& cell) {
     return "cell at byte " + std::to_string(cell.offset_debug());
   }
-  static constexpr int farthest = 100'000;
+  static constexpr int farthest = 100'000;  // the largest coordinate that is accepted
   const std::string name_;
   const CheckedReader reader_;
 };
 
+// Reads an object of a dungeon room. Only its position is required; all other attributes have default values.
 RoomObject CellReader::object(const pugi::xml_node& cell) const {
   RoomObject object;
   object.name = text(cell, "name");
   object.kind = kindOfObject(cell);
   object.x = coordinate(cell, "x");
   object.y = coordinate(cell, "y");
-  object.type = integer(cell, "type", 0, 99, "0");
+  object.type = integer(cell, "type", /*least=*/0, /*most=*/99, /*defaultValue=*/"0");
   object.scaleX = real(cell, "scalex", 1);
   object.scaleY = real(cell, "scaley", 1);
   object.rotation = real(cell, "rotation", 0);
@@ -117,17 +125,22 @@ RoomObject CellReader::object(const pugi::xml_node& cell) const {
 // return "", and other battles the map of their mode.
 std::string Grid::mapOfBattle() const {
   if (game_.traits().has(REPLAYED)) return game_.replay.map;
-  const std::string& map = game_.session.map_filename;
-  if (game_.isDuel() || !map.empty()) return map;
-  const bridge::BattleRow* kind = bridge::battleWithMode(game_.current);
-  return kind ? kind->map : "";
+  const std::string& mapOfSession = game_.session.map_filename;
+  if (game_.isDuel() || !mapOfSession.empty()) return mapOfSession;
+
+  const std::string& mode = game_.current;
+  const bridge::BattleRow* kindOfBattle = bridge::battleWithMode(mode);
+  return kindOfBattle ? kindOfBattle->map : "";
 }
 
 void Grid::Create(const std::string& altMapName) {
-  std::string name = altMapName.empty() ? mapOfBattle() : altMapName;
+  std::string name = altMapName;
+  if (name.empty()) name = mapOfBattle();
+  runtime::XmlPtr document;
+  if (!name.empty()) document = game_.assetManager->xml(name);
 
-  runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);
-  if (!document && game_.isDuel()) {
+  const bool isMissing = document == nullptr;
+  if (isMissing && game_.isDuel()) {
     game_.application.log.write("There is no map " + name + ": " + defaultMap + " is used instead");
     name = defaultMap;
     document = game_.assetManager->xml(name);
@@ -147,13 +160,13 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     if (isUnitCell(cell)) points.push_back(reader.unitCell(cell));
   }
 
-  // A start marker lies on the unit cell that it marks. `points` contains no other cells yet.
+  // A start marker is at the same place as the unit cell that it marks. `points` contains no other cells yet.
   for (const pugi::xml_node& marker : cells) {
-    const auto side = std::ranges::find(startSides, text(marker, "startpoint"));
-    if (!isStartMarker(marker) || side == startSides.end()) continue;
-    std::vector<int>& cellsOfSide = startPoints[side - startSides.begin()];
+    std::vector<int>* cellsOfSide = startPointsFor(marker);
+    if (!cellsOfSide) continue;  // this isn't a start marker
     for (std::size_t id = 0; id < points.size(); ++id) {
-      if (reader.isAt(marker, points[id])) cellsOfSide.push_back(static_cast<int>(id));
+      const bool isMarked = reader.isAt(marker, points[id]);
+      if (isMarked) cellsOfSide->push_back(static_cast<int>(id));
     }
   }
 
@@ -162,6 +175,17 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
   }
   // A damaged map file has no cells either.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
+}
+
+// Returns the list for the side of the room that the marker names, such as "left". Returns null if the cell
+// isn't a start marker, or names no side.
+std::vector<int>* Grid::startPointsFor(const pugi::xml_node& marker) {
+  if (!isStartMarker(marker)) return nullptr;
+  const std::string side = text(marker, "startpoint");
+  for (std::size_t i = 0; i < startSides.size(); ++i) {
+    if (side == startSides[i]) return &startPoints[i];
+  }
+  return nullptr;
 }
 
 void Grid::Destroy() {

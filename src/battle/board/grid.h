@@ -55,6 +55,7 @@ class Grid {
  private:
   std::string mapOfBattle() const;
   void Read(const std::string& mapName, const pugi::xml_document& document);
+  std::vector<int>* startPointsFor(const pugi::xml_node& marker);
 
   Game& game_;
 };

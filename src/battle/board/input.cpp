@@ -1,8 +1,6 @@
 #include "battle/board/input.h"
 
-#include <algorithm>
-#include <ranges>
-#include <utility>
+#include <iterator>
 
 #include "battle/board/scene.h"
 #include "battle/game.h"
@@ -11,34 +9,45 @@
 namespace battle {
 
 void Input::enable() {
-  if (!listeners_.empty()) return;
-  listeners_.push_back(game_.pointer().add([this](const runtime::PointerEvent& event) { touched(event); }));
+  const bool isEnabled = !listeners_.empty();
+  if (isEnabled) return;
+  const auto onPointer = [this](const runtime::PointerEvent& event) { touched(event); };
+  listeners_.push_back(game_.pointer().add(onPointer));
 
   const bool areKeysUsed = game_.application.device.debug || game_.inConnectEmulationMode;
   if (!areKeysUsed) return;
+  const auto onKeyDown = [this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/true); };
+  const auto onKeyUp = [this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/false); };
   runtime::Stage& stage = game_.application.stage;
-  listeners_.push_back(stage.keyDown.add([this](const auto& key) { setKeyDown(key.code, /*isDown=*/true); }));
-  listeners_.push_back(stage.keyUp.add([this](const auto& key) { setKeyDown(key.code, /*isDown=*/false); }));
+  listeners_.push_back(stage.keyDown.add(onKeyDown));
+  listeners_.push_back(stage.keyUp.add(onKeyUp));
 }
 
 void Input::setKeyDown(int code, bool isDown) {
   const bool isKnown = code >= 0 && code < static_cast<int>(isKeyDown_.size());
-  if (!isKnown || isKeyDown_[code] == isDown) return;  // held keys send repeated events
+  if (!isKnown) return;
+  const bool isRepeated = isKeyDown_[code] == isDown;  // held keys send repeated events
+  if (isRepeated) return;
+
   isKeyDown_[code] = isDown;
-  (isDown ? pressed_ : released_).push_back(code);
+  if (isDown) {
+    pressed_.push_back(code);
+  } else {
+    released_.push_back(code);
+  }
 }
 
 void Input::disable() { listeners_.clear(); }
 
-// mouseDown and mouseUp are the pointer's state. mousePressed and mouseReleased are only true in the frame in
-// which this state changes, since `update` resets them.
+// Called for each pointer event of the battle. mouseDown and mouseUp are the pointer's state. mousePressed
+// and mouseReleased are only true in the frame in which this state changes, since `update` resets them.
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
   if (event.kind == PointerEvent::out) {
-    // While a pressed pointer is outside the battle, it counts as neither down nor up.
-    if (mouseDown) mouseDown = mouseUp = mousePressed = mouseReleased = false;
+    if (mouseDown) countAsNeitherDownNorUp();  // while the pressed pointer is outside the battle
     return;
   }
+
   mouseX = static_cast<int>(event.position.x);
   mouseY = static_cast<int>(event.position.y);
   if (event.kind == PointerEvent::press) {
@@ -47,21 +56,30 @@ void Input::touched(const runtime::PointerEvent& event) {
   } else if (event.kind == PointerEvent::release) {
     isPressFromBattle_ = false;
     mouseDown = false;
-    mouseUp = mouseReleased = true;
+    mouseUp = true;
+    mouseReleased = true;
   }
-
   if (!event.isDown) isPressFromBattle_ = false;  // it may have been released outside the battle
+
   // True for a new press, and when a pointer that has left the battle returns while it is still pressed
   const bool isNewlyDown = isPressFromBattle_ && !mouseDown;
   if (isNewlyDown) {
-    mouseDown = mousePressed = true;
+    mouseDown = true;
+    mousePressed = true;
     mouseUp = false;
   }
 }
 
+void Input::countAsNeitherDownNorUp() {
+  mouseDown = mouseUp = false;
+  mousePressed = mouseReleased = false;
+}
+
 const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }
 const runtime::Point* Input::touch() const {
-  return touches().empty() ? nullptr : &touches().begin()->second;
+  if (touches().empty()) return nullptr;
+  const auto& [finger, position] = *touches().begin();
+  return &position;
 }
 
 void Input::update() {
@@ -72,14 +90,16 @@ void Input::update() {
 }
 
 bool Input::check(int code) const {
-  const bool isAnyKey = code < 0;
-  if (isAnyKey) return runtime::holds(isKeyDown_, true);
-  return code < static_cast<int>(isKeyDown_.size()) && isKeyDown_[code];
+  const bool isAnyKeyMeant = code < 0;
+  if (isAnyKeyMeant) return runtime::holds(isKeyDown_, true);
+  const bool isKnown = code < static_cast<int>(isKeyDown_.size());
+  return isKnown && isKeyDown_[code];
 }
 
-// A negative code stands for any key.
 static bool containsKey(const std::vector<int>& codes, int code) {
-  return code < 0 ? !codes.empty() : runtime::holds(codes, code);
+  const bool isAnyKeyMeant = code < 0;
+  if (isAnyKeyMeant) return !codes.empty();
+  return runtime::holds(codes, code);
 }
 bool Input::pressed(int code) const { return containsKey(pressed_, code); }
 bool Input::released(int code) const { return containsKey(released_, code); }
@@ -87,7 +107,12 @@ bool Input::released(int code) const { return containsKey(released_, code); }
 bool Input::any(const std::string& group, bool (Input::*query)(int code) const) const {
   const auto found = groups_.find(group);
   if (found == groups_.end()) return false;
-  return std::ranges::any_of(found->second, [&](int code) { return (this->*query)(code); });
+  const std::vector<int>& keysOfGroup = found->second;
+  for (const int key : keysOfGroup) {
+    const bool matches = (this->*query)(key);  // calls this member function, such as check(key)
+    if (matches) return true;
+  }
+  return false;
 }
 
 void Input::clear() {
@@ -96,16 +121,21 @@ void Input::clear() {
   released_.clear();
 }
 
+// Called in each frame with the positions of all fingers.
 void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
-  if (touches.size() != 2) {
+  const bool areTwo = touches.size() == 2;
+  if (!areTwo) {
     isZooming = isTracking_ = false;
     return;
   }
-  const bool isNewGesture = !isTracking_;
-  isTracking_ = true;
+
   previous = current;
-  std::ranges::copy(touches | std::views::values, current.begin());
+  const auto first = touches.begin();
+  const auto second = std::next(first);
+  current = {first->second, second->second};
+  const bool isNewGesture = !isTracking_;
   if (isNewGesture) previous = current;  // begins without movement
+  isTracking_ = true;
 }
 
 // Taps and drags
@@ -119,24 +149,30 @@ void PlayerInput::BeginPress(runtime::Point place) {
 }
 
 bool PlayerInput::EndPress(runtime::Point place) {
-  const bool couldBeTap = std::exchange(isTap, false);
-  return couldBeTap && !hasMovedSincePress(place) && !hasAnyFingerMovedSincePress();
+  const bool couldBeTap = isTap;
+  isTap = false;
+  if (!couldBeTap) return false;
+  return !hasMovedSincePress(place) && !hasAnyFingerMovedSincePress();
 }
 
 bool PlayerInput::hasMovedSincePress(runtime::Point place) const {
-  return (place - pressStart_).length() > game_.application.stage.tapTolerance();
+  const double distance = (place - pressStart_).length();
+  return distance > game_.application.stage.tapTolerance();
 }
 
 bool PlayerInput::hasAnyFingerMovedSincePress() const {
-  const auto& currentTouches = game_.input.touches();
-  return std::ranges::any_of(touchesAtPressStart_, [&](const auto& touch) {
-    const auto& [finger, start] = touch;
+  const std::map<int, runtime::Point>& currentTouches = game_.input.touches();
+  for (const auto& [finger, start] : touchesAtPressStart_) {
     const auto current = currentTouches.find(finger);
-    return current != currentTouches.end() &&
-           (current->second - start).length() > game_.application.stage.tapTolerance();
-  });
+    const bool isLifted = current == currentTouches.end();
+    if (isLifted) continue;
+    const double distance = (current->second - start).length();
+    if (distance > game_.application.stage.tapTolerance()) return true;
+  }
+  return false;
 }
 
+// Called in each frame, unless panning is blocked.
 void PlayerInput::Update(double seconds) {
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
@@ -145,9 +181,15 @@ void PlayerInput::Update(double seconds) {
 
   const bool isTouchingHud = isTouched;
   const bool canDrag = !isBlocked && !isTouchingHud && game_.input.mouseDown;
-  isDrag = canDrag && (isDrag || hasMovedSincePress(position));
+  if (!canDrag) {
+    isDrag = false;
+  } else if (hasMovedSincePress(position)) {
+    isDrag = true;  // and stays one, even if the pointer returns to its start
+  }
+
   heldSeconds_ += seconds;
-  if (isDrag || heldSeconds_ >= longestTap || hasAnyFingerMovedSincePress()) isTap = false;
+  const bool isTooLong = heldSeconds_ >= longestTap;
+  if (isDrag || isTooLong || hasAnyFingerMovedSincePress()) isTap = false;
   if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);  // pans the board
 }
 

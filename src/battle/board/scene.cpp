@@ -18,27 +18,34 @@ constexpr int framesBetweenRefits = 30;
 constexpr int framesBetweenGlows = 300;
 constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
-// Returns the next position on one axis, from 0 to the screen's size. Steps that lead a whole screen or more
-// away from 0, in either direction, are ignored.
+// Returns the world's next position on one axis, from 0 to the screen's size. Steps that lead a whole screen
+// or more away from 0, in either direction, are ignored.
 int nextPositionOnScreen(int position, int step, int screenSize) {
   const int next = position + step;
   const bool isTooFar = std::abs(next) >= screenSize;
-  return std::clamp(isTooFar ? position : next, 0, screenSize);
+  const int wanted = isTooFar ? position : next;
+  return std::clamp(wanted, 0, screenSize);
 }
 
+// A part of one axis
 struct Span {
   double start, size;
 };
 
-// Returns the next position on one axis. If the area is smaller than the free part of the screen, it is
-// centred; otherwise it always fills this part.
+// Returns the world's next position on one axis if panning is limited to an area. If the area is smaller than
+// the free part of the screen, it is centred; otherwise it always fills this part.
 int nextPositionOfArea(int position, int step, Span area, Span freeScreen) {
   // The positions at which the area touches the start and the end of the free part
   const double areaAtStart = freeScreen.start - area.start;
   const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
   const bool isSmaller = areaAtEnd > areaAtStart;
-  if (isSmaller) return static_cast<int>((areaAtStart + areaAtEnd) / 2);
-  return static_cast<int>(std::clamp(position + step + 0.0, areaAtEnd, areaAtStart));
+  if (isSmaller) {
+    const double centred = (areaAtStart + areaAtEnd) / 2;
+    return static_cast<int>(centred);
+  }
+  const double next = position + step;
+  const double allowed = std::clamp(next, areaAtEnd, areaAtStart);
+  return static_cast<int>(allowed);
 }
 
 }  // namespace
@@ -48,8 +55,9 @@ struct Scene::View {
   Surroundings surroundings;
 
   double desiredZoom = 1;
-  int panX = 0, panY = 0, velocityX = 0, velocityY = 0;  // velocities in pixels per frame
-  int framesUntilNextRefit = 0;                          // see RefitAfterResize
+  int panX = 0, panY = 0;            // the world's position on the screen
+  int velocityX = 0, velocityY = 0;  // of this position, in pixels per frame
+  int framesUntilNextRefit = 0;      // see RefitAfterResize
 
   bool isTickRising = true;
   int framesWithoutGlow = 0;
@@ -62,9 +70,9 @@ Scene::Scene(Game& game) : game_(game), view_(std::make_shared<View>()) {}
 void Scene::Create() {
   isPaused = false;
   canFitView = autoFitView = canPan = canZoom = true;
-  *view_ = {};
+  *view_ = {};  // the values of a new view
 
-  view_->surroundings.background = &make<runtime::Container>();
+  view_->surroundings.background = &make<runtime::Container>();  // behind the world
   runtime::Container& world = make<runtime::Container>();
   view_->world = &world;
   groundContainer = &world.make<runtime::Container>();
@@ -86,22 +94,33 @@ void Scene::Destroy() {
   }
   _ENTITY_LIST.clear();
   _UPDATE_LIST.clear();
-  cells.clear(), unitCells.clear(), supportCells.clear();
-  cards.clear(), units.clear(), myUnits.clear(), enemyUnits.clear(), spells.clear();
+  cells.clear();
+  unitCells.clear();
+  supportCells.clear();
+  cards.clear();
+  units.clear();
+  myUnits.clear();
+  enemyUnits.clear();
+  spells.clear();
   lastClickedEntity = nullptr;
   currentGlobalEffect = nullptr;
+
   removeChildren();
-  groundContainer = cellsContainer = cardsContainer = unitsContainer = spellsContainer = containerLights =
-      CONTAINER_EFFECTS = nullptr;
-  *view_ = {};
+  groundContainer = cellsContainer = nullptr;
+  cardsContainer = unitsContainer = spellsContainer = nullptr;
+  containerLights = CONTAINER_EFFECTS = nullptr;
+  *view_ = {};  // its world is null, by which other functions see that there is no battle
 }
 
 // Entities
 
+// Adds the entity to a container, or to the world if it is null. Returns false if this isn't possible any
+// more.
 bool Scene::add(Entity* entity, runtime::Container* container) {
-  if (!entity || !view_->world || game_.isDestroying() || game_.isDestroyed()) return false;
-  runtime::Container& parent = container ? *container : *view_->world;
-  parent.addChild(*entity);
+  const bool isBattleOver = game_.isDestroying() || game_.isDestroyed();
+  if (!entity || !view_->world || isBattleOver) return false;
+  if (!container) container = view_->world;
+  container->addChild(*entity);
   std::erase(_ENTITY_LIST, entity);  // it may only be changing its container
   _ENTITY_LIST.push_back(entity);
   entity->Added();
@@ -110,7 +129,7 @@ bool Scene::add(Entity* entity, runtime::Container* container) {
 }
 
 void Scene::Remove(Entity* entity) {
-  if (!entity || game_.isDestroyed()) return;
+  if (!entity || game_.isDestroyed()) return;  // Destroy has already removed all entities
   std::erase(_ENTITY_LIST, entity);
   entity->removeFromParent();
   RemoveFromUpdate(*entity);
@@ -122,6 +141,7 @@ void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity)
 
 // The frame
 
+// Called in each frame.
 void Scene::Update(double seconds) {
   if (!view_->world) return;
   Pulse(seconds);
@@ -132,10 +152,13 @@ void Scene::Update(double seconds) {
   if (!hasBattleEnded && canPan) UpdatePan(seconds);
 }
 
+// Lets the zoom approach the desired one.
 void Scene::UpdateZoom(double seconds) {
   const double difference = view_->desiredZoom - zoom;
-  if (!canZoom || std::abs(difference) <= 0.001) return;
-  zoom += difference * std::min(1.0, seconds * easing);
+  const bool isReached = std::abs(difference) <= 0.001;
+  if (!canZoom || isReached) return;
+  const double share = std::min(1.0, seconds * easing);
+  zoom += difference * share;
   view_->world->setScale(zoom);
 }
 
@@ -154,7 +177,8 @@ void Scene::UpdateEntities(double seconds) {
   for (std::ptrdiff_t i = std::ssize(_UPDATE_LIST) - 1; i >= 0; --i) {
     if (i >= std::ssize(_UPDATE_LIST)) continue;  // several were removed
     Entity& entity = *_UPDATE_LIST[i];
-    if (!isPaused || !entity.pausable) entity.Update(seconds);
+    const bool isStopped = isPaused && entity.pausable;
+    if (!isStopped) entity.Update(seconds);
     if (!view_->world) return;  // stops if the entity has ended the battle
   }
 }
@@ -164,10 +188,12 @@ void Scene::Pulse(double seconds) {
   View& view = *view_;
   if (view.isTickRising) {
     tick = std::min(1.0, tick + seconds);
-    view.isTickRising = tick < 1;
+    const bool isHighest = tick >= 1;
+    if (isHighest) view.isTickRising = false;
   } else {
     tick = std::max(0.0, tick - seconds);
-    view.isTickRising = tick <= 0;
+    const bool isLowest = tick <= 0;
+    if (isLowest) view.isTickRising = true;
   }
 
   if (cardMarkerGlowAlpha > 0) {
@@ -184,17 +210,21 @@ void Scene::Pulse(double seconds) {
 // The wind drops slowly after five seconds without activity, and returns within a second.
 void Scene::UpdateWind(double seconds, double idleMilliseconds) {
   constexpr double fullWindTime = 5000, droppingTime = 3000;  // milliseconds
-  const double windWhenIdle = 1 - (idleMilliseconds - fullWindTime) / droppingTime;
-  const double highest = std::min(1.0, wind + seconds);
+  const double shareOfDrop = (idleMilliseconds - fullWindTime) / droppingTime;
+  const double windWhenIdle = 1 - shareOfDrop;           // more than 1 before the drop, less than 0 after it
+  const double highest = std::min(1.0, wind + seconds);  // lets the wind return gradually
   wind = std::clamp(windWhenIdle, 0.0, highest);
 }
 
 // View
 
+// Moves the world on the screen. The movement continues for a while after the board has been dragged.
 void Scene::UpdatePan(double seconds) {
   View& view = *view_;
-  const int width = game_.screenWidth, height = game_.screenHeight;
+  const int width = game_.screenWidth;
+  const int height = game_.screenHeight;
   if (area) {
+    // The limits are in pixels of the screen.
     const Span areaX{.start = area->x * zoom, .size = area->width * zoom};
     const Span areaY{.start = area->y * zoom, .size = area->height * zoom};
     view.panX = nextPositionOfArea(view.panX, view.velocityX, areaX, {freeScreen.x, freeScreen.width});
@@ -203,16 +233,19 @@ void Scene::UpdatePan(double seconds) {
     view.panX = nextPositionOnScreen(view.panX, view.velocityX, width);
     view.panY = nextPositionOnScreen(view.panY, view.velocityY, height);
   }
-  // The velocity, in pixels per frame, falls until the board is dragged again.
+
+  // The velocity falls until the board is dragged again.
   const double lostShare = std::min(1.0, seconds * easing);
   view.velocityX = static_cast<int>(view.velocityX - view.velocityX * lostShare);
   view.velocityY = static_cast<int>(view.velocityY - view.velocityY * lostShare);
+
   view.world->setPosition({double(view.panX), double(view.panY)});
   view.surroundings.Pan(view.panX, view.panY, width, height);
 }
 
+// Called in each frame while the player drags the board. The distance is measured from the pointer's new
+// position to the previous one, so it is reversed here. The board moves by whole pixels.
 void Scene::SceneMoved(double dx, double dy) {
-  // The distance is measured from the pointer's new position to the previous one. Pans by whole pixels.
   view_->velocityX = static_cast<int>(-dx);
   view_->velocityY = static_cast<int>(-dy);
 }
@@ -227,36 +260,45 @@ void Scene::FocusTo(int x, int y) {
 }
 
 void Scene::ZoomTo(double value, Pace pace) {
-  view_->desiredZoom = value;
-  if (pace != Pace::immediately || !view_->world) return;
+  view_->desiredZoom = value;  // UpdateZoom approaches it
+  if (pace == Pace::gradually || !view_->world) return;
   zoom = value;
   view_->world->setScale(zoom);
 }
 
 // Only zooms. FocusTo centres the view.
 void Scene::FitToView(double maxZoom) {
-  const auto& cellCentres = game_.grid.points;
+  const std::vector<CellData>& cellCentres = game_.grid.points;
   if (!canFitView || !view_->world || cellCentres.empty()) return;  // ModePower sets canFitView to false
+
+  // The smallest rectangle that contains all cells and `area`
   constexpr double cellSize = Game::MORV_SIZE;
   runtime::Rectangle board = area.value_or(runtime::Rectangle{});  // an empty rectangle adds nothing
   for (const CellData& centre : cellCentres) {
-    board = board.united({centre.x - cellSize / 2, centre.y - cellSize / 2, cellSize, cellSize});
+    const double left = centre.x - cellSize / 2;
+    const double top = centre.y - cellSize / 2;
+    board = board.united({left, top, cellSize, cellSize});
   }
-  const double zoomToFit = std::min(freeScreen.width / board.width, freeScreen.height / board.height);
+
+  const double zoomToFitWidth = freeScreen.width / board.width;
+  const double zoomToFitHeight = freeScreen.height / board.height;
+  const double zoomToFit = std::min(zoomToFitWidth, zoomToFitHeight);
   ZoomTo(std::min(zoomToFit, maxZoom), Pace::immediately);
   fitted.dispatch(game_.application.errors);  // calls the listeners, and logs their errors
 }
 
+// Called when the size of the screen changes, and once at the start of the battle.
 void Scene::StageResized() {
   if (!view_->world) return;
   view_->surroundings.Resize(game_);
   if (autoFitView) {
     FitToView();
-    FocusTo(0, 0);
+    FocusTo(/*x=*/0, /*y=*/0);  // the middle of the board
   }
   // In the next frame, when the entities have been resized, too, RefitAfterResize fits the view again. The
   // countdown limits this to once in 30 frames.
   if (view_->framesUntilNextRefit <= 0) view_->framesUntilNextRefit = framesBetweenRefits;
+
   const auto entities = _ENTITY_LIST;  // copied, because StageResized can change the list
   for (Entity* entity : std::views::reverse(entities)) entity->StageResized();  // the newest entity first
 }
@@ -270,6 +312,10 @@ runtime::Point Scene::toWorld(runtime::Point stagePoint) const {
 runtime::Point Scene::toStage(runtime::Point worldPoint) const {
   return view_->world ? view_->world->localToGlobal(worldPoint) : worldPoint;
 }
-runtime::Point Scene::cornerOf(int team) const { return toWorld({team == 0 ? 0.0 : game_.screenWidth, 0}); }
+runtime::Point Scene::cornerOf(int team) const {
+  const double left = 0, right = game_.screenWidth;
+  const double x = team == 0 ? left : right;
+  return toWorld({x, /*y=*/0});
+}
 
 }  // namespace battle

@@ -15,6 +15,8 @@ struct Surroundings {
   void Create(Game& game, runtime::Container& world);
   void Resize(const Game& game);
   void Follow(runtime::Point focus);  // for boards that can't be panned: centres the particles on `focus`
+  // Called in each frame if the board can be panned. `panX` and `panY` are the position of the board's origin
+  // on the screen, which has this width and height.
   void Pan(int panX, int panY, int width, int height);
 };
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "battle/board/input.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 
 namespace battle {
@@ -17,32 +18,42 @@ UIButton::UIButton(Game& game, double x, double y, runtime::TexturePtr texture)
   setUpdatable(true);
 }
 
+// Called when the button has been added to the scene.
 void UIButton::Added() {
   UIComponent::Added();
   if (texture_ && !image) image = &make<runtime::Image>(texture_).center();
   baseScale_ = scaleX;
 }
 
+// Called when the button has been removed from the scene.
 void UIButton::Removed() {
   callback = delayedCallback = nullptr;
   image = nullptr;
   UIComponent::Removed();
 }
 
+// Called when the player touches the button. Enlarges it.
 void UIButton::Pressed() {
   if (isBlocked) return;
   isPressed = true;
   wasLongPress_ = false;
   isNewPress_ = true;
   pressedSeconds_ = heldStillSeconds_ = 0;
-  if (scaleX <= baseScale_) setScale(scaleX + growthWhenPressed);
+  const bool isEnlarged = scaleX > baseScale_;  // still, by the previous press
+  if (!isEnlarged) setScale(scaleX + growthWhenPressed);
 }
 
+// Called when the press ends. It only counts if the finger is still over the button.
 void UIButton::LetGo(bool overIt) {
-  if (overIt) return Released();
-  isPressed = false;
+  if (overIt) {
+    Released();
+  } else {
+    isPressed = false;
+  }
 }
 
+// Does what a tap does, unless the button was held for too long. `byOtherButton`: another button of the same
+// group switches this one off.
 void UIButton::Released(bool callCallback, bool byOtherButton) {
   const bool hasLongPress = delayedCallback != nullptr;
   const bool wasHeldTooLong = isPressed && hasLongPress && pressedSeconds_ > longestTap;
@@ -51,16 +62,19 @@ void UIButton::Released(bool callCallback, bool byOtherButton) {
   isPressed = false;
   if (isBlocked || !isTap) return;
 
-  const bool wasOn = isTriggered, isRadioButton = isSwitchable;
+  const bool wasOn = isTriggered;
+  const bool isRadioButton = isSwitchable;
   if (isRadioButton && wasOn && !byOtherButton) return;  // only another button can switch it off
-  if (isTrigger) {  // an on-off switch, which only calls `callback` when it is switched on
+  const bool isOnOffSwitch = isTrigger;
+  if (isOnOffSwitch) {
     isTriggered = !wasOn;
-    if (wasOn) return;
+    if (wasOn) return;  // `callback` is only called when it is switched on
   }
   const auto call = callback;  // copied, because the call may remove the button
   if (call && callCallback) call();
 }
 
+// Called in each frame.
 void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
@@ -85,6 +99,7 @@ void UIButton::CountHeldTime(double seconds) {
   if (heldStillSeconds_ < longPress) return;
   heldStillSeconds_ = 0;
   if (!delayedCallback) return;  // the button stays pressed until it is released
+
   isPressed = false;
   wasLongPress_ = true;
   const auto call = delayedCallback;  // copied, because the call may remove the button
@@ -93,22 +108,26 @@ void UIButton::CountHeldTime(double seconds) {
 
 // Labels
 
+// Called when the button has been added to the scene.
 void UIButtonVariantA::Added() {
   UIButton::Added();
-  AddSkin(buttonColor == 0xFF0000 ? "button_small_decorated_red1" : "button_small_decorated_green1",
-          /*textSize=*/70);
+  const bool isRed = buttonColor == red;
+  AddSkin(isRed ? "button_small_decorated_red1" : "button_small_decorated_green1", /*textSize=*/70);
 }
 
+// Called when the button has been added to the scene.
 void UIButtonVariantB::Added() {
   UIButton::Added();
   AddSkin("button_small_decorated_red1", /*textSize=*/50);
 }
 
+// Adds the button's picture and its label.
 void UIButtonVariantA::AddSkin(const char* picture, double textSize) {
   constexpr double labelWidth = 300, labelHeight = 100;  // the space between the button's ornaments
   make<runtime::Image>(game.texture(picture)).center();
-  AddText(buttonText, runtime::TextField::Style::centered(textSize, labelWidth, labelHeight))
-      .setPosition({-labelWidth / 2, -labelHeight / 2});
+  const auto style = runtime::TextField::Style::centered(textSize, labelWidth, labelHeight);
+  runtime::TextField& label = AddText(buttonText, style);
+  label.setPosition({-labelWidth / 2, -labelHeight / 2});
 }
 
 }  // namespace battle

@@ -20,8 +20,8 @@ class UIButton : public UIComponent {
   // A trigger is switched on and off by taps, and only calls `callback` when it is switched on. A switchable
   // one is a radio button: only another button can switch it off. No button uses this yet.
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
-  bool isFreezeSize = false;
-  bool isBlocked = false;  // the button does nothing, but still catches touches
+  bool isFreezeSize = false;  // keeps an enlarged button from shrinking back to its usual size
+  bool isBlocked = false;     // the button does nothing, but still catches touches
 
   void Pressed() override;
   void LetGo(bool overIt) override;

@@ -10,9 +10,10 @@ namespace battle {
 UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { pausable = false; }
 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
+  if (!container) container = this;
   components_.push_back(component);
-  if (freesPartsWhenRemoved) component->freesPartsWhenRemoved = true;
-  game.scene.Add(component, container ? container : this);
+  if (freesPartsWhenRemoved) component->freesPartsWhenRemoved = true;  // also frees the parts of this part
+  game.scene.Add(component, container);
   return component;
 }
 
@@ -25,13 +26,15 @@ void UIComponent::Disown(UIComponent* component) { std::erase(components_, compo
 
 runtime::TextField& UIComponent::AddText(const std::string& text, const runtime::TextField::Style& style,
                                          runtime::Container* container) {
-  auto& field = (container ? *container : *this).make<runtime::TextField>(game.font, "", style);
+  if (!container) container = this;
+  auto& field = container->make<runtime::TextField>(game.font, /*text=*/"", style);
   SetText(field, text, style.size);
   return field;
 }
 
+// Sets the text in this size, or in a smaller one if it wouldn't fit into the field's box.
 void UIComponent::SetText(runtime::TextField& field, const std::string& text, double size) {
-  auto style = field.style();
+  runtime::TextField::Style style = field.style();
   style.size = size;
   style.even = true;  // lines of about equal length
   field.setStyle(style);
@@ -42,29 +45,32 @@ void UIComponent::SetText(runtime::TextField& field, const std::string& text, do
 
 runtime::Point UIComponent::screenCentre() const {
   // The top inset is deliberately ignored.
-  const auto& [left, top, right, bottom] = game.session.safeAreaInsets;
-  return {(game.screenWidth + double(left) - right) / 2, (game.screenHeight - double(bottom)) / 2};
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double left = leftInset;
+  const double right = game.screenWidth - double(rightInset);
+  const double bottom = game.screenHeight - double(bottomInset);
+  return {(left + right) / 2, bottom / 2};
 }
 
 void UIComponent::Removed() {
-  const auto components = std::exchange(components_, {});
-  for (UIComponent* component : components) {
-    game.scene.Remove(component);
+  const std::vector<UIComponent*> parts = std::exchange(components_, {});
+  for (UIComponent* part : parts) {
+    game.scene.Remove(part);
     // At the end of the battle, the game frees all entities itself.
-    if (freesPartsWhenRemoved && !game.isDestroying()) game.discard(*component);
+    if (freesPartsWhenRemoved && !game.isDestroying()) game.discard(*part);
   }
   Entity::Removed();
 }
 
 runtime::Image* Window::AddDarkness() {
-  auto& image = make<runtime::Image>(game.texture("pixel_black_alpha"));
-  image.smoothing = false;
-  CoverScreen(image);
-  return &image;
+  auto& darkness = make<runtime::Image>(game.texture("pixel_black_alpha"));
+  darkness.smoothing = false;
+  CoverScreen(darkness);
+  return &darkness;
 }
 
 void Window::CoverScreen(runtime::DisplayObject& darkness) const {
-  constexpr double margin = 10;
+  constexpr double margin = 10;  // beyond each edge of the screen
   darkness.setPosition({-margin, -margin});
   darkness.setWidth(game.screenWidth + 2 * margin);
   darkness.setHeight(game.screenHeight + 2 * margin);

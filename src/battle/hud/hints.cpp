@@ -121,7 +121,10 @@ void UIHint::ArrangeLines() {
   for (const auto& child : lines_->children()) {
     auto& line = static_cast<runtime::Container&>(*child);
     const double lineHeight = line.height();
-    for (const auto& part : line.children()) part->y = (lineHeight - part->height()) / 2;
+    for (const auto& part : line.children()) {
+      const double freeHeight = lineHeight - part->height();
+      part->y = freeHeight / 2;
+    }
     line.x = -line.width() / 2;
   }
   lines_->y = -bounds.height / 2;
