@@ -4,7 +4,7 @@ namespace bridge {
 
 std::shared_ptr<runtime::Assets> makeAssets(runtime::Application& application, bool mipmaps) {
   const auto assets = std::make_shared<runtime::Assets>(application, /*scale=*/1, mipmaps);
-  assets->decodesAtFirstUse = true;
+  assets->decodesAtFirstUse = true;  // many pictures are never shown
   return assets;
 }
 

@@ -14,30 +14,36 @@ struct SharedFunction {
 // Stores the function of a new callback. The callback and its copies own it. `revocableFunctions_` only
 // refers to it, for `revoke`.
 std::shared_ptr<SharedFunction> Callbacks::add(std::function<void(void* argumentTuple)> function) {
-  std::erase_if(revocableFunctions_, [](const auto& weakFunction) { return weakFunction.expired(); });
-  auto shared = std::make_shared<SharedFunction>(errors_, std::move(function));
+  const auto isUnused = [](const std::weak_ptr<SharedFunction>& other) { return other.expired(); };
+  std::erase_if(revocableFunctions_, isUnused);
+  const auto shared = std::make_shared<SharedFunction>(errors_, std::move(function));
   revocableFunctions_.push_back(shared);
   return shared;
 }
 
 void Callbacks::revoke() {
-  const std::vector<std::weak_ptr<SharedFunction>> functions = std::exchange(revocableFunctions_, {});
-  for (const auto& weakFunction : functions) {
-    const auto shared = weakFunction.lock();
-    if (!shared) continue;
+  const std::vector<std::weak_ptr<SharedFunction>> functions = std::move(revocableFunctions_);
+  revocableFunctions_.clear();
+  for (const std::weak_ptr<SharedFunction>& weakFunction : functions) {
+    const std::shared_ptr<SharedFunction> shared = weakFunction.lock();
+    if (!shared) continue;  // nobody has kept the callback
     shared->isRevoked = true;
     const bool isRunning = shared->numRunningCalls > 0;
     if (!isRunning) shared->function = nullptr;
   }
 }
 
-// `argumentTuple` points to a tuple of references. The stored function casts it back to the tuple's type.
+// Calls the function of a callback, unless it was revoked. `argumentTuple` points to a tuple of references.
+// The stored function casts it back to the tuple's type.
 void call(const std::shared_ptr<SharedFunction>& function, void* argumentTuple) {
-  const auto shared = function;  // a copy, because the callback may be destroyed during the call
+  // A copy, because the callback may be destroyed during the call.
+  const std::shared_ptr<SharedFunction> shared = function;
   if (!shared || shared->isRevoked) return;
-  shared->numRunningCalls++;
-  shared->errors.guard([&] { shared->function(argumentTuple); });
-  shared->numRunningCalls--;
+
+  ++shared->numRunningCalls;
+  shared->errors.guard([&] { shared->function(argumentTuple); });  // logs exceptions
+  --shared->numRunningCalls;
+
   // If the function was revoked while it was running, it is freed after the outermost of its nested calls.
   const bool wasOutermostCall = shared->numRunningCalls == 0;
   if (shared->isRevoked && wasOutermostCall) shared->function = nullptr;

@@ -17,6 +17,7 @@ class CardReader {
  public:
   explicit CardReader(const std::string& source) : source_(source) {}
 
+  // Returns the file's cards, or throws an error that lists all faults.
   CardDatabase read(std::string_view text) {
     const Json file = parse(text);
     if (!file.is_object()) throw std::runtime_error(source_ + ": not an object");
@@ -45,34 +46,40 @@ class CardReader {
     std::set<std::size_t> entrySizes;  // allowed numbers of values in a card's entry
   };
 
-  // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
-    std::set<std::string> knownKeys;  // sections and cards; each name must be unique in the whole file
-    const auto reportDuplicates = [&](int depth, Json::parse_event_t event, const Json& value) {
-      constexpr bool keepsValue = true;
-      const bool isSection = depth == 1, isCard = depth == 2;
-      if (event != Json::parse_event_t::key || !(isSection || isCard)) return keepsValue;
-      const std::string key = value.get<std::string>();
-      // `addFault` begins its line with the current section and card.
-      if (isSection) {
-        currentSection_ = key;
-      } else {
-        currentCard_ = key;
-      }
-      const bool isNew = knownKeys.insert(key).second;
-      if (!isNew) addFault("there twice");
-      currentCard_.clear();
-      return keepsValue;
+    // The JSON library drops duplicate keys, so they are detected during parsing.
+    std::set<std::string> knownKeys;
+    const auto onParsed = [&](int depth, Json::parse_event_t event, const Json& value) {
+      const bool isKey = event == Json::parse_event_t::key;
+      if (isKey) reportDuplicate(value.get<std::string>(), depth, knownKeys);
+      return true;  // keeps what was parsed
     };
     try {
-      return Json::parse(text, reportDuplicates);
+      return Json::parse(text, onParsed);
     } catch (const Json::exception& error) {
-      // The library's messages begin with an error code in brackets, which is left out.
-      const std::string_view what = error.what();
-      throw std::runtime_error(source_ + ": " + std::string(what.substr(what.find(']') + 2)));
+      // The library's messages begin with an error code, such as "[json.exception.parse_error.101] ".
+      const std::string message = error.what();
+      const std::size_t endOfCode = message.find(']') + 2;
+      throw std::runtime_error(source_ + ": " + message.substr(endOfCode));
     }
   }
 
+  // The names of sections and cards must be unique in the whole file. `depth` is 1 for sections, 2 for cards.
+  void reportDuplicate(const std::string& key, int depth, std::set<std::string>& knownKeys) {
+    if (depth > 2) return;
+    // `addFault` begins its line with the current section and card.
+    if (depth == 1) {
+      currentSection_ = key;
+    } else {
+      currentCard_ = key;
+    }
+    const bool isDuplicate = knownKeys.contains(key);
+    if (isDuplicate) addFault("there twice");
+    knownKeys.insert(key);
+    currentCard_.clear();
+  }
+
+  // Adds the section's cards to `cards`.
   template <class Entry>
   void readSection(const Json& entries, const Format& format, std::vector<Entry>& cards) {
     if (!entries.is_object()) return addFault("not an object");
@@ -82,13 +89,18 @@ class CardReader {
     for (const auto& [id, entry] : entries.items()) {
       currentCard_ = id;
       const bool isPlaceholder = areUnits && id == "empty";  // a unit without values and name
-      if (!isPlaceholder && !std::regex_match(id, cardId)) addFault("not an id of this section");
-      if (!entry.is_array() || !format.entrySizes.contains(entry.size())) {
+      const bool hasValidId = isPlaceholder || std::regex_match(id, cardId);
+      if (!hasValidId) addFault("not an id of this section");
+      const bool hasRightSize = entry.is_array() && format.entrySizes.contains(entry.size());
+      if (!hasRightSize) {
         addFault("wrong number of values");
-      } else {
-        cards.emplace_back().id = id;
-        readEntry(entry, cards.back());
+        continue;
       }
+
+      Entry card;
+      card.id = id;
+      readEntry(entry, card);
+      cards.push_back(card);
     }
     currentCard_.clear();
   }
@@ -97,25 +109,29 @@ class CardReader {
   // description, 0, 0, [skill name, skill text]].
   void readEntry(const Json& entry, UnitEntry& unit) {
     const bool hasSkill = entry.size() > 4;
-    if (entry[0].is_array() && entry[0].size() == 4) {
-      for (std::size_t i = 0; i < 4; ++i) {
-        unit.corners[i] = numberBetween(0, 10, entry[0][i], "corner " + std::to_string(i + 1));
-      }
-    } else {
-      addFault("not four values", "corners");
-    }
+    readCorners(entry[0], unit.corners);
     unit.limit = numberBetween(0, 5, entry[1], "limit");
     unit.name = text(entry[2], "name", /*mayBeEmpty=*/unit.id == "empty");
     unit.description = text(entry[3], "description", /*mayBeEmpty=*/!hasSkill);
     if (!hasSkill) return;
-    if (entry[6].is_array() && entry[6].size() == 2) {
-      unit.skillName = text(entry[6][0], "skill name");
-      unit.skillText = text(entry[6][1], "skill text");
-    } else {
-      addFault("not a name and a text", "skill");
+
+    const Json& skill = entry[6];
+    const bool isPair = skill.is_array() && skill.size() == 2;
+    if (!isPair) return addFault("not a name and a text", "skill");
+    unit.skillName = text(skill[0], "skill name");
+    unit.skillText = text(skill[1], "skill text");
+  }
+
+  void readCorners(const Json& values, std::array<int, 4>& corners) {
+    const bool areFour = values.is_array() && values.size() == 4;
+    if (!areFour) return addFault("not four values", "corners");
+    for (std::size_t i = 0; i < 4; ++i) {
+      const std::string field = "corner " + std::to_string(i + 1);
+      corners[i] = numberBetween(0, 10, values[i], field);
     }
   }
 
+  // Spells and weapons are stored as [power, limit, name, description].
   void readEntry(const Json& entry, SupportEntry& card) {
     card.power = numberBetween(1, 6, entry[0], "power");
     card.limit = numberBetween(0, 5, entry[1], "limit");
@@ -123,6 +139,7 @@ class CardReader {
     card.description = text(entry[3], "description");
   }
 
+  // Special cards are stored as [limit, name, description, target kind, allowed side].
   void readEntry(const Json& entry, SpecialEntry& card) {
     card.limit = numberBetween(0, 5, entry[0], "limit");
     card.name = text(entry[1], "name");
@@ -132,8 +149,10 @@ class CardReader {
         numberBetween(SpecialEntry::eitherSide, SpecialEntry::opponentSide, entry[4], "allowed side");
   }
 
+  // `field` names the value in the message about a fault.
   int numberBetween(int least, int most, const Json& value, const std::string& field) {
-    if (value.is_number_integer() && value >= least && value <= most) return value.get<int>();
+    const bool isValid = value.is_number_integer() && value >= least && value <= most;
+    if (isValid) return value.get<int>();
     addFault("not a whole number from " + std::to_string(least) + " to " + std::to_string(most), field);
     return 0;
   }
@@ -148,8 +167,10 @@ class CardReader {
     }
     const bool isLeftOut = value == Json::array({"", ""});
     if (isLeftOut && mayBeEmpty) return pair;
+
     for (std::size_t i = 0; i < 2; ++i) {
-      const std::string fieldAndLanguage = field + (i == 0 ? ", Russian" : ", English");
+      const std::string language = i == 0 ? "Russian" : "English";
+      const std::string fieldAndLanguage = field + ", " + language;
       const bool isMissing = i >= value.size() || value[i] == "";
       if (isMissing) {
         addFault("missing", fieldAndLanguage);
@@ -164,14 +185,16 @@ class CardReader {
 
   // Adds a line such as "cards.json: units, c_blue_sprite, limit: not a whole number from 0 to 5".
   void addFault(const std::string& what, const std::string& field = "") {
+    std::string place;  // such as "units, c_blue_sprite, limit"
+    for (const std::string& part : {currentSection_, currentCard_, field}) {
+      if (part.empty()) continue;
+      if (!place.empty()) place += ", ";
+      place += part;
+    }
+
     if (!faults_.empty()) faults_ += '\n';
     faults_ += source_;
-    const char* separator = ": ";
-    for (const std::string& place : {currentSection_, currentCard_, field}) {
-      if (place.empty()) continue;
-      faults_ += separator + place;
-      separator = ", ";
-    }
+    if (!place.empty()) faults_ += ": " + place;
     faults_ += ": " + what;
   }
 
@@ -186,12 +209,15 @@ class CardReader {
 std::shared_ptr<const CardDatabase> loadCardDatabase(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
   std::ostringstream text;
-  if (!(text << stream.rdbuf())) throw std::runtime_error(file.string() + ": cannot be read");
-  return parseCardDatabase(text.str(), file.filename().string());
+  text << stream.rdbuf();  // fails if the file is missing or empty
+  if (!text) throw std::runtime_error(file.string() + ": cannot be read");
+  return parseCardDatabase(text.str(), /*source=*/file.filename().string());
 }
 
 std::shared_ptr<const CardDatabase> parseCardDatabase(std::string_view text, const std::string& source) {
-  return std::make_shared<const CardDatabase>(CardReader(source).read(text));
+  CardReader reader(source);
+  const CardDatabase cards = reader.read(text);
+  return std::make_shared<const CardDatabase>(cards);
 }
 
 }  // namespace bridge

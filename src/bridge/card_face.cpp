@@ -11,11 +11,12 @@ constexpr int directions[4][2] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};  // x and y
 constexpr const char* framesByKind[] = {"corner_fighter", "corner_debuff", "corner_special", "corner_weapon"};
 static_assert(std::size(framesByKind) == CardLook::weapon + 1);
 
-// Makes the group's centre the point that is placed at its position.
+// Puts the group's centre at the group's position. Otherwise its upper left corner would be there.
 void centre(runtime::Container& group) {
   const runtime::Rectangle bounds = group.getBounds(&group);
-  group.pivotX = bounds.center().x;
-  group.pivotY = bounds.center().y;
+  const runtime::Point middle = bounds.center();
+  group.pivotX = middle.x;
+  group.pivotY = middle.y;
 }
 
 }  // namespace
@@ -35,7 +36,8 @@ runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::
     for (const int sideY : {-1, 1}) {  // top, bottom
       auto& quadrant = group.make<runtime::Image>(texture);
       quadrant.tint = tint;
-      if (!texture) continue;
+      if (!texture) continue;  // the picture is missing
+
       // The texture shows the upper left quadrant. The others are mirrored by a negative scale.
       quadrant.scaleX = -sideX;
       quadrant.scaleY = -sideY;
@@ -55,15 +57,18 @@ CardFace::CardFace(CardLook look, FindPicture find)
       findPicture_(std::move(find)) {
   auto& shadow = frame.make<runtime::Image>(findPicture_("card_shadow")).center();
   shadow.setScale(4.2);
-  frameQuadrants_ =
-      &addFourQuadrants(frame, findPicture_(framesByKind[this->look.kind]), this->look.frameColor);
+  // The member, since the parameter `look` has been moved
+  const char* framePicture = framesByKind[this->look.kind];
+  frameQuadrants_ = &addFourQuadrants(frame, findPicture_(framePicture), this->look.frameColor);
   portrait.texture = findPicture_(this->look.picture);
   portrait.center();
 }
 
 void CardFace::tintFrame(runtime::Rgb color) {
-  for (const auto& quadrant : frameQuadrants_->children())
-    static_cast<runtime::Image&>(*quadrant).tint = color;
+  for (const auto& child : frameQuadrants_->children()) {
+    auto& quadrant = static_cast<runtime::Image&>(*child);
+    quadrant.tint = color;
+  }
 }
 
 void CardFace::showSkilled() {
@@ -71,8 +76,10 @@ void CardFace::showSkilled() {
   if (look.kind == CardLook::unit) {
     addFourQuadrants(skillMarks, findPicture_("card_skill_spikes"), look.spikeColor);
   } else if (look.kind == CardLook::special) {
-    for (const auto& quadrant : frameQuadrants_->children()) {
-      static_cast<runtime::Image&>(*quadrant).texture = findPicture_("corner_special_black");
+    const runtime::TexturePtr blackCorner = findPicture_("corner_special_black");
+    for (const auto& child : frameQuadrants_->children()) {
+      auto& quadrant = static_cast<runtime::Image&>(*child);
+      quadrant.texture = blackCorner;
     }
     auto& disc = skillMarks.make<runtime::Image>(findPicture_("field_spell")).center();
     disc.setScale(3.5);
@@ -80,12 +87,14 @@ void CardFace::showSkilled() {
   }
 }
 
+// Each character of a number is a picture, such as "params_7".
 static std::string pictureOfCharacter(char character) {
   if (character == '-') return "params_minus";
   if (character == '+') return "params_plus";
   return std::string("params_") + character;
 }
 
+// Adds a picture for each character of the number to the group.
 void CardFace::drawNumber(runtime::Container& group, const std::string& number, runtime::Rgb tint) {
   double x = 0;
   for (const char character : number) {
@@ -97,6 +106,7 @@ void CardFace::drawNumber(runtime::Container& group, const std::string& number, 
   }
 }
 
+// Adds a number on a plaque. `y` is the distance from the card's centre, and negative above it.
 void CardFace::addPlaque(const char* picture, double y, const std::string& number, runtime::Rgb color) {
   auto& plaque = values.make<runtime::Container>();
   plaque.y = y;
@@ -108,16 +118,17 @@ void CardFace::addPlaque(const char* picture, double y, const std::string& numbe
 }
 
 void CardFace::markValues(runtime::Rgb color) {
-  for (const auto& direction : directions) {
+  for (const auto& [directionX, directionY] : directions) {
     const auto glow = std::make_shared<runtime::Image>(findPicture_("glow_effect"));
     glow->center();
-    glow->setPosition({direction[0] * valueDistance, direction[1] * valueDistance});
+    glow->setPosition({directionX * valueDistance, directionY * valueDistance});
     glow->tint = color;
     glow->alpha = 0.35;
-    values.addChildAt(glow, 0);
+    values.addChildAt(glow, 0);  // behind the values
   }
 }
 
+// Special cards show no values.
 void CardFace::showValues(const Corners& numbers) {
   const int power = numbers[0];  // the only value of a spell or weapon
   if (look.kind == CardLook::unit) {
@@ -132,25 +143,30 @@ void CardFace::showValues(const Corners& numbers) {
   }
 }
 
+// Shows the four values of a unit. Those that were shown before are replaced.
 void CardFace::showCorners(const Corners& numbers) {
   for (int direction = 0; direction < 4; ++direction) {
-    runtime::Container*& group = corners[direction];
-    if (!group) {
-      group = &values.make<runtime::Container>();
-      group->x = directions[direction][0] * valueDistance;
-      group->y = directions[direction][1] * valueDistance;
+    const bool isFirstCall = corners[direction] == nullptr;
+    if (isFirstCall) {
+      const auto& [directionX, directionY] = directions[direction];
+      corners[direction] = &values.make<runtime::Container>();
+      corners[direction]->setPosition({directionX * valueDistance, directionY * valueDistance});
     }
-    group->removeChildren();
-    drawNumber(*group, std::to_string(numbers[direction]), look.numberColor);
-    centre(*group);
+    runtime::Container& group = *corners[direction];
+    group.removeChildren();
+    drawNumber(group, std::to_string(numbers[direction]), look.numberColor);
+    centre(group);
   }
 }
 
+// A spell shows which element it belongs to, since it weakens units of the others.
 void CardFace::addElementSymbol() {
   auto& symbol = values.make<runtime::Container>();
   symbol.y = valueDistance;
   symbol.make<runtime::Image>(findPicture_("field_spell")).center();
-  symbol.make<runtime::Image>(findPicture_("element_" + look.element)).center().setScale(0.7);
+  auto& picture = symbol.make<runtime::Image>(findPicture_("element_" + look.element));
+  picture.center();
+  picture.setScale(0.7);
 }
 
 void CardFace::showAmount(int amount) {

@@ -6,7 +6,7 @@
 namespace bridge {
 
 int kindOf(const std::string& cardID) {
-  constexpr const char* prefixes[] = {"c_", "d_", "sp_", "w_"};  // by kind
+  constexpr const char* prefixes[] = {"c_", "d_", "sp_", "w_"};  // in the order of `CardKind`
   for (std::size_t kind = 0; kind < std::size(prefixes); ++kind) {
     if (cardID.starts_with(prefixes[kind])) return static_cast<int>(kind);
   }
@@ -15,13 +15,13 @@ int kindOf(const std::string& cardID) {
 
 void add(CardCounts& deck, const std::string& cardID, int copies) {
   const int kind = kindOf(cardID);
-  if (kind < 0) return;
-  std::vector<CardCount>& cards = deck[kind];
-  const auto found = std::ranges::find(cards, cardID, &CardCount::id);
-  if (found == cards.end()) {
-    cards.push_back({cardID, copies});
+  if (kind < 0) return;  // it isn't a card
+  std::vector<CardCount>& cardsOfKind = deck[kind];
+  const auto entry = std::ranges::find(cardsOfKind, cardID, &CardCount::id);
+  if (entry == cardsOfKind.end()) {
+    cardsOfKind.push_back({cardID, copies});
   } else {
-    found->count += copies;
+    entry->count += copies;
   }
 }
 
