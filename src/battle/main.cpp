@@ -121,6 +121,7 @@ void Main::LoadAssets() {
   assets_->load(onProgress, onLoaded);
 }
 
+// Queues the files that this battle needs, except for those that are cached.
 void Main::EnqueueMissingFiles() {
   assets_ = cache_.files;
   const bool isFirstBattle = assets_ == nullptr;
@@ -137,6 +138,7 @@ void Main::EnqueueMissingFiles() {
   }
 }
 
+// Called when all files are loaded.
 void Main::ReadCards() {
   const bridge::Session& session = game_->session;
   for (const auto& [name, sound] : session.sounds) assets_->addSound(name, sound);  // those of the lobby

@@ -107,7 +107,7 @@ void User::DrawHand() {
 }
 
 const CardInfo* User::GetCardFromDeck() {
-  if (!hand) return nullptr;
+  if (!hand) return nullptr;  // this battle is played without hands, or has ended
   int unitsInHand = 0;
   for (const std::string& id : *hand) {
     const CardInfo* card = game_.cards.find(id);

@@ -74,6 +74,7 @@ void EffectComparer::Setup() {
   game.sounds.PlaySound("card_comparing_start");
 }
 
+// Shows a corner with this value, as it is before the hit.
 void EffectComparer::ShowUnbroken(Corner& corner, int value) {
   corner.value->setText(std::to_string(value));
   corner.value->rotation = -corners_->rotation;  // keeps the value upright
@@ -84,6 +85,7 @@ void EffectComparer::ShowUnbroken(Corner& corner, int value) {
   corner.glow->visible = false;
 }
 
+// The loser is hit: its corner breaks.
 void EffectComparer::Hit() {
   isHit_ = true;
   EffectCompareHit(game, position());

@@ -236,6 +236,7 @@ void ModeBase::Skip() {
   game.taps.TurnOffCellsGlow();
 }
 
+// Called when the skills have acted and the units have fought.
 void ModeBase::EndCalcs() {
   ShowStage(DebugProcs::resolved);
   if (isMoveInProgress_ && !isEnded) NextTurn();
@@ -281,6 +282,7 @@ void ModeBase::ServerNotify(const bridge::Event& event) {
   }
 }
 
+// Stores an event of the lobby until the board is at rest.
 void ModeBase::Queue(const bridge::Event& event) {
   queue_.push_back(event);
   if (!queueHandler_) queueHandler_ = game.application.poll.add([this] { HandleNextInQueue(); });
@@ -350,6 +352,7 @@ void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& p
   game.scene.Remove(&card);
 }
 
+// For playing or discarding a card: the hand then draws `card`, or nothing if it is null.
 CardPlay ModeBase::thenDraw(const CardInfo* card) {
   if (!card) return {.canGetCardFromDeck = false};
   return {.addedCardID = card->name, .canGetCardFromDeck = true};

@@ -76,6 +76,7 @@ void ModePVE::PlayPlayersCard(Entity& tapped) {
   PlaceAndReport(card, *cell);
 }
 
+// Plays the move that the computer has chosen.
 void ModePVE::PlayEnemysCard(const Placement& move) {
   if (!isPossibleMove(move)) return game.ai.StupidMove();  // plays any unit on any suitable cell instead
   aiTurnTimerController_.reset();                          // the computer has moved in time
@@ -90,6 +91,7 @@ void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
   if (isLoyaltyCard) loyalty_cards.push_back(playedCard.name);
 }
 
+// Plays a card of either side.
 void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
   const bridge::LobbyConnection::Move report = PlaceFromHand(card, cell);
   if (!imitatesPvp_) return;  // only moves in duels against bots are reported

@@ -264,6 +264,7 @@ void ModePVP::StartCalcs() {
   }
 }
 
+// Called after each second in which the server hasn't acknowledged the player's move yet.
 void ModePVP::WaitingTimerComplete() {
   waitingTimer_.reset();
   if (isServerResponded_) return StartCalcs();
@@ -272,6 +273,7 @@ void ModePVP::WaitingTimerComplete() {
   waitingTimer_.start();
 }
 
+// Called when the server hasn't acknowledged the player's move in time.
 void ModePVP::EndForLostConnection() {
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
@@ -286,6 +288,7 @@ void ModePVP::EndForLostConnection() {
 
 bool ModePVP::IsBattleEnded() const { return CountUnitCells().areFull() || isAnyoneBeaten(); }
 
+// Reports how the battle has ended on this board. The server decides the result.
 void ModePVP::EndByServersVerdict() {
   const UnitCells cells = CountUnitCells();
   const bool isBoardFull = cells.areFull();

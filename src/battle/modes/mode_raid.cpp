@@ -144,6 +144,7 @@ void ModeRaid::UseCard(Entity* tapped, const Placement&) {
   card.Glow();  // for a moment
 }
 
+// Called when the player has placed a card in each lane.
 void ModeRaid::EndPlayersTurn() {
   playerCardsCount_ = 0;
   game.gui.myHub->Block();

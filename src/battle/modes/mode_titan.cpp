@@ -37,6 +37,7 @@ void ModeTitan::Start() {
   game.after(openingPause, showBanner);
 }
 
+// Puts the player's titan on the first cell.
 void ModeTitan::PlaceTitan() {
   const CardInfo* titan = game.cards.find("c_blue_titan");
   if (!titan) throw std::runtime_error("the card database has no titan");
@@ -121,6 +122,7 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
   game.sounds.PlaySound("mekka_explosion");
 }
 
+// Called when the fireball of a mine has reached the player's health.
 void ModeTitan::FireballHasHit() {
   --fireballsInFlight_;
   game.user.ChangeHealth(-1);  // for hitting a mine
