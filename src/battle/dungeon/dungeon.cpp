@@ -1,6 +1,5 @@
 #include "battle/dungeon/dungeon.h"
 
-#include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
@@ -13,7 +12,7 @@ namespace battle {
 
 namespace {
 
-constexpr std::array classElements{"fire", "water", "earth", "air"};
+constexpr std::array classElements{"fire", "water", "earth", "air"};  // by class of the hero
 constexpr int usualHealth = 1000;
 
 }  // namespace
@@ -51,6 +50,7 @@ const std::array<std::array<DungeonStat, 4>, 5> Dungeon::bossesStats{{
       {300, 1.5,  28,   2,    1,    35,  15,     0,     {"c_blue_angel"}}}},
 }};
 
+// `hp` is the heroes' basic health, which their classes multiply.
 static std::array<DungeonStat, 4> heroesStats(int hp) {
   return {{
       // hp mult  damage speed range crit evasion block  card
@@ -62,8 +62,11 @@ static std::array<DungeonStat, 4> heroesStats(int hp) {
 }
 // clang-format on
 
+// Adds the ids of all cards that have these values.
 static void addCards(std::vector<std::string>& cards, const std::array<DungeonStat, 4>& classes) {
-  for (const DungeonStat& stat : classes) cards.insert(cards.end(), stat.listIDs.begin(), stat.listIDs.end());
+  for (const DungeonStat& stat : classes) {
+    for (const std::string& card : stat.listIDs) cards.push_back(card);
+  }
 }
 
 std::vector<std::string> Dungeon::heroes() {
@@ -79,36 +82,43 @@ std::vector<std::string> Dungeon::enemies() {
   return cards;
 }
 
+// Whether this is the id of a boss's card
 static bool isBoss(const std::string& card) {
-  const auto hasThisCard = [&](const DungeonStat& boss) { return boss.onlyCard() == card; };
-  return std::ranges::any_of(Dungeon::bossesStats,
-                             [&](const auto& tier) { return std::ranges::any_of(tier, hasThisCard); });
+  for (const auto& tier : Dungeon::bossesStats) {
+    for (const DungeonStat& boss : tier) {
+      if (boss.onlyCard() == card) return true;
+    }
+  }
+  return false;
 }
 
 // Reads the classes of heroes from a list of their elements, such as ["fire", "air"]. Skips unknown elements.
 static std::vector<int> classesOfElements(const runtime::Record& elements) {
   std::vector<int> classes;
   for (const runtime::Record& element : elements) {
-    const auto found = std::ranges::find(classElements, runtime::toText(element));
-    if (found == classElements.end()) continue;
-    const auto heroClass = static_cast<int>(found - classElements.begin());
-    runtime::addOnce(classes, heroClass);
+    const std::string elementName = runtime::toText(element);
+    for (int heroClass = knight; heroClass <= assassin; ++heroClass) {
+      if (classElements[heroClass] == elementName) runtime::addOnce(classes, heroClass);
+    }
   }
   return classes;
 }
 
+// Reads the configuration that the lobby has sent. All values are optional.
 Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log) {
   const CheckedReader reader("dungeon_config");
   const auto value = [&](const char* key) -> const runtime::Record& {
-    return runtime::member(configuration, key);
+    return runtime::member(configuration, key);  // null if there is no such value
   };
   const auto integerOr = [&](int fallback, const char* key, int least, int most) {
-    return value(key).is_null() ? fallback : reader.integer(key, value(key), least, most);
+    const bool isSet = !value(key).is_null();
+    return isSet ? reader.integer(key, value(key), least, most) : fallback;
   };
   constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
   constexpr int noRoom = -1;
 
-  playerStats = heroesStats(integerOr(usualHealth, "hp", 0, mostHealth));
+  const int heroesHealth = integerOr(usualHealth, "hp", 0, mostHealth);
+  playerStats = heroesStats(heroesHealth);
   isTest = runtime::toBoolean(value("test_mode"));
   firstRoom = reader.text("first_room", value("first_room"));
   bossRoom = integerOr(noRoom, "boss_encounter_room", noRoom, mostRooms);
@@ -117,40 +127,54 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   const std::string boss = reader.text("boss", value("boss"));
   const bool hasBossRoom = bossRoom != noRoom || isTest;
   if (!boss.empty() && hasBossRoom) {
-    if (isBoss(boss) && cards.find(boss)) {
+    const bool isKnown = isBoss(boss) && cards.find(boss);
+    if (isKnown) {
       bossName = boss;
     } else {
       log.write("There is no boss " + boss + "; the dungeon has no boss");
     }
   }
-  const bool isRecipe = !bossName.empty() && reader.text("boss_reward", value("boss_reward")) == "recipe";
-  bossReward = isRecipe ? recipe : chest;
+  if (!bossName.empty()) {
+    const std::string reward = reader.text("boss_reward", value("boss_reward"));
+    if (reward == "recipe") bossReward = recipe;
+  }
 
   if (!value("difficulty").is_null()) {
     difficulty = runtime::toNumber(value("difficulty"));
-    if (!(difficulty > 0 && difficulty <= mostDifficulty)) reader.fail("difficulty", "out of range");
+    const bool isInRange = difficulty > 0 && difficulty <= mostDifficulty;  // false if it isn't a number
+    if (!isInRange) reader.fail("difficulty", "out of range");
   }
   if (value("heroes").is_array()) classesAvailable = classesOfElements(value("heroes"));
 }
 
 runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
-  const auto& tier = bossesStats[random.RandomIndex(bossesStats.size())];
-  const DungeonStat& boss = tier[random.RandomIndex(tier.size())];
-  const char* reward = random.wholeBetween(0, 1) == 1 ? "recipe" : "chest";
+  const int tierIndex = random.RandomIndex(bossesStats.size());
+  const std::array<DungeonStat, 4>& tier = bossesStats[tierIndex];
+  const int bossClass = random.RandomIndex(tier.size());
+  const DungeonStat& boss = tier[bossClass];
+  const bool isRecipe = random.wholeBetween(0, 1) == 1;
+
+  int treasureRoom = -1;  // there is none; rooms count from 0
   const bool hasTreasureRoom = random.RandomSign() > 0;
-  // Rooms count from 0, and -1 stands for no room.
+  if (hasTreasureRoom) treasureRoom = random.wholeBetween(0, 5);
   return runtime::share({{"boss", boss.onlyCard()},
                          {"boss_encounter_room", 1},
-                         {"boss_reward", reward},
-                         {"chest_encounter_room", hasTreasureRoom ? random.wholeBetween(0, 5) : -1}});
+                         {"boss_reward", isRecipe ? "recipe" : "chest"},
+                         {"chest_encounter_room", treasureRoom}});
 }
 
 double Dungeon::healthScale(int room) const {
   const double roomNumber = 1 + room;  // from 1
-  return difficulty * (0.5 * roomNumber + std::pow(0.2 * roomNumber, 2.55));
+  const double evenGrowth = 0.5 * roomNumber;
+  const double additionalGrowth = std::pow(0.2 * roomNumber, 2.55);  // matters in later rooms
+  return difficulty * (evenGrowth + additionalGrowth);
 }
 
-double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std::pow(0.25 * room, 2.1)); }
+double Dungeon::powerScale(int room) const {
+  const double evenGrowth = 1 + room;
+  const double additionalGrowth = std::pow(0.25 * room, 2.1);  // matters in later rooms
+  return difficulty * (evenGrowth + additionalGrowth);
+}
 
 int DrawCharge(FMath& random) {
   const int draw = random.RandomInt(99);

@@ -1,6 +1,4 @@
-#include <algorithm>
-#include <ranges>
-
+// The traps' phase and the enemies' phase of `Phases`.
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/bosses/boss_skills.h"
 #include "battle/dungeon/mode_dungeon.h"
@@ -14,7 +12,8 @@ namespace battle {
 
 namespace {
 
-int distance(const runtime::DisplayObject& one, const runtime::DisplayObject& other) {
+// Neighbouring cells are Game::MORV_SIZE pixels apart.
+int pixelsBetween(const runtime::DisplayObject& one, const runtime::DisplayObject& other) {
   return FMath::Dist(one.x, one.y, other.x, other.y);
 }
 
@@ -27,9 +26,15 @@ Ways enemyWays(const CardObjectUnitDungeon& enemy, const CardObjectUnitDungeon& 
 
 // Returns null if the list is empty.
 CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<CardCell*>& cells) {
-  const auto farthest =
-      std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
-  return farthest == cells.end() ? nullptr : *farthest;
+  CardCell* farthestCell = nullptr;
+  int longestDistance = -1;
+  for (CardCell* cell : cells) {
+    const int distance = pixelsBetween(*cell, hero);
+    if (distance <= longestDistance) continue;
+    farthestCell = cell;
+    longestDistance = distance;
+  }
+  return farthestCell;
 }
 
 }  // namespace
@@ -40,95 +45,120 @@ void Phases::DungeonPhase() {
   isPlayerPhase_ = false;
   room_.mode.ShowPrompt(false);
   isDungeonPhase_ = !room_.traps.empty();
-  RunTrapsFrom(0);
+  RunTrapsFrom(/*index=*/0);
 }
 
+// Lets one trap act. When it has finished, this function is called for the next one.
 void Phases::RunTrapsFrom(std::size_t index) {
-  if (room_.mode.isEnded) return;
-  if (index >= room_.traps.size()) return EnemyPhase();
-  room_.traps[index]->UpdateState(room_.callback([this, index] { RunTrapsFrom(index + 1); }));
+  if (room_.mode.isEnded) return;  // for example, because a trap has killed the hero
+  const bool haveAllActed = index >= room_.traps.size();
+  if (haveAllActed) return EnemyPhase();
+
+  DungeonTrap& trap = *room_.traps[index];
+  const auto runNextTrap = [this, index] { RunTrapsFrom(index + 1); };
+  trap.UpdateState(room_.callback(runNextTrap));
 }
+
+// The enemies
 
 // Lets one enemy act, after which the hero's next phase begins. An enemy that can neither attack nor walk
 // passes, and the next one acts in its place.
 void Phases::EnemyPhase() {
   if (room_.mode.isEnded) return;
   isDungeonPhase_ = false;
-  const auto& enemies = room_.enemyUnitsList;
+  const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
   for (std::size_t passedEnemies = 0; passedEnemies < enemies.size(); ++passedEnemies) {
-    if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
+    const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
+    if (isPastTheEnd) nextEnemyIndex_ = 0;
     CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
+
     ++nextEnemyIndex_;
-    enemy.Phase();           // counts its phases, because rangers can't walk in every fourth
-    if (Act(enemy)) return;  // begins the player's phase when the enemy has finished
+    enemy.Phase();  // counts its phases, because rangers can't walk in every fourth
+    const bool isActing = TryToAct(enemy);
+    if (isActing) return;  // the player's phase begins when the enemy has finished
   }
   BeginPlayerPhase();  // since no enemy can act
 }
 
-// Returns false if the enemy can neither attack nor walk.
-bool Phases::Act(CardObjectUnitDungeon& enemy) {
+// Lets the enemy attack or walk. Returns false if it can do neither.
+bool Phases::TryToAct(CardObjectUnitDungeon& enemy) {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (enemy.escaping) {  // an assassin, while the hero is bleeding
-    const auto reachable = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
-    if (CardCell* refuge = farthestFrom(hero, reachable)) return WalkTowards(enemy, *refuge);
+  if (enemy.escaping) {  // an assassin flees while the hero is bleeding
+    const auto nearbyCells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
+    const CardCell* refuge = farthestFrom(hero, nearbyCells);
+    if (refuge) return TryToWalk(enemy, *refuge);
   }
-  const int range = enemy.range * Game::MORV_SIZE;  // pixels, like the distance
-  const int heroDistance = distance(enemy, hero);
-  if (heroDistance > range) return WalkTowards(enemy, *hero.parentCell);
+
+  const int range = enemy.range * Game::MORV_SIZE;  // in pixels, like the distance
+  const int heroDistance = pixelsBetween(enemy, hero);
+  if (heroDistance > range) return TryToWalk(enemy, /*goal=*/*hero.parentCell);
 
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
-  if (isShooter && heroDistance < range && enemy.stepsInPhase() > 0) {
-    StepBackAndAttack(enemy);  // shooters keep their distance
+  const bool isHeroTooNear = heroDistance < range;  // shooters keep their distance
+  const bool canWalk = enemy.stepsInPhase() > 0;
+  if (isShooter && isHeroTooNear && canWalk) {
+    StepBackAndAttack(enemy);
   } else {
     EnemyAttack(enemy);
   }
   return true;
 }
 
-// Returns false if the enemy can't walk.
-bool Phases::WalkTowards(CardObjectUnitDungeon& enemy, const CardCell& goal) {
+// Lets the enemy walk towards the goal. Returns false if it can't.
+bool Phases::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
   std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
-  if (path.empty() && !enemy.escaping) {  // the way is blocked, but the enemy may still come nearer
-    if (CardCell* cell = nearerCell(enemy, /*reach=*/1)) path = {cell};
+  const bool isBlocked = path.empty();
+  if (isBlocked && !enemy.escaping) {  // the enemy may still get nearer to the hero
+    CardCell* cell = nearerCell(enemy, /*reach=*/1);
+    if (cell) path = {cell};
   }
   if (path.empty()) return false;
-  EnemyStep(enemy, std::move(path));
+  EnemyStep(enemy, path);
   return true;
 }
 
+// Moves the enemy to the first cell of the path, and then calls EndEnemyStep. Steps count from 1.
 void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
   if (marker_) marker_->visible = false;
   CardCell& nextCell = *runtime::takeFirst(path);
-  enemy.TakeCell(nextCell);
-  auto arrived = [this, &enemy, stepNumber, remainingPath = std::move(path)] {
+  enemy.TakeCell(nextCell);  // occupies it before the enemy arrives
+  const auto onArrival = [this, &enemy, stepNumber, remainingPath = path] {
     EndEnemyStep(enemy, remainingPath, stepNumber);
   };
-  enemy.SetDestination(nextCell.x, nextCell.y, Movement::smooth, std::move(arrived));
+  enemy.SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
+// Lets the enemy attack if the hero is within range by now. Otherwise, it walks on if it has steps left.
 void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
                           int stepNumber) {
   if (room_.mode.isEnded) return;
   enemy.Moved();
-  if (isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position())) return EnemyAttack(enemy);
-  const bool canWalkOn = stepNumber < enemy.stepsInPhase() && !remainingPath.empty();
-  if (canWalkOn) return EnemyStep(enemy, remainingPath, stepNumber + 1);
-  BeginPlayerPhase();
+  const bool canAttack = isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position());
+  if (canAttack) return EnemyAttack(enemy);
+
+  const bool hasStepsLeft = stepNumber < enemy.stepsInPhase();
+  if (hasStepsLeft && !remainingPath.empty()) {
+    EnemyStep(enemy, remainingPath, stepNumber + 1);
+  } else {
+    BeginPlayerPhase();
+  }
 }
 
 // Moves to a random neighbouring cell that isn't beside the hero, and then attacks if the hero is still
 // within range. If there is no such cell, the enemy attacks at once.
 void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
-  const auto isBesideHero = [&](const CardCell& cell) {
-    return isWithinCells(1, cell.position(), room_.playerUnit->position());
-  };
+  const runtime::Point heroPosition = room_.playerUnit->position();
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
-    if (cell && isFree(*cell) && !isBesideHero(*cell)) cells.push_back(cell);
+    if (!cell || !isFree(*cell)) continue;
+    const bool isBesideHero = isWithinCells(1, cell->position(), heroPosition);
+    if (!isBesideHero) cells.push_back(cell);
   }
   if (cells.empty()) return EnemyAttack(enemy);
-  EnemyStep(enemy, {cells[room_.game.random.RandomIndex(cells.size())]});
+
+  const int index = room_.game.random.RandomIndex(cells.size());
+  EnemyStep(enemy, /*path=*/{cells[index]});  // EndEnemyStep then lets the enemy attack
 }
 
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
@@ -142,30 +172,43 @@ void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
 
 CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const auto cells = room_.freeCellsWithin(reach, enemy.position());
-  const auto nearest =
-      std::ranges::min_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
-  if (nearest == cells.end()) return nullptr;
-  return distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
+  CardCell* nearestCell = nullptr;
+  int shortestDistance = pixelsBetween(enemy, hero);  // cells that are no nearer than the enemy don't count
+  for (CardCell* cell : room_.freeCellsWithin(reach, enemy.position())) {
+    const int distance = pixelsBetween(*cell, hero);
+    if (distance >= shortestDistance) continue;
+    nearestCell = cell;
+    shortestDistance = distance;
+  }
+  return nearestCell;
 }
 
-bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (isWithinCells(enemy.range, enemy.position(), hero.position())) return true;
-  const bool canReachHero = !enemyWays(enemy, hero).pathTo(*hero.parentCell).empty();
-  return canReachHero || nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
-}
+// The mark of the next enemy
 
 // Marks the enemy that will probably act after the hero. This is only a forecast: EnemyPhase chooses again,
 // and only then advances `nextEnemyIndex_`.
 void Phases::MarkNextEnemy() {
-  const auto& enemies = room_.enemyUnitsList;
-  const std::size_t first = nextEnemyIndex_ < enemies.size() ? nextEnemyIndex_ : 0;
+  const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
+  const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
+  const std::size_t first = isPastTheEnd ? 0 : nextEnemyIndex_;
   for (std::size_t i = 0; i < enemies.size(); ++i) {
-    CardObjectUnitDungeon& enemy = *enemies[(first + i) % enemies.size()];
+    const std::size_t index = (first + i) % enemies.size();  // after the last enemy, the first one follows
+    CardObjectUnitDungeon& enemy = *enemies[index];
     if (canAct(enemy)) return Mark(enemy);
     enemy.ShowPassText();
   }
+}
+
+// Whether the enemy can attack or walk. Unlike TryToAct, this changes nothing.
+bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
+  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const bool canAttack = isWithinCells(enemy.range, enemy.position(), hero.position());
+  if (canAttack) return true;
+
+  const std::vector<CardCell*> pathToHero = enemyWays(enemy, hero).pathTo(*hero.parentCell);
+  if (!pathToHero.empty()) return true;
+  const bool canGetNearer = nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
+  return canGetNearer;
 }
 
 void Phases::Mark(const CardObjectUnitDungeon& enemy) {
@@ -175,44 +218,63 @@ void Phases::Mark(const CardObjectUnitDungeon& enemy) {
 }
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
-  const auto& enemies = room_.enemyUnitsList;
-  const auto isTaken = [&](int number) {
-    return std::ranges::find(enemies, number, &CardObjectUnitDungeon::index) != enemies.end();
-  };
-  int number = 1;
-  while (isTaken(number)) ++number;
+  const int number = lowestFreeNumber();
   unit.SetIndex(number);
   Mark(unit);
 }
 
+// Each enemy shows a number. Returns the lowest one, from 1, that no enemy shows.
+int Phases::lowestFreeNumber() const {
+  std::vector<int> takenNumbers;
+  for (const CardObjectUnitDungeon* enemy : room_.enemyUnitsList) takenNumbers.push_back(enemy->index());
+  int number = 1;
+  while (runtime::holds(takenNumbers, number)) ++number;
+  return number;
+}
+
+// Deaths
+
 void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
-  auto& enemies = room_.enemyUnitsList;
-  const auto place = std::ranges::find(enemies, &unit);
-  if (place == enemies.end()) return;
-  enemies.erase(place);
+  std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
+  const bool isInRoom = runtime::holds(enemies, &unit);
+  if (!isInRoom) return;
+  std::erase(enemies, &unit);
   std::erase(hittableEnemies_, &unit);
   room_.mode.DropReward(unit);
   unit.LeaveCell();
+
   const bool isQueen = unit.cardInfo->name == "c_yellow_queen";
   if (isQueen && !enemies.empty()) return KillVampires();  // she has summoned all others in the room
   if (room_.mode.isEnded) return;                          // the run is over, since the hero is dead, too
   if (enemies.empty()) return EndFight();
-  for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
+
+  int number = 1;
+  for (CardObjectUnitDungeon* enemy : enemies) {
+    enemy->SetIndex(number);  // shows its new place in the turn order
+    ++number;
+  }
   MarkNextEnemy();
 }
 
-// The queen's vampires die with her. KillEnemy is called for each of them, and ends the fight after the last.
+// The queen's vampires die with her, the last one first. KillEnemy is called for each of them, and ends the
+// fight after the last.
 void Phases::KillVampires() {
-  const auto vampires = room_.enemyUnitsList;  // a copy, because the dead leave the list
-  for (CardObjectUnitDungeon* vampire : std::views::reverse(vampires)) vampire->DecreaseHP(vampire->health);
+  std::vector<CardObjectUnitDungeon*> vampires =
+      room_.enemyUnitsList;  // a copy, because the dead leave the list
+  while (!vampires.empty()) {
+    CardObjectUnitDungeon* vampire = vampires.back();
+    vampires.pop_back();
+    vampire->DecreaseHP(vampire->health);
+  }
 }
 
+// Lets the hero walk on and leave. All status effects advance at once, as at the start of the hero's phase.
 void Phases::EndFight() {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // All status effects advance at once, as at the start of the hero's phase. If one of them, such as poison,
-  // has killed the enemy, they are already advancing.
+
+  // If a status effect such as poison has killed the enemy, they are advancing already.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();        // regenerates health
   room_.mode.skills.PlayerPhase();  // advances status effects and the armed skill

@@ -39,6 +39,22 @@ const runtime::Record& configurationOf(const Game& game) {
   return *game.dungeonConfig;
 }
 
+std::string textFor(Side side) {
+  switch (side) {
+    case Side::any:
+      return "any side";
+    case Side::bottom:
+      return "the bottom";
+    case Side::right:
+      return "the right";
+    case Side::top:
+      return "the top";
+    case Side::left:
+      return "the left";
+  }
+  return "";
+}
+
 }  // namespace
 
 ModeDungeon::ModeDungeon(Game& game)
@@ -52,40 +68,49 @@ void ModeDungeon::CreateField() {
   LayRoom(/*enteredBy=*/Side::any);
 }
 
+// Called when the first room has been created. The player chooses a hero, who then enters it.
 void ModeDungeon::Start() {
   isStarted = true;
-  game.scene.autoFitView = false;
+  game.scene.autoFitView = false;  // ShowRoom determines the view
   game.playerInput.isBlocked = true;
   toolBar()->BlockAll();
   curtain_ = game.gui.Add(game.make<DungeonCurtain>());
-  curtain_->ShowRoom(1);
+  curtain_->ShowRoom(/*number=*/1);
   curtain_->Brighten();
   ShowRoom();
   game.gui.OpenWindow<WindowDungeonSkills>(*this);
   game.gui.OpenWindow<WindowDungeonCardSelect>(*this);
 }
 
+// Called at the teardown.
 void ModeDungeon::Clear() {
   game.application.stage.clearColor = 0;
   room.reset();
   ModeBase::Clear();
 }
 
+// Called when the size of the screen has changed.
 void ModeDungeon::StageResized() {
   if (room) ShowRoom();
 }
 
+// Whether nothing happens until the player does something
 bool ModeDungeon::isAtRest() const {
-  const bool isChoosing = isStarted && heroClass == nobody;
-  return isEnded || isChoosing || (room && room->phases.isPlayerPhase());
+  const bool isChoosingHero = isStarted && heroClass == nobody;
+  if (isEnded || isChoosingHero) return true;
+  return room && room->phases.isPlayerPhase();
 }
 
+// Called when the player has tapped something on the board.
 void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
-  if (tapped && room && room->playerUnit && !isEnded) room->phases.HandleTap(*tapped);
+  if (!tapped || isEnded) return;
+  const bool isHeroInRoom = room && room->playerUnit;
+  if (isHeroInRoom) room->phases.HandleTap(*tapped);
 }
 
 // Rooms
 
+// Creates the next room from a random map. If the hero can't enter it, another map is drawn.
 void ModeDungeon::LayRoom(Side enteredBy) {
   enteredBy_ = enteredBy;
   weaponsDropped_ = 0;
@@ -94,32 +119,40 @@ void ModeDungeon::LayRoom(Side enteredBy) {
   const Room::Kind kind = KindOfRoom();
   std::vector<std::string> maps = MapsFor(kind);
   while (!maps.empty()) {
-    const std::string map = maps[game.random.RandomIndex(maps.size())];
-    // If the hero can't enter this room, another map is drawn. The puzzles count as one map.
-    const bool isPuzzle = runtime::holds(puzzles, map);
-    std::erase_if(maps, [&](const auto& other) {
-      return other == map || (isPuzzle && runtime::holds(puzzles, other));
-    });
-    if (auto newRoom = TryRoom(kind, map, enteredBy)) {
+    const int index = game.random.RandomIndex(maps.size());
+    const std::string map = maps[index];
+    std::unique_ptr<Room> newRoom = TryRoom(kind, map, enteredBy);
+    if (newRoom) {
       room = std::move(newRoom);
       return;
     }
+
+    std::erase(maps, map);
+    const bool isPuzzle = runtime::holds(puzzles, map);
+    if (!isPuzzle) continue;
+    for (const std::string& puzzle : puzzles) std::erase(maps, puzzle);  // all puzzles count as one map
   }
-  constexpr const char* sides[] = {"any side", "the bottom", "the right", "the top", "the left"};
-  const int sideIndex = int(enteredBy) + 1;  // `Side` begins with -1
-  throw std::runtime_error(std::string("no room of the dungeon can be entered from ") + sides[sideIndex]);
+  throw std::runtime_error("no room of the dungeon can be entered from " + textFor(enteredBy));
 }
 
 Room::Kind ModeDungeon::KindOfRoom() const {
   const bool isBossRoom = roomIndex == dungeon.bossRoom || dungeon.isTest;  // in test runs, every room is
-  if (isBossRoom && !dungeon.bossName.empty()) return Room::bossRoom;
-  return roomIndex == dungeon.treasureRoom ? Room::treasureRoom : Room::ordinaryRoom;
+  const bool hasBoss = !dungeon.bossName.empty();
+  if (isBossRoom && hasBoss) return Room::bossRoom;
+  if (roomIndex == dungeon.treasureRoom) return Room::treasureRoom;
+  return Room::ordinaryRoom;
 }
 
+// Returns the names of all maps from which the room can be drawn.
 std::vector<std::string> ModeDungeon::MapsFor(Room::Kind kind) const {
-  if (kind == Room::bossRoom) return {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
+  if (kind == Room::bossRoom) {
+    const CardInfo& boss = *game.cards.find(dungeon.bossName);
+    return {"dung_boss_" + boss.element};  // such as "dung_boss_fire"
+  }
   if (kind == Room::treasureRoom) return {"dung_treasure"};
-  if (roomIndex == 0 && !dungeon.firstRoom.empty()) return {dungeon.firstRoom};
+  const bool isFirstRoomGiven = !dungeon.firstRoom.empty();
+  if (roomIndex == 0 && isFirstRoomGiven) return {dungeon.firstRoom};
+
   std::vector<std::string> maps;
   for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
   return maps;
@@ -129,7 +162,8 @@ std::vector<std::string> ModeDungeon::MapsFor(Room::Kind kind) const {
 std::unique_ptr<Room> ModeDungeon::TryRoom(Room::Kind kind, const std::string& map, Side enteredBy) {
   try {
     auto newRoom = std::make_unique<Room>(*this, kind, map);
-    if (!newRoom->entries(enteredBy).empty()) return newRoom;
+    const bool canBeEntered = !newRoom->entries(enteredBy).empty();
+    if (canBeEntered) return newRoom;
   } catch (const std::runtime_error& error) {
     game.application.log.once(error.what());
   }
@@ -137,32 +171,39 @@ std::unique_ptr<Room> ModeDungeon::TryRoom(Room::Kind kind, const std::string& m
 }
 
 void ModeDungeon::ChooseHero(int chosenClass) {
-  if (heroClass != nobody) return;  // a hero has entered already
+  const bool hasChosen = heroClass != nobody;
+  if (hasChosen) return;
   heroClass = chosenClass;
   EnterRoom();
 }
 
+// Adds the hero to the room, and begins his first phase there.
 void ModeDungeon::EnterRoom() {
+  const std::vector<CardCell*> entries = room->entries(enteredBy_);
+  const int index = game.random.RandomIndex(entries.size());
+  CardCell& entry = *entries[index];
   const DungeonStat& stat = dungeon.playerStats[heroClass];
-  const auto entries = room->entries(enteredBy_);
-  CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
   CardObjectUnitDungeon& hero = room->AddHero(stat, heroClass, entry);
-  hero.health = savedHealth_.value_or(hero.health);
+  if (savedHealth_) hero.health = *savedHealth_;
   ApplyAllWeapons(weaponBonus);
+
   room->CloseExitsAt(entry);
   ShowRoom();
   game.playerInput.isBlocked = false;
   toolBar()->UnblockButtons();
   room->phases.Begin();
   if (room->kind == Room::bossRoom) {
-    game.gui.OpenWindow<WindowDungeonBossCard>(*room->enemyUnitsList.front());
+    const CardObjectUnitDungeon& boss = *room->enemyUnitsList.front();
+    game.gui.OpenWindow<WindowDungeonBossCard>(boss);
   }
 }
 
+// Shows the whole room in the middle of the screen.
 void ModeDungeon::ShowRoom() {
-  game.scene.area = room->area();
-  game.scene.FitToView(nearestZoom * game.screenScaleFactor);
-  const runtime::Point middle = game.scene.area->center();
+  const runtime::Rectangle area = room->area();
+  game.scene.area = area;
+  game.scene.FitToView(/*maxZoom=*/nearestZoom * game.screenScaleFactor);
+  const runtime::Point middle = area.center();
   game.scene.FocusTo(static_cast<int>(middle.x), static_cast<int>(middle.y));
 }
 
@@ -173,14 +214,16 @@ void ModeDungeon::LeaveRoom(const RoomExit& exit) {
   room->phases.End();
   game.playerInput.isBlocked = true;
   toolBar()->BlockAll();
-  // The hero enters the next room from the opposite side.
-  curtain_->Darken([this, exitSide] { OpenRoom(opposite(exitSide)); });
+
+  const Side entrySide = opposite(exitSide);  // a hero who leaves by the right enters from the left
+  curtain_->Darken(/*onDark=*/[this, entrySide] { OpenRoom(entrySide); });
 }
 
+// Replaces the room by the next one. If no room can be entered, the run ends.
 void ModeDungeon::OpenRoom(Side enteredBy) {
   room.reset();
   ++roomIndex;
-  curtain_->ShowRoom(roomIndex + 1);
+  curtain_->ShowRoom(/*number=*/roomIndex + 1);
   try {
     LayRoom(enteredBy);
   } catch (const std::runtime_error& error) {
@@ -193,12 +236,14 @@ void ModeDungeon::OpenRoom(Side enteredBy) {
 
 void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
-// Items
+// Weapons and rewards
 
 // Sets the hero's power to the usual damage, plus a share of it for each weapon.
 void ModeDungeon::ApplyAllWeapons(double bonusPerWeapon) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
-  hero.power = hero.stat.damage + static_cast<int>(weaponsTaken_ * hero.stat.damage * bonusPerWeapon);
+  const int usualDamage = hero.stat.damage;
+  const double bonus = weaponsTaken_ * usualDamage * bonusPerWeapon;
+  hero.power = usualDamage + static_cast<int>(bonus);
   hero.SetWeaponEnchant(weaponsTaken_);
 }
 
@@ -211,26 +256,35 @@ void ModeDungeon::TakeWeapon() {
 void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   if (enemy.isBoss) {
     bossKilled_ = true;
-    AddPrize(*room, *enemy.parentCell, dungeon.bossReward == Dungeon::recipe ? "scroll_key" : "chest_gold");
-    game.sounds.PlaySound("treasure_drop");
-    EmitParticles(game, "prizeStars", *game.scene.CONTAINER_EFFECTS, enemy.parentCell->position());
-    EffectDungeonAngelFlash(game, enemy.parentCell->position());
-    return;
+    return DropPrize(*enemy.parentCell);
   }
   ++killedEnemies_;
-  if (enemy.cardInfo->name == summonedCard) return;
+  const bool isSummoned = enemy.cardInfo->name == summonedCard;
+  if (isSummoned) return;
   skills.AwardCharge(enemy.position());
+  DropRandomItem(enemy.parentCell->position());
+}
 
+// Leaves the boss's prize on his cell. The run ends when the hero takes it.
+void ModeDungeon::DropPrize(CardCell& cell) {
+  const bool isRecipe = dungeon.bossReward == Dungeon::recipe;
+  AddPrize(*room, cell, /*picture=*/isRecipe ? "scroll_key" : "chest_gold");
+  game.sounds.PlaySound("treasure_drop");
+  EmitParticles(game, "prizeStars", *game.scene.CONTAINER_EFFECTS, cell.position());
+  EffectDungeonAngelFlash(game, cell.position());
+}
+
+// Drops a potion, a weapon, or in half of all cases nothing.
+void ModeDungeon::DropRandomItem(runtime::Point place) {
   const int draw = game.random.RandomInt(99);  // 0 to 25: a potion, 26 to 49: a weapon, 50 to 99: nothing
   if (draw >= 50) return;
-  // After the room's last weapon, enemies drop potions instead.
-  const bool isWeapon = draw >= 26 && weaponsDropped_ < weaponsInRoom;
-  const runtime::Point place = enemy.parentCell->position();
-  if (isWeapon) {
+  const bool isWeaponDrawn = draw >= 26;
+  const bool areWeaponsLeft = weaponsDropped_ < weaponsInRoom;
+  if (isWeaponDrawn && areWeaponsLeft) {
     ++weaponsDropped_;
     AddWeapon(*room, place);
   } else {
-    AddPotion(*room, place);
+    AddPotion(*room, place);  // also in place of a weapon, after the room's last one
   }
 }
 
@@ -239,8 +293,11 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
-  const auto deathHook = std::exchange(skills.playerDeathHook, nullptr);
-  const bool showsResult = !deathHook || deathHook();  // a skill's hook can hide it by returning false
+
+  // A skill's hook can hide the result by returning false. No skill sets it yet.
+  const std::function<bool()> deathHook = skills.playerDeathHook;
+  skills.playerDeathHook = nullptr;
+  const bool showsResult = !deathHook || deathHook();
   if (!showsResult) return;
   EndWithResult(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT,
                 game.Text(TextBank::DUNGEON_END_DEFEAT));
@@ -249,16 +306,23 @@ void ModeDungeon::KillPlayer() {
 void ModeDungeon::TakePrize() {
   if (room->kind == Room::treasureRoom) {
     chestFound_ = true;
-    return EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
-                         game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
+    EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
+                  game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
+  } else {
+    TakePrizeOfBoss();
   }
+}
+
+void ModeDungeon::TakePrizeOfBoss() {
   const bool isRecipe = dungeon.bossReward == Dungeon::recipe;
   chestFound_ = !isRecipe;
+
+  // Such as "YOU'VE MANAGED TO KILL THE DUNGEON BOSS KNOWN AS CERBERUS AND TAKE HIS TREASURE!"
+  const std::string start = game.Text(TextBank::DUNGEON_END_VICTORY_BOSS);
   const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
-  const char* prize =
-      isRecipe ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
-  EndWithResult(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY,
-                game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
+  const std::string end = game.Text(isRecipe ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE
+                                             : TextBank::DUNGEON_END_VICTORY_DROP_CHEST);
+  EndWithResult(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY, start + boss + end);
 }
 
 void ModeDungeon::EndRun() {
@@ -267,6 +331,7 @@ void ModeDungeon::EndRun() {
   room->phases.End();
 }
 
+// Shows the result in a box. When it closes, the game returns to the lobby.
 void ModeDungeon::EndWithResult(const char* result, const char* title, const std::string& text) {
   EndRun();
   CloseQuestions();  // otherwise the player could still retreat and lose the rewards
@@ -275,7 +340,7 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
   box.titleType = result;
   box.titleText = game.Text(title);
   box.descriptionText = text;
-  box.isInfoPlask = true;
+  box.isInfoPlask = true;  // only one button
   box.useAutoclosing = true;
   // Called when the box closes, or when the game goes to the background before that
   box.cancelCallback = AlsoCallWhenAppIsLeft([this] { CompleteRun(); });

@@ -54,6 +54,9 @@ class ModeDungeon : public ModeBase {
   void EnterRoom();
   void ShowRoom();
   void ApplyAllWeapons(double bonusPerWeapon);
+  void DropPrize(CardCell& cell);
+  void DropRandomItem(runtime::Point place);
+  void TakePrizeOfBoss();
   void EndRun();  // stops all actions of the player and the enemies
   void EndWithResult(const char* result, const char* title, const std::string& text);
   void CompleteRun();

@@ -45,11 +45,13 @@ class Phases {
   void BeginPlayerPhase();
   void Walk(CardCell& goal);
   void Step(std::vector<CardCell*> path);
+  void CallStepHook();
   void Arrive(const std::vector<CardCell*>& remainingPath);
   bool isAtPrize() const;
   void PickUpItems(const CardCell* cell);
   void EndWalk();
   void StepOnElement(CardCell& cell);
+  bool isNextElement(const CardCell& cell) const;
   void ResetElements();
   void Attack(CardObjectUnitDungeon& target);
   void EndAttack(bool wasSkill);
@@ -64,8 +66,8 @@ class Phases {
 
   // The phase of one enemy
   void EnemyPhase();
-  bool Act(CardObjectUnitDungeon& enemy);
-  bool WalkTowards(CardObjectUnitDungeon& enemy, const CardCell& goal);
+  bool TryToAct(CardObjectUnitDungeon& enemy);
+  bool TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal);
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
   void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
                     int stepNumber);
@@ -73,12 +75,13 @@ class Phases {
   void EnemyAttack(CardObjectUnitDungeon& enemy);
   void MarkNextEnemy();  // marks the next enemy that can act
   void Mark(const CardObjectUnitDungeon& enemy);
+  int lowestFreeNumber() const;
   bool canAct(const CardObjectUnitDungeon& enemy) const;
   // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
   // null if no such cell is nearer than the enemy's own.
   CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
   void KillVampires();
-  void EndFight();  // lets the hero walk on and leave, since the last enemy has died
+  void EndFight();  // called when the last enemy has died
 
   Room& room_;
   bool isPlayerPhase_ = false, isPlayerCanMove_ = false, isDungeonPhase_ = false;

@@ -1,3 +1,4 @@
+// The hero's phase of `Phases`.
 #include <algorithm>
 
 #include "battle/cards/card_cell.h"
@@ -15,6 +16,7 @@ namespace battle {
 namespace {
 
 constexpr double disabledPause = 1000;  // milliseconds
+// CardCell::element of each element, in the order of its number in Room::dungeonKey
 constexpr std::array cellElements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
 
 }  // namespace
@@ -26,26 +28,28 @@ void Phases::Begin() {
 
 void Phases::End() {
   isPlayerPhase_ = false;
-  GlowOnly({});
+  GlowOnly(/*cells=*/{});
   room_.mode.ShowPrompt(false);
 }
 
+// Lets the player act, unless the hero is disabled: then only the traps and an enemy act.
 void Phases::BeginPlayerPhase() {
   ModeDungeon& mode = room_.mode;
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (mode.isEnded) return;
   isDungeonPhase_ = false;
-  if (!isFirstPhase_) ++mode.turn;
+  if (!isFirstPhase_) ++mode.turn;  // turns count from 0 in each room
   isFirstPhase_ = false;
 
-  hero.Phase();
+  hero.Phase();               // regenerates health
   mode.skills.PlayerPhase();  // also advances status effects, such as poison
   if (mode.isEnded) return;   // poison has killed the hero
   if (hero.isDisabled()) return room_.after(disabledPause, [this] { DungeonPhase(); });
 
   isPlayerPhase_ = true;
   isPlayerCanMove_ = true;
-  if (room_.enemyUnitsList.empty()) {
+  const bool isFightOver = room_.enemyUnitsList.empty();
+  if (isFightOver) {
     OpenExits();
   } else {
     MarkNextEnemy();
@@ -62,9 +66,11 @@ void Phases::HandleTap(Entity& entity) {
   if (auto* exit = dynamic_cast<RoomExit*>(&entity)) {
     if (canLeaveBy(*exit)) room_.mode.LeaveRoom(*exit);
   } else if (auto* cell = dynamic_cast<CardCell*>(&entity)) {
-    if (isPlayerCanMove_ && cell->isGlowed()) Walk(*cell);
+    const bool canWalkThere = isPlayerCanMove_ && cell->isGlowed();
+    if (canWalkThere) Walk(*cell);
   } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
-    if (unit->isAlive() && runtime::holds(hittableEnemies_, unit)) Attack(*unit);
+    const bool canBeHit = unit->isAlive() && runtime::holds(hittableEnemies_, unit);
+    if (canBeHit) Attack(*unit);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
     const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit->position());
     if (isBesideHero) room_.game.scene.Remove(chest);  // such a chest is empty and just disappears
@@ -72,7 +78,9 @@ void Phases::HandleTap(Entity& entity) {
 }
 
 bool Phases::canLeaveBy(const RoomExit& exit) const {
-  return isPlayerPhase_ && exit.isOpen() && isWithinCells(1, exit.position(), room_.playerUnit->position());
+  if (!isPlayerPhase_ || !exit.isOpen()) return false;
+  const bool isBesideHero = isWithinCells(1, exit.position(), room_.playerUnit->position());
+  return isBesideHero;
 }
 
 void Phases::OpenExits() {
@@ -82,20 +90,31 @@ void Phases::OpenExits() {
 
 // Walking
 
+// The hero's paths across free cells. While he uses the mage's teleport, they also cross other units.
 static Ways waysOf(const CardObjectUnitDungeon& hero) {
-  const auto isWalkable = [&](const CardCell& cell) { return !cell.childCard || hero.isIgnoreCollision; };
+  const auto isWalkable = [&hero](const CardCell& cell) {
+    const bool isFree = cell.childCard == nullptr;
+    return isFree || hero.isIgnoreCollision;
+  };
   return {*hero.parentCell, isWalkable};
 }
 
 void Phases::GlowCells() {
   const CardObjectUnitDungeon* hero = room_.playerUnit;
-  if (isPlayerCanMove_ && hero && hero->parentCell) GlowOnly(waysOf(*hero).cellsWithin(hero->speed));
+  if (!hero || !hero->parentCell) return;  // no hero has entered yet, or he is dead
+  if (!isPlayerCanMove_) return;
+  const std::vector<CardCell*> reachableCells = waysOf(*hero).cellsWithin(hero->speed);
+  GlowOnly(reachableCells);
 }
 
 void Phases::GlowOnly(const std::vector<CardCell*>& cells) {
-  for (CardCell* cell : room_.game.scene.unitCells) cell->Glow(runtime::holds(cells, cell));
+  for (CardCell* cell : room_.game.scene.unitCells) {
+    const bool glows = runtime::holds(cells, cell);
+    cell->Glow(glows);
+  }
 }
 
+// Lets the hero walk to the cell that the player has tapped.
 void Phases::Walk(CardCell& goal) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const std::vector<CardCell*> path = waysOf(hero).pathTo(goal);
@@ -103,10 +122,11 @@ void Phases::Walk(CardCell& goal) {
   isPlayerPhase_ = false;
   isPlayerCanMove_ = false;
   hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
-  GlowOnly({});
+  GlowOnly(/*cells=*/{});
 
   const HeroSkill* skill = room_.mode.skills.armedSkill();
-  if (skill && skill->walk) {
+  const bool replacesWalk = skill && skill->walk;  // such as the mage's teleport
+  if (replacesWalk) {
     const Done arrived = room_.callback([this] { Arrive(/*remainingPath=*/{}); });
     skill->walk(hero, path, arrived);
   } else {
@@ -114,16 +134,25 @@ void Phases::Walk(CardCell& goal) {
   }
 }
 
+// Moves the hero to the first cell of the path, and then calls Arrive.
 void Phases::Step(std::vector<CardCell*> path) {
   const CardCell& nextCell = *runtime::takeFirst(path);
-  auto arrived = [this, remainingPath = std::move(path)] {
-    const auto hook = std::exchange(room_.mode.skills.stepHook, nullptr);
-    if (hook) hook();
+  const auto onArrival = [this, remainingPath = path] {
+    CallStepHook();
     Arrive(remainingPath);
   };
-  room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, std::move(arrived));
+  room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
+void Phases::CallStepHook() {
+  std::function<void()>& stepHook = room_.mode.skills.stepHook;
+  const std::function<void()> hook = stepHook;
+  stepHook = nullptr;  // first, because the hook may set the next one
+  if (hook) hook();
+}
+
+// Called when the hero has reached a cell of his path. He walks on, or ends his walk if the rest of the path
+// is empty.
 void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();
@@ -145,32 +174,39 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   }
 }
 
+// Whether the hero can take the prize now
 bool Phases::isAtPrize() const {
   const CardCell* cell = room_.cellAt(room_.playerUnit->position());
+  const bool isOnPrizeCell = cell && cell == room_.prizeCell;
   const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList.empty();
-  return cell && cell == room_.prizeCell && !isGuarded;
+  return isOnPrizeCell && !isGuarded;
 }
 
 void Phases::PickUpItems(const CardCell* cell) {
   const auto items = room_.consumables;  // a copy, because `Take` changes the list
   for (EffectDungeonConsumable* item : items) {
-    if (room_.cellAt(item->position()) == cell) item->Take();
+    const CardCell* cellOfItem = room_.cellAt(item->position());
+    if (cellOfItem == cell) item->Take();
   }
 }
 
 void Phases::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
-  PickUpItems(room_.cellAt(room_.playerUnit->position()));
+  const CardCell* heroCell = room_.cellAt(room_.playerUnit->position());
+  PickUpItems(heroCell);
 }
 
+// Called when the hero has reached the end of his path. He may still attack; if no enemy is within range, the
+// traps' phase begins.
 void Phases::EndWalk() {
   StepOnElement(*room_.playerUnit->parentCell);
   CalcHittableEnemies();
-  if (hittableEnemies_.empty()) {
-    DungeonPhase();
-  } else {
+  const bool canAttack = !hittableEnemies_.empty();
+  if (canAttack) {
     isPlayerPhase_ = true;
-    room_.mode.ShowPrompt(true);  // the hero may still attack
+    room_.mode.ShowPrompt(true);  // "ATTACK"
+  } else {
+    DungeonPhase();
   }
   CheckTriggersAndNotes();  // opens chests and shows notes, which needn't wait for the traps
 }
@@ -181,21 +217,34 @@ void Phases::CheckTriggersAndNotes() {
   for (const auto& note : room_.notes) note->Check();
 }
 
+// The riddle of the elements
+
 // The hero's walks should end on the four elements in the order that the notes show. A wrong element blocks
 // the chests. The next right one unblocks them; the order needn't be completed for this.
 void Phases::StepOnElement(CardCell& cell) {
-  if (cell.element.empty()) return ResetElements();  // the order has to be started again
-  const std::vector<int>& order = room_.dungeonKey;
-  const bool hasNextElement = nextElementIndex_ < order.size();  // false if the room has no order
-  const bool isRightElement = hasNextElement && cell.element == cellElements[order[nextElementIndex_]];
+  const bool hasElement = !cell.element.empty();
+  if (!hasElement) return ResetElements();  // the order has to be started again
+
+  const bool isRightElement = isNextElement(cell);
   room_.roomTreasureBlocked = !isRightElement;
   if (!isRightElement) {
     for (const auto& note : room_.notes) note->Execute();  // activates the note's traps
     return ResetElements();
   }
+
   cell.GlowElement(true);
   ++nextElementIndex_;
-  if (nextElementIndex_ == cellElements.size()) nextElementIndex_ = 0;  // the order begins again
+  const bool isOrderComplete = nextElementIndex_ == cellElements.size();
+  if (isOrderComplete) nextElementIndex_ = 0;  // the order begins again
+}
+
+// Whether the cell has the element that the hero should visit next
+bool Phases::isNextElement(const CardCell& cell) const {
+  const std::vector<int>& order = room_.dungeonKey;
+  const bool hasNextElement = nextElementIndex_ < order.size();  // false if the room has no order
+  if (!hasNextElement) return false;
+  const int nextElement = order[nextElementIndex_];  // such as 0 for fire
+  return cell.element == cellElements[nextElement];
 }
 
 void Phases::ResetElements() {
@@ -205,6 +254,7 @@ void Phases::ResetElements() {
 
 // Attacks
 
+// Finds the enemies within the hero's range, and marks them for the player.
 void Phases::CalcHittableEnemies() {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   hittableEnemies_.clear();
@@ -215,13 +265,14 @@ void Phases::CalcHittableEnemies() {
   }
 }
 
+// Lets the hero attack the enemy that the player has tapped.
 void Phases::Attack(CardObjectUnitDungeon& target) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const HeroSkill* skill = room_.mode.skills.armedSkill();
-  const bool isSkill = skill && skill->attack;
+  const bool replacesAttack = skill && skill->attack;  // such as the knight's cleave
   isPlayerPhase_ = false;
-  const Done attacked = room_.callback([this, isSkill] { EndAttack(isSkill); });
-  if (isSkill) {
+  const Done attacked = room_.callback([this, replacesAttack] { EndAttack(/*wasSkill=*/replacesAttack); });
+  if (replacesAttack) {
     skill->attack(hero, target, attacked);
   } else {
     target.Damage(hero, attacked);
@@ -230,11 +281,13 @@ void Phases::Attack(CardObjectUnitDungeon& target) {
 
 void Phases::EndAttack(bool wasSkill) {
   if (room_.mode.isEnded) return;
-  if (room_.enemyUnitsList.empty()) {  // the hero may walk on in the same phase
+  const bool isFightOver = room_.enemyUnitsList.empty();
+  if (isFightOver) {  // the hero may walk on in the same phase
     isPlayerPhase_ = true;
     return GlowCells();
   }
-  GlowOnly({});
+
+  GlowOnly(/*cells=*/{});
   if (wasSkill) {
     EnemyPhase();  // traps don't act after a skill
   } else {

@@ -6,29 +6,38 @@
 
 namespace battle {
 
+// A breadth-first search: the loop also visits the stops that it adds.
 Ways::Ways(CardCell& start, const IsWalkable& isWalkable, const CardCell* goalOnly) {
   stops_.push_back({.cell = &start, .previous = -1, .steps = 0});
-  // The loop also visits the stops that it adds.
   for (int i = 0; i < static_cast<int>(stops_.size()); ++i) {
-    const Stop stop = stops_[i];
-    if (stop.cell == goalOnly) continue;
+    const Stop stop = stops_[i];          // a copy, because push_back can move the entries in memory
+    if (stop.cell == goalOnly) continue;  // no path leads across this cell
     for (CardCell* neighbour : stop.cell->connections) {
-      const bool isNew = neighbour && indexOf(*neighbour) < 0;
-      if (isNew && (neighbour == goalOnly || isWalkable(*neighbour)))
-        stops_.push_back({.cell = neighbour, .previous = i, .steps = stop.steps + 1});
+      if (!neighbour) continue;
+      const bool isFoundAlready = indexOf(*neighbour) >= 0;
+      if (isFoundAlready) continue;
+      const bool canBeEntered = neighbour == goalOnly || isWalkable(*neighbour);
+      if (canBeEntered) stops_.push_back({.cell = neighbour, .previous = i, .steps = stop.steps + 1});
     }
   }
 }
 
 int Ways::indexOf(const CardCell& cell) const {
-  const auto stop = std::ranges::find(stops_, &cell, &Stop::cell);
-  return stop == stops_.end() ? -1 : static_cast<int>(stop - stops_.begin());
+  for (int i = 0; i < static_cast<int>(stops_.size()); ++i) {
+    if (stops_[i].cell == &cell) return i;
+  }
+  return -1;
 }
 
 std::vector<CardCell*> Ways::pathTo(const CardCell& goal) const {
   std::vector<CardCell*> path;
   // Follows the path backwards, from the goal to the start, whose index is 0.
-  for (int i = indexOf(goal); i > 0; i = stops_[i].previous) path.push_back(stops_[i].cell);
+  int index = indexOf(goal);
+  while (index > 0) {
+    const Stop& stop = stops_[index];
+    path.push_back(stop.cell);
+    index = stop.previous;
+  }
   std::ranges::reverse(path);
   return path;
 }
@@ -36,7 +45,8 @@ std::vector<CardCell*> Ways::pathTo(const CardCell& goal) const {
 std::vector<CardCell*> Ways::cellsWithin(int steps) const {
   std::vector<CardCell*> cells;
   for (const Stop& stop : stops_) {
-    if (stop.steps > 0 && stop.steps <= steps) cells.push_back(stop.cell);
+    const bool isStart = stop.steps == 0;
+    if (!isStart && stop.steps <= steps) cells.push_back(stop.cell);
   }
   return cells;
 }

@@ -43,15 +43,19 @@ constexpr int longestDelay = 1000, mostCells = 1000, mostPoints = 1'000'000;
 
 }  // namespace
 
+// Reads the 26 fields from a text such as "trap;;1;2;1;1;1;0;3,4;;;;;;;;;;;;;;;;;".
 DungeonProperties::DungeonProperties(const RoomObject& object) {
-  if (object.properties.empty()) return;
+  if (object.properties.empty()) return;  // the default values apply
   const CheckedReader reader(object.source);
-  const auto fields = runtime::split(object.properties, ";");
-  if (fields.size() != FIELDS)
-    reader.fail("properties", std::to_string(fields.size()) + " fields are not " + std::to_string(FIELDS));
+  const std::vector<std::string> fields = runtime::split(object.properties, ";");
+  if (fields.size() != FIELDS) {
+    const std::string numFields = std::to_string(fields.size());
+    reader.fail("properties", numFields + " fields are not " + std::to_string(FIELDS));
+  }
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
   const auto whole = [&](Field field, const char* name, int most) {
-    return fields[field].empty() ? 0 : reader.integer(name, fields[field], 0, most);
+    if (fields[field].empty()) return 0;
+    return reader.integer(name, fields[field], /*least=*/0, most);
   };
   const auto list = [&](Field field) { return runtime::split(fields[field], ","); };
 
@@ -62,8 +66,12 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   startActived = isSet(START_ACTIVED);
   startOpened = isSet(START_OPENED);
   startVisible = isSet(START_VISIBLE);
-  if (!fields[PATH].empty()) {
-    for (const std::string& cell : list(PATH)) path.push_back(reader.integer("path", cell, 0, mostCells));
+  const bool hasPath = !fields[PATH].empty();
+  if (hasPath) {
+    for (const std::string& cell : list(PATH)) {
+      const int id = reader.integer("path", cell, /*least=*/0, mostCells);
+      path.push_back(id);
+    }
   }
   // The effect of a trigger or a note, and the groups of objects that it changes
   for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group

@@ -1,7 +1,6 @@
 #include "battle/dungeon/rooms/dungeon_trap.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
@@ -22,6 +21,7 @@ constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "tra
 
 }  // namespace
 
+// Throws an error if the map describes no valid trap.
 DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
     : Entity(game, object.x, object.y),
       properties(object),
@@ -31,13 +31,16 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
       angle_(object.rotation * FMath::RAD),
       isActived_(properties.startActived),
       isOut_(properties.startOpened) {
-  const auto& cells = game.scene.unitCells;
+  const std::vector<CardCell*>& cells = game.scene.unitCells;
   const CheckedReader reader(object.source);
   for (const int id : properties.path) {
-    path_.push_back(cells[reader.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
+    const int lastID = static_cast<int>(cells.size()) - 1;
+    const int validID = reader.inRange("path", id, /*least=*/0, lastID);
+    path_.push_back(cells[validID]);
   }
   if (!isMelee && path_.empty()) reader.fail("path", "a launcher needs a goal");
-  if (kind != spikes && kind != saw && kind != launcher) reader.fail("name", "no trap is named " + kind);
+  const bool isKnown = kind == spikes || kind == saw || kind == launcher;
+  if (!isKnown) reader.fail("name", "no trap is named " + kind);
 }
 
 void DungeonTrap::ActivateAsPenalty() {
@@ -54,58 +57,65 @@ void DungeonTrap::EndPenalty() {
 
 void DungeonTrap::UpdateState(Done done) {
   const int turn = room_.mode.turn;
+  const bool isMoving = !path_.empty();  // false for spikes, and for a saw that stays where it is
   if (!isActived_) {
     lastActionTurn_ = turn;  // so that the trap's delay begins when it is activated
     done();
-  } else if (path_.empty()) {  // spikes, or a saw that doesn't move
+  } else if (!isMelee) {
+    Shoot(turn, done);
+  } else if (isMoving) {
+    Move(turn, done);
+  } else {
     done();  // first, because no trap has to wait for spikes; this may even begin the next turn
     UpdateSpikes(turn);
-  } else if (isMelee) {
-    Move(turn, std::move(done));
-  } else {
-    Shoot(turn, done);
   }
 }
 
 void DungeonTrap::UpdateSpikes(int turn) {
   const int delay = isOut_ ? properties.delay_opened : properties.delay_closed;
-  if (turn > lastActionTurn_ + delay) {  // the spikes move instead of hitting
+  const bool isDelayOver = turn > lastActionTurn_ + delay;
+  if (isDelayOver) {  // the spikes move instead of hitting
     lastActionTurn_ = turn;
     isOut_ = !isOut_;
     trapContainer_->visible = isOut_;
     if (!isOut_) EndPenalty();  // spikes that a wrong step in the puzzle has activated only extend once
   } else if (isOut_) {
-    game.sounds.PlaySound("card_comparing_start", 0.6);
+    game.sounds.PlaySound("card_comparing_start", /*volume=*/0.6);
     HitIfInReach(turn);
   }
 }
 
-void DungeonTrap::Move(int turn, Done done) {
+void DungeonTrap::Move(int turn, const Done& done) {
   // Saws don't open or close: they wait for the map's two delays in turn.
   const int delay = usesOpenedDelay_ ? properties.delay_opened : properties.delay_closed;
-  if (turn <= lastActionTurn_ + delay) return done();
+  const bool isWaiting = turn <= lastActionTurn_ + delay;
+  if (isWaiting) return done();
+
   lastActionTurn_ = turn;
   usesOpenedDelay_ = !usesOpenedDelay_;
-  pathIndex_ = (pathIndex_ + 1) % path_.size();
-  letNextTrapAct_ = std::move(done);
+  pathIndex_ = (pathIndex_ + 1) % path_.size();  // after the path's end, the saw returns to its first cell
+  letNextTrapAct_ = done;
   game.sounds.PlaySound("saw");
-  sparks_ = EmitParticles(game, "sawSparks", *this);
+  sparks_ = EmitParticles(game, "sawSparks", /*layer=*/*this);
   if (sparks_.running()) sparks_.get()->color = runtime::Color(0xFFA800);
-  setUpdatable(true);
+  setUpdatable(true);  // Update moves the saw
 }
 
+// Called in each frame while a saw moves.
 void DungeonTrap::Update(double seconds) {
-  constexpr double spin = 10, easing = 8;  // radians per second; share of the remaining way per second
-  constexpr double nearEnough = 2;         // pixels
+  constexpr double nearEnough = 2;  // pixels
   const runtime::Point goal = path_[pathIndex_]->position();
-  const runtime::Point way = goal - position();
-  if (way.length() >= nearEnough) {
+  const runtime::Point remainingWay = goal - position();
+  if (remainingWay.length() >= nearEnough) {
+    constexpr double spin = 10;   // radians per second
+    constexpr double easing = 8;  // share of the remaining way per second
+    const runtime::Point step = remainingWay * std::min(1.0, easing * seconds);
     rotation += spin * seconds;
-    const runtime::Point step = way * std::min(1.0, easing * seconds);
     HitInPassing(step);
     setPosition(position() + step);
     return;
   }
+
   setUpdatable(false);
   sparks_.end();
   EndPenalty();  // a saw that a wrong step in the puzzle has activated only moves by one cell
@@ -118,11 +128,17 @@ void DungeonTrap::Update(double seconds) {
 void DungeonTrap::HitInPassing(runtime::Point step) {
   const runtime::Point toHero = room_.playerUnit->position() - position();
   // The share of the step after which the saw is nearest to the hero (a projection)
-  const double share = (toHero.x * step.x + toHero.y * step.y) / (step.x * step.x + step.y * step.y);
+  const double dotProduct = toHero.x * step.x + toHero.y * step.y;
+  const double squaredLength = step.x * step.x + step.y * step.y;
+  const double share = dotProduct / squaredLength;
   const bool isApproaching = share > 0;
-  if (isApproaching) HitIfInReach(position() + step * std::min(1.0, share), lastActionTurn_);
+  if (!isApproaching) return;
+
+  const runtime::Point nearestPoint = position() + step * std::min(1.0, share);
+  HitIfInReach(nearestPoint, lastActionTurn_);
 }
 
+// Shoots an arrow, which calls `done` at its target. If the launcher has to wait, calls `done` at once.
 void DungeonTrap::Shoot(int turn, const Done& done) {
   EndPenalty();  // a wrong step in the puzzle activates a launcher for one turn, even if it must still wait
   const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
@@ -137,42 +153,47 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 void DungeonTrap::LetNextTrapAct() {
   if (!room_.phases.isDungeonPhase()) return;
-  const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
-  letNextTrapAct();  // does nothing if no trap is waiting
+  const Done callback = letNextTrapAct_;
+  letNextTrapAct_ = {};
+  callback();  // does nothing if no trap is waiting
 }
 
+// `at` is the position of the trap, or of its arrow.
 void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
-  CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > trapReach) return;
+  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const bool hasHit = hitTurnID_ == turn;  // in this turn
+  if (!isOut_ || hasHit) return;
+  const int distance = FMath::Dist(at.x, at.y, hero.x, hero.y);
+  if (distance > trapReach) return;
   hitTurnID_ = turn;
+  HitHero();
+}
 
-  // The hero can block blades and evade arrows.
-  const int saveChance = isMelee ? hero.block : hero.evasion;
+void DungeonTrap::HitHero() {
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const int saveChance = isMelee ? hero.block : hero.evasion;  // he can block blades and evade arrows
   const bool isSaved = game.random.RandomInt(99) < saveChance;
   const double damageShare = isMelee ? meleeDamage : arrowDamage;
-  const CardObjectUnitDungeon::Hit hit{.damage = static_cast<int>(hero.maxHealth * damageShare),
-                                       .isBlocked = isSaved && isMelee,
-                                       .isEvaded = isSaved && !isMelee};
+
+  CardObjectUnitDungeon::Hit hit;
+  hit.damage = static_cast<int>(hero.maxHealth * damageShare);
+  hit.isBlocked = isSaved && isMelee;
+  hit.isEvaded = isSaved && !isMelee;
   if (!isSaved) game.sounds.PlaySound("sword_hit");
   hero.Take(hit);
-  if (!isMelee && !isSaved) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poisonShare);
+
+  const bool isPoisoned = !isMelee && !isSaved;
+  if (isPoisoned) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poisonShare);
 }
 
 // Appearance
 
+// Called when the trap has been added to the room. Creates its pictures.
 void DungeonTrap::Added() {
   Entity::Added();
   visible = properties.startVisible;
   if (kind == spikes) {
-    // The rear ones come first, because the front spikes cover them.
-    const std::array places{Point{-54, -54}, Point{54, -54}, Point{-54, 54}, Point{54, 54}};
-    for (const Point at : places) make<runtime::Image>(game.texture("trap_hole")).center().setPosition(at);
-    trapContainer_ = &make<runtime::Container>();
-    for (const Point at : places) {
-      auto& spike = trapContainer_->make<runtime::Image>(game.texture(spikes)).center();
-      spike.pivotY = 0.7 * spike.height();
-      spike.setPosition(at);
-    }
+    AddSpikes();
   } else {
     trapContainer_ = &make<runtime::Container>();
     if (kind == saw) {
@@ -183,6 +204,22 @@ void DungeonTrap::Added() {
     }
   }
   trapContainer_->visible = isOut_;
+}
+
+// Adds four holes, which always stay visible, and a spike in each of them.
+void DungeonTrap::AddSpikes() {
+  // The rear ones come first, because the front spikes cover them.
+  const std::array places{Point{-54, -54}, Point{54, -54}, Point{-54, 54}, Point{54, 54}};
+  for (const Point place : places) {
+    auto& hole = make<runtime::Image>(game.texture("trap_hole")).center();
+    hole.setPosition(place);
+  }
+  trapContainer_ = &make<runtime::Container>();
+  for (const Point place : places) {
+    auto& spike = trapContainer_->make<runtime::Image>(game.texture(spikes)).center();
+    spike.pivotY = 0.7 * spike.height();  // near its lower end, which is in the hole
+    spike.setPosition(place);
+  }
 }
 
 }  // namespace battle

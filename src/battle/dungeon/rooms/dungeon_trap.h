@@ -30,7 +30,9 @@ class DungeonTrap : public Entity {
 
  private:
   void HitIfInReach(runtime::Point at, int turn);
-  void Move(int turn, Done done);  // starts a saw, which calls `done` at the next cell of its path
+  void HitHero();
+  void AddSpikes();
+  void Move(int turn, const Done& done);  // starts a saw, which calls `done` at the next cell of its path
   void HitInPassing(runtime::Point step);
   void Shoot(int turn, const Done& done);
   void UpdateSpikes(int turn);  // extends or retracts the spikes after their delay

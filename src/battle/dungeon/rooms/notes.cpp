@@ -1,7 +1,5 @@
 #include "battle/dungeon/rooms/notes.h"
 
-#include <algorithm>
-
 #include "battle/board/grid.h"
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
@@ -33,6 +31,7 @@ DungeonKey::DungeonKey(Room& room, const RoomObject& note)
   ShowPicture();
 }
 
+// Shows or hides the note on its cell.
 void DungeonKey::ShowPicture() {
   if (!cell_) return;
   if (!picture_) {
@@ -45,16 +44,23 @@ void DungeonKey::ShowPicture() {
 void DungeonKey::Check() {
   const bool isHeroHere = cell_ && cell_ == room_.playerUnit->parentCell;
   if (!isActived_ || !isVisible_ || !isHeroHere) return;
+
   std::vector<std::string> hints;  // in the order in which the hero must visit the elements
-  for (const int element : room_.dungeonKey) hints.push_back(room_.game.Text(elementHints[element]));
-  constexpr std::size_t longestOrder = elementHints.size();  // further elements of the map are ignored
-  hints.resize(std::min(hints.size(), longestOrder));
-  if (hints.empty()) return;
+  for (const int element : room_.dungeonKey) {
+    const bool isComplete = hints.size() == elementHints.size();
+    if (isComplete) break;  // further elements of the map are ignored
+    hints.push_back(room_.game.Text(elementHints[element]));
+  }
+  if (!hints.empty()) ShowHints(hints);
+}
+
+void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
   room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
-  room_.game.gui.OpenWindow<WindowPlask>(
-      WindowPlask::Settings{.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE),
-                            .descriptionText = runtime::join(hints, " "),
-                            .isInfoPlask = true});
+  WindowPlask::Settings box;
+  box.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE);
+  box.descriptionText = runtime::join(hints, " ");
+  box.isInfoPlask = true;  // only one button
+  room_.game.gui.OpenWindow<WindowPlask>(box);
 }
 
 void DungeonKey::Execute() {
@@ -72,26 +78,40 @@ void DungeonKey::Switch(bool togglesActivity, bool togglesVisibility) {
 
 // Triggers
 
+// Returns the area in which the hero sets off the trigger.
+static runtime::Rectangle zoneOf(const RoomObject& trigger) {
+  const double left = trigger.x - trigger.width / 2.0;
+  const double top = trigger.y - trigger.height / 2.0;
+  return {left, top, double(trigger.width), double(trigger.height)};
+}
+
 DungeonTrigger::DungeonTrigger(Room& room, const RoomObject& trigger)
     : room_(room),
       properties_(trigger),
-      zone_{trigger.x - trigger.width / 2.0, trigger.y - trigger.height / 2.0, double(trigger.width),
-            double(trigger.height)},
+      zone_(zoneOf(trigger)),
       actions_(runtime::split(trigger.data, ";")),
       isActived_(properties_.startActived) {}
 
 void DungeonTrigger::Check() {
-  const runtime::Point hero = room_.playerUnit->position();
-  const bool isInside =
-      hero.x > zone_.x && hero.x < zone_.right() && hero.y > zone_.y && hero.y < zone_.bottom();
-  const bool hasFired = lastFiredTurn_ == room_.mode.turn;  // in this turn
-  if (!isInside || !isActived_ || hasFired) return;
-  lastFiredTurn_ = room_.mode.turn;
+  const int turn = room_.mode.turn;
+  const bool hasFired = lastFiredTurn_ == turn;  // in this turn
+  if (!isActived_ || hasFired || !isHeroInZone()) return;
+  lastFiredTurn_ = turn;
   Fire();
 }
 
+// The zone's edges don't belong to it.
+bool DungeonTrigger::isHeroInZone() const {
+  const runtime::Point hero = room_.playerUnit->position();
+  const bool isInColumn = hero.x > zone_.x && hero.x < zone_.right();
+  const bool isInRow = hero.y > zone_.y && hero.y < zone_.bottom();
+  return isInColumn && isInRow;
+}
+
+// Changes the triggers, chests and notes that the trigger acts on.
 void DungeonTrigger::Fire() {
-  const bool togglesActivity = properties_.trig_activity, togglesVisibility = properties_.trig_visibility;
+  const bool togglesActivity = properties_.trig_activity;
+  const bool togglesVisibility = properties_.trig_visibility;
   for (const auto& trigger : room_.triggers) {  // a trigger can also switch itself off
     const bool isToggled = togglesActivity && properties_.actsOn(trigger->properties_);
     if (isToggled) trigger->isActived_ = !trigger->isActived_;
@@ -108,7 +128,7 @@ void DungeonTrigger::ChangeChest(DungeonTreasure& chest) {
   if (properties_.trig_visibility) chest.visible = !chest.visible;
   if (!chest.visible) chest.Hide();  // also ends its sparkle
   for (const std::string& action : actions_) {
-    if (!chest.visible) break;
+    if (!chest.visible) break;                                    // nothing happens to hidden chests
     const std::string name = action.substr(0, action.find(','));  // parameters after a comma are ignored
     if (name == "Open") chest.Open();
     if (name == "Hide") chest.Hide();

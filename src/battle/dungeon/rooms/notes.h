@@ -30,6 +30,7 @@ class DungeonKey {
 
  private:
   void ShowPicture();
+  void ShowHints(const std::vector<std::string>& hints);
 
   Room& room_;
   CardCell* const cell_;  // null if the note isn't on a cell
@@ -45,6 +46,7 @@ class DungeonTrigger {
   void Check();
 
  private:
+  bool isHeroInZone() const;
   void Fire();
   void ChangeChest(DungeonTreasure& chest);
 

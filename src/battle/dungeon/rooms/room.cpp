@@ -18,7 +18,8 @@ namespace battle {
 
 namespace {
 
-constexpr int exitTile = 97;
+constexpr int exitTile = 97;  // RoomObject::type of exits
+// Room::dungeonDebuffs contains the positions of these tiles.
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
 constexpr int heroTeam = 0, enemyTeam = 1;
 
@@ -26,19 +27,35 @@ constexpr int heroTeam = 0, enemyTeam = 1;
 // note has set.
 void SetElementOrder(std::vector<int>& order, const std::string& puzzle) {
   const std::size_t underscore = puzzle.find('_');
-  const std::string digits = underscore == std::string::npos ? "" : puzzle.substr(underscore + 1);
+  if (underscore == std::string::npos) return;
+  const std::string digits = puzzle.substr(underscore + 1);
   const bool keepsOrder = digits.empty() || digits == "0000";
   if (keepsOrder) return;
+
   order.clear();
   for (const char digit : digits) {
-    if (digit >= '0' && digit < '4') order.push_back(digit - '0');
+    const bool isElement = digit >= '0' && digit <= '3';
+    if (isElement) order.push_back(digit - '0');
   }
+}
+
+// Returns the classes of enemies that a cell allows. `encounters` has one digit for each class: "0100" only
+// allows mages.
+std::vector<int> enemyClassesFor(const std::string& encounters) {
+  std::vector<int> classes;
+  const std::size_t numDigits = std::min(encounters.size(), Dungeon::enemiesStats.size());
+  for (std::size_t i = 0; i < numDigits; ++i) {
+    const bool isAllowed = encounters[i] != '0';
+    if (isAllowed) classes.push_back(static_cast<int>(i));
+  }
+  return classes;
 }
 
 }  // namespace
 
 bool isWithinCells(int reach, runtime::Point one, runtime::Point other) {
-  return FMath::Dist(one.x, one.y, other.x, other.y) <= reach * Game::MORV_SIZE;
+  const int distance = FMath::Dist(one.x, one.y, other.x, other.y);
+  return distance <= reach * Game::MORV_SIZE;
 }
 
 Side sideOf(runtime::Point here, runtime::Point neighbour) {
@@ -48,7 +65,11 @@ Side sideOf(runtime::Point here, runtime::Point neighbour) {
   return direction.y > 0 ? Side::bottom : Side::top;
 }
 
-Side opposite(Side side) { return side == Side::any ? side : Side((int(side) + 2) % 4); }
+Side opposite(Side side) {
+  if (side == Side::any) return Side::any;
+  const int oppositeSide = (int(side) + 2) % 4;  // the sides are numbered around the room
+  return Side(oppositeSide);
+}
 
 // Life cycle
 
@@ -70,6 +91,7 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
 
 Room::~Room() { Clear(); }
 
+// Creates everything that the map describes.
 void Room::Lay() {
   LayCells(game, map);
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // finds each cell's neighbours
@@ -85,11 +107,19 @@ void Room::Lay() {
 void Room::Clear() {
   guard_->alive = false;  // cancels the room's callbacks
   statuses.Clear();
-  // Removes everything that isn't part of the interface. Effects are removed first, since they are attached
-  // to units.
-  const auto listed = game.scene.entityList();
+  RemoveEntities();
+  for (runtime::Container* layer :
+       {game.scene.groundContainer, game.scene.cellsContainer, game.scene.containerLights}) {
+    if (layer) layer->removeChildren();  // pictures that are no entities, such as tiles
+  }
+}
+
+// Removes everything that isn't part of the interface. Effects are removed first, since they are attached to
+// units.
+void Room::RemoveEntities() {
+  const std::vector<Entity*> entities = game.scene.entityList();  // a copy, because the list changes
   std::vector<Entity*> others;
-  for (Entity* entity : listed) {
+  for (Entity* entity : entities) {
     if (entity->isOfInterface()) continue;
     if (auto* effect = dynamic_cast<IRecycle*>(entity)) {
       effect->Recycle();  // returns it to its pool
@@ -98,16 +128,11 @@ void Room::Clear() {
     }
   }
   for (Entity* entity : others) RemoveAndFree(*entity);
-  for (runtime::Container* layer :
-       {game.scene.groundContainer, game.scene.cellsContainer, game.scene.containerLights}) {
-    if (layer) layer->removeChildren();
-  }
 }
 
 // Reading the map
 
 void Room::AddObject(const RoomObject& object) {
-  Scene& scene = game.scene;
   switch (object.kind) {
     case RoomObject::tile:
       AddTileOrExit(object);
@@ -123,8 +148,7 @@ void Room::AddObject(const RoomObject& object) {
       triggers.push_back(std::make_unique<DungeonTrigger>(*this, object));
       break;
     case RoomObject::trap:
-      // Maps list the traps in reverse turn order.
-      traps.insert(traps.begin(), scene.Add(game.make<DungeonTrap>(*this, object), scene.cellsContainer));
+      AddTrap(object);
       break;
     case RoomObject::boss:
       if (kind == bossRoom) AddBoss(cellOf(object));
@@ -134,51 +158,60 @@ void Room::AddObject(const RoomObject& object) {
 
 void Room::AddTileOrExit(const RoomObject& tile) {
   if (tile.type == exitTile) {
-    exits.push_back(game.scene.Add(game.make<RoomExit>(tile), game.scene.cellsContainer));
+    auto* exit = game.make<RoomExit>(tile);
+    game.scene.Add(exit, game.scene.cellsContainer);
+    exits.push_back(exit);
   } else {
     AddTile(game, tile);
   }
-  if (runtime::holds(debuffTiles, tile.name)) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
+  const bool isDebuff = runtime::holds(debuffTiles, tile.name);
+  if (isDebuff) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
 }
 
 void Room::AddChest(const RoomObject& chest) {
-  if (kind == treasureRoom) {
-    AddPrize(*this, cellOf(chest), "chest_gold");
-  } else {
-    treasures.push_back(game.scene.Add(game.make<DungeonTreasure>(*this, chest), game.scene.cellsContainer));
-  }
+  if (kind == treasureRoom) return AddPrize(*this, cellOf(chest), /*picture=*/"chest_gold");
+  auto* treasure = game.make<DungeonTreasure>(*this, chest);
+  game.scene.Add(treasure, game.scene.cellsContainer);
+  treasures.push_back(treasure);
 }
 
+void Room::AddTrap(const RoomObject& object) {
+  auto* trap = game.make<DungeonTrap>(*this, object);
+  game.scene.Add(trap, game.scene.cellsContainer);
+  traps.insert(traps.begin(), trap);  // at the front, because maps list the traps in reverse turn order
+}
+
+// Adds the dungeon's boss, with the values of his tier and class.
 void Room::AddBoss(CardCell& cell) {
   const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
-  for (const auto& tier : Dungeon::bossesStats) {
+  for (const std::array<DungeonStat, 4>& tier : Dungeon::bossesStats) {
     for (int bossClass = knight; bossClass <= assassin; ++bossClass) {
       const DungeonStat& stat = tier[bossClass];
-      if (stat.onlyCard() == card.name) AddEnemy(card, stat, bossClass, cell);  // only one entry matches
+      const bool isThisBoss = stat.onlyCard() == card.name;  // true for only one entry
+      if (isThisBoss) AddEnemy(card, stat, bossClass, cell);
     }
   }
 }
 
+// Adds an enemy to each cell for which the map allows some.
 void Room::AddRandomEnemies() {
   for (CardCell* cell : game.scene.unitCells) {
-    // One digit for each enemy class: "0100" only allows mages.
-    const std::string& encounters = game.grid.points[cell->id].encounters;
-    std::vector<int> allowedTypes;
-    for (int type = 0; type < std::min<int>(encounters.size(), Dungeon::enemiesStats.size()); ++type) {
-      if (encounters[type] != '0') allowedTypes.push_back(type);
-    }
-    if (allowedTypes.empty()) continue;
+    const std::vector<int> allowedClasses = enemyClassesFor(game.grid.points[cell->id].encounters);
+    if (allowedClasses.empty()) continue;
+    const int classIndex = game.random.RandomIndex(allowedClasses.size());
+    const int enemyClass = allowedClasses[classIndex];
 
-    const int type = allowedTypes[game.random.RandomIndex(allowedTypes.size())];
-    const DungeonStat& stat = Dungeon::enemiesStats[type];
-    const std::string& card = stat.listIDs[game.random.RandomIndex(stat.listIDs.size())];
-    CardObjectUnitDungeon& enemy = AddEnemy(*game.cards.find(card), stat, type, *cell);
-    enemy.SetIndex(static_cast<int>(enemyUnitsList.size()));
+    const DungeonStat& stat = Dungeon::enemiesStats[enemyClass];
+    const int cardIndex = game.random.RandomIndex(stat.listIDs.size());
+    const CardInfo& card = *game.cards.find(stat.listIDs[cardIndex]);
+    CardObjectUnitDungeon& enemy = AddEnemy(card, stat, enemyClass, *cell);
+    enemy.SetIndex(static_cast<int>(enemyUnitsList.size()));  // shows its place in the turn order
   }
 }
 
 CardObjectUnitDungeon& Room::AddHero(const DungeonStat& stat, int typeID, CardCell& cell) {
-  playerUnit = &AddUnit(*game.cards.find(stat.onlyCard()), stat, typeID, heroTeam, cell);
+  const CardInfo& card = *game.cards.find(stat.onlyCard());
+  playerUnit = &AddUnit(card, stat, typeID, heroTeam, cell);
   return *playerUnit;
 }
 
@@ -198,9 +231,10 @@ CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& st
 }
 
 void Room::CloseExitsAt(const CardCell& entry) {
-  const auto allExits = exits;
+  const std::vector<RoomExit*> allExits = exits;  // a copy, because the list changes
   for (RoomExit* exit : allExits) {
-    if (!isWithinCells(1, exit->position(), entry.position())) continue;
+    const bool isBesideEntry = isWithinCells(1, exit->position(), entry.position());
+    if (!isBesideEntry) continue;
     std::erase(exits, exit);
     RemoveAndFree(*exit);
   }
@@ -222,7 +256,8 @@ CardCell& Room::cellOf(const RoomObject& object) const {
 CardCell* Room::cellAt(runtime::Point point) const {
   constexpr int tolerance = 30;  // pixels between the point and the cell's centre
   for (CardCell* cell : game.scene.unitCells) {
-    if (FMath::Dist(cell->x, cell->y, point.x, point.y) <= tolerance) return cell;
+    const int distance = FMath::Dist(cell->x, cell->y, point.x, point.y);
+    if (distance <= tolerance) return cell;
   }
   return nullptr;
 }
@@ -236,33 +271,40 @@ std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point) const 
 }
 
 std::vector<CardCell*> Room::freeCellsWithin(int reach, runtime::Point point) const {
-  std::vector<CardCell*> cells = cellsWithin(reach, point);
-  std::erase_if(cells, [](const CardCell* cell) { return cell->childCard != nullptr; });
-  return cells;
+  std::vector<CardCell*> freeCells;
+  for (CardCell* cell : cellsWithin(reach, point)) {
+    const bool isFree = cell->childCard == nullptr;
+    if (isFree) freeCells.push_back(cell);
+  }
+  return freeCells;
 }
 
 std::vector<CardObjectUnitDungeon*> Room::unitsAround(runtime::Point point) const {
   std::vector<CardObjectUnitDungeon*> units;
   for (const CardCell* cell : cellsWithin(1, point)) {
-    if (CardObjectUnitDungeon* unit = dungeonUnitOn(*cell)) units.push_back(unit);
+    CardObjectUnitDungeon* unit = dungeonUnitOn(*cell);
+    if (unit) units.push_back(unit);
   }
   return units;
 }
 
 std::vector<CardCell*> Room::entries(Side side) const {
   std::vector<CardCell*> cells;
-  for (const Side entered : {Side::bottom, Side::right, Side::top, Side::left}) {
-    if (side != Side::any && side != entered) continue;
-    for (const int id : game.grid.startPoints[int(entered)]) cells.push_back(game.scene.unitCells[id]);
+  for (const Side entrySide : {Side::bottom, Side::right, Side::top, Side::left}) {
+    const bool isWanted = side == Side::any || side == entrySide;
+    if (!isWanted) continue;
+    const std::vector<int>& cellIDs = game.grid.startPoints[int(entrySide)];
+    for (const int id : cellIDs) cells.push_back(game.scene.unitCells[id]);
   }
   return cells;
 }
 
 runtime::Rectangle Room::area() const {
-  constexpr double half = Game::MORV_SIZE / 2.0;
+  constexpr double cellSize = Game::MORV_SIZE;
   runtime::Rectangle area;
-  const auto includeCellAt = [&](double x, double y) {
-    area = area.united({x - half, y - half, 2 * half, 2 * half});
+  const auto includeCellAt = [&area](double x, double y) {
+    const runtime::Rectangle cell{x - cellSize / 2, y - cellSize / 2, cellSize, cellSize};
+    area = area.united(cell);
   };
   for (const CardCell* cell : game.scene.cells) includeCellAt(cell->x, cell->y);
   // The map also lists the exits that CloseExitsAt has removed.

@@ -85,9 +85,11 @@ class Room {
  private:
   void Lay();
   void Clear();
+  void RemoveEntities();
   void AddObject(const RoomObject& object);
   void AddTileOrExit(const RoomObject& tile);
   void AddChest(const RoomObject& chest);
+  void AddTrap(const RoomObject& object);
   void AddBoss(CardCell& cell);
   void AddRandomEnemies();
   CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,

@@ -9,9 +9,10 @@
 namespace battle {
 
 RoomExit::RoomExit(Game& game, const RoomObject& tile) : Entity(game, tile.x, tile.y) {
-  addChild(DrawTile(game, tile));
-  childAt(0).setPosition({});  // the exit itself is at the tile's position
-  visible = false;
+  const std::shared_ptr<runtime::DisplayObject> openDoor = DrawTile(game, tile);
+  addChild(openDoor);
+  openDoor->setPosition({});  // the exit itself is at the tile's position
+  visible = false;            // until the room is cleared
 }
 
 bool RoomExit::HitTest(int mx, int my) const {

@@ -36,6 +36,7 @@ constexpr Vapour vapours[] = {
 };
 // clang-format on
 
+// Starts an emitter of particles, such as smoke.
 void Emit(Game& game, const char* preset, runtime::Point at, runtime::Rgb color = 0xFFFFFF) {
   const EffectHandle emitter = EmitParticles(game, preset, *game.scene.CONTAINER_EFFECTS, at);
   if (emitter.running()) emitter.get()->color = runtime::Color(color);
@@ -51,13 +52,14 @@ class CellVent : public Entity {
   void Update(double seconds) override { rotation += seconds; }
 };
 
+// The light of a tile, such as a brazier or a crystal. It can flicker.
 class DungeonLight : public Entity {
  public:
   // Reads the light of a tile, such as "360,-20,0.7,(0.3:0.7:1),1.2,true,true,true".
   DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
     enum { X, Y, STRENGTH, COLOR, RADIUS, FLICKERS, HAS_FLARE, HAS_GLOW, FIELDS };
     const CheckedReader reader(tile.source);
-    const auto fields = runtime::split(tile.light, ",");
+    const std::vector<std::string> fields = runtime::split(tile.light, ",");
     if (fields.size() != FIELDS) reader.fail("light", "has not 8 fields");
     const auto number = [&](int field) { return reader.number("light", fields[field]); };
     setPosition({number(X), number(Y)});
@@ -65,44 +67,53 @@ class DungeonLight : public Entity {
     strength_ = fullStrength_;
     targetStrength_ = randomDimStrength();  // a flickering light fades first
     const double radius = number(RADIUS) * Game::MORV_SIZE;
-    setUpdatable(fields[FLICKERS] == "true");
+    const bool flickers = fields[FLICKERS] == "true";
+    setUpdatable(flickers);  // Update changes the strength
 
-    const std::array<double, 3> color = readColor(reader, fields[COLOR]);
+    const Color color = readColor(reader, fields[COLOR]);
     const runtime::Rgb tint = FMath::RGB2HEX(color[0] * 255, color[1] * 255, color[2] * 255);
     if (fields[HAS_FLARE] == "true") flare_ = &AddPicture("light_flare", radius, tint);
     if (fields[HAS_GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * radius, tint);
     Shine();
 
     const bool isCrystal = tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall";
-    if (isCrystal) return;                          // crystals don't emit sparks
-    constexpr std::array fireColor{1.0, 0.2, 0.2};  // in maps, only fires have exactly this colour
-    if (color == fireColor) {
-      Emit(game, "fireLightSparks", position());
-      Emit(game, "fireLightFlames", position());
-    } else {
-      Emit(game, "lightSparks", position(), tint);
-    }
+    if (!isCrystal) AddSparks(color, tint);
   }
 
+  // Called in each frame if the light flickers. The strength moves towards a random target, first to a dim
+  // one, then to a bright one, and so on.
   void Update(double seconds) override {
     constexpr double speed = 0.5;  // per second
-    strength_ += (isBrightening_ ? speed : -speed) * seconds;
-    const bool isReached = isBrightening_ ? strength_ >= targetStrength_ : strength_ <= targetStrength_;
-    if (isReached) {
-      isBrightening_ = !isBrightening_;
-      targetStrength_ = isBrightening_ ? randomBrightStrength() : randomDimStrength();
+    if (isBrightening_) {
+      strength_ += speed * seconds;
+      if (strength_ >= targetStrength_) {
+        isBrightening_ = false;
+        targetStrength_ = randomDimStrength();
+      }
+    } else {
+      strength_ -= speed * seconds;
+      if (strength_ <= targetStrength_) {
+        isBrightening_ = true;
+        targetStrength_ = randomBrightStrength();
+      }
     }
     Shine();
   }
 
  private:
-  // Reads red, green and blue, from 0 to 1, from a text such as "(0.3:0.7:1)".
-  static std::array<double, 3> readColor(const CheckedReader& reader, const std::string& text) {
+  using Color = std::array<double, 3>;  // red, green and blue, from 0 to 1
+
+  // Reads a text such as "(0.3:0.7:1)".
+  static Color readColor(const CheckedReader& reader, const std::string& text) {
     const std::string inner = text.size() > 2 ? text.substr(1, text.size() - 2) : "";  // "0.3:0.7:1"
-    const auto parts = runtime::split(inner, ":");
+    const std::vector<std::string> parts = runtime::split(inner, ":");
     if (parts.size() != 3) reader.fail("light", "has no colour");
-    const auto share = [&](int part) { return std::clamp(reader.number("light", parts[part]), 0.0, 1.0); };
-    return {share(0), share(1), share(2)};
+    Color color{};
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      const double share = reader.number("light", parts[i]);
+      color[i] = std::clamp(share, 0.0, 1.0);
+    }
+    return color;
   }
   runtime::Image& AddPicture(const char* picture, double size, runtime::Rgb tint) {
     auto& image = make<runtime::Image>(game.texture(picture)).center();
@@ -110,6 +121,16 @@ class DungeonLight : public Entity {
     image.setHeight(size);
     image.tint = tint;
     return image;
+  }
+  // `tint` is the same colour as a number.
+  void AddSparks(const Color& color, runtime::Rgb tint) {
+    constexpr Color fireColor{1.0, 0.2, 0.2};  // in maps, only fires have exactly this colour
+    if (color == fireColor) {
+      Emit(game, "fireLightSparks", position());
+      Emit(game, "fireLightFlames", position());
+    } else {
+      Emit(game, "lightSparks", position(), tint);
+    }
   }
   double randomDimStrength() { return game.random.between(0.5, 0.7) * fullStrength_; }
   double randomBrightStrength() { return game.random.between(0.15, 1) * fullStrength_; }
@@ -130,7 +151,7 @@ runtime::Point cornerOf(int type, double width, double height) {
   constexpr int alsoToTheRight = 4;  // maps may use either number
   switch (type) {
     case standing:
-      return {-width / 2, Game::MORV_SIZE / 2.0 - height};
+      return {-width / 2, Game::MORV_SIZE / 2.0 - height};  // the picture's lower edge is that of the cell
     case toTheLeft:
       return {-width, -height};
     case toTheRight:
@@ -139,7 +160,7 @@ runtime::Point cornerOf(int type, double width, double height) {
     case exit:
       return {4 - width / 2, -height / 4 - 26};  // pixels, tuned to the pictures of exits
     default:
-      return {-width / 2, -height / 2};
+      return {-width / 2, -height / 2};  // centred
   }
 }
 
@@ -149,29 +170,44 @@ runtime::Image& AddFloor(Game& game, const runtime::TexturePtr& picture, runtime
   return image;
 }
 
-// Draws the kerb around a ground tile, except on the sides and corners where another ground tile adjoins.
-void AddBorder(Game& game, const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds,
-               runtime::Point at) {
-  if (!kerb) return;
-  constexpr double size = Game::MORV_SIZE;
-  // Columns and rows are relative to the tile: -1, 0 or 1.
-  const auto isGround = [&](double column, double row) {
-    return runtime::holds(grounds, at + runtime::Point{column * size, row * size});
+// Kerbs. Each ground tile has a kerb of eight pieces: four sides and four corners. `column` and `row` say
+// which piece is meant, relative to the tile: (-1, 0) is the left side, and (1, 1) the lower right corner.
+
+// Whether the piece is drawn: not where another ground tile adjoins. `grounds` are the places of all ground
+// tiles.
+bool hasKerbPiece(const std::vector<runtime::Point>& grounds, runtime::Point tile, int column, int row) {
+  const auto isGround = [&](int neighbourColumn, int neighbourRow) {
+    constexpr double size = Game::MORV_SIZE;
+    const runtime::Point offset{neighbourColumn * size, neighbourRow * size};
+    return runtime::holds(grounds, tile + offset);
   };
+  if (isGround(column, row)) return false;
+  const bool isCorner = column != 0 && row != 0;
+  if (!isCorner) return true;
+  // A corner is only drawn between two sides that are drawn, too.
+  return !isGround(column, 0) && !isGround(0, row);
+}
+
+void AddKerbPiece(Game& game, const runtime::Texture& kerb, runtime::Point tile, int column, int row) {
   // The kerb's picture is cut into three columns and three rows. The middle ones are as wide as the tile.
-  const double border = (kerb->width() - size) / 2;
-  const double starts[] = {0, border, border + size}, lengths[] = {border, size, border};
+  constexpr double size = Game::MORV_SIZE;
+  const double border = (kerb.width() - size) / 2;
+  const double starts[] = {0, border, border + size};
+  const double lengths[] = {border, size, border};
+  const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1], lengths[row + 1]};
+  const auto picture = std::make_shared<runtime::Texture>(kerb, piece);
+
+  const double distance = (size + border) / 2;  // from the tile's centre to the piece's centre
+  const runtime::Point offset{column * distance, row * distance};
+  AddFloor(game, picture, tile + offset);
+}
+
+void AddKerb(Game& game, const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds,
+             runtime::Point tile) {
+  if (!kerb) return;  // the picture is missing
   for (const int column : {-1, 0, 1}) {
     for (const int row : {-1, 0, 1}) {
-      const bool isCorner = column != 0 && row != 0;
-      // A corner is only drawn between two sides that are drawn, too.
-      const bool lacksSide = isCorner && (isGround(column, 0) || isGround(0, row));
-      if (isGround(column, row) || lacksSide) continue;
-      const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1],
-                                     lengths[row + 1]};
-      const double distance = (size + border) / 2;  // from the tile's centre to the piece's centre
-      const runtime::Point offset = runtime::Point{double(column), double(row)} * distance;
-      AddFloor(game, std::make_shared<runtime::Texture>(*kerb, piece), at + offset);
+      if (hasKerbPiece(grounds, tile, column, row)) AddKerbPiece(game, *kerb, tile, column, row);
     }
   }
 }
@@ -182,16 +218,55 @@ void AddBareRock(Game& game) {
   const CardCell& cell = *game.scene.unitCells.at(0);
   const runtime::Point middle{std::remainder(cell.x, cellSize), std::remainder(cell.y, cellSize)};
   for (int column = -columnsPerSide; column <= columnsPerSide; ++column) {
-    for (int row = -rowsPerSide; row <= rowsPerSide; ++row)
-      AddFloor(game, game.texture(rock), middle + runtime::Point{double(column), double(row)} * cellSize);
+    for (int row = -rowsPerSide; row <= rowsPerSide; ++row) {
+      const runtime::Point offset{double(column * cellSize), double(row * cellSize)};
+      AddFloor(game, game.texture(rock), middle + offset);
+    }
   }
 }
 
 // Whether a door or another object is on this floor tile
 bool hasObject(const Game& game, const RoomObject& floor) {
-  return std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& object) {
-    return object.x == floor.x && object.y == floor.y && !object.name.starts_with("floor_");
-  });
+  for (const RoomObject& object : game.grid.roomObjects) {
+    const bool isHere = object.x == floor.x && object.y == floor.y;
+    const bool isFloor = object.name.starts_with("floor_");
+    if (isHere && !isFloor) return true;
+  }
+  return false;
+}
+
+// Adds what rises from some tiles, such as smoke, and what belongs to it.
+void AddVapour(Game& game, const RoomObject& tile) {
+  const auto* vapour = std::ranges::find(vapours, tile.name, &Vapour::tile);
+  if (vapour == std::end(vapours)) return;  // nothing rises from this tile
+  const double x = tile.x, y = tile.y;
+  Emit(game, vapour->preset, {x, y - vapour->height}, vapour->color);
+
+  Scene& scene = game.scene;
+  if (tile.name == "tile_08_vent") {
+    scene.Add(game.make<CellVent>(runtime::Point{x, y}), scene.cellsContainer);
+  } else if (tile.name == "tile_09_kettle") {
+    auto& glow = scene.cellsContainer->make<runtime::Image>(game.texture("ele_glow")).center();
+    glow.setPosition({x, y - 70});
+    glow.setScale(3);
+    glow.tint = vapour->color;
+    glow.blendMode = runtime::BlendMode::screen;
+  }
+}
+
+// Adds a bit of dust with a random place, size and colour.
+void AddDustOnFloor(Game& game) {
+  constexpr int farthest = 2500;  // pixels from the origin, on each axis
+  FMath& random = game.random;
+  auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
+  const double scale = random.wholeBetween(3.5, 5);  // rounded: 4, or half as often 5
+  dust.x = random.wholeBetween(-farthest, farthest);
+  dust.y = random.wholeBetween(-farthest, farthest);
+  dust.scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
+  dust.scaleY = scale * random.RandomSign();
+  dust.alpha = random.between(0.1, 0.2);
+  const double share = random.between(0, 1);
+  dust.tint = runtime::mix(0x5C6150, 0x505A61, share);
 }
 
 }  // namespace
@@ -213,24 +288,15 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 }
 
 void AddTile(Game& game, const RoomObject& tile) {
-  Scene& scene = game.scene;
-  const runtime::Point at{double(tile.x), double(tile.y)};
   if (tile.name == rock) return;  // already drawn by AddRockAndKerbs, under the kerbs
+  Scene& scene = game.scene;
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
-  (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
-  if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
+  runtime::Container* layer = isGround ? scene.groundContainer : scene.cellsContainer;
+  layer->addChild(DrawTile(game, tile));
 
-  const auto vapour = std::ranges::find(vapours, tile.name, &Vapour::tile);
-  if (vapour == std::end(vapours)) return;
-  Emit(game, vapour->preset, {at.x, at.y - vapour->height}, vapour->color);
-  if (tile.name == "tile_08_vent") scene.Add(game.make<CellVent>(at), scene.cellsContainer);
-  if (tile.name == "tile_09_kettle") {
-    auto& glow = scene.cellsContainer->make<runtime::Image>(game.texture("ele_glow")).center();
-    glow.setPosition({at.x, at.y - 70});
-    glow.setScale(3);
-    glow.tint = vapour->color;
-    glow.blendMode = runtime::BlendMode::screen;
-  }
+  const bool hasLight = !tile.light.empty();
+  if (hasLight) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
+  AddVapour(game, tile);
 }
 
 void AddRockAndKerbs(Game& game) {
@@ -239,17 +305,24 @@ void AddRockAndKerbs(Game& game) {
   // Rock under doors and other objects gets a stone tile, and a kerb like the room's floor.
   std::vector<runtime::Point> tilesWithKerb, stoneTiles;
   for (const RoomObject& tile : game.grid.roomObjects) {
-    const runtime::Point at{double(tile.x), double(tile.y)};
-    const bool isRockUnderObject = tile.name == rock && hasObject(game, tile);
-    const bool isRoomFloor =
-        tile.name.starts_with("floor_") && tile.name != rock && tile.name != "floor_wall";
-    if (isRockUnderObject) stoneTiles.push_back(at);
-    if (isRockUnderObject || isRoomFloor) tilesWithKerb.push_back(at);
+    const runtime::Point place{double(tile.x), double(tile.y)};
+    const bool isRock = tile.name == rock;
+    const bool isRockUnderObject = isRock && hasObject(game, tile);
+    const bool isRoomFloor = tile.name.starts_with("floor_") && !isRock && tile.name != "floor_wall";
+    if (isRockUnderObject) stoneTiles.push_back(place);
+    if (isRockUnderObject || isRoomFloor) tilesWithKerb.push_back(place);
   }
+
+  // All shadows are drawn first, so that they are behind all kerbs.
   for (const char* picture : {"kerb_shadow", "kerb"}) {
-    for (const runtime::Point at : tilesWithKerb) AddBorder(game, game.texture(picture), tilesWithKerb, at);
+    for (const runtime::Point tile : tilesWithKerb) {
+      AddKerb(game, game.texture(picture), tilesWithKerb, tile);
+    }
   }
-  for (const runtime::Point at : stoneTiles) AddFloor(game, game.texture("floor_stone"), at).tint = 0x8A8A96;
+  for (const runtime::Point place : stoneTiles) {
+    runtime::Image& stone = AddFloor(game, game.texture("floor_stone"), place);
+    stone.tint = 0x8A8A96;
+  }
 }
 
 void AddGlow(Game& game, const runtime::Rectangle& room) {
@@ -264,18 +337,8 @@ void AddGlow(Game& game, const runtime::Rectangle& room) {
 }
 
 void AddDust(Game& game) {
-  constexpr int count = 100, farthest = 2500;  // pixels from the origin, on each axis
-  FMath& random = game.random;
-  const auto randomOffset = [&] { return double(random.wholeBetween(-farthest, farthest)); };
-  for (int i = 0; i < count; ++i) {
-    auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
-    const double scale = random.wholeBetween(3.5, 5);  // rounded: 4, or half as often 5
-    dust.setPosition({randomOffset(), randomOffset()});
-    dust.scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
-    dust.scaleY = scale * random.RandomSign();
-    dust.alpha = random.between(0.1, 0.2);
-    dust.tint = runtime::mix(0x5C6150, 0x505A61, random.between(0, 1));
-  }
+  constexpr int count = 100;
+  for (int i = 0; i < count; ++i) AddDustOnFloor(game);
   for (const char* dustInAir : {"dungeonDust", "dungeonMotes"}) Emit(game, dustInAir, /*at=*/{});
 }
 

@@ -23,6 +23,8 @@ class DungeonTreasure : public Entity {
   void Added() override;
 
  private:
+  runtime::Container& AddTwoHalves(const char* picture, double height);
+  void DropItems();
   void DropItem();
 
   Room& room_;
@@ -59,7 +61,7 @@ class CardObjectChestDungeon : public Entity {
   EffectHandle glint_;
 };
 
-// Adds the prize, which ends the run when the hero steps on it.
+// Adds the prize, which ends the run when the hero steps on it. `picture` is "chest_gold" or "scroll_key".
 void AddPrize(Room& room, CardCell& cell, const char* picture);
 
 }  // namespace battle

@@ -1,8 +1,5 @@
 #include "battle/dungeon/skills/dungeon_skills_manager.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/sound_manager.h"
 
@@ -23,32 +20,51 @@ void DungeonSkillsManager::AwardCharge(runtime::Point from) {
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
-  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != lockedSlot_;
+  if (!isPlayerPhase()) return false;
+  const bool hasCharge = skillsCharges[slot] > 0;
+  const bool isLocked = slot == lockedSlot_;  // it was used in this phase
+  return hasCharge && !isLocked;
+}
+
+bool DungeonSkillsManager::isPlayerPhase() const {
+  return mode_.room && mode_.room->phases.isPlayerPhase();  // there is no room between two rooms
 }
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
-  if (armedSlot_ < 0) return nullptr;
-  return substituteSkill_ ? substituteSkill_ : &heroSkills[mode_.heroClass][armedSlot_];
+  const bool isArmed = armedSlot_ >= 0;
+  if (!isArmed) return nullptr;
+  if (substituteSkill_) return substituteSkill_;
+  return &heroSkills[mode_.heroClass][armedSlot_];
 }
 
 void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substitute) {
-  if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
+  if (!isPlayerPhase()) return;
   Disarm();
-  if (slot >= 0 && canArm(slot)) {
+  const bool isArming = slot >= 0 && canArm(slot);
+  if (isArming) {
     armedSlot_ = slot;
     substituteSkill_ = substitute;
     ApplyArmedSkill();
-    if (const char* sound = armedSkill()->sound) mode_.game.sounds.PlaySound(sound);
+    const char* sound = armedSkill()->sound;
+    if (sound) mode_.game.sounds.PlaySound(sound);
   }
-  if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change the hero's speed
+
+  // Some skills change the hero's speed, and with it the cells that he can reach.
+  Phases& phases = mode_.room->phases;
+  if (phases.canWalk()) phases.GlowCells();
 }
 
+// Called when the player arms a skill, and again in each player phase in which it is still armed.
 void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill();
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
-  if (skill.stat) hero.*skill.stat = skill.value;
+  if (skill.stat) {
+    int& stat = hero.*skill.stat;  // `skill.stat` is a pointer such as &CardObjectUnitDungeon::block
+    stat = skill.value;
+  }
   if (skill.highlightsBorder) hero.HighlightBorder(true);
-  if (skill.aura && !aura_.running()) aura_ = skill.aura(hero);
+  const bool isAuraShown = aura_.running();
+  if (skill.aura && !isAuraShown) aura_ = skill.aura(hero);
   if (skill.arm) skill.arm(hero);
 }
 
@@ -58,6 +74,8 @@ void DungeonSkillsManager::Disarm() {
   aura_.end();
   aura_ = {};
   if (!skill) return;
+
+  // Restores the hero's usual values.
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
   hero.block = hero.stat.block;
   hero.crit = hero.stat.crit;
@@ -75,23 +93,29 @@ void DungeonSkillsManager::Reset() {
 void DungeonSkillsManager::PlayerPhase() {
   lockedSlot_ = -1;             // the skill that was spent in the last phase can be armed again
   mode_.room->statuses.Step();  // may kill the hero, which disarms the skill
-  if (armedSlot_ < 0 || mode_.isEnded) return;
+  const bool isArmed = armedSlot_ >= 0;
+  if (!isArmed || mode_.isEnded) return;
+
   const int slot = armedSlot_;
   ApplyArmedSkill();  // again, for this phase
   TakeCharge(slot);
-  if (skillsCharges[slot] == 0 || slot >= firstSingleUseSlot) Disarm();
+  const bool isLastCharge = skillsCharges[slot] == 0;
+  const bool isForOnePhase = slot >= firstSingleUseSlot;
+  if (isLastCharge || isForOnePhase) Disarm();
 }
 
 void DungeonSkillsManager::SpendCharge() {
-  if (armedSlot_ < 0) return;
+  const bool isArmed = armedSlot_ >= 0;
+  if (!isArmed) return;
   lockedSlot_ = armedSlot_;
   TakeCharge(armedSlot_);
   Disarm();
 }
 
-// A boss may have stolen the last charge of an armed skill.
 void DungeonSkillsManager::TakeCharge(int slot) {
-  skillsCharges[slot] = std::max(0, skillsCharges[slot] - 1);
+  int& charges = skillsCharges[slot];
+  const bool isLeft = charges > 0;  // false if a boss has stolen the last charge of an armed skill
+  if (isLeft) --charges;
 }
 
 }  // namespace battle

@@ -41,6 +41,7 @@ class DungeonSkillsManager {
   std::function<void()> stepHook;         // called when the hero has taken a step
 
  private:
+  bool isPlayerPhase() const;
   void ApplyArmedSkill();
   void TakeCharge(int slot);
 

@@ -89,6 +89,10 @@ class CardObjectUnitDungeon : public UnitFigure {
   void CreateParams() override {}  // dungeon units have no corners
 
  private:
+  void SetEnemysStrength();
+  runtime::Image& AddHealthBar(double y);
+  void UpdateHealthBar(double seconds);
+  Hit RollOrdinaryHit(const CardObjectUnitDungeon& attacker) const;
   void Die();
   int blockChance() const { return isGuarding_ ? 100 : block; }
   void RaiseOrLowerGuard();
@@ -103,6 +107,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   bool isGuarding_ = false, isResting_ = false;
   int index_ = 0;
 
+  struct Digits;
   struct Look;
   std::shared_ptr<Look> look_;  // the unit's pictures; null while it isn't in the scene
   EffectHandle stealthEffect_;  // shown while the hero is hidden

@@ -14,10 +14,11 @@ constexpr double markerSpeed = 35;  // pixels per second
 }  // namespace
 
 EnemyMarker& AddMarker(Game& game) {
-  return *game.CreateObject<EnemyMarker>(
-      "EffectDungeonEnemyMarker", [&](EnemyMarker& marker) { marker.layer = game.scene.CONTAINER_EFFECTS; });
+  const auto prepare = [&game](EnemyMarker& marker) { marker.layer = game.scene.CONTAINER_EFFECTS; };
+  return *game.CreateObject<EnemyMarker>("EffectDungeonEnemyMarker", prepare);
 }
 
+// Called once for each marker, which is reused in later rooms.
 void EnemyMarker::CreatePictures() {
   for (runtime::Image*& arrow : arrows_) {
     arrow = &AddImage("conter_effect");
@@ -27,14 +28,18 @@ void EnemyMarker::CreatePictures() {
   arrows_[1]->rotation = 135 * FMath::RAD;
 }
 
+// Called each time when the marker is added to a room.
 void EnemyMarker::Start() { Place(nearest); }
 
+// Called in each frame. Moves the arrows to and fro.
 void EnemyMarker::Update(double seconds) {
-  const double change = (isMovingAway_ ? markerSpeed : -markerSpeed) * seconds;
-  const double distance = arrows_[1]->x + change;
-  Place(std::clamp(distance, nearest, farthest));
+  const double speed = isMovingAway_ ? markerSpeed : -markerSpeed;
+  const double oldDistance = arrows_[1]->x;
+  const double newDistance = oldDistance + speed * seconds;
+  Place(std::clamp(newDistance, nearest, farthest));
 }
 
+// Places both arrows, and turns them back if they have reached one of the two distances.
 void EnemyMarker::Place(double distance) {
   arrows_[0]->setPosition({-distance, -distance});
   arrows_[1]->setPosition({distance, -distance});

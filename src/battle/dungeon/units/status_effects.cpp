@@ -1,8 +1,6 @@
 #include "battle/dungeon/units/status_effects.h"
 
-#include <algorithm>
 #include <array>
-#include <utility>
 
 #include "battle/dungeon/mode_dungeon.h"
 
@@ -33,42 +31,53 @@ const StatusRule& ruleOf(Status kind) { return statusRules[static_cast<std::size
 
 // Makes the ice more transparent with each step of the freeze.
 void UpdateIceAlpha(const StatusEffect& freeze) {
-  if (IRecycle* ice = freeze.shownEffect.get()) ice->alpha = 0.2 * (freeze.life + 1);
+  IRecycle* ice = freeze.shownEffect.get();
+  if (!ice) return;  // it has disappeared with its unit
+  ice->alpha = 0.2 * (freeze.life + 1);
 }
 
+// Lets the effect do what it does once in each player phase, such as taking health.
 void TakeStep(StatusEffect& effect) {
   if (effect.onStep) effect.onStep();
-  // Effects that take health begin with a harmless step, in which `life` is greater than harmfulSteps.
-  const bool takesHealth = effect.damage > 0 && effect.life <= harmfulSteps;
+
+  CardObjectUnitDungeon& owner = effect.owner;
+  const bool isHarmlessStep = effect.life > harmfulSteps;  // true for the first step
+  const bool takesHealth = effect.damage > 0 && !isHarmlessStep;
   if (takesHealth) {
-    effect.owner.ShowHitText(effect.damage);
-    effect.owner.DecreaseHP(effect.damage);
+    owner.ShowHitText(effect.damage);
+    owner.DecreaseHP(effect.damage);
   }
+
   --effect.life;
   if (effect.kind == Status::freeze) {
     UpdateIceAlpha(effect);
-    EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());  // a burst of ice
+    EffectCardDestroy(owner.game, Element::WATER, owner.position());  // a burst of ice
   }
 }
 
 }  // namespace
 
 StatusEffect* StatusEffects::find(Status kind, const CardObjectUnitDungeon& owner) {
-  const auto effect = std::ranges::find_if(effects_, [&](const StatusEffect& effect) {
-    return effect.kind == kind && &effect.owner == &owner && !effect.isOver;
-  });
-  return effect == effects_.end() ? nullptr : &*effect;
+  for (StatusEffect& effect : effects_) {
+    const bool isOwners = &effect.owner == &owner;
+    if (isOwners && effect.kind == kind && !effect.isOver) return &effect;
+  }
+  return nullptr;
 }
 
 bool StatusEffects::isDisabled(const CardObjectUnitDungeon& unit) const {
-  return std::ranges::any_of(effects_, [&](const StatusEffect& effect) {
-    return ruleOf(effect.kind).disablesOwner && &effect.owner == &unit && !effect.isOver;
-  });
+  for (const StatusEffect& effect : effects_) {
+    const bool isOwners = &effect.owner == &unit;
+    const bool disablesOwner = ruleOf(effect.kind).disablesOwner;
+    if (isOwners && disablesOwner && !effect.isOver) return true;
+  }
+  return false;
 }
 
 StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, int life) {
   const StatusRule& rule = ruleOf(kind);
-  StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : rule.life);
+  if (life == 0) life = rule.life;
+  StatusEffect& effect = effects_.emplace_back(kind, owner, life);
   if (rule.showEffect) effect.shownEffect = rule.showEffect(owner);
   if (kind == Status::freeze) UpdateIceAlpha(effect);
   return effect;
@@ -81,14 +90,17 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
   } else if (effect->life < harmfulSteps) {
     ++effect->life;  // prolongs it by a step, up to this number
   }
-  effect->damage = static_cast<int>(effect->damage + damage);
+  const double totalDamage = effect->damage + damage;
+  effect->damage = static_cast<int>(totalDamage);
 }
 
+// Takes away the charges of the hero's skills. He gets them back when the fear ends.
 void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
-  auto& charges = hero.room.mode.skills.skillsCharges;
-  const auto formerCharges = charges;
+  std::array<int, 4>& charges = hero.room.mode.skills.skillsCharges;
+  const std::array<int, 4> formerCharges = charges;
   charges.fill(0);
-  Begin(Status::fear, hero).onEnd = [&charges, formerCharges] { charges = formerCharges; };
+  StatusEffect& fear = Begin(Status::fear, hero);
+  fear.onEnd = [&charges, formerCharges] { charges = formerCharges; };
 }
 
 void StatusEffects::End(StatusEffect& effect) {
@@ -108,7 +120,9 @@ void StatusEffects::Step() {
   for (StatusEffect& effect : effects_) {  // a std::list, to which steps may add further effects
     if (effect.isOver) continue;           // ended early, such as the aura of a disarmed skill
     if (effect.owner.isAlive()) TakeStep(effect);
-    if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
+    const bool wasLastStep = effect.life <= 0;
+    const bool isOwnerDead = !effect.owner.isAlive();  // the step may have killed it
+    if (wasLastStep || isOwnerDead) End(effect);
   }
   isStepping_ = false;
   std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });

@@ -30,9 +30,13 @@ std::string numeral(double number) {
 }  // namespace
 
 SkillText skillText(const Game& game, int heroClass, int slot) {
-  constexpr const char* pictures[] = {"s_0_", "s_1_", "s_2_", "s_3_"};
-  const std::string key = TextBank::DUNGEON_SKILL_OF + std::to_string(heroClass) + "_" + std::to_string(slot);
-  return {pictures[heroClass] + std::to_string(slot), game.Text(key + "_NAME"), game.Text(key + "_DESCR")};
+  const std::string number = std::to_string(heroClass) + "_" + std::to_string(slot);  // such as "0_3"
+  const std::string key = TextBank::DUNGEON_SKILL_OF + number;
+  SkillText text;
+  text.picture = "s_" + number;
+  text.name = game.Text(key + "_NAME");
+  text.description = game.Text(key + "_DESCR");
+  return text;
 }
 
 // Explains a skill. The text fades in and out in front of the unit's values.
@@ -45,25 +49,31 @@ class SkillHint : public UIComponent {
   }
 
   void Show(const std::string& title, const std::string& text) {
-    constexpr double width = pageWidth, height = 152, titleHeight = 40, inset = 14;
-    removeChildren();
-    make<runtime::Shape>().rectangle({-width / 2, -height / 2, width, height}, 0x0C080C);
-    AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, titleColor_))
-        .setPosition({inset - width / 2, -height / 2});
-    AddText(text, runtime::TextField::Style::centered(22, width - 2 * inset, height - titleHeight - inset,
-                                                      0xDDDDDD))
-        .setPosition({inset - width / 2, titleHeight - height / 2});
+    constexpr double width = pageWidth, height = 152, left = -width / 2, top = -height / 2;
+    removeChildren();  // those of the previous skill
+    auto& background = make<runtime::Shape>();
+    background.rectangle({left, top, width, height}, 0x0C080C);
+
+    using Style = runtime::TextField::Style;
+    constexpr double inset = 14, titleHeight = 40;
+    constexpr double textWidth = width - 2 * inset, textHeight = height - titleHeight - inset;
+    const Style titleStyle = Style::centered(/*size=*/26, textWidth, titleHeight, titleColor_);
+    const Style textStyle = Style::centered(/*size=*/22, textWidth, textHeight, 0xDDDDDD);
+    AddText(title, titleStyle).setPosition({left + inset, top});
+    AddText(text, textStyle).setPosition({left + inset, top + titleHeight});
     isShown_ = true;
-    setUpdatable(true);
+    setUpdatable(true);  // Update fades the text in
   }
   void Hide() {
     isShown_ = false;
     setUpdatable(true);  // Update fades the text out
   }
 
+  // Called in each frame while the text fades in or out.
   void Update(double seconds) override {
-    constexpr double speed = 10;  // per second
-    alpha = std::clamp(alpha + (isShown_ ? speed : -speed) * seconds, 0.0, 1.0);
+    const double speed = isShown_ ? 10 : -10;  // per second
+    const double newAlpha = alpha + speed * seconds;
+    alpha = std::clamp(newAlpha, 0.0, 1.0);
     const double finalAlpha = isShown_ ? 1 : 0;
     if (alpha == finalAlpha) setUpdatable(false);
   }
@@ -73,11 +83,13 @@ class SkillHint : public UIComponent {
   bool isShown_ = false;
 };
 
+// Called when the window opens. Subclasses then call Fill.
 void DungeonCard::Added() {
   PanelWindow::Added();
   AddBody();
 }
 
+// Called when the window has closed. Its parts no longer exist then.
 void DungeonCard::Removed() {
   page_ = nullptr;
   hint_ = nullptr;
@@ -91,16 +103,18 @@ void DungeonCard::Fill(const Shown& shown) {
     panel_->Remove(page_);
     game.discard(*page_);
   }
-  page_ = panel_->Add(game.make<UIComponent>());
+  page_ = game.make<UIComponent>();
+  panel_->Add(page_);
   const runtime::Rgb elementColor = game.colorOfElement(shown.card.element);
   AddTitle(shown.title, {.size = 36, .color = elementColor}, *page_);
   AddPicture(shown);
   AddFigures(shown);
   AddSkills(shown.skills);
   hint_ = game.make<SkillHint>(elementColor);
-  page_->Add(hint_);
+  page_->Add(hint_);  // invisible until the player clicks a skill
 }
 
+// Adds the unit's card, with the border of its class and the emblem of its element.
 void DungeonCard::AddPicture(const Shown& shown) {
   auto& picture = page_->make<runtime::Container>();
   picture.x = pictureX;
@@ -108,7 +122,8 @@ void DungeonCard::AddPicture(const Shown& shown) {
   const CardInfo& card = shown.card;
   CardFace& faceWithoutValues = addBareFace(game, picture, card, /*team=*/0);
   faceWithoutValues.tintFrame(game.colorOfElement(card.element));
-  const auto quarterOfBorder = game.cardTexture(card.id, "class_" + std::to_string(shown.typeID) + "_border");
+  const std::string borderName = "class_" + std::to_string(shown.typeID) + "_border";
+  const runtime::TexturePtr quarterOfBorder = game.cardTexture(card.id, borderName);
   addFourQuadrants(picture, quarterOfBorder);
 
   constexpr runtime::Point emblemPosition{-355, -135};  // in the card's upper left corner
@@ -120,80 +135,90 @@ void DungeonCard::AddPicture(const Shown& shown) {
   }
 }
 
+// Adds two lines about the unit's class, and below them its values in two columns.
 void DungeonCard::AddFigures(const Shown& shown) {
-  constexpr double textSize = 22, alarmSize = 26;
-  constexpr double classNameY = classY - 14, classHealthY = classY + 12;
-  constexpr runtime::Rgb gold = 0xF3D68A;
-  const auto addLine = [&](const std::string& text, double x, double y, double width, double size,
-                           runtime::Rgb color = white) {
-    AddText(text, runtime::TextField::Style::centered(size, width, pageLineHeight, color), page_)
-        .setPosition({x - width / 2, y - pageLineHeight / 2});
-  };
   const DungeonStat& stat = shown.stat;
-  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), pageX, classNameY, pageWidth,
-          textSize, gold);
-  addLine(numeral(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), pageX, classHealthY,
-          pageWidth, textSize, gold);
+  const std::string classDescription = game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID));
+  const std::string healthPercent = numeral(stat.hp_mult * 100) + "%";
+  const std::string classHealth = healthPercent + " " + game.Text(TextBank::DUNGEON_CLASS_HP);
+  constexpr runtime::Rgb gold = 0xF3D68A;
+  AddLine(classDescription, {pageX, classY - 14}, {.width = pageWidth, .color = gold});
+  AddLine(classHealth, {pageX, classY + 12}, {.width = pageWidth, .color = gold});  // such as "200% HEALTH"
 
-  struct Line {
-    const char* label;
-    std::string value;
-    bool isAlarming = false;
-  };
+  constexpr double leftColumn = pageX - pageWidth / 4, rightColumn = pageX + pageWidth / 4;
+  constexpr double columnWidth = pageWidth / 2 - 8;
+  const LineStyle usual{.width = columnWidth};
+  const LineStyle alarming{.width = columnWidth, .size = 26, .color = red};
   const bool isDead = shown.health <= 0;
+  const auto addValue = [this](const char* label, const std::string& value, double column, int row,
+                               const LineStyle& style) {
+    const double y = figuresY + row * pageLineHeight;
+    AddLine(game.Text(label) + ": " + value, {column, y}, style);  // such as "RANGE: 3"
+  };
   const auto percent = [](int chance) { return std::to_string(chance) + "%"; };
-  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health), isDead},
-                                        {TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage)},
-                                        {TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range)},
-                                        {TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed)}},
-                                       {{TextBank::DUNGEON_STAT_CRITICAL, percent(stat.crit)},
-                                        {TextBank::DUNGEON_STAT_EVASION, percent(stat.evasion)},
-                                        {TextBank::DUNGEON_STAT_BLOCK, percent(stat.block)}}};
-  double x = pageX - pageWidth / 4;
-  for (const auto& column : columns) {
-    double y = figuresY;
-    for (const Line& line : column) {
-      addLine(game.Text(line.label) + ": " + line.value, x, y, pageWidth / 2 - 8,
-              line.isAlarming ? alarmSize : textSize, line.isAlarming ? red : white);
-      y += pageLineHeight;
-    }
-    x += pageWidth / 2;
-  }
+  addValue(TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health), leftColumn, 0, isDead ? alarming : usual);
+  addValue(TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage), leftColumn, 1, usual);
+  addValue(TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range), leftColumn, 2, usual);
+  addValue(TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed), leftColumn, 3, usual);
+  addValue(TextBank::DUNGEON_STAT_CRITICAL, percent(stat.crit), rightColumn, 0, usual);
+  addValue(TextBank::DUNGEON_STAT_EVASION, percent(stat.evasion), rightColumn, 1, usual);
+  addValue(TextBank::DUNGEON_STAT_BLOCK, percent(stat.block), rightColumn, 2, usual);
+}
+
+// Adds a text whose centre is at this point.
+void DungeonCard::AddLine(const std::string& text, runtime::Point centre, const LineStyle& style) {
+  const auto centered =
+      runtime::TextField::Style::centered(style.size, style.width, pageLineHeight, style.color);
+  runtime::TextField& line = AddText(text, centered, page_);
+  line.setPosition({centre.x - style.width / 2, centre.y - pageLineHeight / 2});
 }
 
 // Skills
 
+// Adds a button for each skill, side by side.
 void DungeonCard::AddSkills(const std::vector<SkillText>& skills) {
   skills_ = skills;
   skillButtons_.clear();
   questionMarks_.clear();
   selectedSkill_ = -1;
-  double x = pageX - skillStep * (static_cast<double>(skills.size()) - 1) / 2;
+  const double firstToLast = skillStep * (static_cast<double>(skills.size()) - 1);
+  double x = pageX - firstToLast / 2;
   for (std::size_t i = 0; i < skills.size(); ++i) {
-    auto* button = game.make<UIButton>(x, skillsY, game.texture(skills[i].picture));
-    button->setScale(skillScale);
-    button->callback = [this, i] { SkillClicked(i); };
-    page_->Add(button);
-    auto& questionMark = button->make<runtime::Image>(game.texture("q_icon")).center();
-    questionMark.setPosition({42, 42});
-    questionMark.setScale(0.5);
-    skillButtons_.push_back(button);
-    questionMarks_.push_back(&questionMark);
+    AddSkill(i, x);
     x += skillStep;
   }
 }
 
-// A second click on the same skill hides its hint.
+void DungeonCard::AddSkill(std::size_t index, double x) {
+  auto* button = game.make<UIButton>(x, skillsY, game.texture(skills_[index].picture));
+  button->setScale(skillScale);
+  button->callback = [this, index] { SkillClicked(index); };
+  page_->Add(button);
+  skillButtons_.push_back(button);
+
+  auto& questionMark = button->make<runtime::Image>(game.texture("q_icon")).center();
+  questionMark.setPosition({42, 42});  // in the button's lower right corner
+  questionMark.setScale(0.5);
+  questionMarks_.push_back(&questionMark);
+}
+
+// Shows the skill's hint. A second click on the same skill hides it.
 void DungeonCard::SkillClicked(std::size_t index) {
-  const auto clicked = static_cast<int>(index);
-  selectedSkill_ = selectedSkill_ == clicked ? -1 : clicked;
+  const auto clickedSkill = static_cast<int>(index);
+  const bool isSecondClick = selectedSkill_ == clickedSkill;
+  selectedSkill_ = isSecondClick ? -1 : clickedSkill;
   for (std::size_t i = 0; i < skillButtons_.size(); ++i) {
     const bool isSelected = selectedSkill_ == static_cast<int>(i);
     skillButtons_[i]->isFreezeSize = isSelected;  // keeps the size that it had when it was clicked
     questionMarks_[i]->visible = !isSelected;
   }
-  if (selectedSkill_ < 0) return hint_->Hide();
-  hint_->Show(skills_[index].name, skills_[index].description);
+
+  if (isSecondClick) {
+    hint_->Hide();
+  } else {
+    const SkillText& skill = skills_[index];
+    hint_->Show(skill.name, skill.description);
+  }
 }
 
 }  // namespace battle

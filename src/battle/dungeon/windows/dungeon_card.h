@@ -41,7 +41,13 @@ class DungeonCard : public PanelWindow {
  private:
   void AddPicture(const Shown& shown);
   void AddFigures(const Shown& shown);
+  struct LineStyle {
+    double width = 0, size = 22;
+    runtime::Rgb color = 0xFFFFFF;
+  };
+  void AddLine(const std::string& text, runtime::Point centre, const LineStyle& style);
   void AddSkills(const std::vector<SkillText>& skills);
+  void AddSkill(std::size_t index, double x);
   void SkillClicked(std::size_t index);
 
   UIComponent* page_ = nullptr;  // everything that Fill replaces

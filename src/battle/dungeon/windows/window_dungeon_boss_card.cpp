@@ -12,31 +12,51 @@ namespace battle {
 // Bosses show the skill pictures of their cards in duels. Only the cobra has a different one, since it heals
 // in duels but poisons in the dungeon.
 static std::string skillPicture(const CardInfo& card) {
-  return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
+  if (card.name == "c_green_cobra") return "poison_skill";
+  return card.name + "_skill";
 }
 
-// The health and damage on this card are estimates that grow evenly from room to room. The boss's actual
-// values grow faster: see Dungeon::healthScale and powerScale.
+// Called when the window opens.
 void WindowDungeonBossCard::Added() {
   DungeonCard::Added();
   const CardInfo& card = *boss_.cardInfo;
-  const DungeonStat& stat = boss_.stat;
-  const int room = boss_.room.mode.roomIndex;
-  const double difficulty = boss_.room.mode.dungeon.difficulty;
-  const std::string bossName = runtime::toUpper(card.name.substr(card.name.rfind('_') + 1));  // "COBRA"
-  const SkillText skill{.picture = skillPicture(card),
-                        .name = game.Text(TextBank::DUNGEON_SKILL),
-                        .description = game.Text(TextBank::DUNGEON_BOSS_SKILL + bossName)};
-  const double estimatedHealth = std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty);
-  const double estimatedDamage = stat.damage * (1 + room) * difficulty;
+  const std::string title = game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title);  // "BOSS COBRA"
   Fill({.card = card,
         .typeID = boss_.typeID,
-        .stat = stat,
-        .health = std::max(1., estimatedHealth),
-        .damage = static_cast<int>(estimatedDamage),
-        .title = game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
-        .skills = {skill}});
+        .stat = boss_.stat,
+        .health = estimatedHealth(),
+        .damage = estimatedDamage(),
+        .title = title,
+        .skills = {skillOfBoss()}});
   AddCloseButton([this] { FlyOut(); });
+}
+
+SkillText WindowDungeonBossCard::skillOfBoss() const {
+  const CardInfo& card = *boss_.cardInfo;
+  const std::size_t lastUnderscore = card.name.rfind('_');
+  const std::string bossName = runtime::toUpper(card.name.substr(lastUnderscore + 1));  // such as "COBRA"
+  SkillText skill;
+  skill.picture = skillPicture(card);
+  skill.name = game.Text(TextBank::DUNGEON_SKILL);
+  skill.description = game.Text(TextBank::DUNGEON_BOSS_SKILL + bossName);
+  return skill;
+}
+
+// The estimates grow evenly from room to room. The boss's actual values grow faster: see Dungeon::healthScale
+// and powerScale.
+
+double WindowDungeonBossCard::estimatedHealth() const {
+  const DungeonStat& stat = boss_.stat;
+  const ModeDungeon& mode = boss_.room.mode;
+  const double multiplier = stat.hp_mult + mode.roomIndex * 0.5;
+  const double health = stat.hp * multiplier * mode.dungeon.difficulty;
+  return std::max(1.0, std::floor(health));
+}
+
+int WindowDungeonBossCard::estimatedDamage() const {
+  const ModeDungeon& mode = boss_.room.mode;
+  const double damage = boss_.stat.damage * (1 + mode.roomIndex) * mode.dungeon.difficulty;
+  return static_cast<int>(damage);
 }
 
 }  // namespace battle

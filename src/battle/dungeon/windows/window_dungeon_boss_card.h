@@ -1,4 +1,4 @@
-// Introduces the boss when his room is entered.
+// Introduces the boss. Opened by ModeDungeon when the hero has entered his room.
 #pragma once
 
 #include "battle/dungeon/windows/dungeon_card.h"
@@ -14,6 +14,10 @@ class WindowDungeonBossCard : public DungeonCard {
   void Added() override;
 
  private:
+  SkillText skillOfBoss() const;
+  double estimatedHealth() const;
+  int estimatedDamage() const;
+
   const CardObjectUnitDungeon& boss_;
 };
 

@@ -17,37 +17,53 @@ namespace battle {
 WindowDungeonCardSelect::WindowDungeonCardSelect(Game& game, ModeDungeon& mode)
     : DungeonCard(game), mode_(mode), order_{knight, mage, ranger, assassin} {
   // The allowed heroes are shown first.
-  std::ranges::stable_partition(
-      order_, [&](int type) { return runtime::holds(mode.dungeon.classesAvailable, type); });
+  const auto isAllowed = [&mode](int type) { return runtime::holds(mode.dungeon.classesAvailable, type); };
+  std::ranges::stable_partition(order_, isAllowed);
 }
 
+// Called when the window opens.
 void WindowDungeonCardSelect::Added() {
   DungeonCard::Added();
-  constexpr double arrowX = 424;
-  for (const int side : {-1, 1}) {
-    auto* arrow = game.make<UIButton>(side * arrowX, 0, game.texture("selection_frame"));
-    arrow->rotation = side * 90 * FMath::RAD;
-    arrow->callback = [this, side] { Turn(side); };
-    arrows_.push_back(AddButton(arrow));
-  }
+  AddArrow(/*direction=*/-1);
+  AddArrow(/*direction=*/1);
 
-  constexpr double selectY = 222, hireY = 296, hireWidth = 620, hireHeight = 52, textInset = 40;
+  constexpr double selectY = 222;
   // Keeps the window's frame from shining through the SELECT button while that is dimmed.
-  blackBehindSelect_ = &AddImage("button_small_decorated_red1", 0, selectY, /*scale=*/0.7);
+  blackBehindSelect_ = &AddImage("button_small_decorated_red1", /*x=*/0, selectY, /*scale=*/0.7);
   blackBehindSelect_->tint = 0;
-  hireNote_ = &panel_->make<runtime::Container>();  // says where to hire heroes
-  hireNote_->y = hireY;
-  auto& plate = hireNote_->make<runtime::Image>(game.texture("turnTextPlask")).center();
-  plate.setWidth(hireWidth);
-  plate.setHeight(hireHeight);
-  AddText(game.Text(TextBank::DUNGEON_HIRE),
-          runtime::TextField::Style::centered(24, hireWidth - 2 * textInset, hireHeight, 0xF3D68A), hireNote_)
-      .setPosition({textInset - hireWidth / 2, -hireHeight / 2});
-  select_ = AddCloseButton([this] { Close(); }, selectY,
-                           canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
+  AddHireNote();
+  const char* word = canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE;
+  select_ = AddCloseButton([this] { Close(); }, selectY, word);
   ShowHero();
 }
 
+// Adds the button for the previous hero (-1), on the left, or for the next one (1), on the right.
+void WindowDungeonCardSelect::AddArrow(int direction) {
+  const double x = direction * 424;
+  auto* arrow = game.make<UIButton>(x, /*y=*/0, game.texture("selection_frame"));
+  arrow->rotation = direction * 90 * FMath::RAD;  // the picture points upwards
+  arrow->callback = [this, direction] { Turn(direction); };
+  AddButton(arrow);
+  arrows_.push_back(arrow);
+}
+
+// Adds the text that says where to hire heroes.
+void WindowDungeonCardSelect::AddHireNote() {
+  constexpr double width = 620, height = 52;
+  hireNote_ = &panel_->make<runtime::Container>();
+  hireNote_->y = 296;
+  auto& plate = hireNote_->make<runtime::Image>(game.texture("turnTextPlask")).center();
+  plate.setWidth(width);
+  plate.setHeight(height);
+
+  constexpr double textInset = 40;
+  constexpr double textWidth = width - 2 * textInset;
+  const auto style = runtime::TextField::Style::centered(/*size=*/24, textWidth, height, 0xF3D68A);
+  runtime::TextField& text = AddText(game.Text(TextBank::DUNGEON_HIRE), style, hireNote_);
+  text.setPosition({-textWidth / 2, -height / 2});
+}
+
+// Called when the window has closed. Its parts no longer exist then.
 void WindowDungeonCardSelect::Removed() {
   arrows_.clear();
   select_ = nullptr;
@@ -57,19 +73,27 @@ void WindowDungeonCardSelect::Removed() {
 }
 
 bool WindowDungeonCardSelect::canEnter(int type) const {
-  return runtime::holds(mode_.dungeon.classesAvailable, type) && mode_.dungeon.playerStats[type].health() > 0;
+  const bool isAllowed = runtime::holds(mode_.dungeon.classesAvailable, type);
+  const int health = mode_.dungeon.playerStats[type].health();
+  return isAllowed && health > 0;
 }
 
+// Shows the hero at `shownIndex_`, and whether he may enter.
 void WindowDungeonCardSelect::ShowHero() {
   const int type = heroClass();
   const DungeonStat& stat = mode_.dungeon.playerStats[type];
   const CardInfo& card = *game.cards.find(stat.onlyCard());
+  std::string title = runtime::toUpper(card.title);
+  if (!canAnyEnter()) title = game.Text(TextBank::DUNGEON_NOBODY_ENTERS);
   std::vector<SkillText> skills;
   for (int slot = 0; slot < 4; ++slot) skills.push_back(skillText(game, type, slot));
-  const std::string title =
-      canAnyEnter() ? runtime::toUpper(card.title) : game.Text(TextBank::DUNGEON_NOBODY_ENTERS);
-  const double health = stat.hp * stat.hp_mult;
-  Fill({card, type, stat, health, stat.damage, title, skills});
+  Fill({.card = card,
+        .typeID = type,
+        .stat = stat,
+        .health = stat.hp * stat.hp_mult,
+        .damage = stat.damage,
+        .title = title,
+        .skills = skills});
 
   // If no hero may enter, the button stays active, because it retreats.
   const bool isDimmed = canAnyEnter() && !canEnter(type);
@@ -80,8 +104,9 @@ void WindowDungeonCardSelect::ShowHero() {
 }
 
 void WindowDungeonCardSelect::Close() {
-  if (isLeaving() || slideDirection_ != 0) return;
-  if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();
+  const bool isSliding = slideDirection_ != 0;
+  if (isLeaving() || isSliding) return;
+  if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();  // ends the battle
   if (!canEnter(heroClass())) return;
   select_->isBlocked = true;
   FlyOut();
@@ -91,16 +116,19 @@ void WindowDungeonCardSelect::Close() {
 // Sliding to another hero
 
 void WindowDungeonCardSelect::Turn(int direction) {
-  if (slideDirection_ != 0 || isLeaving()) return;
+  const bool isSliding = slideDirection_ != 0;
+  if (isLeaving() || isSliding) return;
   slideDirection_ = direction;
   isSlidingIn_ = false;
   for (UIButton* arrow : arrows_) arrow->visible = false;
   game.sounds.PlaySound("element_swing_2");
-  setUpdatable(true);
+  setUpdatable(true);  // Update moves the card
 }
 
+// Called in each frame while the card moves, or while the window opens or closes.
 void WindowDungeonCardSelect::Update(double seconds) {
-  if (slideDirection_ == 0) return DungeonCard::Update(seconds);
+  const bool isSliding = slideDirection_ != 0;
+  if (!isSliding) return DungeonCard::Update(seconds);
   if (isSlidingIn_) {
     SlideIn(seconds);
   } else {
@@ -109,27 +137,36 @@ void WindowDungeonCardSelect::Update(double seconds) {
   StageResized();  // places the card
 }
 
+// Moves the card towards the edge of the screen. Once it is out of sight, it shows the other hero.
 void WindowDungeonCardSelect::SlideOut(double seconds) {
   constexpr double speed = 6000;  // pixels per second
   const double edge = game.screenWidth;
   offset_ += slideDirection_ * speed * seconds;
-  if (std::abs(offset_) <= edge) return;
-  constexpr int heroes = 4;
-  shownIndex_ = (shownIndex_ + slideDirection_ + heroes) % heroes;
+  const bool isOutOfSight = std::abs(offset_) > edge;
+  if (!isOutOfSight) return;
+
+  constexpr int numHeroes = 4;
+  const int nextIndex = shownIndex_ + slideDirection_;  // from -1 to 4
+  shownIndex_ = (nextIndex + numHeroes) % numHeroes;    // the last hero is followed by the first one
   ShowHero();
   offset_ = -slideDirection_ * edge;  // the new hero comes from the other side
   isSlidingIn_ = true;
 }
 
+// Moves the card back to its place.
 void WindowDungeonCardSelect::SlideIn(double seconds) {
   constexpr double easing = 20;  // share of the remaining way per second
-  offset_ -= offset_ * std::min(1.0, easing * seconds);
-  if (std::abs(offset_) >= 1) return;
+  const double share = std::min(1.0, easing * seconds);
+  offset_ -= offset_ * share;
+  const bool isInPlace = std::abs(offset_) < 1;
+  if (!isInPlace) return;
+
   offset_ = 0;
   slideDirection_ = 0;
   for (UIButton* arrow : arrows_) arrow->visible = true;
 }
 
+// Called when the size of the screen has changed, and whenever the card has moved. Places the card.
 void WindowDungeonCardSelect::StageResized() {
   DungeonCard::StageResized();
   if (panel_ && !isLeaving()) panel_->x += offset_;  // the card may be sliding

@@ -1,4 +1,4 @@
-// Lets the player choose a hero before the first room.
+// Lets the player choose a hero. Opened by ModeDungeon before the first room.
 #pragma once
 
 #include <algorithm>
@@ -25,6 +25,8 @@ class WindowDungeonCardSelect : public DungeonCard {
   void Close();  // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
 
  private:
+  void AddArrow(int direction);
+  void AddHireNote();
   void ShowHero();
   void SlideOut(double seconds);
   void SlideIn(double seconds);

@@ -25,22 +25,26 @@ WindowDungeonSkills::WindowDungeonSkills(Game& game, ModeDungeon& mode) : Window
   setUpdatable(true);
 }
 
+// Called when the window opens. The skills are added later, when the player has chosen a hero.
 void WindowDungeonSkills::Added() {
   Window::Added();
   StageResized();  // places the row of skills
 }
 
+// Called when the window has closed. Its parts no longer exist then.
 void WindowDungeonSkills::Removed() {
   slots_ = {};
   chargeFlash_ = nullptr;
   Window::Removed();
 }
 
+// Called when the size of the screen has changed. Centres the row of skills at the top.
 void WindowDungeonSkills::StageResized() {
   const double scale = rowScale * game.screenScaleFactor;
   const double firstToMiddle = 1.5 * slotWidth;  // from the first slot's centre to the row's
+  const double firstX = screenCentre().x - firstToMiddle * scale;
   setScale(scale);
-  setPosition({screenCentre().x - firstToMiddle * scale, rowHeight * scale});
+  setPosition({firstX, rowHeight * scale});
 }
 
 void WindowDungeonSkills::AddSkills() {
@@ -54,21 +58,28 @@ void WindowDungeonSkills::AddSlot(int index) {
   Slot& slot = slots_[index];
   slot.highlight = &AddGlow(/*scale=*/1, /*alpha=*/1);
   slot.highlight->x = x;
-  slot.button = game.make<UIButton>(x, 0, game.texture(skillText(game, heroClass_, index).picture));
-  slot.button->callback = [this, index] {
-    const bool isArmed = mode_.skills.armedSlot() == index;
-    mode_.skills.PlayerActivateSkill(isArmed ? -1 : index);  // -1 only disarms
-  };
+  const SkillText text = skillText(game, heroClass_, index);
+  slot.button = game.make<UIButton>(x, /*y=*/0, game.texture(text.picture));
+  slot.button->callback = [this, index] { ToggleSkill(index); };
   slot.button->delayedCallback = [this, index] { SkillDescription(index); };  // called by a long press
   Add(slot.button);
 
-  auto& field = make<runtime::Image>(game.texture("timer_field")).center();
+  auto& field = make<runtime::Image>(game.texture("timer_field")).center();  // behind the charges
   field.setPosition({x, chargesY});
   field.setWidth(fieldWidth);
   field.setHeight(fieldHeight);
-  slot.charges =
-      &AddText("0", runtime::TextField::Style::centered(chargesSize, chargesWidth, chargesHeight, red));
+  const auto style = runtime::TextField::Style::centered(chargesSize, chargesWidth, chargesHeight, red);
+  slot.charges = &AddText("0", style);
   slot.charges->setPosition({x - chargesWidth / 2, chargesY - chargesHeight / 2});
+}
+
+void WindowDungeonSkills::ToggleSkill(int slot) {
+  const bool isArmed = mode_.skills.armedSlot() == slot;
+  if (isArmed) {
+    mode_.skills.PlayerActivateSkill(/*slot=*/-1);  // only disarms
+  } else {
+    mode_.skills.PlayerActivateSkill(slot);
+  }
 }
 
 runtime::Image& WindowDungeonSkills::AddGlow(double scale, double alpha) {
@@ -79,29 +90,33 @@ runtime::Image& WindowDungeonSkills::AddGlow(double scale, double alpha) {
   return glow;
 }
 
+// Called in each frame.
 void WindowDungeonSkills::Update(double seconds) {
-  constexpr double fading = 2;            // per second
   if (mode_.heroClass == nobody) return;  // the player hasn't chosen a hero yet
   if (heroClass_ == nobody) AddSkills();
   for (int i = 0; i < 4; ++i) UpdateSlot(i);
 
   int& newlyChargedSkill = mode_.skills.newlyChargedSkill;
-  if (newlyChargedSkill >= 0) {
+  const bool isNewCharge = newlyChargedSkill >= 0;
+  if (isNewCharge) {
     chargeFlash_->x = newlyChargedSkill * slotWidth;
     chargeFlash_->alpha = 1;
     newlyChargedSkill = -1;  // shown now
   }
+  constexpr double fading = 2;  // per second
   chargeFlash_->alpha = std::max(0.0, chargeFlash_->alpha - fading * seconds);
 }
 
+// Shows whether the skill is armed or can be armed, and how many charges it has.
 void WindowDungeonSkills::UpdateSlot(int index) {
   const Slot& slot = slots_[index];
   const DungeonSkillsManager& skills = mode_.skills;
   const bool isArmed = skills.armedSlot() == index;
   const bool canArm = skills.canArm(index);
+  const bool isDimmed = !isArmed && !canArm;
   slot.highlight->visible = isArmed;
   slot.button->isBlocked = !canArm;
-  slot.button->alpha = canArm || isArmed ? 1 : 0.5;
+  slot.button->alpha = isDimmed ? 0.5 : 1;
   if (isArmed) slot.button->setScale(1.2);
   slot.button->isFreezeSize = isArmed;  // otherwise the button shrinks back to its usual size by itself
   const int charges = skills.skillsCharges[index];
@@ -112,8 +127,11 @@ void WindowDungeonSkills::UpdateSlot(int index) {
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
   mode_.battleResult.clear();  // otherwise the box would have the laurels of a victory
-  game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{
-      .titleText = text.name, .descriptionText = text.description, .isInfoPlask = true});
+  WindowPlask::Settings box;
+  box.titleText = text.name;
+  box.descriptionText = text.description;
+  box.isInfoPlask = true;  // only one button
+  game.gui.OpenWindow<WindowPlask>(box);
 }
 
 }  // namespace battle

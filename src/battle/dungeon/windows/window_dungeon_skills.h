@@ -32,6 +32,7 @@ class WindowDungeonSkills : public Window {
   void AddSkills();
   void AddSlot(int index);
   runtime::Image& AddGlow(double scale, double alpha);
+  void ToggleSkill(int slot);
   void UpdateSlot(int index);
   void SkillDescription(int slot);
 
