@@ -11,9 +11,10 @@
 #include "lobby/battles/world_map_visit.h"
 #include "lobby/cards/card_info.h"
 #include "lobby/cards/deck_editor.h"
+#include "lobby/clans/clan_altar.h"
 #include "lobby/clans/clan_hall.h"
+#include "lobby/clans/clan_shop.h"
 #include "lobby/clans/clan_wars.h"
-#include "lobby/clans/honor_trade.h"
 #include "lobby/clans/membership.h"
 #include "lobby/events/daily_quests.h"
 #include "lobby/events/goblins.h"
@@ -103,7 +104,8 @@ class Controller {
   ClanMembership clan_membership_{client_};
   ClanHall clan_hall_{client_};
   ClanWars clan_wars_{client_, news_};
-  HonorTrade honor_trade_{client_};
+  ClanShop clan_shop_{client_};
+  ClanAltar clan_altar_{client_};
 
   // People
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};

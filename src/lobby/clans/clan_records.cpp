@@ -1,5 +1,6 @@
 #include "lobby/clans/clan_records.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
@@ -7,32 +8,37 @@
 
 namespace lobby {
 
-using runtime::member, runtime::Record, runtime::RecordPtr;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+// Removes cached players who have joined or left the clan since they were fetched.
+static void removeOutdatedPlayers(GameSession& session, Clan& clan) {
+  std::erase_if(session.cached_users, [&clan](const auto& cached_user) {
+    const auto& [qvuid, player] = cached_user;
+    const bool wasMember = player->clanTag == clan.tag;
+    const bool isMember = clan.findMember(qvuid) != nullptr;
+    return wasMember != isMember;
+  });
+}
 
 Clan* readClan(Client& client, const Record& answer) {
   GameSession& session = *client.session;
   Clan* clan = nullptr;
-  client.application.errors.guard(
-      [&] { clan = &session.parseAndCacheClan(runtime::toText(member(answer, "clan"))); });
+  client.application.errors.guard([&] {  // logs exceptions; `clan` then stays null
+    const std::string json = toText(member(answer, "clan"));
+    clan = &session.parseAndCacheClan(json);
+  });
   if (!clan) {
     showClanError(client, client.language.tr("Не удалось прочесть данные клана. Попробуйте позже.",
                                              "The clan's record can't be read. Please try again later."));
     return nullptr;
   }
-  if (!clan->hasFullData()) return clan;
-  std::erase_if(session.cached_users, [&](const auto& cached_user) {
-    const auto& [qvuid, player] = cached_user;
-    const bool wasMember = player->clanTag == clan->tag;
-    const bool isMember = clan->findMember(qvuid) != nullptr;
-    return wasMember != isMember;
-  });
+  if (clan->hasFullData()) removeOutdatedPlayers(session, *clan);
   return clan;
 }
 
 void fetchFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
                    std::function<void()> on_failed) {
-  auto on_answer = [&client, on_fetched = std::move(on_fetched),
-                    on_failed = std::move(on_failed)](const RecordPtr& answer) {
+  const auto on_answer = [&client, on_fetched, on_failed](const RecordPtr& answer) {
     Clan* clan = nullptr;
     if (answer && answer->contains("clan")) {
       clan = readClan(client, *answer);
@@ -42,21 +48,23 @@ void fetchFullClan(Client& client, const std::string& tag, std::function<void(Cl
     if (!clan) return on_failed();
     on_fetched(*clan);
   };
-  client.requests.modalCommand("clan", "fetch", {{"tag", tag}, {"full", true}}, std::move(on_answer));
+  client.requests.modalCommand("clan", "fetch", {{"tag", tag}, {"full", true}}, on_answer);
 }
 
 void getFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
                  std::function<void()> on_failed) {
   Clan* cached_clan = client.session->cachedClan(tag);
-  if (cached_clan && cached_clan->hasFullData()) return on_fetched(*cached_clan);
-  fetchFullClan(client, tag, std::move(on_fetched), std::move(on_failed));
+  const bool hasMembers = cached_clan && cached_clan->hasFullData();
+  if (hasMembers) return on_fetched(*cached_clan);
+  fetchFullClan(client, tag, on_fetched, on_failed);
 }
 
 // Returns null if the record is broken.
 static std::shared_ptr<ClanWar> readClanWar(Client& client, const Record& answer) {
   std::shared_ptr<ClanWar> clanwar;
-  client.application.errors.guard([&] {
-    clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(answer, "clanwar"))));
+  client.application.errors.guard([&] {  // logs exceptions
+    const std::string json = toText(member(answer, "clanwar"));
+    clanwar = std::make_shared<ClanWar>(runtime::parse(json));
   });
   return clanwar;
 }
@@ -64,26 +72,33 @@ static std::shared_ptr<ClanWar> readClanWar(Client& client, const Record& answer
 void modalFetchFullClanWar(Client& client, const std::string& war_id,
                            std::function<void(std::shared_ptr<ClanWar>)> on_fetched,
                            std::function<void()> on_failed) {
-  auto on_answer = [&client, on_fetched = std::move(on_fetched),
-                    on_failed = std::move(on_failed)](const RecordPtr& answer) {
-    const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
+  const auto on_answer = [&client, on_fetched, on_failed](const RecordPtr& answer) {
+    std::string error;
+    if (answer) error = toText(member(*answer, "error"));  // empty if the server has found the war
     if (!error.empty()) client.application.log.write("unknown clan war: " + error);
-    const bool hasWar = answer && error.empty();
-    std::shared_ptr<ClanWar> clanwar = hasWar ? readClanWar(client, *answer) : nullptr;
-    if (clanwar) return on_fetched(std::move(clanwar));
+
+    std::shared_ptr<ClanWar> clanwar;
+    if (answer && error.empty()) clanwar = readClanWar(client, *answer);
+    if (clanwar) return on_fetched(clanwar);
 
     on_failed();
-    if (error != "no_war") return showClanWarLoadingError(client);
+    const bool isDeleted = error == "no_war";
+    if (!isDeleted) return showClanWarLoadingError(client);
     showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
                                              "The replay of this war is no longer kept."));
   };
-  client.requests.modalCommand("clanwar", "fetch", {{"id", war_id}, {"full", true}}, std::move(on_answer));
+  client.requests.modalCommand("clanwar", "fetch", {{"id", war_id}, {"full", true}}, on_answer);
 }
 
 void showClanWarLoadingError(Client& client) {
   showClanError(client,
                 client.language.tr("К сожалению, не удалось загрузить сражение, попробуйте чуть позже.",
                                    "The clan war could not be loaded. Please try again later."));
+}
+
+std::uint32_t discountedPrice(std::uint32_t full_price, std::uint32_t discount_percents) {
+  const std::uint32_t percents_to_pay = 100 - std::min(discount_percents, 100u);
+  return full_price * percents_to_pay / 100;
 }
 
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close) {

@@ -1,6 +1,7 @@
-// Reads the server's records of clans and clan wars.
+// What the clan features share: reading the server's records of clans and wars, prices, and errors.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -33,6 +34,9 @@ void modalFetchFullClanWar(
     std::function<void(std::shared_ptr<ClanWar> clanwar)> on_fetched,
     std::function<void()> on_failed = [] {});
 void showClanWarLoadingError(Client& client);
+
+// A price of the clan's shop or altar after the discount that the building's level gives
+std::uint32_t discountedPrice(std::uint32_t full_price, std::uint32_t discount_percents);
 
 // A notice that something went wrong
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close = {});

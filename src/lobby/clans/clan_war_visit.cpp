@@ -18,14 +18,15 @@ namespace lobby {
 
 using core::Cell;
 using platform::Metric;
-using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 
 static constexpr char turnAnimation[] = "animate_turn";
 
-// The screen's mode in which the player chooses the target of this action
+// Returns the screen's mode in which the player chooses the target of this action.
 static ClanWar::State stateFor(std::uint32_t action) {
   return static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action);
 }
+// The inverse of `stateFor`
 static ClanWar::Action actionFor(ClanWar::State state) {
   return static_cast<ClanWar::Action>(state - ClanWar::CLANWAR_STATE_MOVE);
 }
@@ -50,13 +51,11 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
     client_.track.GameplayModeChosen("clanwar");
   }
   showMapLoading(client_);
-  modalFetchFullClanWar(
-      client_, war_id,
-      [this](std::shared_ptr<ClanWar> clanwar) {
-        clanwar_ = std::move(clanwar);
-        load_avatars();
-      },
-      /*on_failed=*/[this] { loadingFailed(); });
+  const auto on_fetched = [this](const std::shared_ptr<ClanWar>& clanwar) {
+    clanwar_ = clanwar;
+    load_avatars();
+  };
+  modalFetchFullClanWar(client_, war_id, on_fetched, /*on_failed=*/[this] { loadingFailed(); });
 }
 
 void ClanWarVisit::loadingFailed() {
@@ -68,18 +67,21 @@ void ClanWarVisit::loadingFailed() {
 // Loads the players' pictures; after that, the map opens. Missing pictures are replaced by the default one.
 void ClanWarVisit::load_avatars() {
   const std::size_t count = clanwar_->players.size();
-  avatars_ = {.block = client_.application.stage.blockInput(),
-              .loaders = {},
-              .pictures = std::vector<runtime::TexturePtr>(count),
-              .missing = count + 1};  // one more, for the call at the end
+  Avatars avatars;
+  avatars.block = client_.application.stage.blockInput();
+  avatars.pictures.resize(count);
+  avatars.missing = count + 1;  // one more, for the call at the end
+  avatars_ = std::move(avatars);
+
+  constexpr double size = 240;
   for (std::size_t i = 0; i < count; ++i) {
     const ClanWarPlayer& player = clanwar_->players[i];
-    avatars_.loaders.push_back(createSquareAvatarWidget(
-        client_.gui, platform::StaticConfig::GetAvatarUrl(player.qvuid, player.avatar), 240, 240,
-        [this, i](const runtime::PicturePtr& picture) {
-          if (picture) avatars_.pictures[i] = std::make_shared<runtime::Texture>(picture);
-          avatarArrived();
-        }));
+    const std::string url = platform::StaticConfig::GetAvatarUrl(player.qvuid, player.avatar);
+    const auto on_load = [this, i](const runtime::PicturePtr& picture) {
+      if (picture) avatars_.pictures[i] = std::make_shared<runtime::Texture>(picture);
+      avatarArrived();
+    };
+    avatars_.loaders.push_back(createSquareAvatarWidget(client_.gui, url, size, size, on_load));
   }
   avatarArrived();  // opens the map if there are no pictures to wait for
 }
@@ -112,9 +114,7 @@ void ClanWarVisit::openMap() {
   const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
   turns_watched_before_reopening_.reset();
 
-  const bool isOver = clanwar_->final_results.has_value();
-  own_player_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
-  wg_map_->marks.self = own_player_;
+  findOwnPlayer();
   const bool takesPart = own_player_ != nullptr;
   if (takesPart) showOwnCell();
   if (isNewVisit && !takesPart) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
@@ -122,9 +122,7 @@ void ClanWarVisit::openMap() {
   next_request_time_ = 0;  // the last visit may have stopped the requests for new turns
 
   handleOrderClicks();
-  Screen_WorldMap_ClanWar& screen = this->screen();
-  screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD,
-                takesPart ? std::optional(availableActions()) : std::nullopt);
+  fillScreen();
   const std::uint32_t current_turn = clanwar_->turns_data_available;  // counts from 0
   shown_turn_ = current_turn;
   if (takesPart && current_turn == 0) {
@@ -132,21 +130,41 @@ void ClanWarVisit::openMap() {
   } else {
     showPastTurns(watched_turns);  // its buttons lead participants to the current turn; others only watch
   }
+  showMapScreen();
+}
 
+// After the war, even its participants only watch.
+void ClanWarVisit::findOwnPlayer() {
+  const bool isOver = clanwar_->final_results.has_value();
+  own_player_ = nullptr;
+  if (!isOver) own_player_ = clanwar_->findPlayer(client_.session->user.qvuid());
+  wg_map_->marks.self = own_player_;
+}
+
+// Puts the map below the controls.
+void ClanWarVisit::fillScreen() {
+  std::optional<Screen_WorldMap_ClanWar::Actions> actions;  // stays unset for spectators
+  if (own_player_) actions = availableActions();
+  const std::int32_t honor_for_action = client_.session->server_vars.CLANWAR_ACTION_REWARD;
+  screen().fillup(*wg_map_, *clanwar_, honor_for_action, actions);
+}
+
+void ClanWarVisit::showMapScreen() {
   const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
     closeMapLoading(client_);  // still open below the map, and would be visible after leaving it
     leave();
   };
-  client_.frame.showScreen(screen, {.on_tick = [this] { update(); },
-                                    .leave = closeLoadingScreenAndLeave,
-                                    .on_end = [this] { closeMap(); }});
+  client_.frame.showScreen(screen(), {.on_tick = [this] { update(); },
+                                      .leave = closeLoadingScreenAndLeave,
+                                      .on_end = [this] { closeMap(); }});
 }
 
 // The player first clicks an action's button, and then its target on the map.
 void ClanWarVisit::handleOrderClicks() {
   const auto& buttons = screen().action_buttons;
   for (std::uint32_t action = 0; action < buttons.size(); ++action) {
-    client_.frame.onClick(*buttons[action], [this, action] { choose(stateFor(action)); });
+    const ClanWar::State state = stateFor(action);
+    client_.frame.onClick(*buttons[action], [this, state] { choose(state); });
   }
   wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
 }
@@ -163,24 +181,25 @@ void ClanWarVisit::showOwnCell() {
   // On a narrow stage, the banners leave no room between them. The cell then has to be further down.
   const bool isNarrow = stage.stageWidth() < 1.5 * stage.stageHeight();
   const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the height
-  wg_map_->reveal({int(own_player_->state().x), int(own_player_->state().y)}, most_above_middle);
+  const ClanWarPlayerState& state = own_player_->state();
+  const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};
+  wg_map_->reveal(cell, most_above_middle);
 }
 
+// Draws the map and updates the controls. When the current turn is over, waits for the next one.
 void ClanWarVisit::update() {
   if (!clanwar_) return;  // the map has closed
   std::array<std::uint32_t, 2> team_damage{};
-  for (const ClanWarPlayer& player : clanwar_->players) team_damage[player.team] += player.damage_done();
+  for (const ClanWarPlayer& player : clanwar_->players) {
+    team_damage[player.team] += player.damage_done();
+  }
   wg_map_->update();
+
   const double now = client_.session->serverTime();
-  const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);
+  const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);  // not set after the last one
   screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
   if (!isShownTurnOver(now)) return;
-
-  const core::Language& language = client_.language;
-  const bool hasNextTurn = ms_until_next_turn.has_value();
-  screen().lbl_hint.setText(hasNextTurn ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
-                                                      "This turn is over. The next one is about to begin.")
-                                        : language.tr("Война завершена.", "The war is over."));
+  showTurnIsOver(/*has_next_turn=*/ms_until_next_turn.has_value());
   awaitNextTurn(now);
 }
 
@@ -189,29 +208,51 @@ bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
   const bool watchesPast = shown_turn_ < clanwar_->turns_data_available;
   if (wasOverAtOpening || watchesPast) return false;
-  const double war_start = clanwar_->reg_date;  // when turn 1 began
-  const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
-  return now >= turn_end;
+
+  const double war_start = clanwar_->reg_date;                                           // when turn 1 began
+  const double ms_until_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;  // since then
+  return now >= war_start + ms_until_turn_end;
 }
 
-// Asks the server every few seconds whether the next turn has begun or the war has ended. If so, opens the
-// turn or offers the results, unless something else is open.
+void ClanWarVisit::showTurnIsOver(bool has_next_turn) {
+  const core::Language& language = client_.language;
+  if (has_next_turn) {
+    screen().lbl_hint.setText(language.tr("Этот ход завершен. Сейчас начнется следующий.",
+                                          "This turn is over. The next one is about to begin."));
+  } else {
+    screen().lbl_hint.setText(language.tr("Война завершена.", "The war is over."));
+  }
+}
+
+// Asks the server every few seconds whether the next turn has begun or the war has ended, unless something
+// else is open, such as a dialog.
 void ClanWarVisit::awaitNextTurn(double now) {
   static constexpr double msBetweenRequests = 2000;
   if (!client_.frame.isIdle() || now < next_request_time_) return;
   next_request_time_ = now + msBetweenRequests;
-  const auto on_answer = [this, shown_war = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
-    const bool isStillShown = clanwar_ && shown_war.lock() == clanwar_ && client_.frame.isIdle();
-    if (!isStillShown || !answer || answer->contains("error")) return;
-    const ClanWar updated_war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
-    if (updated_war.final_results) {
-      next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
-      offerResults();
-    } else if (updated_war.turn > clanwar_->turn) {
-      reopenForNextTurn(updated_war.id);
-    }
+
+  const std::weak_ptr<ClanWar> shown_war = clanwar_;
+  const auto on_answer = [this, shown_war](const RecordPtr& answer) {
+    const bool isStillShown = clanwar_ && shown_war.lock() == clanwar_;
+    if (!isStillShown || !client_.frame.isIdle()) return;
+    if (!answer || answer->contains("error")) return;
+    const std::string json = toText(member(*answer, "clanwar"));
+    const ClanWar updated_war(runtime::parse(json));
+    onUpdatedWar(updated_war);
   };
   client_.server.Command("clanwar", "fetch", {{"id", clanwar_->id}, {"full", true}}, on_answer);
+}
+
+// Opens the next turn if it has begun. If the war has ended, offers to show its results.
+void ClanWarVisit::onUpdatedWar(const ClanWar& updated_war) {
+  const bool isOver = updated_war.final_results.has_value();
+  const bool hasNextTurnBegun = updated_war.turn > clanwar_->turn;
+  if (isOver) {
+    next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
+    offerResults();
+  } else if (hasNextTurnBegun) {
+    reopenForNextTurn(updated_war.id);
+  }
 }
 
 // Closes the map, and opens it again with the turns that the player hasn't watched yet. The music plays on.
@@ -241,43 +282,61 @@ void ClanWarVisit::endMusic() {
 
 // Begins where the player has stopped watching, but leaves at least the latest turn to watch.
 void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
-  const std::uint32_t latest_turn = clanwar_->turns_data_available;
-  Screen_WorldMap_ClanWar& screen = this->screen();
-  screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
-  screen.btn_latest.setText(own_player_ && !own_player_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
-                                                                : client_.language.tr("В КОНЕЦ", "LATEST"));
-  handleHistoryClicks(latest_turn);
+  screen().setState(ClanWar::CLANWAR_STATE_HISTORY);
+  const bool canGiveOrders = own_player_ && !own_player_->dead();
+  screen().btn_latest.setText(canGiveOrders ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
+                                            : client_.language.tr("В КОНЕЦ", "LATEST"));
+  handleHistoryClicks();
 
-  const std::uint32_t turn_of_last_action = own_player_ ? own_player_->history_turn_mark : 0;
-  const std::uint32_t last_watched = std::max(watched_turns, turn_of_last_action);
+  std::uint32_t first_turn = watched_turns;
+  if (own_player_) {  // the player has also seen the turns before the last order
+    const std::uint32_t turn_of_last_order = own_player_->history_turn_mark;
+    first_turn = std::max(first_turn, turn_of_last_order);
+  }
+  const std::uint32_t latest_turn = clanwar_->turns_data_available;
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
-  const std::uint32_t first_turn = std::min(last_watched, before_latest);
+  first_turn = std::min(first_turn, before_latest);
   selectTurnInControls(first_turn);
   set_turn_time(first_turn);
 }
 
-// Each click first updates the controls, and then moves the players on the map to their places in that turn.
-void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
-  Screen_WorldMap_ClanWar& screen = this->screen();
-  client_.frame.onClick(screen.btn_prev, [this] {
-    const std::uint32_t old_turn = shown_turn_, new_turn = old_turn - 1;
-    selectTurnInControls(new_turn);
+void ClanWarVisit::handleHistoryClicks() {
+  client_.frame.onClick(screen().btn_prev, [this] { showPreviousTurn(); });
+  client_.frame.onClick(screen().btn_next, [this] { showNextTurn(); });
+  client_.frame.onClick(screen().btn_latest, [this] { showLatestTurn(); });
+}
+
+// Moves the players on the map back to their cells of the turn before. Not called in the first turn.
+void ClanWarVisit::showPreviousTurn() {
+  const std::uint32_t old_turn = shown_turn_;
+  const std::uint32_t new_turn = old_turn - 1;
+  selectTurnInControls(new_turn);
+  animate_turn(old_turn, new_turn);
+}
+
+// After the last past turn, participants continue with the current one.
+void ClanWarVisit::showNextTurn() {
+  const std::uint32_t old_turn = shown_turn_;
+  const std::uint32_t new_turn = old_turn + 1;
+  selectTurnInControls(new_turn);
+
+  const bool isCurrentTurn = new_turn >= clanwar_->turns_data_available;
+  const bool takesPart = own_player_ != nullptr;
+  if (takesPart && isCurrentTurn) {
+    screen().hideHistory();
+    animate_turn(old_turn, new_turn, /*on_finish=*/[this] { enterCurrentTurn(); });
+  } else {
     animate_turn(old_turn, new_turn);
-  });
-  client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
-    const std::uint32_t old_turn = shown_turn_, new_turn = old_turn + 1;
-    selectTurnInControls(new_turn);
-    const bool entersCurrentTurn = own_player_ && new_turn >= latest_turn;  // spectators only watch
-    if (!entersCurrentTurn) return animate_turn(old_turn, new_turn);
-    screen.hideHistory();
-    animate_turn(old_turn, new_turn, [this] { enterCurrentTurn(); });
-  });
-  client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
-    client_.loop.task.stop(turnAnimation);
-    selectTurnInControls(latest_turn);
-    set_turn_time(latest_turn);
-    if (own_player_) enterCurrentTurn();
-  });
+  }
+}
+
+// Skips the remaining past turns, without an animation.
+void ClanWarVisit::showLatestTurn() {
+  const std::uint32_t latest_turn = clanwar_->turns_data_available;
+  client_.loop.task.stop(turnAnimation);
+  selectTurnInControls(latest_turn);
+  set_turn_time(latest_turn);
+  if (own_player_) enterCurrentTurn();
 }
 
 void ClanWarVisit::selectTurnInControls(std::uint32_t turn) {
@@ -285,14 +344,14 @@ void ClanWarVisit::selectTurnInControls(std::uint32_t turn) {
   screen().showTurn(turn, clanwar_->turns_data_available);
 }
 
+// Moves the players on the map from their cells in one turn to those in another one.
 void ClanWarVisit::animate_turn(double from, double to, std::function<void()> on_finish) {
-  client_.loop.task.namedProcess(
-      turnAnimation,
-      [this, from, to, on_finish = std::move(on_finish)](double progress) {
-        set_turn_time(std::lerp(from, to, progress));
-        if (progress >= 1 && on_finish) on_finish();
-      },
-      0.5);
+  const auto showMoment = [this, from, to, on_finish](double progress) {  // 0 to 1
+    set_turn_time(std::lerp(from, to, progress));
+    if (progress >= 1 && on_finish) on_finish();
+  };
+  constexpr double seconds = 0.5;
+  client_.loop.task.namedProcess(turnAnimation, showMoment, seconds);
 }
 
 void ClanWarVisit::set_turn_time(double t) {
@@ -308,12 +367,14 @@ void ClanWarVisit::enterCurrentTurn() {
 
 // Orders
 
-// The actions that the player hasn't taken yet in this turn, and for which there is a target
+// Returns the actions that the player hasn't taken yet in this turn, and for which there is a target.
 Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() const {
   Screen_WorldMap_ClanWar::Actions available{};
   for (std::uint32_t action = 0; action < available.size(); ++action) {
-    const bool isDone = own_player_->act >> action & 1;  // `act` has one bit for each action
-    const bool hasTarget = std::ranges::any_of(targetsOf(stateFor(action)), &Target::isAllowed);
+    const std::uint32_t bit = 1u << action;  // `act` has one bit for each action
+    const bool isDone = own_player_->act & bit;
+    const std::vector<Target> targets = targetsOf(stateFor(action));
+    const bool hasTarget = std::ranges::any_of(targets, &Target::isAllowed);
     available[action] = !isDone && hasTarget;
   }
   return available;
@@ -326,8 +387,11 @@ void ClanWarVisit::choose(ClanWar::State action) {
   const bool isCancelled = screen().state() != action;
   wg_map_->marks.choosing_target = !isCancelled;
   if (isCancelled) return;
+
   wg_map_->marks.target_color = Screen_WorldMap_ClanWar::colorOf(action);
-  for (const Target& target : targetsOf(action)) setHighlighted(target.x, target.y, true);
+  for (const Target& target : targetsOf(action)) {
+    setHighlighted(target.x, target.y, true);
+  }
 }
 
 // Each state of a cell has a highlighted variant, which differs in this bit.
@@ -336,36 +400,53 @@ static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANW
 
 void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   const std::uint32_t encoded_cell = map_->storageCell(x, y);
-  const std::uint32_t plain_state = Cell::DecodeState(encoded_cell) & ~highlightBit;
-  const std::uint32_t new_state = isHighlighted ? plain_state | highlightBit : plain_state;
+  std::uint32_t state = Cell::DecodeState(encoded_cell);
+  if (isHighlighted) {
+    state |= highlightBit;
+  } else {
+    state &= ~highlightBit;
+  }
   // "Unsafe": the cell has to be on the map, and the server isn't informed. It doesn't need highlights.
-  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, new_state));
+  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, state));
 }
 
+// Returns the cells beside the player, except for those of teammates. The player can move there, or strike an
+// enemy.
 std::vector<ClanWarVisit::Target> ClanWarVisit::neighborCells() const {
   std::vector<Target> cells;
   const auto addCell = [&](int x, int y, const Cell& cell) {
     const ClanWarPlayer* occupant = clanwar_->findPlayerAt(x, y);
     const bool isTakenByTeammate = occupant && occupant->team == own_player_->team;
+    if (isTakenByTeammate) return;
     const bool isPassable = cell.state == Cell::STATE_CLANWAR_PASSABLE;
-    if (!isTakenByTeammate) cells.push_back({.x = x, .y = y, .isAllowed = isPassable});
+    cells.push_back({.x = x, .y = y, .isAllowed = isPassable});
   };
-  map_->scanTileNeighbors(own_player_->state().x, own_player_->state().y, addCell);
+  const ClanWarPlayerState& state = own_player_->state();
+  map_->scanTileNeighbors(state.x, state.y, addCell);
   return cells;
 }
 
-// Weapons strengthen a friend. Spells weaken an enemy, unless a single hit point is left.
+// Returns the cells where the player can use this action.
 std::vector<ClanWarVisit::Target> ClanWarVisit::targetsOf(ClanWar::State action) const {
   if (action == ClanWar::CLANWAR_STATE_MOVE) return neighborCells();
   std::vector<Target> cells;
   for (const ClanWarPlayer& player : clanwar_->players) {
-    const bool isTeammate = player.team == own_player_->team;
-    const bool isTarget = action == ClanWar::CLANWAR_STATE_BUFF
-                              ? isTeammate && &player != own_player_ && !player.dead()
-                              : !isTeammate && player.hp() > 1;
-    if (isTarget) cells.push_back({.x = int(player.state().x), .y = int(player.state().y)});
+    if (!canTarget(action, player)) continue;
+    const int x = static_cast<int>(player.state().x);
+    const int y = static_cast<int>(player.state().y);
+    cells.push_back({.x = x, .y = y});
   }
   return cells;
+}
+
+// Weapons strengthen a friend. Spells weaken an enemy, unless a single hit point is left.
+bool ClanWarVisit::canTarget(ClanWar::State action, const ClanWarPlayer& player) const {
+  const bool isTeammate = player.team == own_player_->team;
+  if (action == ClanWar::CLANWAR_STATE_BUFF) {
+    const bool isSelf = &player == own_player_;
+    return isTeammate && !isSelf && !player.dead();
+  }
+  return !isTeammate && player.hp() > 1;
 }
 
 void ClanWarVisit::clearHighlights() {
@@ -375,28 +456,32 @@ void ClanWarVisit::clearHighlights() {
   }
 }
 
+// Called when the player clicks a highlighted cell.
 void ClanWarVisit::order(int x, int y) {
   const ClanWar::Action action = actionFor(screen().state());
-  Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
+  Record params = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
   ClanWarPlayer* target = own_player_;  // a move only concerns the player
   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
-    order.update({{"action", "move"}, {"x", x}, {"y", y}});
+    params["action"] = "move";
+    params["x"] = x;
+    params["y"] = y;
   } else {
     target = clanwar_->findPlayerAt(x, y);
     if (!target) return;
-    order.update(
-        {{"action", action == ClanWar::CLANWAR_ACTION_BUFF ? "buff" : "debuff"}, {"target", target->index}});
+    params["action"] = action == ClanWar::CLANWAR_ACTION_BUFF ? "buff" : "debuff";
+    params["target"] = target->index;
   }
+
   // `target` still exists when the answer arrives, because the player can't leave the map before.
-  const auto on_answer = [=, this](const RecordPtr& answer) {
+  const auto on_answer = [this, action, target, x, y](const RecordPtr& answer) {
     if (!answer) return;
-    if (answer->contains("error")) return showRejection(runtime::toText((*answer)["error"]));
+    if (answer->contains("error")) return showRejection(toText((*answer)["error"]));
     clearHighlights();
     showOrder(action, *target, x, y);
     reward(*answer);
     screen().markDone(action);
   };
-  client_.requests.modalCommand("clanwar", "player_action", std::move(order), on_answer);
+  client_.requests.modalCommand("clanwar", "player_action", std::move(params), on_answer);
 }
 
 // Shows an accepted order on the map. Only moves use the cell.
@@ -413,18 +498,21 @@ void ClanWarVisit::showOrder(ClanWar::Action action, ClanWarPlayer& target, int 
   }
 }
 
+// Shows the honor points that the player gets for an order.
 void ClanWarVisit::reward(const Record& answer) {
   client_.gui.sounds.Play("income");
+  const std::uint32_t honor_gain = toUnsigned(member(answer, "honor_reward"));
   showCollectedResources(
       client_,
       client_.language.tr(
           "Клан наградил вас за отвагу в бою. Очки чести принимает Военторг клана:",
           "Your clan rewards your courage in battle with honor points, to be spent in the Clan Shop:"),
-      ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
+      ResourceType::HONOR, honor_gain);
   const std::uint32_t new_balance = toUnsigned(member(answer, "honor"));  // includes the reward
   client_.session->user.adjustHonor(new_balance);
 }
 
+// Explains why the server has rejected an order.
 void ClanWarVisit::showRejection(const std::string& error) {
   if (error == "war_is_over") return offerResults();
   core::Text reason{"Неизвестная ошибка", "Unknown error"};
@@ -433,17 +521,19 @@ void ClanWarVisit::showRejection(const std::string& error) {
   client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(reason));
 }
 
+// Tells the player that the war is over. If the player wants to see the results, they replace the map.
 void ClanWarVisit::offerResults() {
   const core::Language& language = client_.language;
   const auto showResults = [this, id = clanwar_->id] {
     client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden);
   };
+  const auto on_result = [this, showResults](bool yes) {
+    if (yes) client_.frame.leaveScreen(showResults);
+  };
   client_.requests.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
                                        language.tr("Война завершена! Хотите перейти к результатам?",
                                                    "The clan war is over! Do you want to see the results?"),
-                                       [this, showResults](bool yes) {
-                                         if (yes) client_.frame.leaveScreen(showResults);
-                                       });
+                                       on_result);
 }
 
 }  // namespace lobby

@@ -1,5 +1,5 @@
-// A visit to the map of a clan war. It begins with past turns. Then players who take part, and are alive,
-// give their orders for the current one.
+// A visit to the map of a clan war, opened by `Navigator::showClanWar`. It begins with past turns. Then
+// players who take part, and are alive, give their orders for the current one.
 #pragma once
 
 #include <functional>
@@ -29,19 +29,27 @@ class ClanWarVisit {
   void loadingFailed();
   void createMap(const std::vector<runtime::TexturePtr>& pictures);
   void openMap();
+  void findOwnPlayer();
+  void fillScreen();
+  void showMapScreen();
   void handleOrderClicks();
   void startMusic();
   void showOwnCell();
   void update();  // once a frame
   bool isShownTurnOver(double now) const;
+  void showTurnIsOver(bool has_next_turn);
   void awaitNextTurn(double now);
+  void onUpdatedWar(const ClanWar& updated_war);
   void reopenForNextTurn(const std::string& war_id);
   void closeMap();
   void endMusic();
 
   // Past turns
   void showPastTurns(std::uint32_t watched_turns);
-  void handleHistoryClicks(std::uint32_t latest_turn);
+  void handleHistoryClicks();
+  void showPreviousTurn();
+  void showNextTurn();
+  void showLatestTurn();
   void selectTurnInControls(std::uint32_t turn);  // doesn't change the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
   void set_turn_time(double t);  // shows the players as they were at this time, in turns
@@ -56,6 +64,7 @@ class ClanWarVisit {
   void choose(ClanWar::State action);
   std::vector<Target> targetsOf(ClanWar::State action) const;
   std::vector<Target> neighborCells() const;
+  bool canTarget(ClanWar::State action, const ClanWarPlayer& player) const;
   void setHighlighted(int x, int y, bool isHighlighted);
   void clearHighlights();
   void order(int x, int y);  // sends the chosen action with this cell as its target

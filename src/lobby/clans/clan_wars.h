@@ -1,4 +1,5 @@
 // The wars of the player's clan: the list where players register for the next one, and the state of each war.
+// Opened by `Navigator::showClanWarsList` and `Navigator::fetchAndShowClanWarInfo`.
 #pragma once
 
 #include <memory>
@@ -26,9 +27,16 @@ class ClanWars {
   Slot slotOfNextWar() const;
   void onActionClick(const Slot& slot);
   void onInfoClick(const Slot& slot);
+  void enterWar(const std::string& war_id);
+  void explainNextWar(bool can_register);
+
+  // Registering for the next war
   void updateRegisteredPlayers();
   void offerRegistration();
   void registerForWar(const runtime::Record& powers);
+  void onRegistered(const runtime::Record& answer);
+
+  // The state of a war
   void fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button);
   void showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterButton enter_button);
 

@@ -42,82 +42,103 @@ static constexpr core::Text appliedAlready{"Вы уже подавали зая�
 
 void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
+  handleSearchClicks();
+  Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
+  const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
+  screen.fillup(price, /*on_slot_chosen=*/[this](const Clan& clan) { onClanChosen(clan); });
+  client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
+}
+
+void ClanMembership::handleSearchClicks() {
   Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_create_clan,
-                [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
+  const auto replaceByCreation = [this, &screen] {
+    client_.frame.closeScreen(screen, [this] { showClanCreate(); });
+  };
+  frame.onClick(screen.btn_create_clan, replaceByCreation);
+
   // There are two check boxes, "any clan" and "by tag", of which exactly one is ticked. A click on either
   // ticks the other one. Each consists of a ticked button ("yes") and an empty one ("no").
   const auto toggleSearchOption = [&screen] {
-    if (screen.searchesByTag()) return screen.searchOptionAnyClan();
-    screen.searchOptionByTag();
+    if (screen.searchesByTag()) {
+      screen.searchOptionAnyClan();
+    } else {
+      screen.searchOptionByTag();
+    }
   };
-  for (Button* button :
-       {&screen.btn_anyclan_yes, &screen.btn_anyclan_no, &screen.btn_tagclan_yes, &screen.btn_tagclan_no}) {
-    frame.onClick(*button, toggleSearchOption);
-  }
+  frame.onClick(screen.btn_anyclan_yes, toggleSearchOption);
+  frame.onClick(screen.btn_anyclan_no, toggleSearchOption);
+  frame.onClick(screen.btn_tagclan_yes, toggleSearchOption);
+  frame.onClick(screen.btn_tagclan_no, toggleSearchOption);
+
   frame.onClick(screen.btn_search, [this] { paySearch(); });
-  screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
-                [this](const Clan& clan) { onClanChosen(clan); });
-  frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
 // Closes the screen if the player is already in a clan. The player may have been accepted without being
 // notified.
 void ClanMembership::closeIfMember(Screen& screen) {
-  if (client_.session->user.clanTag) client_.frame.closeScreen(screen);
+  const bool isMember = client_.session->user.clanTag.has_value();
+  if (isMember) client_.frame.closeScreen(screen);
 }
 
 void ClanMembership::paySearch() {
   const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS,
-                                             [this](bool yes, const Requests::Price& agreed) {
-                                               if (yes) search(agreed);
-                                             });
+  const auto on_confirmed = [this](bool may_go_on, const Requests::Price& agreed) {
+    if (may_go_on) search(agreed);
+  };
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, on_confirmed);
 }
 
 void ClanMembership::search(const Requests::Price& price) {
   const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
-  Record tag;  // null to search for any clan
+  Record tag;  // stays null to search for any clan
   if (screen.searchesByTag()) {
-    tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
-    if (tag == "") {
+    const std::string typed_tag(runtime::trimmed(screen.lbl_tag.text()));
+    if (typed_tag.empty()) {
       client_.gui.sounds.Play("gui_cancel");
       return;
     }
+    tag = typed_tag;
   }
-  client_.requests.modalCommand("clan", "search", {{"tag", tag}}, price, [this](const RecordPtr& answer) {
+  const auto on_answer = [this](const RecordPtr& answer) {
     if (answer) showSearchResult(*answer);
-  });
+  };
+  client_.requests.modalCommand("clan", "search", {{"tag", tag}}, price, on_answer);
 }
 
 // Not set if the server has found no clans, or if one of their records is broken.
 static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, const Record& answer) {
   if (!answer.contains("clans")) return std::nullopt;
   std::optional<Screen_ClanSearch::Clans> result;
-  client.application.errors.guard([&] {
+  client.application.errors.guard([&] {  // logs exceptions; `result` then stays unset
+    const Record records = runtime::parse(toText(answer["clans"]));
     Screen_ClanSearch::Clans clans;
-    for (const Record& raw : runtime::parse(toText(answer["clans"]))) {
-      clans.push_back(&client.session->precacheClan(raw));
+    for (const Record& record : records) {
+      Clan& clan = client.session->precacheClan(record);
+      clans.push_back(&clan);
     }
-    result = std::move(clans);
+    result = clans;
   });
   return result;
 }
 
 void ClanMembership::showSearchResult(const Record& answer) {
-  const bool hasPaid = answer.contains("softcurrency");
+  const bool hasPaid = answer.contains("softcurrency");  // a search that finds nothing is free
   if (hasPaid) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.gui.pauseTaps();  // a second click would pay again
     const std::uint32_t coins_left = runtime::toUnsigned(answer["softcurrency"]);
     client_.session->user.adjustSoftCurrency(coins_left);  // sets the balance
   }
-  std::optional<Screen_ClanSearch::Clans> clans = readFoundClans(client_, answer);
-  const bool isSuccess = clans.has_value();
-  client_.screens.get<Screen_ClanSearch>().setVariants(std::move(clans));
-  client_.track.CustomEvent(isSuccess ? Metric::CLAN_SEARCH_SUCCESS : Metric::CLAN_SEARCH_ERROR);
-  if (!isSuccess) explainFailedSearch(answer);
+
+  const std::optional<Screen_ClanSearch::Clans> clans = readFoundClans(client_, answer);
+  client_.screens.get<Screen_ClanSearch>().setVariants(clans);
+  if (clans) {
+    client_.track.CustomEvent(Metric::CLAN_SEARCH_SUCCESS);
+  } else {
+    client_.track.CustomEvent(Metric::CLAN_SEARCH_ERROR);
+    explainFailedSearch(answer);
+  }
 }
 
 void ClanMembership::explainFailedSearch(const Record& answer) {
@@ -125,43 +146,56 @@ void ClanMembership::explainFailedSearch(const Record& answer) {
   const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
   // The server rejects a search by tag while the clan still has an application from the player.
   const bool hasApplied = searchedByTag && toText(member(answer, "error")) == "antispam_triggered";
-  std::string text(hasApplied
-                       ? language.tr(appliedAlready)
-                       : language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
-                                     "No appropriate clans found. Try searching later."));
-  const auto days_until_next = static_cast<std::int32_t>(
-      std::ceil(runtime::toNumber(member(answer, "again_in_ms")) / core::MS_IN_DAY));
+  std::string text;
+  if (hasApplied) {
+    text = language.tr(appliedAlready);
+  } else {
+    text = language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
+                       "No appropriate clans found. Try searching later.");
+  }
+
+  const double ms_until_next = runtime::toNumber(member(answer, "again_in_ms"));
+  const auto days_until_next = static_cast<std::int32_t>(std::ceil(ms_until_next / core::MS_IN_DAY));
   if (hasApplied && days_until_next > 0) {
-    text +=
-        language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.",
-                    {language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"})});
+    const std::string days =  // such as "2 days"
+        language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"});
+    text += language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.", {days});
   }
   client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), text);
 }
 
+// Joining it
+
+// Called when the player clicks the button below a clan that the search has found.
 void ClanMembership::onClanChosen(const Clan& clan) {
   const bool needsApproval = clan.flags & Clan::FLAG_INVITEONLY;
-  if (!needsApproval) {
-    return requestToJoin(clan.tag, [this](const Record& answer) { enterJoinedClan(answer); });
+  if (needsApproval) {
+    offerToApply(clan.tag);
+  } else {
+    requestToJoin(clan.tag, [this](const Record& answer) { enterJoinedClan(answer); });
   }
+}
+
+void ClanMembership::offerToApply(const std::string& tag) {
+  const auto on_result = [this, tag](bool yes) {
+    if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
+  };
   client_.requests.showConfirmationBox(
       client_.language.tr("ЗАЯВКА", "REQUEST"),
       client_.language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
                           "The clan's leader decides whom to accept. Do you want to send a request?"),
-      [this, tag = clan.tag](bool yes) {
-        if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
-      });
+      on_result);
 }
 
+// Joins the clan, or sends an application to its leader if the clan is invite-only.
 void ClanMembership::requestToJoin(const std::string& tag, std::function<void(const Record&)> on_success) {
-  const auto on_answer = [this, on_success = std::move(on_success)](const RecordPtr& answer) {
+  const auto on_answer = [this, on_success](const RecordPtr& answer) {
     if (!answer) return;
     if (!answer->contains("error")) return on_success(*answer);
     const bool hasApplied = toText((*answer)["error"]) == "antispam_triggered";
-    showClanError(client_, hasApplied
-                               ? client_.language.tr(appliedAlready)
-                               : client_.language.tr(
-                                     "К сожалению, не получилось вступить в этот клан, попробуйте другой.",
+    if (hasApplied) return showClanError(client_, client_.language.tr(appliedAlready));
+    showClanError(
+        client_, client_.language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
                                      "Unfortunately, you cannot join this clan. Try searching for another."));
   };
   client_.requests.modalCommand("clan", "join", {{"tag", tag}}, on_answer);
@@ -171,13 +205,14 @@ void ClanMembership::requestToJoin(const std::string& tag, std::function<void(co
 void ClanMembership::confirmApplication() {
   const core::Language& language = client_.language;
   const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
+  const std::string duration = core::FormatTimeIntervalInLongForm(language, /*ms=*/hours * 3600000);
   client_.requests.showNoticeBox(
       language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
       language.tr(
           "Заявка успешно подана. Если лидер примет вас, придет письмо. Заявка действует %1",
           "Your request was successfully submitted. If the leader accepts you, a letter will come. The "
           "request stands for %1",
-          {core::FormatTimeIntervalInLongForm(language, hours * 3600000)}));
+          {duration}));
   client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
   client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
 }
@@ -207,12 +242,37 @@ void ClanMembership::showClanCreate() {
   // Only the button that shows the current setting is visible. A click switches to the other one.
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
-  client_.frame.onClick(screen.btn_create,
-                        [this] { checkVipStatusForClanManagement(client_, [this] { createClan(); }); });
+
+  const auto createAsVip = [this] { checkVipStatusForClanManagement(client_, [this] { createClan(); }); };
+  client_.frame.onClick(screen.btn_create, createAsVip);
   screen.fillup();
   client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
+void ClanMembership::createClan() {
+  const core::Language& language = client_.language;
+  const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
+  const std::string typed_name = screen.lbl_tag.text();  // also shown in the notice of success
+  const std::string trimmed_name(runtime::trimmed(typed_name));
+  static const std::regex repeatedBlanks("\\s{2,}");
+  const std::string tag = std::regex_replace(trimmed_name, repeatedBlanks, " ");
+  static constexpr std::size_t minLength = 5;
+  if (runtime::length(tag) < minLength) {
+    return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
+                                              "Clan name is too short. Minimum length: %1.", {minLength}));
+  }
+
+  const Record params = {{"tag", tag},
+                         {"insignia", screen.insigniaCode()},
+                         {"faction", screen.faction()},
+                         {"invite_only", screen.inviteOnly()}};
+  const auto on_answer = [this, typed_name](const RecordPtr& answer) {
+    if (answer) onClanCreated(typed_name, *answer);
+  };
+  client_.requests.modalCommand("clan", "create", params, on_answer);
+}
+
+// Returns the reason why a clan couldn't be founded. `error` is the server's.
 static core::Text reasonOf(const std::string& error) {
   if (error == "tag_exists")
     return {"клан с таким именем уже существует", "a clan of this name already exists"};
@@ -221,71 +281,38 @@ static core::Text reasonOf(const std::string& error) {
   return {"неизвестная ошибка", "unknown error"};
 }
 
-void ClanMembership::createClan() {
-  static constexpr std::size_t minLength = 5;
-  static const std::regex repeatedBlanks("\\s{2,}");
-  const core::Language& language = client_.language;
-  const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
-  const std::string typed_name = screen.lbl_tag.text();  // also shown in the notice of success
-  const std::string tag = std::regex_replace(std::string(runtime::trimmed(typed_name)), repeatedBlanks, " ");
-  if (runtime::length(tag) < minLength) {
-    return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
-                                              "Clan name is too short. Minimum length: %1.", {minLength}));
-  }
-  client_.requests.modalCommand("clan", "create",
-                                {{"tag", tag},
-                                 {"insignia", screen.insigniaCode()},
-                                 {"faction", screen.faction()},
-                                 {"invite_only", screen.inviteOnly()}},
-                                [this, typed_name](const RecordPtr& answer) {
-                                  if (answer) onClanCreated(typed_name, *answer);
-                                });
-}
-
 void ClanMembership::onClanCreated(const std::string& typed_name, const Record& answer) {
   const core::Language& language = client_.language;
   if (answer.contains("error")) {
     client_.track.CustomEvent(Metric::CLAN_CREATION_ERROR);
-    return showClanError(client_,
-                         language.tr("Не удалось создать клан, причина: %1.", "Cannot create clan: %1.",
-                                     {language.tr(reasonOf(toText(answer["error"])))}));
+    const core::Text reason = reasonOf(toText(answer["error"]));
+    return showClanError(client_, language.tr("Не удалось создать клан, причина: %1.",
+                                              "Cannot create clan: %1.", {language.tr(reason)}));
   }
+
   const Clan* clan = readClan(client_, answer);
   if (!clan) return;
   client_.session->user.clanTag = clan->tag;
+  const auto closeCreation = [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); };
   client_.requests.showNoticeBox(
       language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
       language.tr("Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
                   "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
                   "join.",
                   {typed_name}),
-      [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
+      closeCreation);
   client_.track.CustomEvent(Metric::CLAN_CREATED);
 }
 
 // The player's own clan
 
 void ClanMembership::showClanManagement() {
-  if (!client_.session->user_clan()) return;
+  const bool hasClan = client_.session->user_clan() != nullptr;
+  if (!hasClan) return;
   client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
-  const core::Language& language = client_.language;
-  const auto askAndRun = [this, &language](core::Text title, core::Text question, auto action) {
-    client_.requests.showConfirmationBox(language.tr(title), language.tr(question), [action](bool yes) {
-      if (yes) action();
-    });
-  };
-  client_.frame.onClick(screen.btn_leave_clan, [this, askAndRun] {
-    askAndRun(captions::confirm,
-              {"Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"},
-              [this] { leaveClan(); });
-  });
-  client_.frame.onClick(screen.btn_take_leadership, [this, askAndRun] {
-    askAndRun({"ЛИДЕРСТВО", "LEADERSHIP"},
-              {"Лидер отсутствует уже долгое время, хотите занять его место?",
-               "The leader has been away for a long time, do you want to take the clan leadership?"},
-              [this] { checkVipStatusForClanManagement(client_, [this] { takeLeadership(); }); });
-  });
+  client_.frame.onClick(screen.btn_leave_clan, [this] { offerToLeave(); });
+  client_.frame.onClick(screen.btn_take_leadership, [this] { offerLeadership(); });
   client_.frame.showScreen(screen, {.fill = [this] { fillupManagement(); }});
 }
 
@@ -293,7 +320,8 @@ void ClanMembership::fillupManagement() {
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
-  screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) { showMember(qvuid); });
+  const auto on_member_click = [this](const std::string& qvuid) { showMember(qvuid); };
+  screen.fillup(*client_.session, *clan, on_member_click);
 }
 
 // Shows a member of the player's clan. If the clan has changed when the dialog closes, for example because
@@ -301,72 +329,127 @@ void ClanMembership::fillupManagement() {
 void ClanMembership::showMember(const std::string& qvuid) {
   const Clan* clan = client_.session->user_clan();
   const double shown_update_time = clan ? clan->update_time : 0;
-  client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([this, shown_update_time] {
+  const Done on_close = client_.completion([this, shown_update_time] {
     const Clan* clan = client_.session->user_clan();
-    if (clan && clan->update_time != shown_update_time) fillupManagement();
-  }));
+    const bool hasChanged = clan && clan->update_time != shown_update_time;
+    if (hasChanged) fillupManagement();
+  });
+  client_.navigator.fetchAndShowPlayerLookup(qvuid, on_close);
+}
+
+void ClanMembership::offerToLeave() {
+  client_.requests.showConfirmationBox(
+      client_.language.tr(captions::confirm),
+      client_.language.tr("Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"),
+      [this](bool yes) {
+        if (yes) leaveClan();
+      });
 }
 
 void ClanMembership::leaveClan() {
-  client_.requests.modalCommand("clan", "leave_clan", Record::object(), [this](const RecordPtr& answer) {
-    const core::Language& language = client_.language;
+  const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
-    if (answer->contains("error")) {
-      const bool isAtWar = toText((*answer)["error"]) == "in_war";
-      return showClanError(
-          client_, isAtWar ? language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
-                                         "You can't leave the clan during its war.")
-                           : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
+    if (!answer->contains("error")) return onClanLeft();
+    const core::Language& language = client_.language;
+    const bool isAtWar = toText((*answer)["error"]) == "in_war";
+    if (isAtWar) {
+      showClanError(client_, language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
+                                         "You can't leave the clan during its war."));
+    } else {
+      showClanError(client_, language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
                                          "You could not leave the clan. Try again later."));
     }
-    User& user = client_.session->user;
-    client_.requests.showNoticeBox(
-        language.tr("ОТВЕТ", "REPLY"),
-        language.tr("Вы покинули клан «%1».", "You have left the clan '%1'.", {user.clanTag.value_or("")}));
-    user.clanTag.reset();
-    user.activeClanWarRegistration.reset();
-    client_.track.CustomEvent(Metric::LEFT_CLAN);
-    // The clan hall below this screen then closes itself, because the player has no clan.
-    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());
-  });
+  };
+  client_.requests.modalCommand("clan", "leave_clan", Record::object(), on_answer);
+}
+
+void ClanMembership::onClanLeft() {
+  const core::Language& language = client_.language;
+  User& user = client_.session->user;
+  const std::string tag = user.clanTag.value_or("");
+  client_.requests.showNoticeBox(
+      language.tr("ОТВЕТ", "REPLY"),
+      language.tr("Вы покинули клан «%1».", "You have left the clan '%1'.", {tag}));
+  user.clanTag.reset();
+  user.activeClanWarRegistration.reset();
+  client_.track.CustomEvent(Metric::LEFT_CLAN);
+  // The clan hall below this screen then closes itself, because the player has no clan.
+  client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());
+}
+
+// Only possible if the leader has been away for a long time; otherwise, the screen has no button for it.
+void ClanMembership::offerLeadership() {
+  const auto takeLeadershipAsVip = [this] {
+    checkVipStatusForClanManagement(client_, [this] { takeLeadership(); });
+  };
+  client_.requests.showConfirmationBox(
+      client_.language.tr("ЛИДЕРСТВО", "LEADERSHIP"),
+      client_.language.tr(
+          "Лидер отсутствует уже долгое время, хотите занять его место?",
+          "The leader has been away for a long time, do you want to take the clan leadership?"),
+      [takeLeadershipAsVip](bool yes) {
+        if (yes) takeLeadershipAsVip();
+      });
 }
 
 void ClanMembership::takeLeadership() {
-  client_.requests.modalCommand("clan", "switch_leader", Record::object(), [this](const RecordPtr& answer) {
-    const core::Language& language = client_.language;
+  const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
-    if (answer->contains("error")) {
-      return showClanError(client_, language.tr("Возникла ошибка. Попробуйте позже.",
-                                                "You could not take the lead. Please try again later."));
-    }
-    const Clan* clan = readClan(client_, *answer);
-    if (!clan) return;
-    fillupManagement();
-    client_.requests.showNoticeBox(
-        language.tr("УСПЕХ!", "SUCCESS!"),
-        language.tr("Вы стали новым лидером клана «%1»! Предыдущий лидер теряет свои полномочия.",
-                    "You are the new leader of the clan '%1'! The previous leader loses his authority.",
-                    {clan->tag}));
-  });
+    if (!answer->contains("error")) return onLeadershipTaken(*answer);
+    showClanError(client_, client_.language.tr("Возникла ошибка. Попробуйте позже.",
+                                               "You could not take the lead. Please try again later."));
+  };
+  client_.requests.modalCommand("clan", "switch_leader", Record::object(), on_answer);
 }
 
+void ClanMembership::onLeadershipTaken(const Record& answer) {
+  const Clan* clan = readClan(client_, answer);
+  if (!clan) return;
+  fillupManagement();
+  const core::Language& language = client_.language;
+  client_.requests.showNoticeBox(
+      language.tr("УСПЕХ!", "SUCCESS!"),
+      language.tr("Вы стали новым лидером клана «%1»! Предыдущий лидер теряет свои полномочия.",
+                  "You are the new leader of the clan '%1'! The previous leader loses his authority.",
+                  {clan->tag}));
+}
+
+void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
+  Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
+  const auto showWar = [this](const Record& war_entry) {
+    const std::string war_id = toText(member(war_entry, "id"));
+    client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
+  };
+  const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
+  client_.frame.showScreen(screen, {.fill = fill, .on_closed = {on_close}});
+}
+
+// Expelling members
+
 void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_close) {
-  client_.requests.modalCommand(
-      "clan", "kick_member", {{"qvuid", qvuid}}, [this, qvuid, on_close](const RecordPtr& answer) {
-        if (!answer) return on_close();
-        if (answer->contains("error")) return showKickError(toText((*answer)["error"]), on_close);
-        client_.gui.sounds.Play("gong");
-        const auto cached_user = client_.session->cached_users.find(qvuid);
-        const bool isCached = cached_user != client_.session->cached_users.end();
-        // Copied now, because readClan removes the player from the cache.
-        const std::string name = isCached ? cached_user->second->personalData().name : "";
-        if (!readClan(client_, *answer)) return on_close();
-        client_.requests.showNoticeBox(
-            client_.language.tr("ВЫПОЛНЕНО", "COMPLETE"),
-            client_.language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.",
-                                {name}),
-            on_close);
-      });
+  const auto on_answer = [this, qvuid, on_close](const RecordPtr& answer) {
+    if (!answer) return on_close();
+    if (answer->contains("error")) return showKickError(toText((*answer)["error"]), on_close);
+    onMemberKicked(qvuid, *answer, on_close);
+  };
+  client_.requests.modalCommand("clan", "kick_member", {{"qvuid", qvuid}}, on_answer);
+}
+
+void ClanMembership::onMemberKicked(const std::string& qvuid, const Record& answer, const Done& on_close) {
+  client_.gui.sounds.Play("gong");
+  // Copies the player's name now, because readClan removes the player from the cache.
+  std::string name;
+  const auto cached_user = client_.session->cached_users.find(qvuid);
+  const bool isCached = cached_user != client_.session->cached_users.end();
+  if (isCached) name = cached_user->second->personalData().name;
+
+  const Clan* clan = readClan(client_, answer);
+  if (!clan) return on_close();
+  client_.requests.showNoticeBox(
+      client_.language.tr("ВЫПОЛНЕНО", "COMPLETE"),
+      client_.language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),
+      on_close);
 }
 
 void ClanMembership::showKickError(const std::string& error, const Done& on_close) {
@@ -395,19 +478,11 @@ void ClanMembership::showMemberHasLeft(const Done& on_close) {
         on_close);
   };
   const std::string tag = client_.session->user.clanTag.value_or("");
-  fetchFullClan(
-      client_, tag, [showNotice](const Clan&) { showNotice(); }, /*on_failed=*/showNotice);
+  const auto on_fetched = [showNotice](const Clan&) { showNotice(); };
+  fetchFullClan(client_, tag, on_fetched, /*on_failed=*/showNotice);
 }
 
-void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
-  client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
-  Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
-  const auto showWar = [this](const Record& war_entry) {
-    client_.navigator.fetchAndShowClanWarInfo(toText(member(war_entry, "id")), EnterButton::shown);
-  };
-  const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
-  client_.frame.showScreen(screen, {.fill = fill, .on_closed = {on_close}});
-}
+// Other clans
 
 void ClanMembership::showClanInfo(const Clan& clan) {
   Dialog_ClanInfo& dialog = client_.dialogs.get<Dialog_ClanInfo>();

@@ -1,4 +1,5 @@
-// The screens where honor is spent: the clan's shop and its altar.
+// The clan's altar, where a card rises by one level if another one is sacrificed, which falls back to the
+// lowest level. Players pay with honor. Opened by `Navigator::showClanAltar`.
 #pragma once
 
 #include <array>
@@ -7,45 +8,32 @@
 #include <vector>
 
 #include "lobby/requests.h"
-#include "lobby/rules/all_items_database.h"
-#include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/done.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
+class Clan;
 class Client;
-struct ShopPricelistEntry;
 
-class HonorTrade {
+class ClanAltar {
  public:
-  explicit HonorTrade(Client& client);
+  explicit ClanAltar(Client& client);
 
  private:
-  // The shop
-  void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
-  void openShop(ClanShopItemType category, const runtime::Done& on_close);
-  void activateCategory(ClanShopItemType category);
-  void stock(ClanShopItemType category);  // sets what the player can buy in this category
-  void refreshOpenCategory();
-  ItemIds nextRanks() const;
-  ItemIds missingCardShards() const;
-  ItemIds missingHeroes() const;
-  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
-  void requestPurchase(const InventorySKU& sku, const Requests::Price& price);
-  void addAndShowPurchase(const InventorySKU& sku, const runtime::Record& answer);
-  void raiseRank(const InventoryMilitaryRankSKU& new_rank);
-
-  // The altar
   struct Sacrifice {
     std::string card, victim;  // ids of the card that rises, and of the one that loses its levels
     std::uint32_t price;       // honor
   };
   void showClanAltar(const std::string& id, const runtime::Done& on_close);
   void fillAltar(const std::string& id);
+  ServerVariables::Amounts discountedPrices(const Clan& clan) const;
   std::vector<const InventoryUnitCardSKU*> victimsFor(const InventoryUnitCardSKU& sku) const;
+  const InventoryUnitCard& shownVictim(const InventoryUnitCardSKU& sku, std::size_t slot);
   void confirmSacrifice(const Sacrifice& sacrifice);
+  void confirmLevelReset(const Sacrifice& sacrifice, const Requests::Price& agreed);
   void requestSacrifice(const Sacrifice& sacrifice, const Requests::Price& agreed);
   void onSacrificed(const Sacrifice& sacrifice, const runtime::Record& answer);
 
