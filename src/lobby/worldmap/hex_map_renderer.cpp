@@ -32,13 +32,25 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
 int wrapped(int value, int size) { return (value % size + size) % size; }
 
 bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
+
+// Returns the part that both boxes share. If there is none, the result is empty, see `isEmpty`.
 Box intersection(const Box& one, const Box& other) {
-  return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
-          std::min(one.bottom, other.bottom)};
+  return {
+      .left = std::max(one.left, other.left),
+      .top = std::max(one.top, other.top),
+      .right = std::min(one.right, other.right),
+      .bottom = std::min(one.bottom, other.bottom),
+  };
 }
+
+// Returns the smallest box that contains both.
 Box boxAround(const Box& one, const Box& other) {
-  return {std::min(one.left, other.left), std::min(one.top, other.top), std::max(one.right, other.right),
-          std::max(one.bottom, other.bottom)};
+  return {
+      .left = std::min(one.left, other.left),
+      .top = std::min(one.top, other.top),
+      .right = std::max(one.right, other.right),
+      .bottom = std::max(one.bottom, other.bottom),
+  };
 }
 
 }  // namespace
@@ -61,7 +73,8 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
   constexpr double tileSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
-      tiles_[setting].push_back(prebakedFrame(std::string(tile.filename), tileSize));
+      const std::string filename(tile.filename);
+      tiles_[setting].push_back(prebakedFrame(filename, tileSize));
     }
   }
 }
@@ -70,24 +83,31 @@ std::string HexMapRenderer::asset(const std::string& name) const {
   return gui_.application.readText("assets/worldmap/" + name);
 }
 
+// Reads the atlas's files. `loadTextures` then loads the texture step by step.
 gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
   const auto file = std::make_shared<const std::string>(asset(name + ".texture"));
   const auto texture = std::make_shared<gpu::ManagedTexture>(context_, file, gpu::ManagedTexture::bySteps);
   loading_textures_.push_back(texture);
-  return {texture, asset(name + ".layout")};
+  const std::string layout = asset(name + ".layout");  // where each picture is on the texture
+  return {texture, layout};
 }
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
   constexpr runtime::Rgb darkGreen = 0x59CC59, lightGreen = 0xB3FFA0;
   const double lightness = clock_.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/1);
-  return core::HexColor::ToARGB8888(runtime::mix(darkGreen, lightGreen, lightness));
+  const runtime::Rgb green = runtime::mix(darkGreen, lightGreen, lightness);
+  return core::HexColor::ToARGB8888(green);
 }
 
-// Without a cell, draws the sand that fills the area beyond the map.
+// Adds the cell's tile to the land. `cell` is null beyond the map, where sand fills the area.
 void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center, Color tint) {
-  const Sprite& tile =
-      cell ? tiles_[cell->setting_id].at(cell->tile_id) : tiles_[core::Cell::SETTING_SAND][endOfMapTile];
-  ground_.appendQuad(tile, center, tint);
+  if (cell) {
+    const Sprite& tile = tiles_[cell->setting_id].at(cell->tile_id);
+    ground_.appendQuad(tile, center, tint);
+  } else {
+    const Sprite& sand = tiles_[core::Cell::SETTING_SAND][endOfMapTile];
+    ground_.appendQuad(sand, center, tint);
+  }
 }
 
 // Returns the share of a picture that a frame draws. At rest, the frame rate falls to 10 a second, and each
@@ -132,8 +152,11 @@ void HexMapRenderer::updatePicture(double secondsPassed) {
   const Box visible = visibleBox();
   const bool isScrolled = visible != shown_picture_.drawn;
   const bool haveCloudsMoved = animation_time_ != shown_picture_.cloud_time;
-  const bool isNewPicture = (next_picture_ || haveCloudsMoved) &&
-                            drawMoreOfNextPicture(shareOfPicture(secondsPassed, isScrolled), visible);
+  bool isNewPicture = false;
+  if (next_picture_ || haveCloudsMoved) {
+    const double share = shareOfPicture(secondsPassed, isScrolled);
+    isNewPicture = drawMoreOfNextPicture(share, visible);
+  }
   if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
 }
 
@@ -145,8 +168,10 @@ bool HexMapRenderer::detectOutdatedPicture() {
   const bool isResized = size != size_;
   size_ = size;
   const bool hasMapChanged = detectChanges();
-  const bool isOutOfView = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
-  return isResized || hasMapChanged || isOutOfView || !is_shown_ || context_.isLost();
+  const Box stillVisible = intersection(visibleBox(), shown_picture_.drawn);
+  const bool isOutOfView = isEmpty(stillVisible);
+  const bool isFirstPicture = !is_shown_;
+  return isResized || hasMapChanged || isOutOfView || isFirstPicture || context_.isLost();
 }
 
 // Loads a part of the textures, to keep frames short on phones. Returns true once all are loaded.
@@ -160,26 +185,39 @@ bool HexMapRenderer::loadTextures() {
   return true;
 }
 
+// Returns the part of the picture that the stage has to show now.
 HexMapRenderer::Box HexMapRenderer::visibleBox() const {
-  const runtime::Point corner = (viewport_.toWorld({0, 0}) - picture_origin_) * size_.scale;
-  const int left = static_cast<int>(std::lround(corner.x)), top = static_cast<int>(std::lround(corner.y));
+  const runtime::Point cornerOnMap = viewport_.toWorld({0, 0});
+  const runtime::Point corner = (cornerOnMap - picture_origin_) * size_.scale;  // in pixels
+  const int left = static_cast<int>(std::lround(corner.x));
+  const int top = static_cast<int>(std::lround(corner.y));
   return {left, top, left + size_.width, top + size_.height};
 }
 
+// Converts a part of the picture, in pixels, to the area of the map that it shows.
 runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
-  return {picture_origin_.x + box.left / size_.scale, picture_origin_.y + box.top / size_.scale,
-          (box.right - box.left) / size_.scale, (box.bottom - box.top) / size_.scale};
+  const double left = picture_origin_.x + box.left / size_.scale;
+  const double top = picture_origin_.y + box.top / size_.scale;
+  const double width = (box.right - box.left) / size_.scale;
+  const double height = (box.bottom - box.top) / size_.scale;
+  return {left, top, width, height};
 }
 
 // Draws further rows of the next picture, from top to bottom: this share of its height, 0 to 1. Begins a
 // picture of the visible box if there is none. Once it is complete, shows it and returns true.
 bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
-  const Box noRowsYet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
-  if (!next_picture_) next_picture_ = {animation_time_, noRowsYet};
+  if (!next_picture_) {
+    const Box noRowsYet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
+    next_picture_ = {animation_time_, noRowsYet};
+  }
   Box& drawn = next_picture_->drawn;
-  const int missingRows = size_.height - (drawn.bottom - drawn.top);
-  const int rows = std::clamp(static_cast<int>(std::ceil(share * size_.height)), 1, missingRows);
-  drawPart(*next_picture_, {drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows});
+  const int drawnRows = drawn.bottom - drawn.top;
+  const int missingRows = size_.height - drawnRows;
+  int rows = static_cast<int>(std::ceil(share * size_.height));
+  rows = std::clamp(rows, 1, missingRows);
+
+  const Box nextRows{drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows};
+  drawPart(*next_picture_, nextRows);
   drawn.bottom += rows;
   if (rows < missingRows) return false;
 
@@ -199,18 +237,25 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
 
   // The compass stays at its place on the stage, so it moves within the scrolled picture. Redrawing the box
   // around both places removes the old compass and draws the new one. A new picture has no old compass.
-  const Box toRedraw = isNewPicture ? compass_box_ : boxAround(formerCompass, compass_box_);
+  Box toRedraw = compass_box_;
+  if (!isNewPicture) toRedraw = boxAround(formerCompass, compass_box_);
   drawPart(shown_picture_, intersection(visible, toRedraw));
 
   // The frame is a ring buffer: if it has 1000 columns, the picture's column 1100 is the frame's column 100.
-  context_.Scroll(wrapped(visible.left, size_.width), wrapped(visible.top, size_.height));
+  const int leftInFrame = wrapped(visible.left, size_.width);
+  const int topInFrame = wrapped(visible.top, size_.height);
+  context_.Scroll(leftInFrame, topInFrame);
 }
 
 // Fills the compass, and returns its place in the picture.
 HexMapRenderer::Box HexMapRenderer::fillCompassIn(const Box& visible) {
   const runtime::Rectangle onStage = fillCompass();
-  return {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
-          visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
+  // Rounded outwards, so that the box contains the whole compass
+  const int left = static_cast<int>(std::floor(onStage.x));
+  const int top = static_cast<int>(std::floor(onStage.y));
+  const int right = static_cast<int>(std::ceil(onStage.right()));
+  const int bottom = static_cast<int>(std::ceil(onStage.bottom()));
+  return {visible.left + left, visible.top + top, visible.left + right, visible.top + bottom};
 }
 
 // Draws what is visible now, but wasn't before: up to four areas around the part that stays visible.
@@ -220,7 +265,9 @@ void HexMapRenderer::drawRevealedAreas(const Box& visible, const Box& before) {
   const Box right{std::max(visible.left, before.right), visible.top, visible.right, visible.bottom};
   const Box above{stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)};
   const Box below{stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom};
-  for (const Box& area : {left, right, above, below}) drawPart(shown_picture_, area);  // ignores empty ones
+  for (const Box& area : {left, right, above, below}) {
+    drawPart(shown_picture_, area);  // does nothing if the area is empty
+  }
 }
 
 // Draws this part of a picture. The frame is a ring buffer, so the picture is divided into pages of the
@@ -234,9 +281,11 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   ground_.clear();
   fill();
 
-  // Begins with the page that contains the part's upper left corner.
-  for (int top = part.top - wrapped(part.top, size_.height); top < part.bottom; top += size_.height) {
-    for (int left = part.left - wrapped(part.left, size_.width); left < part.right; left += size_.width) {
+  // The first page contains the part's upper left corner.
+  const int firstLeft = part.left - wrapped(part.left, size_.width);
+  const int firstTop = part.top - wrapped(part.top, size_.height);
+  for (int top = firstTop; top < part.bottom; top += size_.height) {
+    for (int left = firstLeft; left < part.right; left += size_.width) {
       const Box page{left, top, left + size_.width, top + size_.height};
       drawOnPage(picture, part, page);
     }
@@ -245,14 +294,14 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
 
 // Draws the piece of the part that is on this page. `part` and `page` are in the picture's pixels.
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
-  const bool isShown = &picture == &shown_picture_;
-  using Target = gpu::ManagedContext3D::Target;
   // The page fills the frame, so its upper left corner is the frame's pixel (0, 0).
   const Box piece = intersection(part, page);
   const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
                          piece.bottom - page.top};
-  // Also limits the next draws to this piece.
-  context_.ClearPart(isShown ? Target::shown : Target::next, pieceInFrame, core::HexColor::GREEN);
+  const bool isShown = &picture == &shown_picture_;  // otherwise, it is the next one
+  using Target = gpu::ManagedContext3D::Target;
+  const Target frame = isShown ? Target::shown : Target::next;
+  context_.ClearPart(frame, pieceInFrame, core::HexColor::GREEN);  // also limits the next draws to this piece
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
@@ -263,7 +312,8 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
 
   if (isShown) {  // the next picture gets its compass once it is shown
     // The compass has coordinates of the stage, whose upper left corner shows that of `picture.drawn`.
-    const double pageX = page.left - picture.drawn.left, pageY = page.top - picture.drawn.top;
+    const double pageX = page.left - picture.drawn.left;
+    const double pageY = page.top - picture.drawn.top;
     projectOntoFrame({pageX, pageY, double(size_.width), double(size_.height)});
     drawCompass();
   }
@@ -272,12 +322,16 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
 // Lets the next draws fill the frame with this area. The shader's matrix maps it to OpenGL's coordinates, -1
 // to 1 from left to right and from bottom to top: x becomes 2 * (x - area.x) / area.width - 1.
 void HexMapRenderer::projectOntoFrame(const runtime::Rectangle& area) {
-  const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
-                             {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};
+  const double scaleX = 2 / area.width;
+  const double scaleY = -2 / area.height;
+  const double shiftX = -2 * area.x / area.width - 1;
+  const double shiftY = 2 * area.y / area.height + 1;
+  const gpu::Register rows[]{{float(scaleX), 0, float(shiftX)}, {0, float(scaleY), float(shiftY)}};
   const gpu::UniformBinding& projection = vertex_shader_.parameter;
   if (projection.active) context_.SetShaderConstants(gpu::vertex_shader, projection.index, rows);
 }
 
+// Draws the layer's quads. Their pictures are on this texture.
 void HexMapRenderer::draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture) {
   const gpu::UniformBinding& sampler = pixel_shader_.parameter;
   if (sampler.active) context_.SetTextureAt(sampler.index, texture);

@@ -79,6 +79,8 @@ class HexMapRenderer {
     Box drawn;          // of the shown picture: what the stage shows; of the next one: the complete rows
   };
 
+  template <class Call>
+  void callForCell(Call& call, int col, int row) const;
   std::string asset(const std::string& name) const;
   bool loadTextures();
   bool detectOutdatedPicture();
@@ -116,20 +118,30 @@ void HexMapRenderer::forEachCell(Call&& call) const {
   const core::OffsetCoord topLeft = cellAt({drawn_area_.x, drawn_area_.y});
   const core::OffsetCoord bottomRight = cellAt({drawn_area_.right(), drawn_area_.bottom()});
   constexpr int reach = 3;  // how many cells the widest clouds extend in each direction
-  const int firstCol = topLeft.col - reach, lastCol = bottomRight.col + reach;
-  const int firstEvenCol = firstCol + (firstCol & 1), firstOddCol = firstCol + (~firstCol & 1);
+  const int firstCol = topLeft.col - reach;
+  const int lastCol = bottomRight.col + reach;
+  const int firstRow = topLeft.row - reach;
+  const int lastRow = bottomRight.row + reach;
 
-  for (int row = topLeft.row - reach; row <= bottomRight.row + reach; ++row) {
+  const bool isFirstEven = firstCol % 2 == 0;
+  const int firstEvenCol = isFirstEven ? firstCol : firstCol + 1;
+  const int firstOddCol = isFirstEven ? firstCol + 1 : firstCol;
+  for (int row = firstRow; row <= lastRow; ++row) {
     // Odd columns are half a cell nearer to the viewer, so they come after the even ones.
-    for (const int firstOfKind : {firstEvenCol, firstOddCol}) {
-      for (int col = firstOfKind; col <= lastCol; col += 2) {
-        const bool isStored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
-        core::Cell cell;
-        if (isStored) cell = core::Cell::Decode(map_.full_storage()[row * WorldMap::MAX_SIZE + col]);
-        call(col, row, isStored ? &cell : nullptr, centerOf({col, row}));
-      }
-    }
+    for (int col = firstEvenCol; col <= lastCol; col += 2) callForCell(call, col, row);
+    for (int col = firstOddCol; col <= lastCol; col += 2) callForCell(call, col, row);
   }
+}
+
+// Calls `call` for one cell, see `forEachCell`.
+template <class Call>
+inline void HexMapRenderer::callForCell(Call& call, int col, int row) const {
+  const runtime::Point center = centerOf({col, row});
+  const bool isStored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
+  if (!isStored) return call(col, row, /*cell=*/nullptr, center);
+  const std::uint32_t packed_cell = map_.full_storage()[row * WorldMap::MAX_SIZE + col];
+  const core::Cell cell = core::Cell::Decode(packed_cell);
+  call(col, row, &cell, center);
 }
 
 }  // namespace lobby

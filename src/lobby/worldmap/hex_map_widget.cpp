@@ -19,13 +19,7 @@ static double dragDistance(Point from, Point to) {
 }
 
 HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application) {
-  reached_stage_ = reachedStage().add([this] {
-    ASSERT(map_, "a map has to be filled before it is shown");
-    renderer_ = makeRenderer();
-    constexpr double frameRateForClouds = 10;  // per second
-    idle_frame_rate_.emplace(gui_.application, frameRateForClouds);
-    enableMouseEvents(true);
-  });
+  reached_stage_ = reachedStage().add([this] { onReachedStage(); });
   left_stage_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
@@ -35,15 +29,24 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   });
 }
 
+void HexMapWidget::onReachedStage() {
+  ASSERT(map_, "a map has to be filled before it is shown");
+  renderer_ = makeRenderer();
+  constexpr double frameRateForClouds = 10;  // per second
+  idle_frame_rate_.emplace(gui_.application, frameRateForClouds);
+  enableMouseEvents(true);
+}
+
 void HexMapWidget::update() {
-  if (!renderer_) return;
+  if (!renderer_) return;  // the map isn't on the stage
 
   const bool isBattleRunning = !gui_.displayList.container().visible;  // battles hide the lobby
   idle_frame_rate_->lowerWhileCalm(/*isCalm=*/!isBattleRunning);
   constexpr double cloudsStopAfter = 30000;  // milliseconds without input
   const bool cloudsMove = idle_frame_rate_->idleMilliseconds() < cloudsStopAfter;
   try {
-    if (!renderer_->isShown() && !loading_screen_) showLoadingScreen();
+    const bool isLoading = !renderer_->isShown();
+    if (isLoading && !loading_screen_) showLoadingScreen();
     renderer_->render(cloudsMove);
   } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
@@ -53,24 +56,32 @@ void HexMapWidget::update() {
 
 void HexMapWidget::showLoadingScreen() {
   loading_screen_ = std::make_shared<runtime::Container>();
+  loading_screen_->addChild(loadingBackground());
+  loading_screen_->addChild(loadingMessage());
+  addChild(loading_screen_);
+}
 
+// Returns a picture that covers the whole stage.
+std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingBackground() const {
+  const Point topLeft = globalToLocal({0, 0});
+  const Point bottomRight = globalToLocal({double(stage()->stageWidth()), double(stage()->stageHeight())});
   const auto background = std::make_shared<runtime::Image>(gui_.picture("asset_morvane_background_jpg"));
-  const double stageWidth = stage()->stageWidth(), stageHeight = stage()->stageHeight();
-  const Point topLeft = globalToLocal({}), bottomRight = globalToLocal({stageWidth, stageHeight});
   background->setPosition(topLeft);
   background->setWidth(bottomRight.x - topLeft.x);
   background->setHeight(bottomRight.y - topLeft.y);
-  loading_screen_->addChild(background);
+  return background;
+}
 
+// Returns the message at the height where other loading screens have it.
+std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingMessage() const {
   const auto message = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
-  constexpr double relativeHeight = 0.57;  // the value of `center` in the layout
-  const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;
+  const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;  // such as a notch
   const double safeTop = globalToLocal({0, double(top)}).y;
-  const double safeBottom = globalToLocal({0, stageHeight - bottom}).y;
-  message->y = std::lerp(safeTop, safeBottom, relativeHeight) - message->bounds().center().y;
-  loading_screen_->addChild(message);
-
-  addChild(loading_screen_);
+  const double safeBottom = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
+  constexpr double relativeHeight = 0.57;  // the value of `center` in the layout
+  const double middle = std::lerp(safeTop, safeBottom, relativeHeight);
+  message->y = middle - message->bounds().center().y;
+  return message;
 }
 
 void HexMapWidget::removeLoadingScreen() {
@@ -80,7 +91,8 @@ void HexMapWidget::removeLoadingScreen() {
 }
 
 void HexMapWidget::gotoCenter() {
-  viewport_.target = centerOf({map_->size() / 2, map_->size() / 2});
+  const int middle = map_->size() / 2;
+  viewport_.target = centerOf({.col = middle, .row = middle});
   viewportMoved();
 }
 
@@ -88,70 +100,90 @@ void HexMapWidget::reveal(core::OffsetCoord cell, double most_above) {
   const runtime::Rectangle shown = viewport_.shown();
   const Point offset = centerOf(cell) - viewport_.target;  // from the middle of the stage
   // The nearest offset at which no button covers the cell
-  const Point freeOffset{std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width),
-                         std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height)};
-  viewport_.target = viewport_.target + offset - freeOffset;
+  const double freeX = std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width);
+  const double freeY = std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height);
+  viewport_.target = viewport_.target + offset - Point{freeX, freeY};
   viewportMoved();
 }
 
 std::optional<HexMapWidget::Picked> HexMapWidget::pickTile(Point stage_point) const {
   const core::OffsetCoord place = cellAt(viewport_.toWorld(stage_point));
   if (!map_->contains(place.col, place.row)) return {};
-  return Picked{place, core::Cell::Decode(map_->storageCell(place.col, place.row))};
+  const core::Cell cell = core::Cell::Decode(map_->storageCell(place.col, place.row));
+  return Picked{place, cell};
 }
 
 // The pointer
 
-runtime::DisplayObject* HexMapWidget::hit(Point) { return touchable ? this : nullptr; }
+// Called to find the object below the pointer. Everything that isn't above the map belongs to it.
+runtime::DisplayObject* HexMapWidget::hit(Point) {
+  if (!touchable) return nullptr;
+  return this;
+}
 
 void HexMapWidget::enableMouseEvents(bool enable) {
   pointer_.remove();
-  prev_panning_pt_.reset();
+  last_drag_point_.reset();
   handCursor = false;
+  if (!enable || !stage()) return;
   // Uses the stage's pointer events, so that a drag continues over controls above the map.
-  if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
+  pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
 }
 
 void HexMapWidget::onPointer(PointerEvent& event) {
   if (!renderer_->isShown()) return;
 
-  const Point point = event.position;
   const runtime::Rectangle window{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
-  const bool hasLeftWindow = !window.contains(point);
-  if (hasLeftWindow) prev_panning_pt_.reset();  // ends the drag
+  const bool hasLeftWindow = !window.contains(event.position);
+  if (hasLeftWindow) last_drag_point_.reset();  // ends the drag
 
-  if (event.kind == PointerEvent::press && event.target == this) {
-    prev_panning_pt_ = point;
-    orig_tap_pt_ = point;
+  const bool isOnMap = event.target == this;  // and not on a control above it
+  if (event.kind == PointerEvent::press && isOnMap) {
+    last_drag_point_ = event.position;
+    touch_start_ = event.position;
     handCursor = false;  // it only marks cells that can be clicked, so not during a drag
   } else if (event.kind == PointerEvent::move) {
     onPointerMove(event);
-  } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
-    prev_panning_pt_.reset();
-    event.stop();
-    const bool hasOtherFingerTakenOver = event.isTakenOver;
-    const bool isTap = !hasOtherFingerTakenOver && orig_tap_pt_ && dragDistance(*orig_tap_pt_, point) < 10;
-    if (isTap) tap(point);
+  } else if (event.kind == PointerEvent::release) {
+    onRelease(event);
   }
 }
 
 void HexMapWidget::onPointerMove(const PointerEvent& event) {
-  if (!event.isDown) prev_panning_pt_.reset();
-  const bool isDragged = prev_panning_pt_.has_value();
-  if (isDragged) {
+  // If the pointer is released while input is blocked, the map only notices it here.
+  const bool isReleased = !event.isDown;
+  if (isReleased) last_drag_point_.reset();
+
+  const bool isDragging = last_drag_point_.has_value();
+  if (isDragging) {
     dragTo(event.position);
   } else {
-    handCursor = event.target == this && clickable(event.position);
+    const bool isOnMap = event.target == this;  // and not on a control above it
+    handCursor = isOnMap && clickable(event.position);
   }
 }
 
+// Ends a drag. If the pointer has hardly moved, it was a tap.
+void HexMapWidget::onRelease(PointerEvent& event) {
+  const bool wasTouched = last_drag_point_.has_value();
+  if (!wasTouched) return;
+  last_drag_point_.reset();
+  event.stop();  // later listeners don't get it
+
+  const bool hasOtherFingerTakenOver = event.isTakenOver;
+  if (hasOtherFingerTakenOver || !touch_start_) return;
+  const bool isTap = dragDistance(*touch_start_, event.position) < 10;
+  if (isTap) tap(event.position);
+}
+
 void HexMapWidget::dragTo(Point stage_point) {
-  viewport_.target = viewport_.target - (stage_point - *prev_panning_pt_) * (1 / viewport_.scale());
+  const Point moved = stage_point - *last_drag_point_;  // in pixels
+  viewport_.target = viewport_.target - moved * (1 / viewport_.scale());
   viewportMoved();
-  prev_panning_pt_ = stage_point;
+  last_drag_point_ = stage_point;
 
   // After a long drag, the touch is no tap, even if it ends where it began.
-  if (orig_tap_pt_ && dragDistance(*orig_tap_pt_, stage_point) > 30) orig_tap_pt_.reset();
+  if (touch_start_ && dragDistance(*touch_start_, stage_point) > 30) touch_start_.reset();
 }
 
 }  // namespace lobby

@@ -23,7 +23,7 @@ class HexMapWidget : public runtime::Container {
   // distance above the middle of the stage, as a fraction of the height.
   void reveal(core::OffsetCoord cell, double most_above = 0.32);
 
-  runtime::DisplayObject* hit(runtime::Point point) override;
+  runtime::DisplayObject* hit(runtime::Point point) override;  // the map covers the whole stage
 
  protected:
   explicit HexMapWidget(gui::Gui& gui);
@@ -36,9 +36,9 @@ class HexMapWidget : public runtime::Container {
 
   // The renderer exists while the map is on the stage. Without a display, it draws nothing.
   virtual std::unique_ptr<HexMapRenderer> makeRenderer() = 0;
-  virtual void viewportMoved() {}
+  virtual void viewportMoved() {}  // called after each change of the viewport's target
   virtual void onLeftStage() {}
-  virtual bool clickable(runtime::Point stage_point) const = 0;
+  virtual bool clickable(runtime::Point stage_point) const = 0;  // whether a tap there would do something
   virtual void tap(runtime::Point stage_point) = 0;
 
   gui::Gui& gui_;
@@ -46,18 +46,21 @@ class HexMapWidget : public runtime::Container {
   Viewport viewport_;
 
  private:
+  void onReachedStage();
   void showLoadingScreen();
+  std::shared_ptr<runtime::DisplayObject> loadingBackground() const;
+  std::shared_ptr<runtime::DisplayObject> loadingMessage() const;
   void removeLoadingScreen();
   void onPointer(runtime::PointerEvent& event);
   void onPointerMove(const runtime::PointerEvent& event);
+  void onRelease(runtime::PointerEvent& event);
   void dragTo(runtime::Point stage_point);
 
   std::shared_ptr<runtime::Container> loading_screen_;  // null unless the map's textures are loading
   std::unique_ptr<HexMapRenderer> renderer_;
   std::optional<runtime::IdleFrameRate> idle_frame_rate_;
-  // The last point of the current drag, and the point where the touch began. The second one isn't set if the
-  // touch can no longer be a tap.
-  std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;
+  std::optional<runtime::Point> last_drag_point_;  // only set while the map is touched
+  std::optional<runtime::Point> touch_start_;      // not set if the touch can no longer be a tap
   runtime::Listener reached_stage_, left_stage_, pointer_;
 };
 

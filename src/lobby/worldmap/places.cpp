@@ -10,14 +10,20 @@ using std::numbers::sqrt3;
 
 static constexpr double radiusX = 72.54, radiusY = 51.35325;  // from a hex's centre to its corners
 
+// A step in direction `q` leads one column to the right and half a cell down, a step in direction `r` a whole
+// cell down. In hexagons with a radius of 1, columns are 1.5 apart, and cells are as high as the root of 3.
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h) {
-  return {1.5 * h.q * radiusX, (sqrt3 / 2 * h.q + sqrt3 * h.r) * radiusY};
+  const double x = 1.5 * h.q * radiusX;
+  const double y = (sqrt3 / 2 * h.q + sqrt3 * h.r) * radiusY;
+  return {x, y};
 }
 
 // The inverse of FractionalHexToWorldspacePixel
 core::FractionalHex WorldspacePixelToHex(runtime::Point place) {
-  const double q = 2. / 3 * place.x / radiusX, r = place.y / radiusY / sqrt3 - place.x / radiusX / 3;
-  return {q, r, -q - r};
+  const double q = 2. / 3 * place.x / radiusX;
+  const double r = place.y / radiusY / sqrt3 - place.x / radiusX / 3;
+  const double s = -q - r;  // the sum of cube coordinates is always 0
+  return {q, r, s};
 }
 
 runtime::Point centerOf(core::OffsetCoord cell) {
@@ -26,25 +32,30 @@ runtime::Point centerOf(core::OffsetCoord cell) {
 }
 
 core::OffsetCoord cellAt(runtime::Point place) {
-  return qoffsetFromCube(core::OffsetCoord::ODD, hexRound(WorldspacePixelToHex(place)));
+  const core::Hex h = hexRound(WorldspacePixelToHex(place));
+  return qoffsetFromCube(core::OffsetCoord::ODD, h);
 }
 
 std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell) {
   const core::Hex middle = qoffsetToCube(core::OffsetCoord::ODD, cell);
   std::array<core::OffsetCoord, 6> cells;
   for (int direction = 0; direction < 6; ++direction) {
-    cells[direction] = qoffsetFromCube(core::OffsetCoord::ODD, middle.neighbor(direction));
+    const core::Hex neighbor = middle.neighbor(direction);
+    cells[direction] = qoffsetFromCube(core::OffsetCoord::ODD, neighbor);
   }
   return cells;
 }
 
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size) {
-  return (centerOf(cell) - centerOf({size / 2, size / 2})).length();
+  const core::OffsetCoord middle{.col = size / 2, .row = size / 2};
+  const runtime::Point fromMiddle = centerOf(cell) - centerOf(middle);
+  return fromMiddle.length();
 }
 
 double bossDistance(core::OffsetCoord cell) {
   const double cornerDistance = distanceFromCenterWorldspace({0, 0});
-  return std::min(distanceFromCenterWorldspace(cell) / cornerDistance, 1.0);
+  const double distance = distanceFromCenterWorldspace(cell);
+  return std::min(distance / cornerDistance, 1.0);
 }
 
 double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }

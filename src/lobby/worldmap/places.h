@@ -10,6 +10,8 @@ namespace lobby {
 
 inline constexpr double TILE_HEIGHT_ws = 89.7;  // used to calculate the zoom
 
+// These convert positions between cells: from cube coordinates, see core/hex.h, to places on the map, and
+// back.
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h);
 core::FractionalHex WorldspacePixelToHex(runtime::Point place);
 
@@ -24,6 +26,6 @@ double distanceFromCenterWorldspace(core::OffsetCoord cell, int size = 64);
 // The cell's distance from the middle of a player's world: 0 in the middle, 1 in the corners. Bosses get
 // stronger with the distance.
 double bossDistance(core::OffsetCoord cell);
-double bossPower(core::OffsetCoord cell);
+double bossPower(core::OffsetCoord cell);  // also 0 to 1, but a little lower between them
 
 }  // namespace lobby

@@ -16,7 +16,8 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
     image.setWidth(frame.width);
     image.setHeight(frame.height);
   }
-  sign_->lbl_name.setText(core::TruncateCompositeName(player.name, 14));
+  constexpr std::size_t longestName = 14;
+  sign_->lbl_name.setText(core::TruncateCompositeName(player.name, longestName));
   sign_->wg_blue_pad.visible = player.team == 0;
   sign_->wg_red_pad.visible = player.team == 1;
   sign_->wg_own_plate.visible = own;
@@ -24,45 +25,60 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
 
 runtime::Point PlayerAvatar::position() const { return FractionalHexToWorldspacePixel(player.position()); }
 
-// Returns true if the badge looks different now.
+// Shows this text on the badge, or hides the badge. Returns true if it looks different now.
 static bool updateBadge(runtime::DisplayObject& badge, gui::TextField& label, bool isVisible,
                         const std::string& text) {
-  const bool isChanged = badge.visible != isVisible || (isVisible && label.text() != text);
+  const bool hasAppearedOrVanished = badge.visible != isVisible;
+  const bool hasNewText = isVisible && label.text() != text;
   badge.visible = isVisible;
   if (isVisible) label.setText(text);
-  return isChanged;
+  return hasAppearedOrVanished || hasNewText;
+}
+
+// Shows how much others weaken and strengthen the player, and the player's health. Returns true if the sign
+// looks different now.
+bool PlayerAvatar::updateBadges() {
+  const std::uint32_t debuff = player.debuff();
+  const std::uint32_t buff = player.buff();
+  const bool isDebuffNew =
+      updateBadge(sign_->wg_debuff, sign_->lbl_debuff, debuff > 0, "-" + std::to_string(debuff));
+  const bool isBuffNew = updateBadge(sign_->wg_buff, sign_->lbl_buff, buff > 0, "+" + std::to_string(buff));
+  gui::TextField& lbl_power = sign_->lbl_power;  // a badge that only consists of its label
+  const bool isPowerNew = updateBadge(lbl_power, lbl_power, /*isVisible=*/true, std::to_string(player.hp()));
+  return isDebuffNew || isBuffNew || isPowerNew;
 }
 
 void PlayerAvatar::update(gpu::ManagedContext3D& context) {
-  bool isChanged = updateBadge(sign_->wg_debuff, sign_->lbl_debuff, player.debuff() > 0,
-                               "-" + std::to_string(player.debuff()));
-  isChanged |=
-      updateBadge(sign_->wg_buff, sign_->lbl_buff, player.buff() > 0, "+" + std::to_string(player.buff()));
-  gui::TextField& lbl_power = sign_->lbl_power;  // a badge that only consists of its label
-  isChanged |= updateBadge(lbl_power, lbl_power, /*isVisible=*/true, std::to_string(player.hp()));
-
+  const bool isChanged = updateBadges();
   const double now = sign_->gui.loop.clock.now();
   const bool isRedrawPlanned = redraw_time_ != never;
   if (isChanged && !isRedrawPlanned) redraw_time_ = now + 0.1;  // further changes until then are included
-  const bool isDue = !texture_ || now >= redraw_time_;
-  if (!isDue) return;
+
+  const bool isFirstUpdate = !texture_;
+  if (!isFirstUpdate && now < redraw_time_) return;
   redraw_time_ = never;
   drawIntoTexture(context);
 }
 
 void PlayerAvatar::drawIntoTexture(gpu::ManagedContext3D& context) {
-  constexpr double heightOnMap = 136, pixelsPerUnit = 2;
+  constexpr double heightOnMap = 136;
+  constexpr double pixelsPerUnit = 2;  // of the map, so that the sign isn't blurred when the map is enlarged
   const runtime::Rectangle& bounds = sign_->bounds();
   const double scale = heightOnMap / bounds.height * pixelsPerUnit;
-  const runtime::PicturePtr picture = sign_->gui.application.draw(
-      *sign_, static_cast<int>(bounds.width * scale), static_cast<int>(bounds.height * scale),
-      {scale, 0, 0, scale, -bounds.x * scale, -bounds.y * scale});
+  const int width = static_cast<int>(bounds.width * scale);
+  const int height = static_cast<int>(bounds.height * scale);
+  // Moves the sign's upper left corner to that of the picture.
+  const runtime::Matrix signToPicture{scale, 0, 0, scale, -bounds.x * scale, -bounds.y * scale};
+  const runtime::PicturePtr picture = sign_->gui.application.draw(*sign_, width, height, signToPicture);
   texture_ = context.TextureInstanceFromBitmapData(picture);
 
+  // The point of the sign that is at the player's position, as fractions of its size
+  constexpr double anchorX = 0.55;
+  constexpr double anchorY = 0.77;
   const double widthOnMap = picture->width() / pixelsPerUnit;
-  constexpr double anchorX = 0.55, anchorY = 0.77;  // the part of the sign that is at the player's position
-  const runtime::Rectangle place{-anchorX * widthOnMap, -anchorY * heightOnMap, widthOnMap,
-                                 picture->height() / pixelsPerUnit};
+  const double left = -anchorX * widthOnMap;
+  const double top = -anchorY * heightOnMap;
+  const runtime::Rectangle place{left, top, widthOnMap, picture->height() / pixelsPerUnit};
   constexpr runtime::Rectangle wholeTexture{0, 0, 1, 1};
   quad_ = {place, wholeTexture};
 }

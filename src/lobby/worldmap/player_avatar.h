@@ -17,8 +17,8 @@ class PlayerAvatar {
   const ClanWarPlayer& player;
   runtime::Point position() const;
 
-  // Updates the sign; changes appear a tenth of a second later. Must not be called while the context is
-  // drawing.
+  // Call this in each frame. Changes appear a tenth of a second later. Must not be called while the context
+  // is drawing.
   void update(gpu::ManagedContext3D& context);
   const gpu::TexturePtr& texture() const { return texture_; }
   const gpu::BakedAtlasElement& quad() const { return quad_; }  // relative to position()
@@ -33,6 +33,7 @@ class PlayerAvatar {
     Symbol &wg_buff = child("wg_buff"), &wg_debuff = child("wg_debuff");
     gui::TextField &lbl_buff = wg_buff.child("lbl_buff"), &lbl_debuff = wg_debuff.child("lbl_debuff");
   };
+  bool updateBadges();
   void drawIntoTexture(gpu::ManagedContext3D& context);
 
   static constexpr double never = std::numeric_limits<double>::infinity();

@@ -55,25 +55,31 @@ static_assert(!settings.back().empty());
 
 // Returns false if a stored cell has too few bits for the id of the last tile.
 constexpr bool fitIntoCells(std::span<const Tile> tiles) {
-  const core::Cell cellWithLastTile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
-  return core::Cell::Decode(cellWithLastTile.storageValue()) == cellWithLastTile;
+  const core::Cell lastTile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
+  const core::Cell storedAndRead = core::Cell::Decode(lastTile.storageValue());
+  return storedAndRead == lastTile;
 }
 static_assert(std::ranges::all_of(settings, fitIntoCells),
               "a stored cell can't name more than 16 tiles of a land");
 
+// Returns dividend / divisor, rounded to the nearest number.
+constexpr std::size_t roundedQuotient(std::size_t dividend, std::size_t divisor) {
+  return (2 * dividend + divisor) / (2 * divisor);
+}
+
+// See `RollTable`. Each slot contains the id of a tile.
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
   std::uint32_t totalPower = 0;
   for (const Tile& tile : tiles) totalPower += tile.roll_power;
 
   RollTable table{};
-  std::size_t filled = 0;
-  for (std::size_t tile = 0; tile < tiles.size(); ++tile) {
-    // table.size() * roll_power / totalPower, rounded to the nearest number
-    const std::size_t share = (2 * table.size() * tiles[tile].roll_power + totalPower) / (2 * totalPower);
-    const std::size_t end = std::min(filled + share, table.size());
-    for (; filled < end; ++filled) table[filled] = tile;
+  std::size_t filled = 0;  // number of slots
+  for (std::size_t tile_id = 0; tile_id < tiles.size(); ++tile_id) {
+    const std::size_t slots = roundedQuotient(table.size() * tiles[tile_id].roll_power, totalPower);
+    const std::size_t end = std::min(filled + slots, table.size());
+    for (; filled < end; ++filled) table[filled] = tile_id;
   }
-  // Rounding down can leave slots empty. They get the last tile.
+  // Rounding down can leave slots empty. They get the same tile as the last filled one.
   for (; filled < table.size(); ++filled) table[filled] = table[filled - 1];
   return table;
 }
@@ -86,11 +92,11 @@ constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sa
 std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
 
 const Discovery* discoveryIn(const core::Cell& cell) {
-  // A boss's value also contains which boss it is.
-  const std::uint32_t value =
-      cell.encounter == core::Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
+  std::uint32_t value = cell.encounter_value;
+  if (cell.encounter == core::Cell::ENCOUNTER_BOSS) value = cell.bossReward();  // without the boss's index
   for (const Discovery& discovery : discoveries) {
-    if (discovery.encounter == cell.encounter && discovery.value == value) return &discovery;
+    const bool isSameKind = discovery.encounter == cell.encounter;
+    if (isSameKind && discovery.value == value) return &discovery;
   }
   return nullptr;
 }

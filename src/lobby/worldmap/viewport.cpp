@@ -14,13 +14,15 @@ double Viewport::scale() const {
   const double stageHeight = core::PixelsToCentimeters(application_.stage.stageHeight(), dotsPerInch);
   const double tileHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);
   const double tileHeightAtScale1 = core::PixelsToCentimeters(TILE_HEIGHT_ws, dotsPerInch);
-  return std::max(tileHeight / tileHeightAtScale1, scale_to_fit.value_or(0));
+  const double scaleForFingers = tileHeight / tileHeightAtScale1;
+  return std::max(scaleForFingers, scale_to_fit.value_or(0));
 }
 
 runtime::Point Viewport::toWorld(runtime::Point stage_point) const {
-  const runtime::Point stageCenter{application_.stage.stageWidth() / 2.,
-                                   application_.stage.stageHeight() / 2.};
-  return target + (stage_point - stageCenter) * (1 / scale());
+  const runtime::Stage& stage = application_.stage;
+  const runtime::Point stageCenter{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+  const runtime::Point fromCenter = stage_point - stageCenter;  // in pixels
+  return target + fromCenter * (1 / scale());
 }
 
 runtime::Rectangle Viewport::shown() const {

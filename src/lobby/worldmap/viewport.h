@@ -17,8 +17,9 @@ class Viewport {
 
   // Pixels per unit of the map. On a phone, a hex is at least high enough to be tapped with a finger.
   double scale() const;
+  // Returns the point of the map that is shown at this point of the stage.
   runtime::Point toWorld(runtime::Point stage_point) const;
-  runtime::Rectangle shown() const;
+  runtime::Rectangle shown() const;  // the visible part of the map
 
  private:
   const runtime::Application& application_;

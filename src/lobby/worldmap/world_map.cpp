@@ -5,7 +5,6 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 #include <numbers>
-#include <ranges>
 #include <stdexcept>
 
 #include "core/predictive_randomness_selector.h"
@@ -32,21 +31,25 @@ WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, r
 // Returns false for stored cells with an unknown tile, state or value. They are ignored, since they would be
 // drawn as something else.
 static bool isKnownCell(const Cell& cell) {
-  const bool hasTile = cell.tile_id < tilesOf(cell.setting_id).size();
-  const bool hasState = cell.state <= Cell::STATE_DISCOVERED;
-  // There are three kinds of chests and three of resources. For other cells, any value is allowed.
-  constexpr std::uint32_t lastKind = Cell::ENCOUNTERVALUE_CHEST_BIG;  // also ENCOUNTERVALUE_RESOURCE_EMERALDS
-  const bool isChestOrResource =
-      cell.encounter == Cell::ENCOUNTER_CHEST || cell.encounter == Cell::ENCOUNTER_RESOURCE;
-  const bool hasValue = !isChestOrResource || cell.encounter_value <= lastKind;
+  const bool isTileKnown = cell.tile_id < tilesOf(cell.setting_id).size();
+  const bool isStateKnown = cell.state <= Cell::STATE_DISCOVERED;
+  if (!isTileKnown || !isStateKnown) return false;
+
   const bool lacksEncounter = cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::NO_ENCOUNTER;
-  return hasTile && hasState && hasValue && !lacksEncounter;
+  if (lacksEncounter) return false;
+
+  // There are three kinds of chests and three of resources. For other cells, any value is allowed.
+  const bool isChest = cell.encounter == Cell::ENCOUNTER_CHEST;
+  const bool isResource = cell.encounter == Cell::ENCOUNTER_RESOURCE;
+  if (isChest) return cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
+  if (isResource) return cell.encounter_value <= Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
+  return true;
 }
 
 void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
                       std::span<const std::uint32_t> known_storage_cells) {
   extra_chances_ = extra_chances;
-  flushStorageQueue();  // also resets `slots_to_overwrite_`, since changes after a request get new slots
+  flushStorageQueue();  // also empties `slots_to_overwrite_`, which is filled below
   encounter_slots_.fill(NO_SLOT);
   generateLand(tile_seed);
   placeCastle();
@@ -54,7 +57,8 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
   // The server stores changed cells in numbered slots. Each contains one word: a cell and its coordinates.
   next_free_slot_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
-    const std::uint32_t slot = next_free_slot_++;
+    const std::uint32_t slot = next_free_slot_;
+    ++next_free_slot_;
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
     slots_to_overwrite_[index] = slot;  // the next change replaces the word, even if it is ignored below
 
@@ -74,32 +78,43 @@ static LandDirections landDirections() {
   constexpr LandDirections diagonals{{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}}};
   LandDirections directions;
   for (std::size_t land = 0; land < diagonals.size(); ++land) {
-    const double x = diagonals[land].x / std::numbers::sqrt2, y = diagonals[land].y / std::numbers::sqrt2;
-    directions[land] = {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
+    const double x = diagonals[land].x / std::numbers::sqrt2;  // gives the diagonal the length 1
+    const double y = diagonals[land].y / std::numbers::sqrt2;
+    const double rotatedX = x * std::cos(angle) - y * std::sin(angle);
+    const double rotatedY = x * std::sin(angle) + y * std::cos(angle);
+    directions[land] = {rotatedX, rotatedY};
   }
   return directions;
 }
 
-// Returns the land to which a cell belongs: the one whose direction is the nearest. `x` and `y` are relative
-// to the castle.
+// Returns the land to which a cell belongs: the one in whose direction it is the farthest from the castle.
+// `x` and `y` are relative to the castle.
 static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
-  const auto distanceTowards = [&](std::uint32_t land) {
-    return x * directions[land].x + y * directions[land].y;
-  };
-  const auto allLands = std::views::iota(0u, +Cell::SETTING_NUM);
-  return std::ranges::max(allLands, {}, distanceTowards);  // the first one if several are equally near
+  std::uint32_t farthestLand = 0;  // the first one if there are several
+  double farthest = -std::numeric_limits<double>::infinity();
+  for (std::uint32_t land = 0; land < directions.size(); ++land) {
+    const double distance = x * directions[land].x + y * directions[land].y;
+    if (distance > farthest) {
+      farthest = distance;
+      farthestLand = land;
+    }
+  }
+  return farthestLand;
 }
 
+// Fills the map with random tiles. The same seed always gives the same map.
 void WorldMap::generateLand(std::uint32_t tile_seed) {
+  if (tile_seed == 0) tile_seed = 65536;  // seed 0 would draw nothing but zeros
+  runtime::PRNG rng(tile_seed);
   const LandDirections directions = landDirections();
-  constexpr int middle = MAX_SIZE / 2;
-  runtime::PRNG rng(tile_seed == 0 ? 65536 : tile_seed);  // seed 0 would draw nothing but zeros
+  constexpr int middle = MAX_SIZE / 2;  // where the castle is
   for (int y = 0; y < MAX_SIZE; ++y) {
     for (int x = 0; x < MAX_SIZE; ++x) {
       const std::uint32_t setting = landAt(x - middle, y - middle, directions);
       const RollTable& tiles = rollTableOf(setting);
-      const std::uint32_t tile = tiles[rng.Exclusive(tiles.size())];
-      cells_[indexOf(x, y)] = Cell{setting, tile}.storageValue();
+      const std::uint32_t drawn = rng.Exclusive(tiles.size());
+      const Cell cell{.setting_id = setting, .tile_id = tiles[drawn]};
+      cells_[indexOf(x, y)] = cell.storageValue();
     }
   }
 }
@@ -110,12 +125,15 @@ void WorldMap::placeCastle() {
   std::uint32_t& castle = cells_[indexOf(middle, middle)];
   castle = Cell::EncodeState(castle, Cell::STATE_DISCOVERED);
   castle = Cell::EncodeContent(castle, Cell::CONTENT_CASTLE);
-  scanTileNeighbors(middle, middle, [&](int x, int y, const Cell&) {
+
+  const auto thinFog = [this](int x, int y, const Cell& cell) {
+    if (cell.state == Cell::STATE_FOGOFWAR) setState(x, y, Cell::STATE_MISTYFOG);
+  };
+  const auto open = [this, thinFog](int x, int y, const Cell&) {
     setState(x, y, Cell::STATE_DISCOVERABLE);
-    scanTileNeighbors(x, y, [&](int fogX, int fogY, const Cell& fog) {
-      if (fog.state == Cell::STATE_FOGOFWAR) setState(fogX, fogY, Cell::STATE_MISTYFOG);
-    });
-  });
+    scanTileNeighbors(x, y, thinFog);
+  };
+  scanTileNeighbors(middle, middle, open);
 }
 
 void WorldMap::setState(int x, int y, std::uint32_t state) {
@@ -127,18 +145,21 @@ void WorldMap::setState(int x, int y, std::uint32_t state) {
 
 bool WorldMap::discoverTile(int x, int y) {
   ASSERT(encounter_rng_);
-  const std::uint32_t word = storageCell(x, y);
-  const bool isDiscoverable = word != OUTSIDE && Cell::DecodeState(word) == Cell::STATE_DISCOVERABLE;
-  if (!isDiscoverable) return false;
+  if (!contains(x, y)) return false;
+  Cell cell = Cell::Decode(storageCell(x, y));
+  if (cell.state != Cell::STATE_DISCOVERABLE) return false;
 
-  Cell cell = Cell::Decode(word);
   cell.state = Cell::STATE_DISCOVERED;
   rollEncounter(cell);
   upsertStorageCell(x, y, cell.storageValue());
   ++exploration_points_used_;
 
   const bool isGuarded = cell.encounter == Cell::ENCOUNTER_BOSS;
-  openNeighbors(x, y, isGuarded ? Cell::STATE_DISCOVERABLE_LOCKED : Cell::STATE_DISCOVERABLE);
+  if (isGuarded) {
+    openNeighbors(x, y, Cell::STATE_DISCOVERABLE_LOCKED);  // until the boss is defeated
+  } else {
+    openNeighbors(x, y, Cell::STATE_DISCOVERABLE);
+  }
 
   const bool hasEncounter = cell.encounter != Cell::NO_ENCOUNTER;
   if (hasEncounter && on_encounter_found) on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
@@ -154,16 +175,21 @@ void WorldMap::openNeighbors(int x, int y, Cell::State state) {
     upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
     const bool isAnimationRunning = !std::isnan(discovering_start_time_);
     if (!isAnimationRunning) discovering_start_time_ = clock_.now();
-
-    scanTileNeighbors(neighborX, neighborY, [&](int fogX, int fogY, Cell fog) {
-      if (fog.state != Cell::STATE_FOGOFWAR) return;
-      fog.state = Cell::STATE_MISTYFOG;
-      upsertStorageCell(fogX, fogY, fog.storageValue());
-    });
+    thinFogAround(neighborX, neighborY);
   });
 }
 
-// Chooses one of the discoveries of this kind at random, and returns its value.
+// Thins the fog in the cells around one that can be discovered now.
+void WorldMap::thinFogAround(int x, int y) {
+  scanTileNeighbors(x, y, [&](int fogX, int fogY, Cell fog) {
+    if (fog.state != Cell::STATE_FOGOFWAR) return;
+    fog.state = Cell::STATE_MISTYFOG;
+    upsertStorageCell(fogX, fogY, fog.storageValue());
+  });
+}
+
+// Chooses one of the discoveries of this kind at random, and returns its value. `weight` is
+// &Discovery::weight or &Discovery::weight_in_lair.
 static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery::*weight,
                                    runtime::PRNG& rng) {
   std::uint32_t totalWeight = 0;
@@ -171,29 +197,39 @@ static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery
     if (discovery.encounter == kind) totalWeight += discovery.*weight;
   }
 
-  std::uint32_t drawn = rng.Exclusive(totalWeight);
+  // If the weights are 35, 15 and 10, numbers below 35 stand for the first one, and numbers below 50 for the
+  // second one.
+  const std::uint32_t drawn = rng.Exclusive(totalWeight);
+  std::uint32_t end = 0;
   for (const Discovery& discovery : discoveries) {
     if (discovery.encounter != kind) continue;
-    if (drawn < discovery.*weight) return discovery.value;
-    drawn -= discovery.*weight;
+    end += discovery.*weight;
+    if (drawn < end) return discovery.value;
   }
   return 0;  // never reached, because the drawn number is below the total
 }
 
-void WorldMap::rollEncounter(Cell& cell) {
+// Draws whether the player finds a resource, a boss or a chest on this tile, or nothing.
+Cell::Encounter WorldMap::drawEncounter(const Tile& tile) {
   constexpr Cell::Encounter results[]{Cell::NO_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTER_BOSS,
                                       Cell::ENCOUNTER_CHEST};  // in the order of Tile::chances
-  constexpr std::uint32_t extraChanceIncrement = 15;
-  const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   // The longer a result hasn't occurred, the likelier it becomes. `extra_chances_` keeps count of that.
+  constexpr std::uint32_t extraChanceIncrement = 15;
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const auto encounter = results[selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement)];
+  const std::uint32_t drawn = selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement);
+  return results[drawn];
+}
+
+// Puts a random encounter into a cell that is being discovered, or none.
+void WorldMap::rollEncounter(Cell& cell) {
+  const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
+  const Cell::Encounter encounter = drawEncounter(tile);
   if (encounter == Cell::NO_ENCOUNTER) return;
 
-  const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
-  const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
   cell.content = Cell::CONTENT_ENCOUNTER;
   cell.encounter = encounter;
+  const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
+  const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
   cell.encounter_value = drawDiscovery(encounter, weight, *encounter_rng_);
   if (encounter == Cell::ENCOUNTER_BOSS) {  // the value is the reward, and in higher bits the boss's index
     const std::uint32_t bossIndex = boss_rng_.Exclusive(Cell::bosses.size());
@@ -211,6 +247,7 @@ double WorldMap::tileDiscoveringProcess() {
   return progress;
 }
 
+// Bosses can leave a shard of a card. Returns the cards that are possible in this land.
 std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t setting_id) const {
   static const std::vector<std::string_view> cardsBySetting[]{
       {"c_yellow_wyvern"}, {"c_green_medusa"}, {"c_red_scorpio"}, {"c_blue_gryphon"}};
@@ -243,13 +280,19 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   cells_[index] = cell;
 
   std::uint32_t& slot = slots_to_overwrite_[index];  // further changes reuse it until the next request
-  if (slot == NO_SLOT) slot = next_free_slot_++;
+  if (slot == NO_SLOT) {
+    slot = next_free_slot_;
+    ++next_free_slot_;
+  }
 
   // The request that uses up an encounter names its slot, so other requests don't reset this table.
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) encounter_slots_[index] = NO_SLOT;
-  queue_.insert(queue_.end(), {slot, CellWord::PackCellWithCoords(cell, x, y)});  // one change: two numbers
+
+  // In the queue, a change consists of two numbers.
+  queue_.push_back(slot);
+  queue_.push_back(CellWord::PackCellWithCoords(cell, x, y));
 }
 
 std::string WorldMap::storageQueueText() const {
@@ -270,7 +313,8 @@ void WorldMap::flushStorageQueue() {
 }
 
 std::uint32_t WorldMap::findEncounterCellIndex(int x, int y) const {
-  return contains(x, y) ? encounter_slots_[indexOf(x, y)] : NO_SLOT;
+  if (!contains(x, y)) return NO_SLOT;
+  return encounter_slots_[indexOf(x, y)];
 }
 
 std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
@@ -278,7 +322,8 @@ std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
   std::bitset<MAX_SIZE * MAX_SIZE> isCounted;
   for (const std::uint32_t word : words) {
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
-    if (cells && !isCounted[index]) cells->push_back(word);
+    const bool isFirstOfCell = !isCounted[index];
+    if (cells && isFirstOfCell) cells->push_back(word);
     isCounted.set(index);
   }
   return static_cast<std::uint32_t>(isCounted.count());
@@ -288,70 +333,95 @@ std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
 
 namespace {
 
-void require(bool holds, const char* what) {
-  if (!holds) throw std::runtime_error(std::string("the clan war's map is broken: ") + what);
+void throwUnlessValid(bool isValid, const char* fault) {
+  if (!isValid) throw std::runtime_error(std::string("the clan war's map is broken: ") + fault);
 }
 
 // Reads a tile number from the editor's file. Throws if it is negative, has a fraction, or contains the
 // editor's flags for rotated tiles.
 std::int64_t tileNumber(const Record& value) {
-  require(value.is_number_integer(), "a tile's number is missing");
+  throwUnlessValid(value.is_number_integer(), "a tile's number is missing");
   const auto number = value.get<std::int64_t>();
-  require(number >= 0 && number < 1 << 28, "a tile's number is out of range");
+  constexpr std::int64_t lowestFlag = 1 << 28;
+  throwUnlessValid(number >= 0 && number < lowestFlag, "a tile's number is out of range");
   return number;
 }
 
-const Record& entry(const Record& list, std::size_t index) {
-  require(list.is_array() && index < list.size(), "a layer or a set of tiles is missing");
+// Returns an element of the file's layers or sets of tiles. Throws if there is none.
+const Record& elementOf(const Record& list, std::size_t index) {
+  const bool exists = list.is_array() && index < list.size();
+  throwUnlessValid(exists, "a layer or a set of tiles is missing");
   return list[index];
 }
 
-// The name of the tile set's file is the name of the land, as in "../tiles/snow.tsx".
-std::uint32_t settingOf(const std::string& source) {
-  const std::size_t slash = source.rfind('/'), dot = source.rfind('.');
+// Returns the land to which a set of tiles belongs. The name of its file is that of the land, as in
+// "../tiles/snow.tsx".
+std::uint32_t settingOf(const std::string& tileset_file) {
+  const std::size_t slash = tileset_file.rfind('/');
+  const std::size_t dot = tileset_file.rfind('.');
   const bool hasName = slash != std::string::npos && dot != std::string::npos && dot > slash;
-  require(hasName, "its land has no name");
+  throwUnlessValid(hasName, "its land has no name");
 
-  const std::string name = source.substr(slash + 1, dot - slash - 1);
-  const auto found = std::find(setting_lands.begin(), setting_lands.end(), name);
-  if (found == setting_lands.end()) return Cell::SETTING_SAND;
-  return static_cast<std::uint32_t>(found - setting_lands.begin());
+  const std::size_t start = slash + 1;
+  const std::string name = tileset_file.substr(start, dot - start);
+  for (std::uint32_t setting = 0; setting < setting_lands.size(); ++setting) {
+    if (setting_lands[setting] == name) return setting;
+  }
+  return Cell::SETTING_SAND;  // for unknown names
 }
 
-// The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
+// Returns our id of a tile from its position in the editor's set.
 std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t positionInSet) {
-  const std::int64_t tileId = positionInSet + (setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0);
-  require(positionInSet >= 0 && tileId < std::ssize(tilesOf(setting)), "a tile is unknown");
+  std::int64_t tileId = positionInSet;
+  // The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
+  if (setting == Cell::SETTING_SAND) tileId += endOfMapTile + 1;
+  const bool exists = positionInSet >= 0 && tileId < std::ssize(tilesOf(setting));
+  throwUnlessValid(exists, "a tile is unknown");
   return static_cast<std::uint32_t>(tileId);
+}
+
+// Returns the numbers of a layer, one for each cell of the map, row by row.
+const Record& layerNumbers(const Record& raw, std::size_t layer, std::int64_t num_cells) {
+  const Record& numbers = member(elementOf(member(raw, "layers"), layer), "data");
+  const bool isComplete = numbers.is_array() && std::ssize(numbers) == num_cells;
+  throwUnlessValid(isComplete, "a layer has gaps");
+  return numbers;
+}
+
+// `mark` is the position of the cell's mark in the editor's set of marks.
+Cell fieldCell(std::uint32_t setting, std::uint32_t tile_id, std::int64_t mark) {
+  Cell cell{.setting_id = setting, .tile_id = tile_id};
+  const bool isPassable = tilesOf(setting)[tile_id].passable;
+  cell.state = isPassable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
+  constexpr std::int64_t shieldMark = 2;
+  if (mark == shieldMark) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
+  return cell;
 }
 
 }  // namespace
 
 void WorldMap::fillupUsingMapFile(const Record& raw) {
   const std::int64_t size = tileNumber(member(raw, "width"));
-  require(size == tileNumber(member(raw, "height")), "it isn't square");
-  require(size > 0 && size <= MAX_SIZE, "its size is out of range");
+  const std::int64_t height = tileNumber(member(raw, "height"));
+  throwUnlessValid(size == height, "it isn't square");
+  throwUnlessValid(size > 0 && size <= MAX_SIZE, "its size is out of range");
 
   // The first set contains the tiles of the land, the second one marks for cells. Each has a layer. A number
   // in a layer is the tile's position in its set, plus the number of the set's first tile.
-  const Record &tilesets = member(raw, "tilesets"), &layers = member(raw, "layers");
-  const std::uint32_t setting = settingOf(toText(member(entry(tilesets, 0), "source")));
-  const std::int64_t firstNumber = tileNumber(member(entry(tilesets, 0), "firstgid"));
-  const std::int64_t firstMark = tileNumber(member(entry(tilesets, 1), "firstgid"));
-  const Record &terrain = member(entry(layers, 0), "data"), &marks = member(entry(layers, 1), "data");
-  for (const Record* data : {&terrain, &marks}) {
-    require(data->is_array() && data->size() == static_cast<std::size_t>(size * size), "a layer has gaps");
-  }
+  const Record& tilesets = member(raw, "tilesets");
+  const Record& tileset = elementOf(tilesets, 0);
+  const std::uint32_t setting = settingOf(toText(member(tileset, "source")));
+  const std::int64_t firstTile = tileNumber(member(tileset, "firstgid"));
+  const std::int64_t firstMark = tileNumber(member(elementOf(tilesets, 1), "firstgid"));
+  const Record& tiles = layerNumbers(raw, /*layer=*/0, size * size);
+  const Record& marks = layerNumbers(raw, /*layer=*/1, size * size);
 
-  constexpr std::int64_t shieldMark = 2;
   // A copy, since a broken file must change nothing. In a new map, cells beyond `size` remain endOfMapTile.
   Cells cells = cells_;
   for (std::int64_t i = 0; i < size * size; ++i) {
-    Cell cell{setting, tileIdOf(setting, tileNumber(terrain[i]) - firstNumber)};
-    const bool isPassable = tilesOf(setting)[cell.tile_id].passable;
-    cell.state = isPassable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
-    const bool hasShield = tileNumber(marks[i]) - firstMark == shieldMark;
-    if (hasShield) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
+    const std::uint32_t tileId = tileIdOf(setting, tileNumber(tiles[i]) - firstTile);
+    const std::int64_t mark = tileNumber(marks[i]) - firstMark;
+    const Cell cell = fieldCell(setting, tileId, mark);
     cells[indexOf(/*x=*/i % size, /*y=*/i / size)] = cell.storageValue();
   }
   cells_ = cells;

@@ -20,6 +20,8 @@
 
 namespace lobby {
 
+struct Tile;
+
 class WorldMap {
  public:
   static constexpr int MAX_SIZE = core::CellWord::MAX_SIZE;
@@ -86,6 +88,8 @@ class WorldMap {
   void placeCastle();
   void setState(int x, int y, std::uint32_t state);
   void openNeighbors(int x, int y, core::Cell::State state);
+  void thinFogAround(int x, int y);
+  core::Cell::Encounter drawEncounter(const Tile& tile);
   void rollEncounter(core::Cell& cell);
 
   const core::GameClock& clock_;

@@ -22,29 +22,43 @@ struct CloudLook {
 // Clouds cover the cells with the first two states, STATE_FOGOFWAR and STATE_MISTYFOG.
 bool isUnderClouds(std::uint32_t state) { return state <= Cell::STATE_MISTYFOG; }
 
-// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
-// false if a neighbouring cell isn't under clouds.
-CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
-  // A hash of the cell, so that each cell always has the same cloud. Each random value uses other bits of it.
+// Returns a number that looks random, but is always the same for a cell.
+inline std::uint32_t hashOf(int col, int row) {
   std::uint32_t hash =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
   hash = (hash ^ hash >> 13) * 1540483477u;
-  hash ^= hash >> 15;
-  const double randomSize = (hash & 0xFF) / 255., randomShift = (hash >> 9 & 0xFF) / 255.;  // 0 to 1
-  const bool isMirrored = !(hash & 0x100);
-  const unsigned shape = hash >> 17 & 1;
+  return hash ^ hash >> 15;
+}
 
-  // Wide waves over the map, 0 to 1. Clouds are bright at their crests, and some of them tower there.
-  const double wave = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
+// Returns the height of wide waves over the map, 0 to 1.
+inline double cloudWave(int col, int row) {
+  const double oneWave = std::sin(0.5 * col + 0.3 * row);  // -1 to 1
+  const double otherWave = std::sin(0.6 * row - 0.35 * col);
+  return (2 + oneWave + otherWave) / 4;
+}
+
+// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
+// false if a neighbouring cell isn't under clouds.
+CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
+  const std::uint32_t hash = hashOf(col, row);           // each random value uses other bits of it
+  const double randomSize = (hash & 0xFF) / 255.;        // 0 to 1
+  const double randomShift = (hash >> 9 & 0xFF) / 255.;  // 0 to 1
+  const bool isMirrored = !(hash & 0x100);
+
+  CloudLook look;
+  look.shape = hash >> 17 & 1;
+  look.shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0;  // -30 to 30
+
+  // Clouds are bright at the crests of the waves, and some of them tower there.
+  const double wave = cloudWave(col, row);
+  constexpr runtime::Rgb violet = 0x8878B4;
+  look.tint = HexColor::ToARGB8888(runtime::mix(violet, HexColor::WHITE, wave));
   const bool isTower = mayCoverNeighbors && randomSize > 0.45;
-  const double extraHeight = isTower ? 1.1 * wave * wave : 0;         // squared: low except near a crest
-  const double width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;  // of usual clouds: 1.05 to 1.4
-  const double height = 0.95 + 0.3 * randomSize + extraHeight;        // of usual clouds: 0.95 to 1.25
-  return {.width = isMirrored ? -width : width,
-          .height = height,
-          .shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0,
-          .shape = shape,
-          .tint = HexColor::ToARGB8888(runtime::mix(0x8878B4, HexColor::WHITE, wave))};
+  const double extraHeight = isTower ? 1.1 * wave * wave : 0;  // squared: low except near a crest
+  look.height = 0.95 + 0.3 * randomSize + extraHeight;         // of usual clouds: 0.95 to 1.25
+  look.width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;   // of usual clouds: 1.05 to 1.4
+  if (isMirrored) look.width = -look.width;
+  return look;
 }
 
 }  // namespace
@@ -84,9 +98,11 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
   goblin_->playback.start(/*starttime=*/0, core::Playback::PINGPONG);
 }
 
+// Called for each part of the map that is drawn.
 void WorldMapRenderer::fill() {
-  for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_})
-    batch->clear();
+  for (auto* layer : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_}) {
+    layer->clear();
+  }
 
   const Color white = gpu::DynamicQuadBatch::white;
   const Color grey = HexColor::ToARGB8888(0xCCCCCC);
@@ -94,7 +110,11 @@ void WorldMapRenderer::fill() {
   // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
   const Color tints[]{white, grey, tintOfOpenCells(), lightRed, white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    if (!isAmongClouds(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
+    const bool isLandVisible = !isAmongClouds(col, row);
+    if (isLandVisible) {
+      const Color tint = cell ? tints[cell->state] : white;
+      appendGround(cell, center, tint);
+    }
     if (cell) fillCell(*cell, col, row, center);
   });
 
@@ -102,19 +122,24 @@ void WorldMapRenderer::fill() {
   if (hasGoblin) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
 }
 
+// Called once a frame. Returns true if cells have changed, or if the goblin has been removed.
 bool WorldMapRenderer::detectChanges() {
   const bool hasObject = object_.has_value();
   const bool isSameObject = hasObject == had_object_;  // it can be removed, but not moved or replaced
   had_object_ = hasObject;
 
   const auto cells = map_.full_storage();
-  if (isSameObject && std::ranges::equal(cells, previous_cells_)) return false;
+  const bool areSameCells = std::ranges::equal(cells, previous_cells_);
+  if (isSameObject && areSameCells) return false;
   previous_cells_.assign(cells.begin(), cells.end());
   return true;
 }
 
 bool WorldMapRenderer::isAmongClouds(int col, int row) const {
-  if (!map_.contains(col, row) || !isUnderClouds(Cell::DecodeState(map_.storageCell(col, row)))) return false;
+  if (!map_.contains(col, row)) return false;
+  const std::uint32_t state = Cell::DecodeState(map_.storageCell(col, row));
+  if (!isUnderClouds(state)) return false;
+
   int neighborsWithClouds = 0;
   map_.scanTileNeighbors(col, row, [&](int, int, const Cell& neighbor) {
     if (isUnderClouds(neighbor.state)) ++neighborsWithClouds;
@@ -122,9 +147,10 @@ bool WorldMapRenderer::isAmongClouds(int col, int row) const {
   return neighborsWithClouds == 6;  // cells at the map's edge have fewer neighbours
 }
 
+// Adds what is on the cell's land.
 void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
   if (cell.state == Cell::STATE_DISCOVERED) {
-    fillEncounter(cell, center);
+    fillDiscoveredCell(cell, center);
   } else if (cell.state == Cell::STATE_DISCOVERABLE) {
     marks_.appendQuad(mark_, center, tintOfOpenCells());
   } else if (isUnderClouds(cell.state)) {
@@ -132,16 +158,21 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
   }
 }
 
-void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
+void WorldMapRenderer::fillDiscoveredCell(const Cell& cell, Point center) {
   if (cell.content == Cell::CONTENT_CASTLE) {
     items_.appendQuad(castle_, center);
+  } else if (cell.content == Cell::CONTENT_ENCOUNTER) {
+    fillEncounter(cell, center);
   } else if (cell.isDeadBoss()) {
-    const Matrix smaller{0.7, 0, 0, 0.7, center.x, center.y - 10};
-    items_.appendTransformedQuad(boss_frame_, smaller);
-    items_.appendTransformedQuad(boss_defeated_, smaller);
+    constexpr double scale = 0.7;  // smaller than a living boss
+    const Matrix place{scale, 0, 0, scale, center.x, center.y - 10};
+    items_.appendTransformedQuad(boss_frame_, place);
+    items_.appendTransformedQuad(boss_defeated_, place);
   }
-  if (cell.content != Cell::CONTENT_ENCOUNTER) return;
+}
 
+// Shows what the player can still collect or fight.
+void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   if (cell.encounter == Cell::ENCOUNTER_CHEST) {
     static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
     sunglows_.appendQuad(sunglow_.currentFrame(), center, faint);
@@ -165,12 +196,15 @@ void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point cente
   // Beside visible cells, clouds are scaled to the same height, 1.
   const bool isBesideVisibleCells = cell.state == Cell::STATE_MISTYFOG;
   const double scale = isBesideVisibleCells ? 1 / look.height : 1;
-  const double width = scale * look.width, height = scale * look.height;
+  const double width = scale * look.width;
+  const double height = scale * look.height;
 
   const double floating = 5 * std::sin(0.1 * (col + row) + clock_.now());  // up and down
   constexpr double aboveGround = 40;
-  const double x = center.x + look.shift, y = center.y + floating - aboveGround;
-  cloud_tiles_.appendTransformedQuad(clouds_[look.shape], {width, 0, 0, height, x, y}, look.tint);
+  const double x = center.x + look.shift;
+  const double y = center.y + floating - aboveGround;
+  const Matrix place{width, 0, 0, height, x, y};
+  cloud_tiles_.appendTransformedQuad(clouds_[look.shape], place, look.tint);
 }
 
 // Places the compass beside the area that a phone's notch covers.
@@ -178,26 +212,37 @@ WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application
   const auto& [left, top, right, bottom] = application.device.safeAreaInsets;
   const double size = 0.1 * application.stage.stageWidth();
   const double distanceFromEdge = 0.675 * size;
-  return {.size = size, .middle = {left + distanceFromEdge, top + distanceFromEdge}};
+  const Point middle{left + distanceFromEdge, top + distanceFromEdge};
+  return {.size = size, .middle = middle};
 }
 
+// Called when the map has been scrolled or redrawn. Returns the compass's area on the stage.
 runtime::Rectangle WorldMapRenderer::fillCompass() {
   compass_.clear();
-  const auto [size, middle] = compassOf(gui_.application);
-  compass_.appendTransformedQuad(compass_base_, {size, 0, 0, size, middle.x, middle.y});
-
-  // The arrow points to the castle. At the castle, it points down.
-  const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
-  const double distance = toCastle.length();
-  const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
-  // In its picture, the arrow points to the right, so the x axis gets the direction. The y axis is
-  // perpendicular to it; it may be mirrored, since the arrow is symmetric.
-  const Point xAxis = direction * size, yAxis{xAxis.y, -xAxis.x};
-  const Point place = middle + Point{0.02 * size, 0};  // a little to the right
-  compass_.appendTransformedQuad(compass_arrow_, {xAxis.x, xAxis.y, yAxis.x, yAxis.y, place.x, place.y});
+  const Compass compass = compassOf(gui_.application);
+  const Matrix place{compass.size, 0, 0, compass.size, compass.middle.x, compass.middle.y};
+  compass_.appendTransformedQuad(compass_base_, place);
+  fillCompassArrow(compass);
   return compass_.bounds();
 }
 
+// The arrow points to the castle, which is in the middle of the map.
+void WorldMapRenderer::fillCompassArrow(const Compass& compass) {
+  const int middle = map_.size() / 2;
+  const Point toCastle = centerOf({.col = middle, .row = middle}) - viewport_.target;
+  const double distance = toCastle.length();
+  Point direction{0, 1};  // at the castle, the arrow points down
+  if (distance >= 0.001) direction = toCastle * (1 / distance);
+
+  // In its picture, the arrow points to the right, so the x axis gets the direction. The y axis is
+  // perpendicular to it; it may be mirrored, since the arrow is symmetric.
+  const Point xAxis = direction * compass.size;
+  const Point yAxis{xAxis.y, -xAxis.x};
+  const Point place = compass.middle + Point{0.02 * compass.size, 0};  // a little to the right
+  compass_.appendTransformedQuad(compass_arrow_, {xAxis.x, xAxis.y, yAxis.x, yAxis.y, place.x, place.y});
+}
+
+// Called after the land has been drawn. Later layers cover earlier ones.
 void WorldMapRenderer::drawLayers() {
   using enum gpu::BlendMode3D;
   const auto usualBlend = context_.state.blend;

@@ -31,10 +31,12 @@ class WorldMapRenderer : public HexMapRenderer {
   void fill() override;
   bool isAmongClouds(int col, int row) const;  // true if clouds cover the cell and all six neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
+  void fillDiscoveredCell(const core::Cell& cell, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void fillCloud(const core::Cell& cell, int col, int row, runtime::Point center);
   void drawLayers() override;
   runtime::Rectangle fillCompass() override;
+  void fillCompassArrow(const Compass& compass);
   void drawCompass() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;

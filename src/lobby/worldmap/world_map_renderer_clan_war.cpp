@@ -10,15 +10,19 @@ namespace lobby {
 
 using core::Cell, core::HexColor, runtime::Point;
 
-// The direction of a step to a neighbour: 0 to 5, counterclockwise from the top; 0 for any other step
+// Returns the direction of a step to a neighbour: 0 to 5, counterclockwise from the top; 0 for any other
+// step. The step starts in column `x`, and leads `dx` columns to the right and `dy` rows down.
 static int getOffsetDirection_oddq(int x, int dx, int dy) {
   // Odd columns are half a cell lower, so their neighbours are in other rows.
   constexpr core::OffsetCoord stepsFromEven[]{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}};
   constexpr core::OffsetCoord stepsFromOdd[]{{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
-  const bool isOdd = x & 1;
+  const bool isOdd = x % 2 != 0;
   const auto& steps = isOdd ? stepsFromOdd : stepsFromEven;
-  const auto* step = std::ranges::find(steps, core::OffsetCoord{dx, dy});
-  return step == std::end(steps) ? 0 : static_cast<int>(step - steps);
+  const core::OffsetCoord step{.col = dx, .row = dy};
+  for (int direction = 0; direction < 6; ++direction) {
+    if (steps[direction] == step) return direction;
+  }
+  return 0;
 }
 
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
@@ -41,53 +45,73 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
     arrows_[1][i] = prebakedFrame("red" + ending, 220 * propScale);
   }
 
-  for (const auto& [player, picture] : participants) {
+  for (const Participant& participant : participants) {
+    const ClanWarPlayer& player = participant.player;
     const bool isSelf = &player == marks.self;
-    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture, isSelf),
-                        std::make_unique<gpu::DynamicQuadBatch>(context_)});
+    Marker marker;
+    marker.avatar = std::make_unique<PlayerAvatar>(gui, player, participant.picture, isSelf);
+    marker.quad = std::make_unique<gpu::DynamicQuadBatch>(context_);
+    markers_.push_back(std::move(marker));
   }
 }
 
+// Called for each part of the map that is drawn.
 void WorldMapRendererClanWar::fill() {
   fillMarkers();
+  fillLand();
+  const bool isSelfAlive = marks_.self && !marks_.self->dead();
+  if (isSelfAlive) {
+    const Point ownPlace = FractionalHexToWorldspacePixel(marks_.self->position());
+    ground_marks_.appendQuad(mark_, ownPlace);
+  }
+  fillSwords();
+}
 
-  for (auto* batch : {&clouds_, &ground_marks_, &items_}) batch->clear();
+// Beyond the map's edge, cells are null or have the tile `endOfMapTile`, which is one of the sand tiles.
+static inline bool isBeyondEdge(const Cell* cell) {
+  if (!cell) return true;
+  return cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile;
+}
+
+// Cells that the player can choose pulsate in the colour of the action. Those that are impassable are red.
+void WorldMapRendererClanWar::fillLand() {
+  for (auto* layer : {&clouds_, &ground_marks_, &items_}) layer->clear();
   const double whiteness = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/0.5);
-  const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.target_color, HexColor::WHITE, whiteness));
-  const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
+  const runtime::Rgb pulsating = runtime::mix(marks_.target_color, HexColor::WHITE, whiteness);
+  const Color offered = HexColor::ToARGB8888(pulsating);
+  const Color red = HexColor::ToARGB8888(0xFF6666);
+
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     const bool isOffered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
     const bool isBlocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
-    appendGround(cell, center, isOffered ? offered : isBlocked ? red : white);
+    Color tint = gpu::DynamicQuadBatch::white;
+    if (isOffered) tint = offered;
+    if (isBlocked) tint = red;
+    appendGround(cell, center, tint);
     if (isOffered) ground_marks_.appendQuad(mark_, center, offered);
     if (cell) fillCell(*cell, col, row, center);
-
-    // Beyond the map's edge, cells are null or have the tile `endOfMapTile`, which is one of the sand tiles.
-    const bool isLand = cell && (cell->setting_id != Cell::SETTING_SAND || cell->tile_id != endOfMapTile);
-    if (!isLand) appendCloud(center);
+    if (isBeyondEdge(cell)) appendCloud(center);
   });
-  if (marks_.self && !marks_.self->dead()) {
-    ground_marks_.appendQuad(mark_, FractionalHexToWorldspacePixel(marks_.self->position()));
-  }
-
-  fillSwords();
 }
 
 void WorldMapRendererClanWar::appendCloud(Point center) {
   constexpr double opacity = 0.62;
-  constexpr double wider = 1.12, higher = 1.05;  // than the picture, so that adjacent clouds overlap
-  static const Color premultipliedWhite =
+  // The pictures are blended with premultiplied colours, so half transparent white is grey.
+  static const Color translucentWhite =
       HexColor::ToARGB8888(runtime::mix(HexColor::BLACK, HexColor::WHITE, opacity), opacity);
-  clouds_.appendTransformedQuad(cloud_, {wider, 0, 0, higher, center.x, center.y - 26}, premultipliedWhite);
+  constexpr double wider = 1.12, higher = 1.05;  // than the picture, so that adjacent clouds overlap
+  const runtime::Matrix place{wider, 0, 0, higher, center.x, center.y - 26};
+  clouds_.appendTransformedQuad(cloud_, place, translucentWhite);
 }
 
+// Places the players' signs, and sorts them.
 void WorldMapRendererClanWar::fillMarkers() {
-  const Color dimmed = HexColor::ToARGB8888(0x6A6A7A);
+  const Color grey = HexColor::ToARGB8888(0x6A6A7A);
   for (const auto& [avatar, quad] : markers_) {
     avatar->update(context_);
+    const Color tint = isDimmed(avatar->player) ? grey : gpu::DynamicQuadBatch::white;
     quad->clear();
-    quad->appendQuad(avatar->quad(), avatar->position(),
-                     isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
+    quad->appendQuad(avatar->quad(), avatar->position(), tint);
   }
 
   // Sorts from the upper left to the lower right. This is the drawing order, so later markers cover earlier
@@ -98,19 +122,24 @@ void WorldMapRendererClanWar::fillMarkers() {
   });
 }
 
+// While the player chooses a target, those who can't be chosen are dimmed.
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
+  if (!marks_.choosing_target) return false;
+  const bool isSelf = &player == marks_.self;
   const std::uint32_t cell = map_.storageCell(player.state().x, player.state().y);
   constexpr std::uint32_t markedBit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
   const bool isInMarkedCell = Cell::DecodeState(cell) & markedBit;
-  return marks_.choosing_target && !isInMarkedCell && &player != marks_.self;
+  return !isSelf && !isInMarkedCell;
 }
 
+// Shows where a player has fallen or will go, and the cell's shield.
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center) {
   const ClanWarPlayer* player = playerAt(col, row);
   if (player && player->dead()) {
-    const runtime::Matrix smaller{0.6, 0, 0, 0.6, center.x, center.y - 10};
-    items_.appendTransformedQuad(boss_frame_, smaller);
-    items_.appendTransformedQuad(defeat_, smaller);
+    constexpr double scale = 0.6;
+    const runtime::Matrix place{scale, 0, 0, scale, center.x, center.y - 10};
+    items_.appendTransformedQuad(boss_frame_, place);
+    items_.appendTransformedQuad(defeat_, place);
   } else if (player && player->hasMovementIntent()) {
     const core::OffsetCoord target{player->state().nx, player->state().ny};  // the cell to move to
     const int direction = getOffsetDirection_oddq(col, target.col - col, target.row - row);
@@ -124,6 +153,7 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
   }
 }
 
+// Shows swords in cells where a living enemy is and the player wants to go.
 void WorldMapRendererClanWar::fillSwords() {
   swords_above_.clear();
   const double pulse = gui_.loop.clock.periodic(/*freq=*/6, /*lo=*/0, /*hi=*/1);
@@ -138,7 +168,9 @@ void WorldMapRendererClanWar::fillSwords() {
     if (!isEnemy) continue;
 
     const Point center = centerOf(target);
-    swords_above_.appendTransformedQuad(swords_, {0.45, 0, 0, 0.45, center.x, center.y - 36}, color);
+    constexpr double scale = 0.45;
+    const runtime::Matrix place{scale, 0, 0, scale, center.x, center.y - 36};
+    swords_above_.appendTransformedQuad(swords_, place, color);
   }
 }
 
@@ -146,13 +178,15 @@ const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
   const ClanWarPlayer* found = nullptr;
   for (const Marker& marker : markers_) {
     const ClanWarPlayer& player = marker.avatar->player;
-    const int playerCol = static_cast<int>(player.state().x), playerRow = static_cast<int>(player.state().y);
+    const int playerCol = static_cast<int>(player.state().x);
+    const int playerRow = static_cast<int>(player.state().y);
     if (playerCol != col || playerRow != row) continue;
-    if (!found || !player.dead()) found = &player;
+    if (!found || !player.dead()) found = &player;  // a living player replaces a dead one
   }
   return found;
 }
 
+// Called after the land has been drawn. Later layers cover earlier ones.
 void WorldMapRendererClanWar::drawLayers() {
   draw(clouds_);
   draw(ground_marks_);

@@ -33,6 +33,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   void fill() override;
   void drawLayers() override;
   void fillMarkers();
+  void fillLand();
   void appendCloud(runtime::Point center);
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillSwords();  // where enemies will meet

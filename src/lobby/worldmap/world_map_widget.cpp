@@ -12,6 +12,7 @@ WorldMapWidget::WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options,
                                std::optional<Point>& last_target)
     : HexMapWidget(gui), options_(options), encounter_rng_(encounter_rng), last_target_(last_target) {}
 
+// Returns the sound that is played when the player discovers this.
 static const char* soundOf(Cell::Encounter encounter) {
   if (encounter == Cell::ENCOUNTER_BOSS) return "boss_encounter";
   if (encounter == Cell::ENCOUNTER_CHEST) return "chest_encounter";
@@ -27,8 +28,9 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t tile_
 
   // What players haven't found for long becomes likelier. onLeftStage saves these chances.
   WorldMap::ExtraChances extraChances{};
-  const std::vector<std::uint32_t> saved = options_.worldmap_encounter_generators;
-  if (saved.size() == extraChances.size()) std::ranges::copy(saved, extraChances.begin());
+  const std::vector<std::uint32_t> savedChances = options_.worldmap_encounter_generators;
+  const bool areSaved = savedChances.size() == extraChances.size();  // false before the first visit
+  if (areSaved) std::ranges::copy(savedChances, extraChances.begin());
 
   const auto bossPictureRng = runtime::PRNG::seededBy(*gui_.application.clock);
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_, bossPictureRng);
@@ -50,6 +52,7 @@ std::unique_ptr<HexMapRenderer> WorldMapWidget::makeRenderer() {
   return std::make_unique<WorldMapRenderer>(gui_, *map_, viewport_, object_);
 }
 
+// Called when the map is closed.
 void WorldMapWidget::onLeftStage() {
   if (!map_) return;
   // What the player hasn't found for long stays likelier on the next map.
@@ -62,69 +65,90 @@ bool WorldMapWidget::isOnCompass(Point stage_point) const {
 }
 
 bool WorldMapWidget::isOnObject(Point stage_point) const {
-  return object_ && object_->cell == cellAt(viewport_.toWorld(stage_point));
+  const core::OffsetCoord cell = cellAt(viewport_.toWorld(stage_point));
+  return object_ && object_->cell == cell;
 }
 
+// Whether the cell contains something to collect or to fight.
 static bool hasUnusedEncounter(const Cell& cell) {
   return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
+}
+
+// Whether the player has explored the cell, and can do nothing there now.
+static bool isIdleCell(const Cell& cell) {
+  if (cell.state != Cell::STATE_DISCOVERED) return false;
+  return !hasUnusedEncounter(cell) && !cell.isDeadBoss();
 }
 
 // Returns the cell for which a tap is meant; not set outside the map. A boss's picture covers part of the
 // cell behind it. Taps there are meant for the boss, unless that cell can be used itself.
 std::optional<HexMapWidget::Picked> WorldMapWidget::pickCellOrBoss(Point stage_point) const {
-  const auto picked = pickTile(stage_point);
-  const bool isIdle = picked && picked->cell.state == Cell::STATE_DISCOVERED &&
-                      !hasUnusedEncounter(picked->cell) && !picked->cell.isDeadBoss();
-  if (!isIdle) return picked;
+  const std::optional<Picked> picked = pickTile(stage_point);
+  if (!picked || !isIdleCell(picked->cell)) return picked;
 
   constexpr double coveredHeight = 60;
-  const auto [col, row] = cellAt(viewport_.toWorld(stage_point) + Point{0, coveredHeight});
-  if (!map_->contains(col, row)) return picked;
-  const Cell cellInFront = Cell::Decode(map_->storageCell(col, row));
+  const Point pointInFront = viewport_.toWorld(stage_point) + Point{0, coveredHeight};
+  const core::OffsetCoord place = cellAt(pointInFront);
+  if (!map_->contains(place.col, place.row)) return picked;
+  const Cell cellInFront = Cell::Decode(map_->storageCell(place.col, place.row));
   const bool hasBoss = hasUnusedEncounter(cellInFront) && cellInFront.encounter == Cell::ENCOUNTER_BOSS;
-  return hasBoss ? Picked{{col, row}, cellInFront} : picked;
+  if (!hasBoss) return picked;
+  return Picked{place, cellInFront};
 }
 
+// Called when the mouse moves. Returns true if a click would do something.
 bool WorldMapWidget::clickable(Point stage_point) const {
   if (isOnCompass(stage_point)) return false;
   if (isOnObject(stage_point)) return true;
-  const auto picked = pickCellOrBoss(stage_point);
+  const std::optional<Picked> picked = pickCellOrBoss(stage_point);
   if (!picked) return false;
+
   const Cell& cell = picked->cell;
-  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) ||
-         (cell.isDeadBoss() && boss_ressurection_allowed_);
+  const bool canReviveBoss = cell.isDeadBoss() && boss_ressurection_allowed_;
+  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) || canReviveBoss;
 }
 
+// Called when the player taps the map.
 void WorldMapWidget::tap(Point stage_point) {
   if (isOnCompass(stage_point)) return;
   if (isOnObject(stage_point)) {
-    // A copy, since the callback may remove the object.
-    if (object_picked) object_picked(CustomObject(*object_));
+    const CustomObject object = *object_;  // a copy, since the callback may remove the object
+    if (object_picked) object_picked(object);
     return;
   }
-  const auto picked = pickCellOrBoss(stage_point);
+  const std::optional<Picked> picked = pickCellOrBoss(stage_point);
   if (picked) tapCell(*picked);
 }
 
 void WorldMapWidget::tapCell(const Picked& picked) {
-  const auto& [place, cell] = picked;
-  const auto [x, y] = place;
+  const Cell& cell = picked.cell;
+  const auto [x, y] = picked.place;
+  const bool canReviveBoss = cell.isDeadBoss() && boss_ressurection_allowed_;
   if (cell.state == Cell::STATE_DISCOVERABLE) {
     if (discoverable_clicked) discoverable_clicked(x, y, cell);
-  } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
-    if (encounter_touched) encounter_touched(cell, x, y, 0, /*ressurecting_boss=*/true);
+  } else if (canReviveBoss) {
+    if (encounter_touched) encounter_touched(cell, x, y, /*cell_index=*/0, /*ressurecting_boss=*/true);
   } else if (hasUnusedEncounter(cell)) {
-    const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
-    ASSERT(slot != WorldMap::NO_SLOT,
-           ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());
-    if (encounter_touched) encounter_touched(cell, x, y, slot, /*ressurecting_boss=*/false);
+    tapEncounter(cell, x, y);
   } else {
-    const bool isUsedUp =
-        cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
-    const bool isBlocked = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
-    if (isUsedUp || isBlocked) gui_.sounds.Play("gui_cancel");
-    if (idle_clicked) idle_clicked(cell);
+    tapIdleCell(cell);
   }
+}
+
+void WorldMapWidget::tapEncounter(const Cell& cell, int x, int y) {
+  const std::uint32_t cell_index = map_->findEncounterCellIndex(x, y);  // its slot in the server's storage
+  const std::string place = std::to_string(x) + ", " + std::to_string(y);
+  ASSERT(cell_index != WorldMap::NO_SLOT, ("unknown encounter cell at: " + place).c_str());
+  if (encounter_touched) encounter_touched(cell, x, y, cell_index, /*ressurecting_boss=*/false);
+}
+
+// For cells where nothing can be done now
+void WorldMapWidget::tapIdleCell(const Cell& cell) {
+  const bool isDiscovered = cell.state == Cell::STATE_DISCOVERED;
+  const bool isUsedUp = isDiscovered && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
+  const bool isBlockedByBoss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+  if (isUsedUp || isBlockedByBoss) gui_.sounds.Play("gui_cancel");
+  if (idle_clicked) idle_clicked(cell);
 }
 
 }  // namespace lobby

@@ -44,6 +44,8 @@ class WorldMapWidget : public HexMapWidget {
   bool isOnObject(runtime::Point stage_point) const;
   std::optional<Picked> pickCellOrBoss(runtime::Point stage_point) const;
   void tapCell(const Picked& picked);
+  void tapEncounter(const core::Cell& cell, int x, int y);
+  void tapIdleCell(const core::Cell& cell);
 
   platform::OptionsManager& options_;
   runtime::PRNG& encounter_rng_;
