@@ -36,7 +36,7 @@ ClanWarVisit::ClanWarVisit(Client& client) : client_(client) {
 }
 
 ClanWarVisit::~ClanWarVisit() {
-  if (wg_map_) wg_map_->removeFromParent();
+  if (wg_map_) wg_map_->removeFromParent();  // the game is closed during a visit
 }
 
 Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
@@ -209,9 +209,10 @@ bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool watchesPast = shown_turn_ < clanwar_->turns_data_available;
   if (wasOverAtOpening || watchesPast) return false;
 
-  const double war_start = clanwar_->reg_date;                                           // when turn 1 began
-  const double ms_until_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;  // since then
-  return now >= war_start + ms_until_turn_end;
+  // `reg_date` is when turn 1 began.
+  const double ms_until_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  const double turn_end = clanwar_->reg_date + ms_until_turn_end;
+  return now >= turn_end;
 }
 
 void ClanWarVisit::showTurnIsOver(bool has_next_turn) {

@@ -54,6 +54,7 @@ void HexMapWidget::update() {
   if (renderer_->isShown()) removeLoadingScreen();
 }
 
+// Covers the map while its textures are loading.
 void HexMapWidget::showLoadingScreen() {
   loading_screen_ = std::make_shared<runtime::Container>();
   loading_screen_->addChild(loadingBackground());
@@ -72,7 +73,7 @@ std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingBackground() const 
   return background;
 }
 
-// Returns the message at the height where other loading screens have it.
+// Returns the message that the loading screen before the map has shown, at the same height.
 std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingMessage() const {
   const auto message = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
   const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;  // such as a notch
