@@ -9,7 +9,8 @@ namespace lobby {
 
 DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
     : gui_(gui), alert_(std::move(alert)), dark_background_(make<runtime::Shape>()) {
-  if (alert_.buttons.size() > 1) {
+  const bool is_question = alert_.buttons.size() > 1;
+  if (is_question) {
     const auto question = std::make_shared<Dialog_ConfirmationMsgBox>(gui);
     question->fillup(alert_.title, alert_.text);
     wireButton(question->btn_no, 0);  // of two buttons, the first one always means "no"
@@ -28,17 +29,20 @@ DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
 }
 
 bool DeviceAlert::isOpen(const runtime::Stage& stage) {
-  return !stage.children().empty() && dynamic_cast<const DeviceAlert*>(stage.children().back().get());
+  if (stage.children().empty()) return false;
+  const runtime::DisplayObject* top = stage.children().back().get();  // alerts are above everything else
+  return dynamic_cast<const DeviceAlert*>(top) != nullptr;
 }
 
 // Sets the button's caption, and answers the alert with this number when it is clicked.
 void DeviceAlert::wireButton(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
-  listeners_.push_back(gui::addClickListener(gui_, button, [this, &button, number](const auto&) {
+  const auto on_click = [this, &button, number](const runtime::PointerEvent&) {
     if (gui_.ignoresClick()) return;  // too soon after `pauseTaps`, which only blocks the lobby's own views
     const auto answer = [this, number] { closeAndAnswer(number); };
     gui_.ClickHandlerShim(&button, answer);  // plays the sound of a click first
-  }));
+  };
+  listeners_.push_back(gui::addClickListener(gui_, button, on_click));
 }
 
 void DeviceAlert::closeAndAnswer(int button) {
@@ -48,17 +52,24 @@ void DeviceAlert::closeAndAnswer(int button) {
   alert_.onButton(button);
 }
 
+// Called at first and whenever the window's size has changed. Darkens the stage, and puts the box into its
+// middle.
 void DeviceAlert::layout() {
-  const double width = gui_.application.stage.stageWidth(), height = gui_.application.stage.stageHeight();
+  const double width = gui_.application.stage.stageWidth();
+  const double height = gui_.application.stage.stageHeight();
   dark_background_.clear();
   dark_background_.rectangle({0, 0, width, height}, /*color=*/0, /*alpha=*/0.6);
 
-  namespace Config = platform::StaticConfig;
-  const double scale = std::min(width / Config::DESIGNTIME_WIDTH, height / Config::DESIGNTIME_HEIGHT);
-  const runtime::Rectangle& bounds = box_->bounds();
-  const runtime::Point middle{bounds.x + bounds.width / 2, bounds.y + bounds.height / 2};
+  // The box is drawn for a stage of the design's size.
+  const double horizontal_scale = width / platform::StaticConfig::DESIGNTIME_WIDTH;
+  const double vertical_scale = height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  const double scale = std::min(horizontal_scale, vertical_scale);
   box_->setScale(scale);
-  box_->setPosition({width / 2 - middle.x * scale, height / 2 - middle.y * scale});
+
+  const runtime::Rectangle& bounds = box_->bounds();
+  const double middle_x = bounds.x + bounds.width / 2;
+  const double middle_y = bounds.y + bounds.height / 2;
+  box_->setPosition({width / 2 - middle_x * scale, height / 2 - middle_y * scale});
 }
 
 }  // namespace lobby

@@ -1,4 +1,5 @@
-// An alert of the device, shown above everything else until the player answers it.
+// An alert of the device, shown above everything else until the player answers it. `Client` opens one when
+// `NativeAppBackend::alertDialog` is called.
 #pragma once
 
 #include "gui/button.h"

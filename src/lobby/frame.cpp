@@ -14,6 +14,7 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"
 #include "runtime/keys.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -35,7 +36,8 @@ void Frame::initGUI() {
   createStacks();
   if (device.os() == platform::OS::ANDROID) listenToBackKey();
 
-  if (client_.session->login->superuser_level && !device.mobile()) {
+  const bool isDeveloper = client_.session->login->superuser_level.has_value();
+  if (isDeveloper && !device.mobile()) {
     dev_console = std::make_shared<gui::DeveloperConsole>(gui);
     gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }
@@ -52,7 +54,7 @@ void Frame::initGUI() {
   lobby_jukebox_ = Jukebox::play(gui, "lobby.mp3", musicVolume);
 }
 
-// Also removes everything that was shown before.
+// Creates empty stacks of dialogs and screens. Also removes everything that was shown before.
 void Frame::createStacks() {
   gui::Gui& gui = client_.gui;
   screen_stack_.reset();
@@ -60,28 +62,34 @@ void Frame::createStacks() {
   gui.displayList.clear();
 
   const platform::NativeAppBackend& device = client_.device;
-  const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
-  const double fading = onSteam ? fadeDurationOnSteam : fadeDuration;
-  const bool isMobile = device.mobile();
-  dialogs_stack_ = std::make_unique<Stack>(
-      gui, isMobile ? InterstitialEffect::instantSwapWithCentering : InterstitialEffect::fade,
-      /*duration=*/isMobile ? 0 : fading, LAYER::GUI_MODAL_DIALOG, LAYER::GUI_MODAL_DIALOG_TINT);
+  const bool isOnSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
+  InterstitialEffect effect = InterstitialEffect::fade;
+  double duration = isOnSteam ? fadeDurationOnSteam : fadeDuration;
+  if (device.mobile()) {
+    effect = InterstitialEffect::instantSwapWithCentering;
+    duration = 0;
+  }
+  dialogs_stack_ = std::make_unique<Stack>(gui, effect, duration, LAYER::GUI_MODAL_DIALOG,
+                                           LAYER::GUI_MODAL_DIALOG_TINT);  // darkens what is below a dialog
   screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, /*duration=*/0, LAYER::GUI);
 }
 
-// The key is cancelled, because the system would close the game otherwise.
+// Listens to the back key of Android phones. The key is cancelled, because the system would close the game
+// otherwise.
 void Frame::listenToBackKey() {
-  const auto takeBackKey = [](runtime::KeyEvent& key) {
+  const auto takeBackKey = [](runtime::KeyEvent& key) {  // returns false if it is a different key
     if (key.code != runtime::keyBack) return false;
     key.cancel();
     key.stop();
     return true;
   };
+  const auto handleKeyDown = [this, takeBackKey](runtime::KeyEvent& key) {
+    const bool isBackKey = takeBackKey(key);
+    if (isBackKey) onBackKey();
+  };
   runtime::Stage& stage = client_.application.stage;
-  listeners_.push_back(stage.keyDown.add([this, takeBackKey](runtime::KeyEvent& key) {
-    if (takeBackKey(key)) onBackKey();
-  }));
-  listeners_.push_back(stage.keyUp.add([takeBackKey](runtime::KeyEvent& key) { takeBackKey(key); }));
+  listeners_.push_back(stage.keyDown.add(handleKeyDown));
+  listeners_.push_back(stage.keyUp.add(takeBackKey));
 }
 
 void Frame::update() {
@@ -93,17 +101,19 @@ void Frame::update() {
 
 void Frame::refill() {
   needs_refill_ = defersRefill();
-  if (needs_refill_) return;
+  if (needs_refill_) return;  // `update` calls this again in the next frame
   screen_stack_->refill();
   dialogs_stack_->refill();
-  runPendingChanges();
+  runPendingChanges();  // such as the closing of a dialog that has nothing left to offer
 }
 
-// Whether a battle or a transition is running, or an animation blocks the input. Requests block it too, but
-// the views may be filled again while the player waits for one.
+// Whether a battle or a transition is running, or an animation blocks the input.
 bool Frame::defersRefill() const {
-  return client_.battles.running() || !queued_changes_.empty() || dialogs_stack_->inTransition() ||
-         screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !player_waits);
+  if (client_.battles.running()) return true;
+  const bool areDialogsChanging = !queued_changes_.empty() || dialogs_stack_->inTransition();
+  if (areDialogsChanging || screen_stack_->inTransition()) return true;
+  // Requests block the input too, but the views may be filled again while the player waits for one.
+  return client_.application.stage.isInputBlocked() && !player_waits;
 }
 
 void Frame::announce(std::string_view what, runtime::DisplayObject& control) {
@@ -123,44 +133,60 @@ void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   // Queued changes may close the top dialog and open it again. Then the handler is for the next showing,
   // unless it is set by the `fill` of the current one.
   const bool mayDialogReopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
-  if (!mayDialogReopen && dialogs_stack_->addClickHandler(control, handler)) return;  // in the top dialog
-  if (screen_stack_->addClickHandler(control, handler)) return;                       // in the top screen
-  clicks_set_in_advance_.insert_or_assign(&control, std::move(handler));
+  if (!mayDialogReopen) {
+    const bool isInTopDialog = dialogs_stack_->addClickHandler(control, handler);
+    if (isInTopDialog) return;
+  }
+  const bool isInTopScreen = screen_stack_->addClickHandler(control, handler);
+  if (isInTopScreen) return;
+  clicks_set_in_advance_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
-  onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
+  const auto close = [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); };
+  onClick(control, close);
 }
 
 // Returns the click handlers that `onClick` has stored because the view wasn't shown yet, and forgets them.
 Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
-  Stack::Clicks clicks;
-  for (auto next = clicks_set_in_advance_.begin(); next != clicks_set_in_advance_.end();) {
-    const auto click = next++;  // advances first, because `extract` invalidates the iterator
-    const runtime::DisplayObject& control = *click->first;
-    if (view.contains(control)) clicks.insert(clicks_set_in_advance_.extract(click));
+  Stack::Clicks taken, remaining;
+  for (const auto& [control, handler] : clicks_set_in_advance_) {
+    const bool isInView = view.contains(*control);
+    Stack::Clicks& clicks = isInView ? taken : remaining;
+    clicks[control] = handler;
   }
-  return clicks;
+  clicks_set_in_advance_ = remaining;
+  return taken;
 }
 
 // A phone's back key clicks the view's button for closing it or going back.
 void Frame::onBackKey() {
-  const runtime::Stage& stage = client_.application.stage;
   const double now = client_.application.clock->milliseconds();
   const double sinceLastPress = now - back_pressed_at_;
   back_pressed_at_ = now;
+  const runtime::Stage& stage = client_.application.stage;
   if (player_waits || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
 
-  const bool isInKingdom = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
-  if (!isInKingdom) return clickClosingButton();
+  const bool isOnlyKingdomOpen = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
+  if (!isOnlyKingdomOpen) return clickClosingButton();
+
   // The back key quits the game only if it wasn't pressed during the last second. Otherwise one press too
   // many while closing several views would quit it.
   constexpr double shortestPause = 1000;  // milliseconds
-  if (!tutorialRuns() && sinceLastPress >= shortestPause) {
-    client_.exit();
-  } else {
+  const bool wasJustPressed = sinceLastPress < shortestPause;
+  if (wasJustPressed || tutorialRuns()) {
     client_.gui.sounds.Play("gui_cancel");
+  } else {
+    client_.exit();
   }
+}
+
+// Returns the control that closes the view, or null if it has none.
+static runtime::DisplayObject* closingControlOf(const Symbol& view, bool isDialog) {
+  if (!isDialog) return view.find("btn_back");
+  runtime::DisplayObject* control = view.find("btn_close");
+  if (!control) control = view.find("btn_no");  // questions have no button for closing
+  return control;
 }
 
 // Clicks the button that closes the top dialog, or the top screen if no dialog is open.
@@ -169,14 +195,14 @@ void Frame::clickClosingButton() {
   const Stack& stack = isDialog ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
   if (!view) return;
-  runtime::DisplayObject* control = view->find(isDialog ? "btn_close" : "btn_back");
-  if (!control && isDialog) control = view->find("btn_no");  // questions have no button for closing
+  const runtime::DisplayObject* control = closingControlOf(*view, isDialog);
   if (!control) return;
 
-  const auto* button = dynamic_cast<const gui::Button*>(control);
-  const bool isUsable = control->visible && (!button || button->enabled());
+  const auto* button = dynamic_cast<const gui::Button*>(control);  // null if the control is no button
+  const bool isDisabled = button && !button->enabled();
+  const bool isUsable = control->visible && !isDisabled && !tutorialRuns();
   const gui::ClickHandler* click = stack.findClickHandler(*control);
-  if (click && isUsable && !tutorialRuns()) {
+  if (click && isUsable) {
     (*click)();
   } else {
     client_.gui.sounds.Play("gui_cancel");
@@ -185,6 +211,7 @@ void Frame::clickClosingButton() {
 
 // Dialogs
 
+// Calls `change` once all earlier changes and the current transition have ended, which may be immediately.
 void Frame::enqueueChange(Callback change) {
   queued_changes_.push_back(std::move(change));
   runPendingChanges();
@@ -194,27 +221,30 @@ void Frame::enqueueChange(Callback change) {
 // wait until it has ended.
 void Frame::runPendingChanges() {
   while (!dialogs_stack_->inTransition() && !dialogs_stack_->isFilling()) {
-    const bool hasChanged = closeUncoveredDialog() || runQueuedChange() || showWaitingMessages();
+    bool hasChanged = closeUncoveredDialog();
+    if (!hasChanged) hasChanged = runQueuedChange();
+    if (!hasChanged) hasChanged = showWaitingMessages();
     if (!hasChanged) return;
   }
 }
 
 // Closes the top dialog if this was requested while another one covered it. Returns false if it wasn't.
 bool Frame::closeUncoveredDialog() {
-  const auto postponed = std::ranges::find_if(postponed_closings_, [&](const Closing& closing) {
-    return closing.dialog == dialogs_stack_->objectOnTop();
-  });
-  if (postponed == postponed_closings_.end()) return false;
-  Closing closing = std::move(*postponed);
-  postponed_closings_.erase(postponed);
-  closeOrPostpone(std::move(closing));
+  const Stack::Element* top = dialogs_stack_->objectOnTop();
+  const auto isOfTopDialog = [top](const Closing& closing) { return closing.dialog == top; };
+  const auto found = std::ranges::find_if(postponed_closings_, isOfTopDialog);
+  if (found == postponed_closings_.end()) return false;
+
+  const Closing closing = *found;
+  postponed_closings_.erase(found);
+  closeOrPostpone(closing);
   return true;
 }
 
+// Returns false if no change is queued.
 bool Frame::runQueuedChange() {
   if (queued_changes_.empty()) return false;
-  const Callback change = std::move(queued_changes_.front());
-  queued_changes_.pop_front();
+  const Callback change = runtime::takeFirst(queued_changes_);
   change();
   return true;
 }
@@ -222,27 +252,35 @@ bool Frame::runQueuedChange() {
 // Looks for a dialog that has been closed, and shows the first message that has waited for it. Returns false
 // if there is no such dialog.
 bool Frame::showWaitingMessages() {
-  const auto closed = std::ranges::find_if(
-      waiting_messages_, [&](const auto& entry) { return !dialogs_stack_->hasObject(*entry.first); });
+  const auto isClosed = [this](const auto& entry) {
+    const Symbol* dialog = entry.first;
+    return !dialogs_stack_->hasObject(*dialog);
+  };
+  const auto closed = std::ranges::find_if(waiting_messages_, isClosed);
   if (closed == waiting_messages_.end()) return false;
+
   Symbol& dialog = *closed->first;
-  std::deque<Callback> messages = std::move(closed->second);
+  const std::deque<Callback> messages = closed->second;
   waiting_messages_.erase(closed);
   // The first one uses the dialog again, so the others continue to wait.
-  for (Callback& show : messages) showInTurn(dialog, std::move(show));
+  for (const Callback& show : messages) showInTurn(dialog, show);
   return true;
 }
 
+// Returns the factor for the duration of a transition.
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition transition) {
-  callbacks.clicks.merge(takeClicksSetInAdvance(dialog));
+  callbacks.clicks.merge(takeClicksSetInAdvance(dialog));  // handlers that `onClick` has stored
   enqueueChange([this, &dialog, callbacks = std::move(callbacks), transition] {
-    if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
-    } else if (dialogs_stack_->objectOnTop() == &dialog) {
+    const bool isOnTop = dialogs_stack_->objectOnTop() == &dialog;
+    const bool isCovered = !isOnTop && dialogs_stack_->hasObject(dialog);
+    if (isCovered) return;  // a dialog can't be open twice
+    if (isOnTop) {
       dialogs_stack_->replace(callbacks);
-    }  // otherwise it is covered, and a dialog can't be open twice
+    } else {
+      dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
+    }
   });
 }
 
@@ -262,35 +300,47 @@ void Frame::showInTurn(Symbol& dialog, Callback show) {
 }
 
 void Frame::closeModalDialog(Symbol& dialog, Callback on_close, Transition transition) {
-  enqueueChange(
-      [this, closing = Closing{&dialog, std::move(on_close), transition}] { closeOrPostpone(closing); });
+  const Closing closing{&dialog, std::move(on_close), transition};
+  enqueueChange([this, closing] { closeOrPostpone(closing); });
 }
 
 // Closes the dialog if it is on top. If another one covers it, it is closed once it is on top again. If it
 // isn't open, only the callback is called.
 void Frame::closeOrPostpone(Closing closing) {
-  if (dialogs_stack_->objectOnTop() == closing.dialog) {
+  const bool isOnTop = dialogs_stack_->objectOnTop() == closing.dialog;
+  const bool isCovered = !isOnTop && dialogs_stack_->hasObject(*closing.dialog);
+  if (isOnTop) {
     dialogs_stack_->hide(std::move(closing.on_close), timescaleOf(closing.transition));
-  } else if (dialogs_stack_->hasObject(*closing.dialog)) {
-    const auto earlier = std::ranges::find(postponed_closings_, closing.dialog, &Closing::dialog);
-    if (earlier == postponed_closings_.end()) {
-      postponed_closings_.push_back(std::move(closing));
-    } else if (closing.on_close) {
-      earlier->on_close = [first = std::move(earlier->on_close), second = std::move(closing.on_close)] {
-        if (first) first();
-        second();
-      };
-    }
+  } else if (isCovered) {
+    postponeClosing(std::move(closing));
   } else if (closing.on_close) {
     closing.on_close();
   }
 }
 
+// Lets `closeUncoveredDialog` close the dialog once it is on top again.
+void Frame::postponeClosing(Closing closing) {
+  const auto earlier = std::ranges::find(postponed_closings_, closing.dialog, &Closing::dialog);
+  const bool isPostponedAlready = earlier != postponed_closings_.end();
+  if (!isPostponedAlready) {
+    postponed_closings_.push_back(std::move(closing));
+    return;
+  }
+  // The dialog only closes once, and then calls the callbacks of both requests.
+  if (!closing.on_close) return;
+  earlier->on_close = [first = earlier->on_close, second = closing.on_close] {
+    if (first) first();
+    second();
+  };
+}
+
 void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(std::move(on_ready)); }
 
 bool Frame::isIdle() const {
-  return !client_.battles.running() && !player_waits && queued_changes_.empty() && !dialogs_stack_->on() &&
-         !screen_stack_->inTransition();
+  if (client_.battles.running() || player_waits) return false;
+  const bool areDialogsChanging = !queued_changes_.empty();
+  if (areDialogsChanging || dialogs_stack_->on()) return false;
+  return !screen_stack_->inTransition();
 }
 
 Symbol* Frame::modalDialog() const { return dynamic_cast<Symbol*>(dialogs_stack_->objectOnTop()); }
@@ -300,21 +350,28 @@ bool Frame::isOpen(const Symbol& view) const {
 }
 
 bool Frame::isOpen(std::string_view screen) const {
-  return std::ranges::any_of(screen_stack_->objectsStack(),
-                             [&](const Stack::Element* open) { return open->name == screen; });
+  for (const Stack::Element* open_screen : screen_stack_->objectsStack()) {
+    if (open_screen->name == screen) return true;
+  }
+  return false;
 }
 
 // Screens
 
 void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
-  callbacks.fill = [this, &screen, fill = std::move(callbacks.fill)] {
+  const auto fillAndLayout = [this, &screen, fill = std::move(callbacks.fill)] {
     if (fill) fill();
     layoutScreen(screen);
   };
+  callbacks.fill = fillAndLayout;
+
   // Adds handlers that `onClick` has stored for this screen. Those in `callbacks` take precedence.
   callbacks.clicks.merge(takeClicksSetInAdvance(screen));
-  if (auto* back = screen.find("btn_back")) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });
-  if (this->screen() == &screen) {
+  runtime::DisplayObject* back = screen.find("btn_back");
+  if (back) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });  // unless it has a handler already
+
+  const bool isOnTop = this->screen() == &screen;
+  if (isOnTop) {
     screen_stack_->replace(std::move(callbacks));  // the earlier `on_closed` callbacks stay
   } else {
     client_.gui.pauseRepeatedTaps();
@@ -324,17 +381,22 @@ void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
 }
 
 void Frame::leaveScreen(Callback on_closed) {
-  const auto close = [this, &leaving = *screen(), on_closed = std::move(on_closed)] {
-    closeScreen(leaving, on_closed);
+  Screen& top_screen = *screen();
+  const auto close = [this, &top_screen, on_closed = std::move(on_closed)] {
+    closeScreen(top_screen, on_closed);
   };
-  const auto leave = screen_stack_->top().leave;
-  if (leave) return leave(close);  // calls `close` when the screen has been saved
-  close();
+  const auto leave = screen_stack_->top().leave;  // not set if there is nothing to save
+  if (leave) {
+    leave(close);  // calls `close` when the screen has been saved
+  } else {
+    close();
+  }
 }
 
 void Frame::closeScreen(Screen& screen, Callback on_closed) {
   ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
-  if (this->screen() == &screen) {
+  const bool isOnTop = this->screen() == &screen;
+  if (isOnTop) {
     client_.gui.pauseRepeatedTaps();
     screen_stack_->hide(std::move(on_closed));
   } else {
@@ -346,12 +408,16 @@ void Frame::closeScreen(Screen& screen, Callback on_closed) {
 
 void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
   ASSERT(isOpen(screen), "there is no way back to it");
-  if (this->screen() == &screen) {
+  const bool isOnTop = this->screen() == &screen;
+  if (isOnTop) {
     if (on_closed) on_closed();
     return;
   }
   cancelCloseCallbacks();
-  leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
+  const auto closeOthers = [this, &screen, on_closed = std::move(on_closed)] {
+    closeScreensAbove(screen, on_closed);
+  };
+  leaveScreen(closeOthers);  // closes the top screen
 }
 
 void Frame::forceCloseScreens() {
@@ -378,10 +444,15 @@ struct CloseCallbacks {
 };
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  if (this->screen() != &screen) return {};
+  const bool isOnTop = this->screen() == &screen;
+  if (!isOnTop) return {};
   const auto taken = std::make_shared<CloseCallbacks>();
   taken->callbacks = std::exchange(screen_stack_->top().on_closed, {});
-  const bool isAnyPending = std::ranges::any_of(taken->callbacks, &runtime::Done::operator bool);
+
+  bool isAnyPending = false;  // otherwise all have been called or cancelled already
+  for (const runtime::Done& callback : taken->callbacks) {
+    if (callback) isAnyPending = true;
+  }
   if (!isAnyPending) return {};
   return client_.completion([taken] { taken->call(); });
 }
@@ -389,7 +460,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
 void Frame::updatePanelAndBackground() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.setScreenName(screen()->title());
-  const bool fillsDisplay = screen()->isMap();
+  const bool fillsDisplay = screen()->isMap();  // maps leave no room for the panel
   panel.visible = !fillsDisplay;
   wg_background_->visible = !fillsDisplay;
 }
@@ -398,14 +469,21 @@ Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->obje
 
 // The display
 
-// Screens are 16:9 at most; on wider displays the background fills the sides.
+// Determines which part of the stage screens may use. They are 16:9 at most; on wider displays the background
+// fills the sides.
 void Frame::recomputeVirtualViewport(int width, int height) {
-  safe_area_insets = client_.device.safeAreaInsets().value_or(std::array<unsigned, 4>{});
-  const auto& [left, top, right, bottom] = safe_area_insets;
-  safe_area_ = {double(left), double(top), double(width) - left - right, double(height) - top - bottom};
-  virtual_viewport_ = safe_area_;
-  virtual_viewport_.width = std::min(safe_area_.width, safe_area_.height * DESIGNTIME_ASPECT);
-  virtual_viewport_.x += (safe_area_.width - virtual_viewport_.width) / 2;
+  constexpr std::array<unsigned, 4> noInsets{};
+  safe_area_insets = client_.device.safeAreaInsets().value_or(noInsets);
+  const double left = safe_area_insets[0];
+  const double top = safe_area_insets[1];
+  const double right = safe_area_insets[2];
+  const double bottom = safe_area_insets[3];
+  safe_area_ = {left, top, width - left - right, height - top - bottom};
+
+  const double widestScreen = safe_area_.height * DESIGNTIME_ASPECT;
+  const double screenWidth = std::min(safe_area_.width, widestScreen);
+  const double margin = (safe_area_.width - screenWidth) / 2;  // on both sides
+  virtual_viewport_ = {safe_area_.x + margin, safe_area_.y, screenWidth, safe_area_.height};
 }
 
 // Larger stages get a lower quality, because they have more pixels to draw.
@@ -423,7 +501,9 @@ void Frame::layoutGUI(int width, int height) {
   wg_background_->setHeight(height);
   layoutTopPanel();
   for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
-  dialogs_stack_->setGlobalScale(core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch));
+
+  const double scaleOfDialogs = core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch);
+  dialogs_stack_->setGlobalScale(scaleOfDialogs);
   dialogs_stack_->onResize(width, height);
 }
 
@@ -433,31 +513,39 @@ void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const double layoutWidth = panel.bounds().x + panel.bounds().width;  // `stretch` doesn't change it
   const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  const double pixelsPerUnit =
-      isDisplayNarrow ? safe_area_.width / layoutWidth : safe_area_.height / DESIGNTIME_HEIGHT;
-  const double panelWidth = isDisplayNarrow ? layoutWidth : safe_area_.width / pixelsPerUnit;
-  const double leftMargin = safe_area_.x / pixelsPerUnit;  // such as a notch, which the background covers
+  double pixelsPerUnit = safe_area_.width / layoutWidth;
+  double panelWidth = layoutWidth;  // in units
+  if (!isDisplayNarrow) {
+    pixelsPerUnit = safe_area_.height / DESIGNTIME_HEIGHT;
+    panelWidth = safe_area_.width / pixelsPerUnit;
+  }
+
+  // The panel's background also covers the margins outside of the safe area, such as a notch.
+  const double leftMargin = safe_area_.x / pixelsPerUnit;
   const double displayWidth = client_.application.stage.stageWidth() / pixelsPerUnit;
   panel.stretch(panelWidth, leftMargin, displayWidth);
   panel.setScale(pixelsPerUnit);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }
 
+// Scales the screen to the width of the viewport, and lets it arrange its controls for the remaining height.
 void Frame::layoutScreen(Screen& screen) {
   const Rectangle& bounds = screen.bounds();
   const double designWidth = bounds.x + bounds.width;
   const double scale = virtual_viewport_.width / designWidth;
   screen.setScale(scale);
   screen.setPosition({virtual_viewport_.x, virtual_viewport_.y});
-  screen.layoutControls(virtual_viewport_.height / scale);
+  const double availableHeight = virtual_viewport_.height / scale;  // in units of the layout
+  screen.layoutControls(availableHeight);
 }
 
 double Frame::dialogScale() const { return dialogs_stack_->globalScale(); }
 
 bool Frame::isTablet() const {
   const runtime::Application& application = client_.application;
-  return core::PixelsToCentimeters(application.stage.stageHeight(), application.device.dotsPerInch) >
-         platform::StaticConfig::GENERIC_PHONE_HEIGHT_CM;
+  const double centimeters =
+      core::PixelsToCentimeters(application.stage.stageHeight(), application.device.dotsPerInch);
+  return centimeters > platform::StaticConfig::GENERIC_PHONE_HEIGHT_CM;
 }
 
 void Frame::turnFullscreenOn() {

@@ -118,6 +118,7 @@ class Frame {
   void listenToBackKey();
   void enqueueChange(Callback change);
   void runPendingChanges();
+  void postponeClosing(Closing closing);
   bool closeUncoveredDialog();
   bool runQueuedChange();
   bool showWaitingMessages();

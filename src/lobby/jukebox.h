@@ -36,6 +36,7 @@ class Jukebox {
   void playTrack(Track track);
   void playLoop();
   void loopEnded();
+  int countPlayedLoops() const;
   std::size_t chooseLoop();
   std::vector<std::size_t> shuffledLoops();
   bool update();

@@ -27,28 +27,35 @@ Launcher::~Launcher() = default;
 void Launcher::start() {
   makeAccounts();
   accounts_to_try_ = accountsToTry();
-  client_.device.initializeInAppPurchase([this](const std::string* priceList) {
-    client_.store_prices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
+  // The store comes first, because the lobby shows its prices.
+  const auto storePricesAndLogIn = [this](const std::string* priceList) {
+    Record prices;  // null if the store has no price list
+    if (priceList) prices = runtime::parseOrNull(*priceList);
+    client_.store_prices = runtime::share(std::move(prices));
     nextLoginAttempt();
-  });
+  };
+  client_.device.initializeInAppPurchase(storePricesAndLogIn);
 }
 
 // Accounts
 
+// Lists the accounts that this device supports.
 void Launcher::makeAccounts() {
   accounts_.push_back(deviceAccount());
   if (client_.device.os() != platform::OS::ANDROID) return;
-  // Each of these objects implements both parts of an account, the login and the social network.
-  const auto add = [this](std::string title, auto network, std::string community = "") {
-    accounts_.push_back({std::move(title), network, network, std::move(community)});
-  };
+
   const core::Language& language = client_.language;
-  add("Google", std::make_shared<platform::GooglePlayGamesAPI>(client_.device));
-  add(std::string(language.tr("ВКонтакте", "VKontakte")),
-      std::make_shared<platform::VkontakteMobileAPI>(client_.extension(), client_.config),
-      client_.config.VK_GROUP_URL);
-  add("Facebook", std::make_shared<platform::FacebookMobileAPI>(client_.extension(), client_.config,
-                                                                std::string(language.code())));
+  const auto google = std::make_shared<platform::GooglePlayGamesAPI>(client_.device);
+  const auto vkontakte = std::make_shared<platform::VkontakteMobileAPI>(client_.extension(), client_.config);
+  const auto facebook = std::make_shared<platform::FacebookMobileAPI>(client_.extension(), client_.config,
+                                                                      std::string(language.code()));
+  const std::string vkontakte_title(language.tr("ВКонтакте", "VKontakte"));
+  const std::string& vkontakte_page = client_.config.VK_GROUP_URL;
+
+  // Each of these objects implements both parts of an account, the login and the social network.
+  accounts_.push_back({"Google", google, google, /*community_uri=*/""});
+  accounts_.push_back({vkontakte_title, vkontakte, vkontakte, vkontakte_page});
+  accounts_.push_back({"Facebook", facebook, facebook, /*community_uri=*/""});
 }
 
 // Returns the device's own account or, on Steam, the player's account there.
@@ -93,10 +100,9 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
   std::vector<const UserAccountBundle*> order;
   const auto add = [&](std::uint32_t platform, bool onlyIfLoggedIn) {
     for (const UserAccountBundle& account : accounts_) {
-      if (account.login_api->loginPlatform() == platform &&
-          (!onlyIfLoggedIn || account.social_api->userLoggedIn())) {
-        order.push_back(&account);
-      }
+      if (account.login_api->loginPlatform() != platform) continue;
+      if (onlyIfLoggedIn && !account.social_api->userLoggedIn()) continue;
+      order.push_back(&account);
     }
   };
   add(LoginPlatform::FACEBOOK, /*onlyIfLoggedIn=*/true);
@@ -106,29 +112,43 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
 
   // The account of the last login moves to the front.
   const std::uint32_t last_platform = LoginPlatform::valueOf(client_.options.last_account_id.get());
-  const auto last_used = std::find_if(order.begin(), order.end(), [&](const UserAccountBundle* account) {
+  const auto wasUsedLast = [last_platform](const UserAccountBundle* account) {
     return account->login_api->loginPlatform() == last_platform;
-  });
-  if (last_used != order.end()) std::rotate(order.begin(), last_used, last_used + 1);
+  };
+  const auto last_used = std::find_if(order.begin(), order.end(), wasUsedLast);
+  if (last_used != order.end()) {
+    const UserAccountBundle* account = *last_used;
+    order.erase(last_used);
+    order.insert(order.begin(), account);
+  }
   return order;
 }
 
+// Tries to log in to the first account of `accounts_to_try_`. If it rejects the player, continues with the
+// next.
 void Launcher::nextLoginAttempt() {
-  later_.after(betweenLoginAttempts, [this] {
+  const auto tryFirstAccount = [this] {
     const UserAccountBundle& account = *accounts_to_try_.front();
-    if (accounts_to_try_.size() > 1)
-      accounts_to_try_.erase(accounts_to_try_.begin());  // the last account is always retried
-    tryToLogin(account, [this, &account](const std::optional<User>& user) {
-      if (!user) return nextLoginAttempt();
-      finishFirstLogin(account, *user);
-    });
-  });
+    const bool isLastAccount = accounts_to_try_.size() == 1;
+    if (!isLastAccount) accounts_to_try_.erase(accounts_to_try_.begin());  // the last one is always retried
+
+    const auto on_result = [this, &account](const std::optional<User>& user) {
+      if (user) {
+        finishFirstLogin(account, *user);
+      } else {
+        nextLoginAttempt();
+      }
+    };
+    tryToLogin(account, on_result);
+  };
+  later_.after(betweenLoginAttempts, tryFirstAccount);
 }
 
+// Called when the server has accepted the player. Fetches the player's data and shows the lobby.
 void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& user) {
   // Names the player in pending purchases that have no payload.
-  client_.device.setFallbackPayload(
-      platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user.uid));
+  const std::uint32_t login_platform = account.login_api->loginPlatform();
+  client_.device.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
   client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
   push_id_report_ = {client_.application.timers, pushIdDelay, [this] { sendPushId(); }};
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});
@@ -136,40 +156,51 @@ void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& us
 
 // `account` is one of `accounts_`, which exist as long as the launcher, so the callback may refer to it.
 void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
-  tryToLogin(account, [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
-    if (!user) {
+  const auto on_result = [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
+    const bool isRejected = !user;
+    if (isRejected) {
       account.login_api->logout();  // otherwise the next start might try this account first
       return answer(false);
     }
     fetchOwnData(*user, /*relog=*/true, [answer] { answer(true); });
-  });
+  };
+  tryToLogin(account, on_result);
 }
 
 // Login
 
-// `account` is one of `accounts_`, so the callback may refer to it.
+// Logs in to the account's platform, and with its proof to the game server. `account` is one of `accounts_`,
+// so the callback may refer to it.
 void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer) {
-  account.login_api->login([this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
+  const auto on_result = [this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
     if (!loggedIn) return answer(std::nullopt);
     requestProfile(account, runtime::share(proof), answer);
-  });
+  };
+  account.login_api->login(on_result);
 }
 
-// Fetches the player's profile. Gives up after some attempts, except for the device's own account.
+// Fetches the player's profile, and then connects to the game server. Gives up after some attempts, except
+// for the device's own account.
 void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof,
                               LoginCallback answer, int attempt) {
-  account.social_api->requestUserLoggedIn([=, this, &account](const std::optional<User>& user) {
-    if (user) return connect({&account, proof, *user}, answer);
+  const auto handleProfile = [=, this, &account](const std::optional<User>& user) {
+    if (user) {
+      const Login login{&account, proof, *user};
+      return connect(login, answer);
+    }
+
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
     const bool isDeviceAccount = &account == &accounts_.front();
-    if (attempt >= maxProfileRequests && !isDeviceAccount) {
+    const bool givesUp = attempt >= maxProfileRequests && !isDeviceAccount;
+    if (givesUp) {
       client_.application.log.write(account.title + " returned no player id: login rejected");
       return answer(std::nullopt);
     }
     client_.application.log.once(account.title + ": waiting for the player's profile in this network");
-    later_.after(untilRequestIsRepeated,
-                 [=, this, &account] { requestProfile(account, proof, answer, attempt + 1); });
-  });
+    const auto retry = [=, this, &account] { requestProfile(account, proof, answer, attempt + 1); };
+    later_.after(untilRequestIsRepeated, retry);
+  };
+  account.social_api->requestUserLoggedIn(handleProfile);
 }
 
 // Replaces the current login, if there is one. `answer` is called once, after the first login or when it has
@@ -178,18 +209,19 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   const Login previous = login_;  // restored after a rejection; without an account at the first login
   login_ = newLogin;
   replaceConnection();
-  unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, [this] {
-                           explainDelay({"Сервер недоступен. Игра продолжает попытки.",
-                                         "The server can't be reached. The game keeps trying."});
-                         }};
+  const auto explainThatServerIsUnreachable = [this] {
+    explainDelay({"Сервер недоступен. Игра продолжает попытки.",
+                  "The server can't be reached. The game keeps trying."});
+  };
+  unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, explainThatServerIsUnreachable};
 
-  const auto hasLoggedIn = std::make_shared<bool>(false);
+  const auto hasLoggedIn = std::make_shared<bool>(false);  // shared by the two callbacks
   const auto handleConnection = [=, this](bool isReconnection) {
     if (isReconnection) return;
     hideDelay();
     *hasLoggedIn = true;
-    const bool isOtherAccount = previous.account && previous.account != login_.account;
-    if (isOtherAccount) previous.account->login_api->logout();
+    const bool hasChangedAccount = previous.account && previous.account != login_.account;
+    if (hasChangedAccount) previous.account->login_api->logout();
     later_.inNextTurn([user = login_.user, answer] { answer(user); });
   };
   // Also called if a repeated login is rejected.
@@ -208,12 +240,14 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   client_.server.transport->start(handleConnection, handleLoginError);
 }
 
+// Describes the current login for the connection: which server to ask, and who the player is.
 net::BayeuxServerConfig Launcher::serverConfig() const {
   const std::uint32_t login_platform = login_.account->login_api->loginPlatform();
   const std::uint32_t app_platform = client_.device.appPlatform();
+  const std::string project(platform::StaticConfig::PROJECT_ID);
+  const std::string version = platform::StaticConfig::USE_DEV_SERVLET ? "_dev" : "_release";
   net::BayeuxServerConfig config;
-  config.SERVER_PROTOCOL = std::string(platform::StaticConfig::PROJECT_ID) +
-                           (platform::StaticConfig::USE_DEV_SERVLET ? "_dev" : "_release");
+  config.SERVER_PROTOCOL = project + version;
   config.BALANCER_URL = client_.config.BALANCER_BASE + config.SERVER_PROTOCOL + "/selector/";
   config.LOGIN_PLATFORM_ID = LoginPlatform::shortcodes[login_platform];
   config.STAGING_APP = client_.config.STAGING_APP;
@@ -230,7 +264,7 @@ net::BayeuxServerConfig Launcher::serverConfig() const {
   return config;
 }
 
-// Creates a connection for the current login, which isn't started yet.
+// Creates a connection for the current login. The caller has to start it.
 void Launcher::replaceConnection() {
   const net::BayeuxServerConfig config = serverConfig();
   std::shared_ptr<net::BayeuxServerBackend>& transport = client_.server.transport;
@@ -240,15 +274,18 @@ void Launcher::replaceConnection() {
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
   transport->askIfFighting = [this] { return client_.battles.running(); };
-  push_listener_ = transport->notifications.add([this](const Record& push) {
+
+  const auto handlePush = [this](const Record& push) {
     const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
     const bool endsSession =
         cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed";
     if (endsSession) endSession(cmd, push);
-  });
+  };
+  push_listener_ = transport->notifications.add(handlePush);
 }
 
-// `previous` is the login that the rejected one should have replaced; without an account at the game's start.
+// Called when the game server has rejected the current login. `previous` is the login that it should have
+// replaced; without an account at the game's start.
 void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
   const bool isAccountSwitch = previous.account != nullptr;
   const bool isTemporary = error == "later";
@@ -279,15 +316,18 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
 
 // Logs in to the previous account again, and then reports the rejection of the new one.
 void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
-  login_ = {};
-  connect(previous, [=, this](const std::optional<User>& user) {
-    if (!user) return answer(std::nullopt);
-    fetchOwnData(*user, /*relog=*/true, [answer] { answer(std::nullopt); });
-  });
+  login_ = {};  // otherwise `connect` would take the rejected login for the previous one
+  const auto reportRejection = [answer] { answer(std::nullopt); };
+  const auto on_result = [=, this](const std::optional<User>& user) {
+    if (!user) return reportRejection();
+    fetchOwnData(*user, /*relog=*/true, reportRejection);
+  };
+  connect(previous, on_result);
 }
 
 void Launcher::explainDelay(core::Text reason) {
-  if (client_.preloader) client_.preloader->say(client_.language.tr(reason));
+  PreloaderScreen* loading_screen = client_.preloader.get();  // null once the lobby is shown
+  if (loading_screen) loading_screen->say(client_.language.tr(reason));
 }
 
 void Launcher::hideDelay() {
@@ -302,9 +342,11 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
   const std::string login(LoginPlatform::shortcodes[loginPlatform]);
   const std::optional<std::string> referrer = client_.device.installSourceReferrer();
   const bool isOwnPlatform = login == ApplicationPlatform::shortcodes[client_.device.appPlatform()];
-  if (!isOwnPlatform) return referrer ? login + "_" + *referrer : login;
+  if (!isOwnPlatform && referrer) return login + "_" + *referrer;
+  if (!isOwnPlatform) return login;
   if (referrer) return referrer;
-  std::string language = client_.application.device.language;
+
+  std::string language = client_.application.device.language;  // such as "en-US"
   std::replace(language.begin(), language.end(), '-', '_');
   return "default_" + language;
 }
@@ -313,6 +355,7 @@ struct SessionEndNotice {
   core::Text title, text;  // %1 in the text is the error's code
 };
 
+// `cmd` is the server's push that has ended the session.
 static SessionEndNotice sessionEndNotice(std::string_view cmd) {
   if (cmd == "server.error") {
     return {captions::error,
@@ -340,7 +383,8 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   const bool isFault = cmd == "server.error";
   if (isFault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
   if (cmd == "session.conflict") client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
-  client_.server.Suspend();
+
+  client_.server.Suspend();  // no more requests are sent
   later_.clear();
   unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
@@ -348,9 +392,10 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   const bool isLoading = client_.preloader != nullptr;
   if (isLoading) {
     client_.server.transport->stop();  // otherwise the connection might still log in
-    return showPermanentAlert(title, text, [this](bool hasClicked) {
+    const auto exitOnClick = [this](bool hasClicked) {
       if (hasClicked) client_.exit();
-    });
+    };
+    return showPermanentAlert(title, text, exitOnClick);
   }
   client_.frame.forceCloseScreens();
   std::function<void()> exit;  // not set after a server error or on iOS: the notice then has no button
@@ -358,29 +403,31 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   client_.requests.showFatalNotice(title, text, exit);
 }
 
+// Called when the server rejects this version of the game. A click on the alert opens the store.
 void Launcher::askForUpdate() {
-  showPermanentAlert(
-      std::string(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!")),
-      std::string(client_.language.tr("Необходимо обновить приложение.", "The game needs an update.")),
-      [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
+  const std::string title(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"));
+  const std::string text(client_.language.tr("Необходимо обновить приложение.", "The game needs an update."));
+  const auto openStore = [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); };
+  showPermanentAlert(title, text, openStore);
 }
 
 // Shows the alert again each time it is closed, because the player can do nothing else. `on_close` is called
 // each time, with false if the device can't show alerts.
 void Launcher::showPermanentAlert(std::string title, std::string text,
                                   std::function<void(bool hasClicked)> on_close) {
-  client_.device.alertDialog(
-      [=, this](int button) {
-        const bool hasClicked = button >= 0;
-        on_close(hasClicked);
-        if (!hasClicked) return;
-        later_.after(untilRequestIsRepeated, [=, this] { showPermanentAlert(title, text, on_close); });
-      },
-      title, text, "OK");
+  const auto on_button = [=, this](int button) {
+    const bool hasClicked = button >= 0;
+    on_close(hasClicked);
+    if (!hasClicked) return;
+    later_.after(untilRequestIsRepeated, [=, this] { showPermanentAlert(title, text, on_close); });
+  };
+  client_.device.alertDialog(on_button, title, text, "OK");
 }
 
 // The player's own data
 
+// Fetches the player's data until they have been received, and shows the lobby with them. `relog` is true if
+// the player has switched to this account. `on_done` may be empty.
 void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> on_done) {
   const auto retry = [=, this] { fetchOwnData(user, relog, on_done); };
   const auto retryLater = [=, this] { later_.after(untilRequestIsRepeated, retry); };
@@ -390,9 +437,11 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
     if (!isUsable) return askToTryAgain(retry);
     if (on_done) on_done();
   };
+
+  // Reports of duels that the server hasn't answered yet
+  const Record duel_reports = client_.requests.storedReports("duel.commands");
   net::SentRequest request = client_.server.transport->enqueueRequest(
-      "users.fetch_own_data", {{"duel_reports", client_.requests.storedReports("duel.commands")}},
-      handleAnswer);
+      "users.fetch_own_data", {{"duel_reports", duel_reports}}, handleAnswer);
   if (!request.sent()) {
     request.ignoreAnswer();
     retryLater();
@@ -400,17 +449,18 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
 }
 
 void Launcher::askToTryAgain(std::function<void()> retry) {
+  const auto on_button = [retry = std::move(retry)](int) { retry(); };
   const core::Language& language = client_.language;
-  client_.device.alertDialog([retry = std::move(retry)](int) { retry(); }, language.tr(captions::error),
+  client_.device.alertDialog(on_button, language.tr(captions::error),
                              language.tr("Не удалось загрузить ваши данные. Попробуйте еще раз.",
                                          "Your data could not be loaded. Please try again."),
                              language.tr("ЕЩЕ РАЗ", "TRY AGAIN"));
 }
 
+// Sends the id under which this device receives push notifications.
 void Launcher::sendPushId() {
-  if (const auto id = client_.device.pushNotificationID()) {
-    client_.server.transport->enqueueRequest("push_id.store", {{"id", *id}});
-  }
+  const std::optional<std::string> id = client_.device.pushNotificationID();
+  if (id) client_.server.transport->enqueueRequest("push_id.store", {{"id", *id}});
 }
 
 }  // namespace lobby

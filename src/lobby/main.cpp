@@ -7,7 +7,7 @@
 #include "runtime/program.h"
 #include "runtime/window.h"
 
-// Each option is followed by its value.
+// Reads the start options, such as {"--server", "http://127.0.0.1:7780"}. Each is followed by its value.
 static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   lobby::Client::Options options;
   const std::map<std::string, std::function<void(const std::string&)>> setters = {
@@ -18,18 +18,20 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
       {"--adverts", [&](const std::string& value) { options.test_adverts = value == "test"; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
-    const auto setter = setters.find(words[i]);
+    const std::string& name = words[i];
+    const auto setter = setters.find(name);
+    const bool is_known = setter != setters.end();
     const bool has_value = i + 1 < words.size();
-    if (setter == setters.end() || !has_value) {
-      throw runtime::WrongOption("unknown option or missing value: " + words[i] +
-                                 "; --help lists the options");
+    if (!is_known || !has_value) {
+      throw runtime::WrongOption("unknown option or missing value: " + name + "; --help lists the options");
     }
-    const auto& set_option = setter->second;
-    set_option(words[i + 1]);
+    const auto& setOption = setter->second;
+    setOption(words[i + 1]);
   }
   return options;
 }
 
+// Sets the window's icon. If that fails, the error is only logged.
 static void showIcon(runtime::Application& application) {
   constexpr int size = 128;
   application.errors.guard([&] {
@@ -40,8 +42,9 @@ static void showIcon(runtime::Application& application) {
 
 int main(int count, char** words) {
   runtime::ignoreOutputSignals();
-  return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
+  const auto start = [](runtime::Application& application, const std::vector<std::string>& options) {
     showIcon(application);
-    return std::make_shared<lobby::Client>(application, optionsOf(arguments));
-  });
+    return std::make_shared<lobby::Client>(application, optionsOf(options));
+  };
+  return runtime::runProgram(count, words, "Morvane", start);
 }

@@ -35,9 +35,12 @@ class News {
   void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
 
  private:
+  void recoverFromStandby();
   void syncTime();
   void repeatTimeSync();
   using Users = platform::ISocialNetworkAPI::Users;
+  void showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, const Users& authorized,
+                                 const Users& all);
   void showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all);
 
   Client& client_;

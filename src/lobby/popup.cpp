@@ -10,7 +10,7 @@ void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Sl
   popup->setScale(client.frame.dialogScale());
   const double hidden_y = -popup->height();  // just above the stage
   const double visible_y = client.application.stage.stageHeight() * slide.place;
-  const double left = client.frame.safe_area_insets[0];
+  const double left = client.frame.safe_area_insets[0];  // such as the width of a notch
   client.gui.displayList.insert(*popup, gui::LAYER::GUI_POPUP, left, hidden_y);
 
   // Each step is called in every frame, with its progress from 0 to 1, and starts the next one at 1. All have

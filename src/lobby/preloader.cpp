@@ -25,14 +25,14 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
   const bool russian = gui.language.index() == core::Language::russian;
   displayObject("wg_title_ru").visible = russian;
   displayObject("wg_title_en").visible = !russian;
-  gears_[2].wheel.rotation = 0.35;  // so that the gear's teeth fit between those of the next one
+  gears_[2].wheel.rotation = 0.35;  // radians; the gear's teeth then fit between those of the next one
   frame_ = gui.application.stage.frame.add([this](double seconds) { animate(seconds); });
   resized_ = gui.application.stage.resized.add([this] { layout(); });
   layout();
 }
 
 PreloaderScreen::~PreloaderScreen() {
-  removeChildren();
+  removeChildren();  // they use the pictures
   gui.forgetUnusedPictures();
 }
 
@@ -44,32 +44,39 @@ void PreloaderScreen::setLoadingProgress(double progress) {
   }
   // The light is wide and flat at first. It becomes narrower and higher as it gathers on the title.
   const runtime::Point title = displayObject("wg_title_en").position();
-  const double half_width = title.x * (1 - progress), height = 95 * progress;
+  const double half_width = title.x * (1 - progress);
+  const double height = 95 * progress;
+  const double left = title.x - half_width;
+  const double top = title.y - height / 2;
   light_->clear();
-  light_->rectangle({title.x - half_width, title.y - height / 2, 2 * half_width, height}, /*color=*/0xFFFFFF,
-                    /*alpha=*/0.1);
+  light_->rectangle({left, top, 2 * half_width, height}, /*color=*/0xFFFFFF, /*alpha=*/0.1);
 }
 
 // Called in each frame. Makes the lantern flicker at random, and turns the gears.
 void PreloaderScreen::animate(double seconds) {
   const double now = gui.application.clock->unixTime() / 1000;
-  const double flickering = std::sin(now * (5 + gui.application.random.next() * 0.5));  // -1 to 1
+  const double speed = 5 + gui.application.random.next() * 0.5;
+  const double flickering = std::sin(now * speed);  // -1 to 1
   glow_.alpha = 0.75 + 0.25 * flickering;
+
   const double rotation_of_one_tooth = 8 * seconds;  // radians, for a wheel with a single tooth
   for (const Gear& gear : gears_) gear.wheel.rotation += rotation_of_one_tooth / gear.teeth;
 }
 
+// Called at first and whenever the window's size has changed. Scales the screen to the stage's height, and
+// puts it into the middle.
 void PreloaderScreen::layout() {
   const runtime::Stage& stage = gui.application.stage;
   const double scale = stage.stageHeight() / designHeight;
+  const double width = bounds().width * scale;
   setScale(scale);
-  x = (stage.stageWidth() - bounds().width * scale) / 2;
+  x = (stage.stageWidth() - width) / 2;
 
   // The logo stays near the stage's lower right corner, at its original size. Its pivot is half that size.
-  const double stage_x = stage.stageWidth() * 0.97 - logo_.pivotX;
-  const double stage_y = stage.stageHeight() * 0.97 - logo_.pivotY;
+  const double logo_x = stage.stageWidth() * 0.97 - logo_.pivotX;
+  const double logo_y = stage.stageHeight() * 0.97 - logo_.pivotY;
   logo_.setScale(1 / scale);
-  logo_.setPosition({(stage_x - x) / scale, stage_y / scale});  // relative to this screen, which is scaled
+  logo_.setPosition({(logo_x - x) / scale, logo_y / scale});  // relative to this screen, which is scaled
 }
 
 }  // namespace lobby

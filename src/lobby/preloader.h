@@ -1,4 +1,4 @@
-// The loading screen, shown until the lobby is ready.
+// The loading screen, which `Client` shows from the program's start until the lobby is ready.
 #pragma once
 
 #include "gui/gui.h"

@@ -11,11 +11,12 @@ namespace lobby {
 
 Preparation::Preparation(Client& client) : client_(client) {
   runtime::Application& application = client.application;
-  if (!application.draws()) return;
-  frames_ = application.stage.frame.add([this, &application](double) {
+  if (!application.draws()) return;  // such as in tests
+  const auto on_frame = [this, &application](double) {
     const bool is_loading_screen_visible = application.framesDrawn() > 0;
     if (is_loading_screen_visible) loadSomePictures();
-  });
+  };
+  frames_ = application.stage.frame.add(on_frame);
 }
 
 static int pixelsOf(const runtime::TexturePtr& texture) {
@@ -37,7 +38,7 @@ void Preparation::collectPictures() {
     texture->picture()->staysInGraphicsMemory = true;
     if (pixelsOf(texture) > max_small) pictures_.push_back(texture);
   }
-  std::ranges::sort(pictures_, {}, pixelsOf);
+  std::ranges::sort(pictures_, {}, pixelsOf);  // by size; `loadSomePictures` begins with the last
 }
 
 // Loads some pictures in each frame. This hardly delays a fast login, because the same pictures would have to
@@ -46,11 +47,14 @@ void Preparation::loadSomePictures() {
   constexpr double time_per_frame = 4;  // milliseconds
   runtime::Application& application = client_.application;
   if (pictures_.empty()) collectPictures();  // only in the first call
+
   const double start = application.clock->milliseconds();
-  while (!pictures_.empty() && application.clock->milliseconds() - start < time_per_frame) {
+  while (!pictures_.empty()) {
+    const double time_used = application.clock->milliseconds() - start;
+    if (time_used >= time_per_frame) break;
     // Drawing a picture in any size loads it into graphics memory.
     const runtime::Image image(pictures_.back());
-    application.draw(image, 1, 1);
+    application.draw(image, /*width=*/1, /*height=*/1);
     pictures_.pop_back();
   }
   if (pictures_.empty()) frames_ = {};  // ends the calls

@@ -1,5 +1,5 @@
 // Loads the pictures of the first screen into graphics memory while the login waits for answers, a few in
-// each frame.
+// each frame. `Client` creates this object at the start, and destroys it when the lobby is shown.
 #pragma once
 
 #include <vector>

@@ -26,6 +26,7 @@ class Purchases {
                                 BankEvents events = {});
 
  private:
+  void explainShortage(const char* resource, std::uint32_t missing, const core::Text& text);
   void offerCoins(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback);
   void offerScrolls(std::uint32_t missing);
   void offerEmeralds(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback,

@@ -19,6 +19,26 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Preparation
 
+// Adds a card with its level to `grinds`, whose form `unwrap_grinds` explains. `card` is null if the card is
+// unknown.
+static void addCardLevel(Record& grinds, const InventorySKU* card, const std::string& id,
+                         std::uint32_t level) {
+  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
+    Record corner_levels = Record::array();
+    for (const std::uint32_t corner : unit->default_corners) {
+      const bool can_grow = corner > 0;  // upgrades don't change a 0
+      corner_levels.push_back(can_grow ? level : 0);
+    }
+    grinds["units"][id] = std::move(corner_levels);
+  } else if (dynamic_cast<const InventorySpellCardSKU*>(card)) {
+    grinds["spells"][id] = level;
+  } else if (dynamic_cast<const InventoryWeaponCardSKU*>(card)) {
+    grinds["weapons"][id] = level;
+  } else {
+    grinds["special"][id] = level;
+  }
+}
+
 // Converts card levels such as "c_red_monk:2;d_red_arrow:1" to the form that the battle module reads. It
 // contains the levels of a unit's four corners:
 //   {"units": {"c_red_monk": [2, 2, 0, 2]}, "spells": {"d_red_arrow": 1}, "weapons": {}, "special": {}}
@@ -29,21 +49,10 @@ static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed)
   for (const std::string& element : split(toText(packed), ";")) {
     const std::vector<std::string> id_and_level = split(element, ":");
     const std::string& id = id_and_level[0];
-    if (id.empty()) continue;
-    const std::uint32_t level = id_and_level.size() > 1 ? toUnsigned(Record(id_and_level[1])) : 0;
-    const InventorySKU* card = items.find(id);
-    if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
-      Record corner_levels = Record::array();
-      for (const std::uint32_t corner : unit->default_corners)
-        corner_levels.push_back(corner > 0 ? level : 0);
-      grinds["units"][id] = std::move(corner_levels);
-    } else if (dynamic_cast<const InventorySpellCardSKU*>(card)) {
-      grinds["spells"][id] = level;
-    } else if (dynamic_cast<const InventoryWeaponCardSKU*>(card)) {
-      grinds["weapons"][id] = level;
-    } else {
-      grinds["special"][id] = level;
-    }
+    if (id.empty()) continue;  // such as the text after a last semicolon
+    std::uint32_t level = 0;
+    if (id_and_level.size() > 1) level = toUnsigned(Record(id_and_level[1]));
+    addCardLevel(grinds, items.find(id), id, level);
   }
   return grinds;
 }
@@ -51,10 +60,13 @@ static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed)
 // Unpacks the diagnostic records of a duel's moves, which are compressed and joined by commas.
 static Record unpackDebugLog(const Record& packed) {
   if (packed.is_array()) return packed;  // unpacked already
+  if (packed.is_null()) return Record::array();
+  if (packed == "") return Record::array({""});  // an empty entry, which can't be decompressed
+
   Record entries = Record::array();
-  if (packed.is_null()) return entries;
-  if (packed == "") return Record::array({""});  // an empty text can't be decompressed
-  for (const std::string& entry : split(toText(packed), ",")) entries.push_back(core::DecompressJSON(entry));
+  for (const std::string& entry : split(toText(packed), ",")) {
+    entries.push_back(core::DecompressJSON(entry));
+  }
   return entries;
 }
 
@@ -63,9 +75,10 @@ RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std:
   Record duel = runtime::parse(duel_json);
   duel["session_uuid"] = uuid;
   for (const std::string player : {"p1_init_", "p2_init_"}) {
-    const std::string skills = player + "skills", card_levels = player + "grinds";
-    if (!duel.contains(skills)) duel[skills] = "";
-    duel[card_levels] = unwrap_grinds(items, member(duel, card_levels));
+    const std::string skills_key = player + "skills";
+    const std::string levels_key = player + "grinds";
+    if (!duel.contains(skills_key)) duel[skills_key] = "";
+    duel[levels_key] = unwrap_grinds(items, member(duel, levels_key));
   }
   duel["log_debug"] = unpackDebugLog(member(duel, "log_debug"));
   return runtime::share(std::move(duel));
@@ -100,10 +113,43 @@ static std::set<std::string> cardsInLog(const AllItemsDatabase& items, const Rec
     if (is_empty || is_skip) continue;
     if (fields.size() <= CARD) rejectReplay("log");
     addReplayCard(items, fields[CARD], "log", cards);
-    const std::size_t drawn = fields[EVENT] == "turn" ? DRAWN_AFTER_TURN : DRAWN_AFTER_PASS;
+
+    const bool is_turn = fields[EVENT] == "turn";  // otherwise the player has passed
+    const std::size_t drawn = is_turn ? DRAWN_AFTER_TURN : DRAWN_AFTER_PASS;
     if (fields.size() > drawn) addReplayCard(items, fields[drawn], "log", cards);
   }
   return cards;
+}
+
+// Returns a value of the first (0) or second player (1) at the start of the duel. Each member of "gamestart"
+// is a list with one value for each player.
+static const Record& valueAtStart(const Record& record, const char* key, std::size_t player) {
+  const Record& values = member(member(record, "gamestart"), key);
+  const bool has_both_players = values.is_array() && values.size() == 2;
+  if (!has_both_players) rejectReplay(std::string("gamestart.") + key);
+  return values[player];
+}
+
+// Returns the first (0) or second player (1) of the recorded duel. `logged_cards` are all cards in its log.
+static BattleData::Player replayedPlayer(const AllItemsDatabase& items, const Record& record,
+                                         std::size_t index, const std::set<std::string>& logged_cards) {
+  const std::string number = std::to_string(index + 1);
+  const std::string hand_key = "p" + number + "_init_hand";
+  BattleData::Player player;
+  player.id = toText(member(record, "player" + number));
+  player.name = toText(valueAtStart(record, "nm", index));
+  player.avatar = toText(valueAtStart(record, "av", index));
+  player.rating = toUnsigned(valueAtStart(record, "r", index));
+  player.hp = toUnsigned(valueAtStart(record, "hp", index));
+  player.hand = split(toText(member(record, hand_key)), ",");
+
+  // The battle module takes the played cards from the record, so this deck may contain the opponent's, too.
+  std::set<std::string> cards = logged_cards;
+  for (const std::string& card : player.hand) addReplayCard(items, card, hand_key, cards);
+  DeckPreset deck(items);
+  for (const std::string& card : cards) deck.setCardsNumber(card, 1);
+  player.deck = deck.serialize();
+  return player;
 }
 
 BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_content) {
@@ -115,36 +161,14 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
   data.session_uuid = toText(member(record, "session_uuid"));
   data.seed = toUnsigned(member(record, "initial_seed"));
   data.replay_content = replay_content;
-  const Record& start = member(record, "gamestart");
-  for (std::size_t i = 0; i < data.players.size(); ++i) {
-    // Each member of "gamestart" is a list with one value for each player.
-    const auto atStart = [&](const char* key) -> const Record& {
-      const Record& values = member(start, key);
-      const bool is_valid = values.is_array() && values.size() == data.players.size();
-      if (!is_valid) rejectReplay(std::string("gamestart.") + key);
-      return values[i];
-    };
-    const std::string number = std::to_string(i + 1), hand_key = "p" + number + "_init_hand";
-    BattleData::Player& player = data.players[i];
-    player.id = toText(member(record, "player" + number));
-    player.name = toText(atStart("nm"));
-    player.avatar = toText(atStart("av"));
-    player.rating = toUnsigned(atStart("r"));
-    player.hp = toUnsigned(atStart("hp"));
-    player.hand = split(toText(member(record, hand_key)), ",");
-
-    std::set<std::string> cards = logged_cards;
-    for (const std::string& card : player.hand) addReplayCard(items, card, hand_key, cards);
-    // The battle module takes the played cards from the record, so this deck may contain the opponent's, too.
-    DeckPreset deck(items);
-    for (const std::string& card : cards) deck.setCardsNumber(card, 1);
-    player.deck = deck.serialize();
-  }
+  data.players[0] = replayedPlayer(items, record, 0, logged_cards);
+  data.players[1] = replayedPlayer(items, record, 1, logged_cards);
   return data;
 }
 
 void launchReplay(Client& client, const RecordPtr& replay_content) {
-  client.battles.bootstrapGameplayModule(replayOf(client.items, replay_content), {});
+  const BattleData battle = replayOf(client.items, replay_content);
+  client.battles.bootstrapGameplayModule(battle, /*on_close=*/{});
 }
 
 void launchReplay(Client& client, const std::filesystem::path& file) {
@@ -155,7 +179,8 @@ void launchReplay(Client& client, const std::filesystem::path& file) {
     const bool is_whole_answer = duel.contains("duel");
     if (is_whole_answer) duel = runtime::parse(toText(duel["duel"]));
     const std::string uuid = toText(member(duel, "session_uuid"));
-    launchReplay(client, parseAndPrepareDuelForReplay(client.items, uuid, duel.dump()));
+    const RecordPtr replay_content = parseAndPrepareDuelForReplay(client.items, uuid, duel.dump());
+    launchReplay(client, replay_content);
   } catch (const std::exception& error) {
     client.application.log.write(file.string() + ": " + error.what());
   }

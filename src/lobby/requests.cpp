@@ -55,14 +55,15 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // For what has already happened. If the player has to read a notice of a failure before the answer arrives,
   // the callback is called twice: with null when the notice is closed, and later with the answer.
   void startReport(const std::string& cmd, runtime::Record params) {
-    const auto handleReportAnswer = [self = weak_from_this(), callback = callback_](
-                                        const runtime::RecordPtr& answer, bool refused) {
+    const std::weak_ptr<AwaitedRequest> self = weak_from_this();
+    const auto handleReportAnswer = [self, callback = callback_](const runtime::RecordPtr& answer,
+                                                                 bool refused) {
       const std::shared_ptr<AwaitedRequest> request = self.lock();
       const bool is_notice_closed = !request || !request->callback_;  // `end` has cleared `callback_`
-      if (is_notice_closed) {
-        if (answer) callback(answer);
-      } else {
+      if (!is_notice_closed) {
         request->handleAnswer(answer, refused);
+      } else if (answer) {
+        callback(answer);
       }
     };
     unanswered_requests_.report(cmd, std::move(params), handleReportAnswer);
@@ -70,9 +71,10 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   }
 
  private:
-  // Does nothing if the request has ended or failed already.
+  // Lets the player wait, unless the request has ended or failed already.
   void waitForAnswer() {
-    if (has_failed_ || !callback_) return;
+    const bool has_ended = !callback_;
+    if (has_ended || has_failed_) return;
     setDialogAvailable(false);
     frame_listener_ = client_.loop.enterFrame.add([this] { updateWaiting(); });
   }
@@ -81,7 +83,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // new logins. Because of its number, the server executes it only once.
   void sendDecision() {
     const bool is_report = !decision_;  // `unanswered_requests_` sends it
-    if (is_report || sent_decision_.sent() || seconds_waited_ < next_attempt_at_) return;
+    if (is_report || sent_decision_.sent()) return;
+    if (seconds_waited_ < next_attempt_at_) return;
     next_attempt_at_ = seconds_waited_ + decisionRetryDelay;
 
     // Reports and updates of the session come first. A later frame tries again.
@@ -92,8 +95,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     // executed this decision, the lesson asks for the same click again, so the decision isn't repeated here.
     if (wasSessionRenewed() && client_.frame.tutorialRuns()) return end(nullptr);
 
-    sent_decision_ = client_.server.Request(decision_->cmd, decisionParams(),
-                                            [this](const auto& answer) { handleDecisionAnswer(answer); });
+    const auto on_answer = [this](const runtime::RecordPtr& answer) { handleDecisionAnswer(answer); };
+    sent_decision_ = client_.server.Request(decision_->cmd, decisionParams(), on_answer);
     if (sent_decision_.sent()) {
       unanswered_requests_.markDecisionSent(*decision_);  // the game may be closed before the answer
     } else {
@@ -102,13 +105,15 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     }
   }
 
+  // Returns the parameters with the decision's number, and with its price if the server has to compare it.
   runtime::Record decisionParams() const {
     runtime::Record params = decision_->numberedParams();
     // A renewal is scheduled after changes that come with time, such as a new day.
     const bool may_price_have_changed = wasSessionRenewed() || unanswered_requests_.isRenewalScheduled();
-    if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
+    if (may_price_have_changed) params["__price"] = price_;
     return params;
   }
+  // Whether the session has been updated from the server since the player has made the decision.
   bool wasSessionRenewed() const { return renewals_at_start_ != unanswered_requests_.sessionRenewals(); }
 
   void handleDecisionAnswer(const runtime::RecordPtr& answer) {
@@ -130,6 +135,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     }
   }
 
+  // Called when the server has answered or rejected the request.
   void handleAnswer(const runtime::RecordPtr& answer, bool refused) {
     if (has_failed_) {
       late_answer_ = answer;  // for the callback, once the player has closed the notice of the failure
@@ -144,10 +150,12 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   void updateWaiting() {
     constexpr double longest_frame = 1000;  // milliseconds; the rest is standby, which doesn't count
     const double now = client_.application.clock->milliseconds();
-    seconds_waited_ += std::min(now - last_update_, longest_frame) / 1000;
+    const double time_passed = std::min(now - last_update_, longest_frame);
     last_update_ = now;
+    seconds_waited_ += time_passed / 1000;
 
-    if (seconds_waited_ > untilWaitingIsShown && !isBoxShown()) {
+    const bool must_show_box = seconds_waited_ > untilWaitingIsShown && !isBoxShown();
+    if (must_show_box) {
       showBox();
       status_box_.onShow();
       // Without a connection, the player doesn't wait for reports: they are repeated in the background.
@@ -168,38 +176,49 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     stopWaiting();
     // Set again, since a transition may have changed it.
     if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
+
     status_box_.onFailure(refused);
     darkenViews();
     showBox();  // in a layer above the shade
     blockOtherViews();
-    resize_listener_ = client_.application.stage.resized.add([this] {
+    const auto on_resize = [this] {
       client_.gui.displayList.remove(*shade_);
       darkenViews();
       showBox();
-    });
+    };
+    resize_listener_ = client_.application.stage.resized.add(on_resize);
+
     client_.gui.sounds.Play("window_flyout");
     client_.gui.pauseTaps();
-    close_listener_ = status_box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
+    const auto on_pointer = [this](const runtime::PointerEvent& event) {
       if (event.kind == runtime::PointerEvent::tap) closeNotice();
-    });
+    };
+    close_listener_ = status_box_.btn_close.pointer().add(on_pointer);
   }
 
   // While `status_box_` shows the failure, the player can only use this box, a dialog that was opened after
   // the request, and alerts of the device, which aren't among the lobby's views.
   void blockOtherViews() {
-    pointer_filter_ = client_.application.stage.pointerFilter.add([this](runtime::PointerEvent& event) {
-      const auto isTargetIn = [&](const runtime::Container* view) {
-        return view && event.target && view->contains(*event.target);
-      };
-      const runtime::Container& lobby_views = client_.gui.displayList.container();
-      if (!isTargetIn(&lobby_views) || isTargetIn(&status_box_)) return;
-      const Symbol* top_dialog = client_.frame.modalDialog();
-      const bool was_opened_later = top_dialog != requesting_dialog_;
-      if (was_opened_later && isTargetIn(top_dialog)) return;
+    const auto stopIfBlocked = [this](runtime::PointerEvent& event) {
+      if (!event.target || !isBlocked(*event.target)) return;
       event.stop();
-    });
+    };
+    pointer_filter_ = client_.application.stage.pointerFilter.add(stopIfBlocked);
   }
 
+  // Whether the player can't use this object while `status_box_` shows the failure.
+  bool isBlocked(const runtime::DisplayObject& object) const {
+    const runtime::Container& lobby_views = client_.gui.displayList.container();
+    if (!lobby_views.contains(object)) return false;
+    if (status_box_.contains(object)) return false;
+
+    const Symbol* top_dialog = client_.frame.modalDialog();
+    const bool was_opened_later = top_dialog && top_dialog != requesting_dialog_;
+    const bool is_in_later_dialog = was_opened_later && top_dialog->contains(object);
+    return !is_in_later_dialog;
+  }
+
+  // Called when the player has closed the notice of the failure.
   void closeNotice() {
     client_.gui.sounds.Play("gui_click_close");
     pointer_filter_.remove();
@@ -216,6 +235,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     input_block_.reset();
   }
 
+  // Makes the views usable again, as they were before the request.
   void restoreViews() {
     close_listener_.remove();
     stopWaiting();
@@ -249,20 +269,27 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // Covers everything below the notice.
   void darkenViews() {
     const runtime::Stage& stage = client_.application.stage;
+    const double width = stage.stageWidth();
+    const double height = stage.stageHeight();
     shade_ = std::make_shared<runtime::Shape>();
-    shade_->rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())}, 0x8A8A8A);
-    shade_->blendMode = runtime::BlendMode::multiply;
+    shade_->rectangle({0, 0, width, height}, /*color=*/0x8A8A8A);
+    shade_->blendMode = runtime::BlendMode::multiply;  // makes the views about half as bright
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
+
   bool isBoxShown() const { return client_.gui.displayList.has(status_box_); }
-  void showBox() {  // also called after the window was resized
+
+  // Shows the box in the middle of the stage. Called again after the window was resized.
+  void showBox() {
     if (isBoxShown()) client_.gui.displayList.remove(status_box_);
     status_box_.rescale(client_.frame.dialogScale());
     client_.gui.displayList.insertCentered(status_box_, LAYER::GUI_MODAL_DIALOG + 1);
   }
+
   // Makes the dialog that has sent the request grey, or normal again.
   void setDialogAvailable(bool available) {
-    if (!requesting_dialog_ || available == is_dialog_available_) return;
+    const bool is_set_already = available == is_dialog_available_;
+    if (!requesting_dialog_ || is_set_already) return;
     is_dialog_available_ = available;
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *requesting_dialog_, available);
   }
@@ -291,6 +318,8 @@ Requests::Requests(Client& client)
     : client_(client), unanswered_requests_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
+// Blocks the input until the request that the caller starts has ended. Before the callback is called, this
+// stores what any answer may contain.
 std::shared_ptr<Requests::AwaitedRequest> Requests::startRequest(AnswerCallback callback) {
   ASSERT(!awaited_request_, "a request is waited for already");
   const auto applyAndCallBack = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
@@ -310,7 +339,8 @@ void Requests::modalServerRequest(const std::string& cmd, runtime::Record params
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
                                   AnswerCallback callback) {
-  startRequest(std::move(callback))->startDecision(cmd, std::move(params), price);
+  const std::shared_ptr<AwaitedRequest> request = startRequest(std::move(callback));
+  request->startDecision(cmd, std::move(params), price);
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
@@ -327,14 +357,15 @@ void Requests::modalCommand(const std::string& category, const std::string& cmd,
 void Requests::modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                            AnswerCallback callback) {
   params["command"] = cmd;
-  startRequest(std::move(callback))->startReport(category + ".commands", std::move(params));
+  const std::shared_ptr<AwaitedRequest> request = startRequest(std::move(callback));
+  request->startReport(category + ".commands", std::move(params));
 }
 
 void Requests::report(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
-  unanswered_requests_->report(cmd, std::move(params),
-                               [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
-                                 if (callback) callback(answer);
-                               });
+  const auto on_answer = [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
+    if (callback) callback(answer);
+  };
+  unanswered_requests_->report(cmd, std::move(params), on_answer);
 }
 
 void Requests::cancelUnanswered() { unanswered_requests_->giveUpDecision(); }
@@ -355,16 +386,20 @@ bool Requests::trySync() {
 bool Requests::isRenewalScheduled() const { return unanswered_requests_->isRenewalScheduled(); }
 
 bool Requests::waitForSync(Callback next, bool even_if_synced) {
-  if (!even_if_synced && unanswered_requests_->isSynced()) return false;
-  // The smallest request. Like every request, it is only sent once everything else is up to date.
-  modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
+  const bool must_wait = even_if_synced || !unanswered_requests_->isSynced();
+  if (!must_wait) return false;
+  const auto on_answer = [next = std::move(next)](const runtime::RecordPtr& answer) {
     if (answer && next) next();  // without `next`, the player has to click again
-  });
+  };
+  // The smallest request. Like every request, it is only sent once everything else is up to date.
+  modalServerRequest("time.sync", runtime::Record::object(), on_answer);
   return true;
 }
 
 std::function<void()> onlyOnce(std::function<void()> callback) {
-  return [shared_callback = std::make_shared<std::function<void()>>(std::move(callback))] {
+  // Shared by all copies of the returned function, and emptied by the first call.
+  const auto shared_callback = std::make_shared<std::function<void()>>(std::move(callback));
+  return [shared_callback] {
     const std::function<void()> first_call = std::exchange(*shared_callback, nullptr);
     if (first_call) first_call();
   };
@@ -381,47 +416,53 @@ void Requests::applyTotals(const runtime::Record& answer) {
 
 void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_NoticeMsgBox>();
-  client_.frame.showInTurn(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+  // Copies the texts, since earlier messages may be shown first.
+  const auto show = [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
-    client_.frame.showModalDialog(
-        box, {.on_open = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); }});
-  });
+    const auto announce = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); };
+    client_.frame.showModalDialog(box, {.on_open = announce});
+  };
+  client_.frame.showInTurn(box, show);
 }
 
 void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_DefaultMsgBox>();
-  client_.frame.showInTurn(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+  // Copies the texts, since earlier messages may be shown first.
+  const auto show = [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
     client_.frame.showModalDialog(box);
-  });
+  };
+  client_.frame.showInTurn(box, show);
 }
 
 void Requests::showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
                                    std::function<void(bool)> on_result) {
   Dialog_ConfirmationMsgBox& box = client_.dialogs.get<Dialog_ConfirmationMsgBox>();
-  client_.frame.showInTurn(
-      box, [=, this, &box, title = std::optional<std::string>(title), message = std::string(message)] {
-        const auto answerOnClick = [&](gui::Button& button, bool yes) {
-          client_.frame.onClick(button, [this, &box, on_result, yes] {
-            client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
-          });
-        };
-        answerOnClick(box.btn_yes, true);
-        answerOnClick(box.btn_no, false);
-        box.fillup(title, message);
-        client_.frame.showModalDialog(box);
-      });
+  // Copies the texts, since earlier questions may be shown first.
+  const std::optional<std::string> title_text(title);
+  const std::string message_text(message);
+  const auto closeAndAnswer = [this, &box, on_result](bool yes) {
+    client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
+  };
+  const auto show = [this, &box, title_text, message_text, closeAndAnswer] {
+    client_.frame.onClick(box.btn_yes, [closeAndAnswer] { closeAndAnswer(true); });
+    client_.frame.onClick(box.btn_no, [closeAndAnswer] { closeAndAnswer(false); });
+    box.fillup(title_text, message_text);
+    client_.frame.showModalDialog(box);
+  };
+  client_.frame.showInTurn(box, show);
 }
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
   client_.stopPlaying();  // otherwise a battle or a lesson would cover the notice
+  const bool has_button = on_close != nullptr;
+  if (!has_button) on_close = [] {};  // replaces the callback of an earlier notice
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
   box.fillup(title, msg);
-  box.btn_close.visible = on_close != nullptr;
-  const Callback noCallback = [] {};
-  client_.frame.onClick(box.btn_close, on_close ? on_close : noCallback);  // replaces an earlier notice's
+  box.btn_close.visible = has_button;
+  client_.frame.onClick(box.btn_close, on_close);
   client_.frame.showModalDialog(box);
 }
 

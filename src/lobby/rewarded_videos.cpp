@@ -22,12 +22,16 @@ RegeneratingPool RewardedVideos::pool() const {
 
 bool RewardedVideos::ready() const {
   const double now = client_.loop.clock.now();
-  if (pool().points(now, rate_) == 0 || !client_.adverts->rewardedVideoReady()) return false;
+  const bool has_points = pool().points(now, rate_) > 0;  // each video costs one
+  if (!has_points || !client_.adverts->rewardedVideoReady()) return false;
 
   constexpr double day = 24 * 3600;
   const ServerVariables& variables = client_.session->server_vars;
   const std::optional<double>& last_payment = client_.session->login->last_donation_time;
-  if (last_payment) return now - *last_payment >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day;
+  if (last_payment) {
+    const double time_since_payment = now - *last_payment;
+    return time_since_payment >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day;
+  }
   // The game clock counts from the player's registration.
   return now >= variables.REWADS_INACTIVE_DAYS_FOR_FREELOADER * day;
 }
@@ -47,12 +51,10 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
                                        std::uint32_t amount, std::function<void(bool)> on_result) {
   if (!on_result) on_result = [](bool) {};
   Dialog_Rewads& dialog = client_.dialogs.get<Dialog_Rewads>();
-  client_.frame.onClick(dialog.btn_no, [this, &dialog, on_result] {
-    client_.frame.closeModalDialog(dialog, [on_result] { on_result(false); });
-  });
-  client_.frame.onClick(dialog.btn_yes, [=, this, &dialog] {
-    client_.frame.closeModalDialog(dialog, [=, this] { requestVideo(type, amount, on_result); });
-  });
+  const auto decline = [on_result] { on_result(false); };
+  const auto accept = [=, this] { requestVideo(type, amount, on_result); };
+  client_.frame.closeOnClick(dialog.btn_no, dialog, decline);
+  client_.frame.closeOnClick(dialog.btn_yes, dialog, accept);
   dialog.fillup(resource, amount);
   client_.frame.showModalDialog(dialog);
 }
@@ -60,16 +62,17 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
 // Asks the server whether the player may watch a video, and plays it.
 void RewardedVideos::requestVideo(const std::string& type, std::uint32_t amount,
                                   const ResultCallback& on_result) {
-  client_.requests.modalCommand(
-      "misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
-      [this, on_result](const runtime::RecordPtr& answer) {
-        if (!answer) return;
-        if (!answer->contains("error")) return play(on_result);
-        client_.requests.showNoticeBox(
-            client_.language.tr("ПОЗЖЕ", "LATER"),
-            client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
-                                "There are no more videos for now. Please come back later."));
-      });
+  const auto on_answer = [this, on_result](const runtime::RecordPtr& answer) {
+    if (!answer) return;
+    const bool is_allowed = !answer->contains("error");
+    if (is_allowed) return play(on_result);
+    client_.requests.showNoticeBox(
+        client_.language.tr("ПОЗЖЕ", "LATER"),
+        client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
+                            "There are no more videos for now. Please come back later."));
+  };
+  client_.requests.modalCommand("misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
+                                on_answer);
 }
 
 // Fetches the reward from the server, which credits it like a purchase.
@@ -89,11 +92,15 @@ void RewardedVideos::play(const ResultCallback& on_result) {
   client_.frame.muteLobbyJukebox();
   consumePoints(1);
   // The callback doesn't use `this`, because a login during the video replaces this object.
-  client_.adverts->startRewardedVideo([&client = client_, &store = store_, on_result](bool watched) {
+  const auto on_end = [&client = client_, &store = store_, on_result](bool watched) {
     client.frame.unmuteLobbyJukebox();
-    if (!watched) return on_result(false);
-    receiveReward(client, store, on_result);
-  });
+    if (watched) {
+      receiveReward(client, store, on_result);
+    } else {
+      on_result(false);
+    }
+  };
+  client_.adverts->startRewardedVideo(on_end);
 }
 
 }  // namespace lobby

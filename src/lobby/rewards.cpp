@@ -30,16 +30,17 @@ static void callIfSet(const Callback& callback) {
 template <class Dialog>
 static void showRewardDialog(Client& client, Dialog& dialog, Callback on_close, Callback fill,
                              Callback on_open = {}) {
-  client.frame.showInTurn(dialog, [=, &client, &dialog] {
+  const auto show = [=, &client, &dialog] {
     bool is_filled = false;
     client.application.errors.guard([&] {
       fill();
-      is_filled = true;
+      is_filled = true;  // not reached if `fill` throws, which is logged
     });
     if (!is_filled) return callIfSet(on_close);
     client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
     client.frame.showModalDialog(dialog, {.on_open = on_open});
-  });
+  };
+  client.frame.showInTurn(dialog, show);
 }
 
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
@@ -48,7 +49,7 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
   // Copies the texts, since other dialogs may be shown first.
   const auto fill = [&dialog, title = std::optional<std::string>(title), text = std::string(text),
                      resource = std::string(resource), gain] { dialog.fillup(title, text, resource, gain); };
-  const auto announce = [&client, &dialog] {
+  const auto announce = [&client, &dialog] {  // for lessons
     client.frame.announce("resources are collected", dialog.btn_close);
   };
   showRewardDialog(client, dialog, std::move(on_close), fill, /*on_open=*/announce);
@@ -57,17 +58,20 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
                     std::string_view description, Callback on_close) {
   Dialog_PurchasedItems& dialog = client.dialogs.get<Dialog_PurchasedItems>();
-  showRewardDialog(client, dialog, std::move(on_close),
-                   [&client, &dialog, title = std::string(title), description = std::string(description),
-                    &sku, amount] { dialog.fillup(client.icons, title, description, sku, amount); });
+  const auto fill = [&client, &dialog, &sku, amount, title = std::string(title),
+                     description = std::string(description)] {
+    dialog.fillup(client.icons, title, description, sku, amount);
+  };
+  showRewardDialog(client, dialog, std::move(on_close), fill);
 }
 
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text, Callback on_close) {
   Dialog_PurchasedEmeralds& dialog = client.dialogs.get<Dialog_PurchasedEmeralds>();
-  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, amount, text = std::string(text)] {
+  const auto fill = [&client, &dialog, amount, text = std::string(text)] {
     dialog.fillup(amount, text);
     client.gui.sounds.Play("win");
-  });
+  };
+  showRewardDialog(client, dialog, std::move(on_close), fill);
 }
 
 void storeNewTrophyChest(Client& client, const Record& answer) {
@@ -76,6 +80,7 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
   if (!chest.is_object() || place_id.empty()) return;
   const bool is_stored = client.session->user.inventoryTrophy(place_id) != nullptr;
   if (is_stored) return;  // after a login, the results of the last duel are received again
+
   const auto* place = client.items.find<InventoryTrophySKU>(place_id);
   ASSERT(place, place_id.c_str());
   auto trophy = std::make_unique<InventoryTrophy>(*place);
@@ -96,17 +101,22 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   const Record& error_code = member(chest, "error");
   std::optional<std::string> error;  // why the warehouse has no room for the chest; not set if it has
   if (!error_code.is_null()) error = toText(error_code);
+
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
-  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
+  const auto fill = [&client, &dialog, answer, error] {
     storeNewTrophyChest(client, answer);  // does nothing if it is stored already, or if there was no room
     const Record& chest = member(answer, "trophy_chest");
-    const double seconds_left = toNumber(member(chest, "timer_end_time")) - client.loop.clock.now();
+    const std::string size = toText(member(chest, "size"));
+    const double opens_at = toNumber(member(chest, "timer_end_time"));  // on the game clock
+    const double seconds_left = opens_at - client.loop.clock.now();
     const bool is_from_worldmap = member(answer, "worldmap_chest") == true;
-    dialog.fillup(toText(member(chest, "size")), seconds_left, error, is_from_worldmap,
-                  client.items.find(BuildingType::WAREHOUSE)->name);
+    const InventorySKU& warehouse = *client.items.find(BuildingType::WAREHOUSE);
+    dialog.fillup(size, seconds_left, error, is_from_worldmap, warehouse.name);
     client.gui.sounds.Play("chest_encounter");
-  });
-  return !error;
+  };
+  showRewardDialog(client, dialog, std::move(on_close), fill);
+  const bool is_stored = !error;
+  return is_stored;
 }
 
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
@@ -118,31 +128,37 @@ void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t
 const InventoryItem* shardsOf(const Client& client, const std::string& card_id) {
   const User& user = client.session->user;
   const bool is_card_complete = user.inventoryCard(card_id) != nullptr;
-  return is_card_complete ? nullptr : user.inventoryGenericItem(AllItemsDatabase::ExtractShardId(card_id));
+  if (is_card_complete) return nullptr;
+  const std::string shard_id = AllItemsDatabase::ExtractShardId(card_id);
+  return user.inventoryGenericItem(shard_id);
+}
+
+static void explainShards(Client& client, const InventoryUnitCardSKU& card) {
+  const std::string text =
+      client.language.tr("Собрав все осколки, вы получите карту «%1».",
+                         "Collect all shards to get the card '%1'.", {runtime::capitalized(card.name)});
+  client.requests.showNoticeBox(client.language.tr("ОСКОЛКИ", "SHARDS"), text);
+}
+
+static void showCompleteCard(Client& client, const InventoryUnitCardSKU& card) {
+  client.navigator.showCardInfo({.sku = &card,
+                                 .item = client.session->user.inventoryCard(card.id),
+                                 .disable_dissipation = true,
+                                 .disable_upgrade = true});
 }
 
 void showShards(Client& client, const std::string& card_id, Callback on_close) {
   Dialog_ShardsReceived& dialog = client.dialogs.get<Dialog_ShardsReceived>();
-  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, card_id] {
+  const auto fill = [&client, &dialog, card_id] {
     const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
     ASSERT(card, card_id.c_str());
-    const auto explainShards = [&client, card] {
-      client.requests.showNoticeBox(
-          client.language.tr("ОСКОЛКИ", "SHARDS"),
-          client.language.tr("Собрав все осколки, вы получите карту «%1».",
-                             "Collect all shards to get the card '%1'.", {runtime::capitalized(card->name)}));
-    };
-    const auto showCompleteCard = [&client, card] {
-      client.navigator.showCardInfo({.sku = card,
-                                     .item = client.session->user.inventoryCard(card->id),
-                                     .disable_dissipation = true,
-                                     .disable_upgrade = true});
-    };
-    const InventoryItem* shards = shardsOf(client, card_id);
-    client.frame.onClick(dialog.btn_info, explainShards);
+    client.frame.onClick(dialog.btn_info, [&client, card] { explainShards(client, *card); });
+    const InventoryItem* shards = shardsOf(client, card_id);  // null if the card is complete
+    const auto on_card_click = [&client, card] { showCompleteCard(client, *card); };
     dialog.fillup(client.icons, *card, shards, client.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-                  showCompleteCard);
-  });
+                  on_card_click);
+  };
+  showRewardDialog(client, dialog, std::move(on_close), fill);
 }
 
 using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
@@ -153,6 +169,7 @@ static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) 
   const InventorySpecialCard card(*cards.back());  // only needed until `showCardInfo` returns
   cards.pop_back();
   const auto showRemaining = [&client, cards, on_close] { showOneByOne(client, cards, on_close); };
+  // `completion` makes sure that nothing is shown after a new login.
   client.navigator.showCardInfo({.sku = &card.sku(),
                                  .item = &card,
                                  .on_close = client.completion(showRemaining),
@@ -160,7 +177,7 @@ static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) 
                                  .disable_dissipation = true});
 }
 
-// Skips ids of other items.
+// Returns the golden cards with these ids, without ids of other items.
 static SpecialCards specialCardsOf(const Client& client, const std::vector<std::string>& ids) {
   SpecialCards cards;
   for (const std::string& id : ids) {
@@ -181,7 +198,8 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
   showSpecialCards(client, booster, cards, std::move(on_close));
 }
 
-// `booster` belongs to `client.items`, so the screen may refer to it.
+// Shows the cards of a booster on its screen, where they turn over. `booster` belongs to `client.items`, so
+// the screen may refer to it.
 static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& booster, const SpecialCards& cards,
                                 Callback on_close) {
   Screen_Booster& screen = client.screens.get<Screen_Booster>();
@@ -218,11 +236,10 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
 
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_close) {
   if (scrolls == 0) return callIfSet(on_close);
-  showCollectedResources(
-      client,
+  const std::string_view text =
       client.language.tr("Черная карта не расходуется, и копии ей не нужны. Вместо них вы получаете свитки:",
-                         "A black card is never used up and needs no copies. You get scrolls for them:"),
-      ResourceType::SCROLLS, scrolls, std::move(on_close));
+                         "A black card is never used up and needs no copies. You get scrolls for them:");
+  showCollectedResources(client, text, ResourceType::SCROLLS, scrolls, std::move(on_close));
 }
 
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
@@ -243,36 +260,45 @@ static std::optional<std::string> applyRating(Client& client, const Record& answ
   if (rating.is_null()) return std::nullopt;
   User& user = client.session->user;
   user.adjustRating(toUnsigned(rating));
+
   const Record& new_league = member(answer, "new_league");
+  if (new_league.is_null()) return std::nullopt;
   const std::uint32_t league = toUnsigned(new_league);
-  if (new_league.is_null() || league >= LeagueType::NUM_LEAGUES) return std::nullopt;
+  const bool is_valid = league < LeagueType::NUM_LEAGUES;
+  if (!is_valid) return std::nullopt;
   user.adjustLeague(league);
   return std::string(client.language.tr(LeagueType::names[league]));
+}
+
+struct ResourceGain {
+  std::string_view resource;
+  std::uint32_t amount;
+};
+
+// Returns the resource that the player has gained by a quest. The amount is 0 if there is none.
+static ResourceGain questGain(const Record& answer) {
+  const std::uint32_t emeralds = toUnsigned(member(answer, "hardcurrency_gain"));
+  const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
+  const std::uint32_t catalysts = toUnsigned(member(answer, "catalysts_gain"));
+  const std::uint32_t honor = toUnsigned(member(answer, "honor_gain"));
+  // The dialog shows only one.
+  if (emeralds > 0) return {ResourceType::EMERALDS, emeralds};
+  if (coins > 0) return {ResourceType::COINS, coins};
+  if (catalysts > 0) return {ResourceType::CATALYSTS, catalysts};
+  if (honor > 0) return {ResourceType::HONOR, honor};
+  return {"", 0};
 }
 
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const Record& answer, Callback on_close) {
   client.requests.applyTotals(answer);
-  static constexpr std::pair<const char*, const char*> gains[] = {
-      {"hardcurrency_gain", ResourceType::EMERALDS},
-      {"softcurrency_gain", ResourceType::COINS},
-      {"catalysts_gain", ResourceType::CATALYSTS},
-      {"honor_gain", ResourceType::HONOR}};
-  std::string_view gained_resource;  // the dialog shows only one
-  std::uint32_t gain = 0;
-  for (const auto& [field, resource] : gains) {
-    gain = toUnsigned(member(answer, field));
-    if (gain > 0) {
-      gained_resource = resource;
-      break;
-    }
-  }
+  const ResourceGain gain = questGain(answer);
   const std::optional<std::string> new_league_name = applyRating(client, answer);
   const std::uint32_t rating_gain = toUnsigned(member(answer, "rating_gain"));
 
   Dialog_QuestRewards& dialog = client.dialogs.get<Dialog_QuestRewards>();
   const auto fill = [=, &dialog, title = std::string(title), text = std::string(text)] {
-    dialog.fillup(title, text, gain, gained_resource, rating_gain, new_league_name);
+    dialog.fillup(title, text, gain.amount, gain.resource, rating_gain, new_league_name);
   };
   showRewardDialog(client, dialog, std::move(on_close), fill);
 }
@@ -282,17 +308,21 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
 // Each function shows a dialog and calls `on_close` when it has closed.
 using RewardDialogs = std::deque<std::function<void(Callback on_close)>>;
 
+// Shows the dialogs one after another.
 static void showDialogs(RewardDialogs dialogs) {
   if (dialogs.empty()) return;
   const auto showFirst = runtime::takeFirst(dialogs);
-  showFirst([remaining = std::move(dialogs)] { showDialogs(remaining); });
+  const auto showRemaining = [remaining = std::move(dialogs)] { showDialogs(remaining); };
+  showFirst(showRemaining);
 }
 
+// Adds a dialog for each resource that the answer contains. `report` contains the request's parameters.
 static void addResourceDialogs(Client& client, const Record& report, const Record& answer,
                                RewardDialogs& dialogs) {
   // The report names the resource of a mine on the map, or the one that a boss gives.
   const std::string mine_resource = toText(member(report, "resource_type"));
   const std::string boss_resource = toText(member(report, "reward"));
+  // Each resource with the answer's field that contains its amount
   const std::pair<std::string, const char*> gains[] = {
       {ResourceType::COINS, "softcurrency_gain"},  // from battles and lessons
       {ResourceType::COINS, "mobs_reward"},        // from the dungeon and its chest
@@ -303,37 +333,44 @@ static void addResourceDialogs(Client& client, const Record& report, const Recor
   for (const auto& [resource, field] : gains) {
     const std::uint32_t gain = toUnsigned(member(answer, field));
     if (gain == 0) continue;
-    dialogs.push_back([&client, resource, gain](Callback on_close) {
-      showCollectedResources(client,
-                             client.language.tr("Игра закрылась раньше, чем вы увидели эту награду:",
-                                                "The game was closed before you saw this reward:"),
-                             resource, gain, std::move(on_close), client.language.tr(captions::reward));
-    });
+    const auto show = [&client, resource, gain](Callback on_close) {
+      const std::string_view title = client.language.tr(captions::reward);
+      const std::string_view text = client.language.tr("Игра закрылась раньше, чем вы увидели эту награду:",
+                                                       "The game was closed before you saw this reward:");
+      showCollectedResources(client, text, resource, gain, std::move(on_close), title);
+    };
+    dialogs.push_back(show);
   }
 }
 
+// Adds a dialog if the player has received a card, or shards of one.
 static void addCardDialog(Client& client, const Record& report, const Record& answer,
                           RewardDialogs& dialogs) {
-  const Record ids[] = {member(answer, "card_id"), member(answer, "reward_card_id"),
-                        // The answer to a boss fight only contains the card's id if the card is complete. The
-                        // report names the boss's reward, which is a card or a resource.
-                        member(report, "reward")};
-  const auto card_id = std::ranges::find_if(
-      ids, [&](const Record& id) { return client.items.find<InventoryUnitCardSKU>(toText(id)); });
-  if (card_id == std::end(ids)) return;
-  dialogs.push_back(
-      [&client, id = toText(*card_id)](Callback on_close) { showShards(client, id, std::move(on_close)); });
+  const std::string possible_ids[] = {
+      toText(member(answer, "card_id")), toText(member(answer, "reward_card_id")),
+      // The answer to a boss fight only contains the card's id if the card is complete. The report names the
+      // boss's reward, which is a card or a resource.
+      toText(member(report, "reward"))};
+  for (const std::string& id : possible_ids) {
+    const bool is_card = client.items.find<InventoryUnitCardSKU>(id) != nullptr;
+    if (!is_card) continue;
+    dialogs.push_back([&client, id](Callback on_close) { showShards(client, id, std::move(on_close)); });
+    return;
+  }
 }
 
+// Adds a dialog if the player has received a recipe.
 static void addRecipeDialog(Client& client, const Record& answer, RewardDialogs& dialogs) {
   const InventorySKU* recipe = client.items.find(toText(member(answer, "recipe_reward")));
   if (!recipe) return;
-  dialogs.push_back([&client, recipe](Callback on_close) {
-    showGainedItem(client, *recipe, /*amount=*/1, client.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
-                   client.language.tr("Вы победили Босса Каземата и получили рецепт этой карты.",
-                                      "You have beaten the Dungeon's Boss and got the recipe of this card."),
-                   std::move(on_close));
-  });
+  const auto show = [&client, recipe](Callback on_close) {
+    const std::string_view title = client.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE");
+    const std::string_view text =
+        client.language.tr("Вы победили Босса Каземата и получили рецепт этой карты.",
+                           "You have beaten the Dungeon's Boss and got the recipe of this card.");
+    showGainedItem(client, *recipe, /*amount=*/1, title, text, std::move(on_close));
+  };
+  dialogs.push_back(show);
 }
 
 void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
@@ -343,8 +380,10 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
   if (is_duel) {
     Record results = answer;
     if (!has_chest) results.erase("trophy_chest");
-    return client.duels.showUnseenResults(toText(member(report, "uuid")), runtime::share(std::move(results)));
+    const std::string duel_id = toText(member(report, "uuid"));
+    return client.duels.showUnseenResults(duel_id, runtime::share(std::move(results)));
   }
+
   RewardDialogs dialogs;
   addResourceDialogs(client, report, answer, dialogs);
   addCardDialog(client, report, answer, dialogs);

@@ -21,15 +21,17 @@ using platform::Metric;
 
 void StartupChecklist::dealWithStartupParams() {
   using Self = StartupChecklist;
+  // The checks in their order. Each calls `next` when the player has dealt with what it shows.
   checks_ = {&Self::checkBan,        &Self::checkKeyRequest,       &Self::checkKeysReceived,
              &Self::checkDailyBonus, &Self::checkStoreTransaction, &Self::checkTutorial,
              &Self::checkLastDuel};
   next();
 }
 
+// Runs the next check.
 void StartupChecklist::next() {
   if (checks_.empty()) return;
-  const auto check = runtime::takeFirst(checks_);
+  const auto check = runtime::takeFirst(checks_);  // a member function such as `checkBan`
   (this->*check)();
 }
 
@@ -40,79 +42,85 @@ void StartupChecklist::checkBan() {
   constexpr double clock_error = 1000;  // milliseconds
   const double time_left = ban->endtime + clock_error - client_.session->serverTime();
   const bool is_temporary = ban->endtime > 0;
-  if (is_temporary && time_left <= 0) return next();
+  const bool has_expired = is_temporary && time_left <= 0;
+  if (has_expired) return next();
 
   const core::Language& language = client_.language;
-  const std::string duration = is_temporary ? core::FormatRemainingTimeInShortForm(language, time_left)
-                                            : std::string(language.tr("бессрочно", "forever"));
-  client_.requests.showNoticeBox(
-      language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"),
+  std::string duration(language.tr("бессрочно", "forever"));
+  if (is_temporary) duration = core::FormatRemainingTimeInShortForm(language, time_left);
+  const std::string text =
       language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nСрок: %2",
-                  "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, duration}),
-      [this] { checkBan(); });
+                  "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, duration});
+  const auto on_close = [this] { checkBan(); };
+  client_.requests.showNoticeBox(language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"), text, on_close);
 }
 
 // A friend asks for a key
 
+// If the player has opened the game from a friend's message, its parameters contain the friend's uid.
 void StartupChecklist::checkKeyRequest() {
   std::string requester;
-  client_.launcher.currentAccount()->social_api->parseStartupArguments(
-      [&](const std::string& key, const std::string& value) {
-        if (key == "key_req") requester = value;
-      });
+  const auto readParameter = [&](const std::string& key, const std::string& value) {
+    if (key == "key_req") requester = value;
+  };
+  client_.launcher.currentAccount()->social_api->parseStartupArguments(readParameter);
   if (requester.empty()) return next();
-  news_.requestSocialUserProfiles({requester}, [this, requester](bool) { offerKey(requester); });
+
+  const auto on_end = [this, requester](bool) { offerKey(requester); };
+  news_.requestSocialUserProfiles({requester}, on_end);
 }
 
+// Asks whether the player wants to send a key to this friend.
 void StartupChecklist::offerKey(const std::string& requester) {
   const auto& known_users = client_.session->socialuser_map;
   const auto profile = known_users.find(requester);
-  if (profile == known_users.end()) return next();
+  if (profile == known_users.end()) return next();  // the social network hasn't returned it
   const platform::SocialNetworkUser& sender = profile->second;
-  const core::Language& language = client_.language;
   client_.track.CustomEvent(Metric::KEY_OFFERED_FOR_SENDING);
-  const core::Text question =
-      sender.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
-                                 "%1 %2 asks for a free trophy key. Send him one?")
-                    : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
-                                 "%1 %2 asks for a free trophy key. Send her one?");
-  client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
-                                       language.tr(question, {sender.first_name, sender.last_name}),
-                                       [this, requester](bool yes) {
-                                         if (!yes) return next();
-                                         sendKey(requester);
-                                       });
+
+  core::Text question("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
+                      "%1 %2 asks for a free trophy key. Send her one?");
+  if (sender.is_man) {
+    question = {"%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
+                "%1 %2 asks for a free trophy key. Send him one?"};
+  }
+  const core::Language& language = client_.language;
+  const std::string text = language.tr(question, {sender.first_name, sender.last_name});
+  const auto on_answer = [this, requester](bool yes) {
+    if (!yes) return next();
+    sendKey(requester);
+  };
+  client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"), text, on_answer);
 }
 
 void StartupChecklist::sendKey(const std::string& requester) {
-  client_.requests.modalCommand(
-      "misc", "send_chestkey", {{"target_uid", requester}},
-      [this, requester](const runtime::RecordPtr& answer) {
-        if (!answer || answer->contains("error")) return next();
-        const core::Language& language = client_.language;
-        client_.track.CustomEvent(Metric::KEY_SENT);
-        client_.requests.showNoticeBox(
-            language.tr("СДЕЛАНО", "DONE"),
-            language.tr("Вы успешно отправили ключ от трофейного ларца. Он уже у вашего друга.",
-                        "You've sent a trophy key. Your friend has it now."),
-            [this] { next(); });
-        postReply(requester);
-      });
+  const auto on_answer = [this, requester](const runtime::RecordPtr& answer) {
+    const bool is_sent = answer && !answer->contains("error");
+    if (!is_sent) return next();
+    client_.track.CustomEvent(Metric::KEY_SENT);
+    const core::Language& language = client_.language;
+    client_.requests.showNoticeBox(
+        language.tr("СДЕЛАНО", "DONE"),
+        language.tr("Вы успешно отправили ключ от трофейного ларца. Он уже у вашего друга.",
+                    "You've sent a trophy key. Your friend has it now."),
+        /*callback=*/[this] { next(); });
+    postReply(requester);
+  };
+  client_.requests.modalCommand("misc", "send_chestkey", {{"target_uid", requester}}, on_answer);
 }
 
 // Opens the social network's dialog for a message to the friend.
 void StartupChecklist::postReply(const std::string& requester) {
-  const core::Language& language = client_.language;
   const platform::SocialNetworkUser& me = client_.session->user_profile;
-  const std::string text(
-      me.is_man
-          ? language.tr("Выслал ключ. Можешь забирать!", "I've sent you the trophy key. Here you go.")
-          : language.tr("Выслала ключ. Можешь забирать!", "I've sent you the trophy key. Here you go!"));
-  const auto report = [this](bool sent) {
+  core::Text text("Выслала ключ. Можешь забирать!", "I've sent you the trophy key. Here you go!");
+  if (me.is_man) text = {"Выслал ключ. Можешь забирать!", "I've sent you the trophy key. Here you go."};
+  const std::string translated_text(client_.language.tr(text));
+
+  const auto on_close = [this](bool sent) {
     if (sent) client_.track.CustomEvent(Metric::KEY_REPLY_SENT);
   };
-  client_.launcher.currentAccount()->social_api->showRequestDialog(report, {requester}, text, "key_sent",
-                                                                   me.uid);
+  platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
+  network.showRequestDialog(on_close, {requester}, translated_text, /*id=*/"key_sent", /*value=*/me.uid);
 }
 
 // Friends have sent keys
@@ -120,12 +128,14 @@ void StartupChecklist::postReply(const std::string& requester) {
 void StartupChecklist::checkKeysReceived() {
   const std::vector<std::string>& senders = client_.session->chestkey_senders;
   if (senders.empty()) return next();
-  news_.requestSocialUserProfiles(senders, [this](bool) {
-    client_.requests.showNoticeBox(client_.language.tr("КЛЮЧИ", "TROPHY KEYS"), noticeOfKeys(),
-                                   [this] { next(); });
-  });
+  const auto showNotice = [this](bool) {
+    const std::string_view title = client_.language.tr("КЛЮЧИ", "TROPHY KEYS");
+    client_.requests.showNoticeBox(title, noticeOfKeys(), /*callback=*/[this] { next(); });
+  };
+  news_.requestSocialUserProfiles(senders, showNotice);  // for the senders' names
 }
 
+// Says how many keys the player has received, and from whom.
 std::string StartupChecklist::noticeOfKeys() const {
   const core::Language& language = client_.language;
   const auto key_count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
@@ -154,7 +164,7 @@ std::string StartupChecklist::noticeOfKeys() const {
                      {senders.names});
 }
 
-// Leaves out senders whose names the social network hasn't returned.
+// Lists the friends who have sent keys. Leaves out those whose names the social network hasn't returned.
 StartupChecklist::Senders StartupChecklist::knownSenders() const {
   constexpr std::size_t max_name_length = 20, max_list_length = 50;
   const GameSession& session = *client_.session;
@@ -162,15 +172,16 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
   for (const std::string& uid : session.chestkey_senders) runtime::addOnce(uids, uid);
 
   Senders senders;
-  std::size_t list_length = 0;
+  std::size_t list_length = 0;  // without the commas
   for (const std::string& uid : uids) {
-    const auto profile = session.socialuser_map.find(uid);
-    if (profile == session.socialuser_map.end()) continue;
-    const std::string name =
-        core::TruncateName(profile->second.first_name, profile->second.last_name, max_name_length);
+    const auto found = session.socialuser_map.find(uid);
+    if (found == session.socialuser_map.end()) continue;
+    const platform::SocialNetworkUser& sender = found->second;
+    const std::string name = core::TruncateName(sender.first_name, sender.last_name, max_name_length);
     if (senders.count > 0) senders.names += ", ";
     senders.names += name;
     ++senders.count;
+
     list_length += runtime::length(name);
     if (list_length > max_list_length) {
       // Every list of this length ends like this, whether or not more names would follow.
@@ -184,51 +195,67 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
 // Other checks
 
 void StartupChecklist::checkDailyBonus() {
-  if (!client_.session->dailybonus_stage) return next();
+  const bool has_bonus = client_.session->dailybonus_stage.has_value();
+  if (!has_bonus) return next();
   showDailyBonus(client_, client_.completion([this] { next(); }));
 }
 
 void StartupChecklist::greetNewDay() {
-  client_.loop.task.runNamedEachFrame("new_day", [this, session = std::weak_ptr(client_.session)] {
+  const std::weak_ptr<GameSession> session = client_.session;
+  // Called in each frame, until the bonus has been shown or there is none any more.
+  const auto showBonusOnceIdle = [this, session] {
     constexpr bool call_again = true, done = false;
-    const Frame& frame = client_.frame;
-    if (client_.session != session.lock() || !client_.session->dailybonus_stage) return done;
-    const bool is_home = frame.screen() == &client_.screens.get<Screen_Lobby>();
+    const bool is_session_over = client_.session != session.lock();
+    if (is_session_over) return done;
+    const bool has_bonus = client_.session->dailybonus_stage.has_value();
+    if (!has_bonus) return done;
+
+    const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
     const bool is_touched = !client_.application.stage.touches().empty();
-    if (!is_home || !frame.isIdle() || frame.tutorialRuns() || is_touched) return call_again;
+    const bool is_idle = client_.frame.isIdle() && !client_.frame.tutorialRuns() && !is_touched;
+    if (!is_home || !is_idle) return call_again;
     showDailyBonus(client_, client_.completion([] {}));
     return done;
-  });
+  };
+  client_.loop.task.runNamedEachFrame("new_day", showBonusOnceIdle);
 }
 
+// Delivers a purchase that the player has paid for before this login.
 void StartupChecklist::checkStoreTransaction() {
   const runtime::RecordPtr paid_purchase = std::exchange(client_.session->inapp_txn, nullptr);
   if (!paid_purchase) return next();
   store_.applyAndShowInappTransactionResult(paid_purchase, [this] { next(); });
 }
 
-// Lessons don't begin before the reports of the program's last run have been answered. These may contain the
-// end of a lesson or a purchase for it.
+// Begins the lesson that the player has to take, if there is one. Lessons don't begin before the reports of
+// the program's last run have been answered. These may contain the end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
   const auto beginLessonOrGoOn = [this] {
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);  // unless it is passed
     if (!client_.frame.tutorialRuns()) next();
   };
   const bool has_unfinished_lesson = !client_.options.lesson.get().empty();
-  const bool is_lesson_due =
-      has_unfinished_lesson || !client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
-  // `trySync` sends the reports, and returns true when all have been answered.
-  if (!is_lesson_due || client_.requests.trySync()) return beginLessonOrGoOn();
-  client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
+  const bool has_passed_first_lesson =
+      client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
+  const bool is_lesson_due = has_unfinished_lesson || !has_passed_first_lesson;
+  if (!is_lesson_due) return beginLessonOrGoOn();
+  const bool are_reports_answered = client_.requests.trySync();  // sends them if not
+  if (are_reports_answered) return beginLessonOrGoOn();
+
+  const std::weak_ptr<GameSession> session = client_.session;
+  client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session] {
     constexpr bool call_again = true, done = false;
-    if (session.lock() != client_.session) return done;
+    const bool is_session_over = session.lock() != client_.session;
+    if (is_session_over) return done;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
-    if (!client_.requests.trySync() || !client_.frame.isIdle() || !is_home) return call_again;
+    const bool are_reports_answered_now = client_.requests.trySync();
+    if (!are_reports_answered_now || !is_home || !client_.frame.isIdle()) return call_again;
     beginLessonOrGoOn();
     return done;
   });
 }
 
+// Shows the results of a duel that ended while the game was closed.
 void StartupChecklist::checkLastDuel() {
   const std::optional<std::string>& uuid = client_.session->login->last_duel_uuid;
   if (!uuid) return next();

@@ -11,6 +11,8 @@ namespace lobby {
 
 static constexpr double videoLength = 5000;  // milliseconds
 
+// Called when the player has accepted a video. Shows some text instead, with a timer and a button for
+// closing.
 void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
   on_end_ = std::move(callback);
   client_.frame.player_waits = true;
@@ -25,9 +27,9 @@ void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
   stage.addChild(video_);
   layout();
 
+  const auto on_close = [this](const runtime::PointerEvent&) { end(/*watched=*/false); };
   resize_listener_ = stage.resized.add([this] { layout(); });
-  close_listener_ = gui::addClickListener(client_.gui, content_->button("btn_close"),
-                                          [this](const auto&) { end(/*watched=*/false); });
+  close_listener_ = gui::addClickListener(client_.gui, content_->button("btn_close"), on_close);
   frame_listener_ = stage.frame.add([this](double) { updateTimer(); });
 }
 
@@ -39,20 +41,25 @@ void TestAdverts::updateTimer() {
   content_->textField("lbl_timer").setText(std::to_string(seconds_left));
 }
 
+// Called at first and whenever the window's size has changed. Fills the stage, and puts the content into its
+// middle.
 void TestAdverts::layout() {
-  const double width = client_.application.stage.stageWidth(),
-               height = client_.application.stage.stageHeight();
+  const double width = client_.application.stage.stageWidth();
+  const double height = client_.application.stage.stageHeight();
   background_->clear();
-  background_->rectangle({0, 0, width, height}, 0x10141C);
+  background_->rectangle({0, 0, width, height}, /*color=*/0x10141C);
 
-  namespace Config = platform::StaticConfig;
-  const double scale = std::min(width / Config::DESIGNTIME_WIDTH, height / Config::DESIGNTIME_HEIGHT);
-  const double content_width = content_->bounds().width * scale,
-               content_height = content_->bounds().height * scale;
+  // The content is drawn for a stage of the design's size.
+  const double horizontal_scale = width / platform::StaticConfig::DESIGNTIME_WIDTH;
+  const double vertical_scale = height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  const double scale = std::min(horizontal_scale, vertical_scale);
+  const double content_width = content_->bounds().width * scale;
+  const double content_height = content_->bounds().height * scale;
   content_->setScale(scale);
   content_->setPosition({(width - content_width) / 2, (height - content_height) / 2});
 }
 
+// Closes the video. If the player has watched all of it, the reward follows.
 void TestAdverts::end(bool watched) {
   client_.frame.player_waits = false;
   frame_listener_.remove();
@@ -60,28 +67,35 @@ void TestAdverts::end(bool watched) {
   close_listener_.remove();
   video_->removeFromParent();
   client_.application.destroyLater(std::exchange(video_, nullptr));  // its close button may be calling this
+
   const auto on_end = std::exchange(on_end_, {});
   if (!watched) return on_end(false);
 
-  // The test store credits the reward like a purchase.
-  const std::string payload = platform::InappPurchaseAttachment::MakePayload(
-      client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid);
-  store_.pay("video", payload, [on_end](const std::string* receipt) {
+  // The test store credits the reward like a purchase. The payload tells the server which player gets it.
+  const std::uint32_t login_platform = client_.launcher.currentAccount()->login_api->loginPlatform();
+  const std::string& uid = client_.session->user_profile.uid;
+  const std::string payload = platform::InappPurchaseAttachment::MakePayload(login_platform, uid);
+  const auto on_paid = [on_end](const std::string* receipt) {
     const bool is_rewarded = receipt != nullptr;
     on_end(is_rewarded);
-  });
+  };
+  store_.pay("video", payload, on_paid);
 }
 
+// Called when the banner has to appear or disappear. Shows it in the middle of the stage's lower edge.
 void TestAdverts::mediaBanner(bool shown) {
   if (banner_) banner_->removeFromParent();
   banner_.reset();
   if (!shown) return;
+
   banner_ = std::make_shared<gui::Symbol>(client_.gui, "test_banner");
-  banner_->touchable = banner_->touchableChildren = false;
-  const runtime::Stage& stage = client_.application.stage;
-  banner_->setPosition(
-      {(stage.stageWidth() - banner_->bounds().width) / 2, stage.stageHeight() - banner_->bounds().height});
-  client_.application.stage.addChild(banner_);
+  banner_->touchable = false;
+  banner_->touchableChildren = false;
+  runtime::Stage& stage = client_.application.stage;
+  const double left = (stage.stageWidth() - banner_->bounds().width) / 2;
+  const double top = stage.stageHeight() - banner_->bounds().height;
+  banner_->setPosition({left, top});
+  stage.addChild(banner_);
 }
 
 }  // namespace lobby

@@ -20,37 +20,48 @@ void TopPanel::wireButtons() {
   // click is rejected. Buttons that open a dialog have no such condition.
   constexpr const char* no_screen = "";
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
-    listeners_.push_back(gui::addClickListener(client_.gui, button, [=, this, &button](const auto&) {
-      if (client_.frame.isOpen(screen)) {
+    const auto on_click = [=, this, &button](const runtime::PointerEvent&) {
+      const bool is_open_already = client_.frame.isOpen(screen);
+      if (is_open_already) {
         client_.gui.sounds.Play("gui_cancel");
       } else {
         client_.gui.ClickHandlerShim(&button, action);  // plays the sound of a click, and calls `action`
       }
-    }));
+    };
+    listeners_.push_back(gui::addClickListener(client_.gui, button, on_click));
   };
+
+  // The player and the clan
   wire(panel.btn_change_name, no_screen, [this] { showChangeName(); });
   wire(panel.btn_player_info, "asset_dlg_playerinfo",
        [this, &navigator] { navigator.showPlayerInfoScreen(client_.session->user); });
   wire(panel.btn_vip, "asset_dlg_shop", [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
-  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this, &navigator] {
-    client_.requests.modalCommand("clan", "fetch_log", runtime::Record::object(),
-                                  [&navigator](const runtime::RecordPtr& answer) {
-                                    if (!answer || !answer->contains("log")) return;
-                                    const std::string log = runtime::toText((*answer)["log"]);
-                                    navigator.showClanLog(runtime::parse(log), {});
-                                  });
-  });
-  wire(panel.btn_hard_currency, "asset_dlg_bank", [&navigator] {
-    navigator.showBank({}, {platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
-                            platform::Metric::PURCHASEINTENT_FREEWILL_FAILED});
-  });
+  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this] { fetchAndShowClanLog(); });
+
+  // Emeralds and coins
+  const BankEvents bank_events{.purchased = platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
+                               .skipped = platform::Metric::PURCHASEINTENT_FREEWILL_FAILED};
+  wire(panel.btn_hard_currency, "asset_dlg_bank",
+       [&navigator, bank_events] { navigator.showBank(/*on_close=*/{}, bank_events); });
   wire(panel.btn_soft_currency, "asset_dlg_shop",
        [&navigator] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
+
+  // Dialogs
   wire(panel.btn_achievements, no_screen,
        [this, &navigator] { navigator.showAchievements(client_.session->user); });
   wire(panel.btn_mailbox, no_screen, [&navigator] { navigator.showMailbox(); });
   wire(panel.btn_chatbox, no_screen, [&navigator] { navigator.showChat(); });
   wire(panel.btn_settings, no_screen, [&navigator] { navigator.showSettings(); });
+}
+
+void TopPanel::fetchAndShowClanLog() {
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    const bool is_fetched = answer && answer->contains("log");
+    if (!is_fetched) return;
+    const std::string log = runtime::toText((*answer)["log"]);
+    client_.navigator.showClanLog(runtime::parse(log), /*on_close=*/{});
+  };
+  client_.requests.modalCommand("clan", "fetch_log", runtime::Record::object(), on_answer);
 }
 
 void TopPanel::refill() {
@@ -59,7 +70,7 @@ void TopPanel::refill() {
   const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
   const bool hasGeneratedName = capabilities & platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME;
   const bool hasChosenName = client_.session->login->last_pdata_set_time.has_value();
-  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;
+  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;  // names can only be chosen once
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
 }
@@ -67,12 +78,15 @@ void TopPanel::refill() {
 void TopPanel::update() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.fillup(*client_.session);
+
+  // On the clan's screens, the panel shows the clan instead of the player.
   static constexpr std::string_view clanScreens[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
                                                      "asset_dlg_clan_log", "asset_dlg_clanshop",
                                                      "asset_dlg_treasury"};
-  const Clan* clan = client_.session->user_clan();
   const Screen* screen = client_.frame.screen();
-  if (clan && screen && runtime::holds(clanScreens, screen->name)) {
+  const bool isClanScreen = screen && runtime::holds(clanScreens, screen->name);
+  const Clan* clan = client_.session->user_clan();
+  if (clan && isClanScreen) {
     panel.fillupClanBlock(*clan);
   } else {
     panel.fillupPlayerBlock(client_.session->user);
@@ -87,49 +101,56 @@ void TopPanel::showChangeName() {
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
   dialog.lbl_name.keyPressed = [this, &dialog](int code) {
     constexpr int enter = 13;
-    const bool isUsable = !client_.frame.player_waits && client_.frame.modalDialog() == &dialog;
+    const bool isOnTop = client_.frame.modalDialog() == &dialog;
+    const bool isUsable = isOnTop && !client_.frame.player_waits;
     if (code == enter && isUsable) changeName();
   };
   dialog.fillup();
-  client_.frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_name.takeFocus(); }});
+  const auto focusInput = [&dialog] { dialog.lbl_name.takeFocus(); };
+  client_.frame.showModalDialog(dialog, {.on_open = focusInput});
 }
 
+// Sends the name that the player has typed.
 void TopPanel::changeName() {
   Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
   const std::string name = dialog.lbl_name.text();
-  if (name.size() < Dialog_ChangeName::min_chars) return dialog.falseInputReaction();
-  client_.requests.modalServerRequest(
-      "personal_data.update", {{"name", name}, {"fixate", true}},
-      [this, &dialog, name](const runtime::RecordPtr& answer) {
-        if (!answer) return;
-        const std::string error = runtime::toText(runtime::member(*answer, "error"));
-        if (!error.empty()) return explainFailedChange(error);
-        client_.frame.closeModalDialog(dialog, [this, name] { applyNewName(name); });
-      });
+  const bool isTooShort = name.size() < Dialog_ChangeName::min_chars;
+  if (isTooShort) return dialog.falseInputReaction();
+
+  const auto on_answer = [this, &dialog, name](const runtime::RecordPtr& answer) {
+    if (!answer) return;
+    const std::string error = runtime::toText(runtime::member(*answer, "error"));
+    if (!error.empty()) return explainFailedChange(error);
+    client_.frame.closeModalDialog(dialog, [this, name] { applyNewName(name); });
+  };
+  client_.requests.modalServerRequest("personal_data.update", {{"name", name}, {"fixate", true}}, on_answer);
 }
 
+// `error` is the server's reason.
 void TopPanel::explainFailedChange(const std::string& error) {
-  constexpr core::Text clan_failure{
-      "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть позже.",
-      "Unfortunately, the change could not be passed on to your clan. Try again later."};
-  constexpr core::Text other_failure{"Не удалось изменить имя. Попробуйте чуть позже.",
-                                     "Your name could not be changed. Try again later."};
+  core::Text text{"Не удалось изменить имя. Попробуйте чуть позже.",
+                  "Your name could not be changed. Try again later."};
+  if (error == "unable_to_sync_with_clan") {
+    text = {"К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть позже.",
+            "Unfortunately, the change could not be passed on to your clan. Try again later."};
+  }
   const core::Language& language = client_.language;
-  client_.requests.showNoticeBox(
-      language.tr(captions::error),
-      language.tr(error == "unable_to_sync_with_clan" ? clan_failure : other_failure));
+  client_.requests.showNoticeBox(language.tr(captions::error), language.tr(text));
 }
 
 // Updates the local data after the server has accepted the name.
 void TopPanel::applyNewName(const std::string& name) {
   GameSession& session = *client_.session;
   User& user = session.user;
-  if (Clan* clan = session.user_clan()) {
-    if (clan->leader_qvuid == user.qvuid()) clan->leader_name = name;
-    if (ClanMember* member = clan->findMember(user.qvuid())) member->name = name;
+  Clan* clan = session.user_clan();
+  if (clan) {
+    const bool isLeader = clan->leader_qvuid == user.qvuid();
+    if (isLeader) clan->leader_name = name;
+    ClanMember* member = clan->findMember(user.qvuid());
+    if (member) member->name = name;
   }
   user.updatePersonalDataNickname(name);
-  session.login->last_pdata_set_time = client_.loop.clock.now();
+  session.login->last_pdata_set_time = client_.loop.clock.now();  // hides the button for changing the name
   refill();
 }
 

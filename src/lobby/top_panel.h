@@ -14,11 +14,12 @@ class TopPanel {
  public:
   explicit TopPanel(Client& client) : client_(client) {}
 
-  void wireButtons();  // called when the GUI is built
+  void wireButtons();  // sets what the buttons do; called when the GUI is built
   void refill();       // shows the player's name and picture after a login
   void update();       // called once a frame
 
  private:
+  void fetchAndShowClanLog();
   void showChangeName();
   void changeName();
   void explainFailedChange(const std::string& error);
