@@ -44,8 +44,12 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
                                 std::function<bool(const std::string&)> on_handshake_error) {
   on_reconnected_ = std::move(on_reconnected);
   on_handshake_error_ = std::move(on_handshake_error);
-  if (config.NODE_URL.empty()) return tryRequestNodeURL();
-  initBayeux(config.NODE_URL);
+  const bool isServerKnown = !config.NODE_URL.empty();
+  if (isServerKnown) {
+    initBayeux(config.NODE_URL);
+  } else {
+    tryRequestNodeURL();
+  }
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
@@ -78,8 +82,11 @@ void BayeuxServerBackend::tryRequestNodeURL() {
     if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
 
     const bool isUnencrypted = success && !node.empty();
-    application_.log.once(config.BALANCER_URL + (isUnencrypted ? " names a server without https: " + node
-                                                               : " doesn't answer; the login waits for it"));
+    if (isUnencrypted) {
+      application_.log.once(config.BALANCER_URL + " names a server without https: " + node);
+    } else {
+      application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
+    }
     retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
   };
   http_.RequestViaJSONP(config.BALANCER_URL, lookupTimeout, connectOrRetry);
@@ -87,48 +94,58 @@ void BayeuxServerBackend::tryRequestNodeURL() {
 
 // Creates the session with the server at the address `node`, and logs in.
 void BayeuxServerBackend::initBayeux(const std::string& node) {
-  bayeux_ =
-      std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
+  const std::string url = node + "/" + config.SERVER_PROTOCOL + "/bayeux";
+  bayeux_ = std::make_shared<BayeuxClient>(application_, client_, url);
   if (askIfFighting) {  // each poll then reports battles, so that the player's other devices can't end them
     bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(askIfFighting));
   }
 
-  const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
-    sessionListeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
-  };
-  listen("/meta/handshake", [this](const RecordPtr& reply) { handleHandshakeReply(*reply); });
-  listen("/meta/connect", [this](const RecordPtr& reply) {
+  const auto handlePollReply = [this](const RecordPtr& reply) {
     if (bayeux_->isDisconnected()) return;
-    if (member(*reply, "successful") == true) {
+    const bool isSuccessful = member(*reply, "successful") == true;
+    if (isSuccessful) {
       handleConnected();
     } else if (hasBeenConnected_) {
       handleConnectionLoss();
     }
-  });
+  };
+  const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
+    sessionListeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
+  };
+  listen("/meta/handshake", [this](const RecordPtr& reply) { handleHandshakeReply(*reply); });
+  listen("/meta/connect", handlePollReply);
   listen("/meta/disconnect", [this](const RecordPtr&) { handleConnectionLoss(); });
   tryHandshake();
 }
 
+// Sends the login, which tells the server who the player is.
 void BayeuxServerBackend::tryHandshake() {
-  const auto orNull = [](const auto& value) { return value ? Record(*value) : Record(); };
-  const double now = application_.clock->unixTime();
-  Record authentication{{"pid", config.LOGIN_PLATFORM_ID + (config.STAGING_APP ? "_dev" : "")},
-                        {"pid_native", orNull(config.NATIVE_PLATFORM_ID)},
+  std::string loginPlatform = config.LOGIN_PLATFORM_ID;
+  if (config.STAGING_APP) loginPlatform += "_dev";
+  const double utcOffset = application_.clock->utcOffset(application_.clock->unixTime());  // minutes
+  Record authentication{{"pid", loginPlatform},
+                        {"pid_native", nullptr},
                         {"uid", config.VIEWER_ID},
-                        {"timezone_offset_min", static_cast<int>(application_.clock->utcOffset(now))},
+                        {"timezone_offset_min", static_cast<int>(utcOffset)},
                         {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
                         {"lang", config.LANG_CODE},
-                        {"auth", orNull(config.AUTH_DATA)},
+                        {"auth", nullptr},
                         {"app_version", config.APP_VERSION}};
+  if (config.NATIVE_PLATFORM_ID) authentication["pid_native"] = *config.NATIVE_PLATFORM_ID;
+  if (config.AUTH_DATA) authentication["auth"] = *config.AUTH_DATA;
   if (config.REFERRER_UID) authentication["referrer"] = *config.REFERRER_UID;
-  bayeux_->handshake({{"ext", {{"authentication", std::move(authentication)}}}});
+
+  const Record extension{{"authentication", authentication}};
+  bayeux_->handshake({{"ext", extension}});
 }
 
+// Called after each login. If it was rejected, decides whether and when to try again.
 void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   constexpr double second = 1000;
   isLoggedIn_ = member(reply, "successful") == true;
   if (isLoggedIn_) return;
-  if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5 * second);
+  const bool isDenied = member(reply, "error") == "403::Handshake denied";
+  if (isDenied) return retryHandshake(5 * second);
   const Record& rejection = member(member(reply, "ext"), "com.acme.auth");
   if (!rejection.is_object()) return;  // such as a lost connection, after which the session retries by itself
 
@@ -142,9 +159,9 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
     handlePush({{"__cmd", "session.conflict"}});
   } else if (error == "fights_elsewhere") {
     retryHandshake(second);
-  } else {
-    const bool retriesAtOnce = on_handshake_error_ && on_handshake_error_(error);
-    if (retriesAtOnce) retryHandshake(0);
+  } else if (on_handshake_error_) {
+    const bool retriesAtOnce = on_handshake_error_(error);
+    if (retriesAtOnce) retryHandshake(/*delay=*/0);
   }
 }
 
@@ -184,6 +201,7 @@ void BayeuxServerBackend::handleReconnection() {
   sendTogether([this] { reconnections.dispatch(application_.errors); });
 }
 
+// Called when a poll has failed or the session has ended.
 void BayeuxServerBackend::handleConnectionLoss() {
   isConnectionLost_ = hasBeenConnected_;  // nothing is lost before the first connection
   answerAllWithNull();
@@ -199,11 +217,11 @@ SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record p
                                                 AnswerCallback callback) {
   if (params.is_null()) params = Record::object();
   params["__cmd"] = cmd;
-  if (!callback) return publish(requestChannel, std::move(params), noCallbackId, {});
+  if (!callback) return publish(requestChannel, std::move(params), noCallbackId, /*callback=*/{});
 
   const int callbackId = nextCallbackId_;
   nextCallbackId_++;
-  params["__cbid"] = callbackId;
+  params["__cbid"] = callbackId;  // the answer contains it, too
   return publish(requestChannel, std::move(params), callbackId, std::move(callback));
 }
 
@@ -241,17 +259,22 @@ SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data
 Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
                                                    std::function<void(const Record&)> callback) {
   if (!bayeux_) throw std::runtime_error("Illegal state: no server yet");
-  return bayeux_->subscribe(channel, [callback = std::move(callback)](const RecordPtr& message) {
+  const auto passDataOn = [callback = std::move(callback)](const RecordPtr& message) {
     callback(member(*message, "data"));
-  });
+  };
+  return bayeux_->subscribe(channel, passDataOn);
 }
 
 void BayeuxServerBackend::sendTogether(const std::function<void()>& sendMessages) {
   const auto session = bayeux_;  // keeps the session alive, since a callback may replace the connection
-  if (session) return session->sendTogether(sendMessages);
-  application_.errors.guard(sendMessages);
+  if (session) {
+    session->sendTogether(sendMessages);
+  } else {
+    application_.errors.guard(sendMessages);
+  }
 }
 
+// Called for each message of the server, in any channel.
 void BayeuxServerBackend::handleMessage(const RecordPtr& message) {
   const RecordPtr data(message, &member(*message, "data"));  // keeps the whole message alive
   if (data->is_null()) return;
@@ -261,10 +284,13 @@ void BayeuxServerBackend::handleMessage(const RecordPtr& message) {
   } else if (channel == pushChannel) {
     handlePush(*data);
   } else {
-    answerFirst([&](const PendingRequest& request) { return request.channel == channel; }, data);
+    // Answers to `serverPublish` are recognised by their channel.
+    const auto isOfChannel = [&](const PendingRequest& request) { return request.channel == channel; };
+    answerFirst(isOfChannel, data);
   }
 }
 
+// Handles the server's answer to a request.
 void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const Record& error = member(*answer, "__error");
   const bool hasFailed = !error.is_null();
@@ -276,11 +302,16 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const auto isAnswered = [&](const PendingRequest& request) {
     return request.channel == requestChannel && callbackId == request.callbackId;
   };
-  // A failed request is answered with null. Senders repeat it unless `SentRequest::wasRejected` returns true.
-  const bool isRejected = hasFailed && error != "busy";  // a busy server may accept the request later
-  answerFirst(isAnswered, hasFailed ? nullptr : answer, isRejected);
+  if (hasFailed) {
+    // The callback gets null. Senders repeat the request unless `SentRequest::wasRejected` returns true.
+    const bool isRejected = error != "busy";  // a busy server may accept the request later
+    answerFirst(isAnswered, /*answer=*/nullptr, isRejected);
+  } else {
+    answerFirst(isAnswered, answer);
+  }
 }
 
+// Reports an error that ends the session.
 void BayeuxServerBackend::handleFatalError(const Record& answer) {
   Record push = answer;
   push["__cmd"] = "server.error";
@@ -289,10 +320,11 @@ void BayeuxServerBackend::handleFatalError(const Record& answer) {
   if (!alive.expired()) disconnectForGood();
 }
 
+// Reports a message that the server has sent without a request.
 void BayeuxServerBackend::handlePush(const Record& data) {
   // The player has logged in on a different device.
   const bool isConflict = member(data, "__cmd") == "session.conflict";
-  if (isConflict && isDisconnectedForGood_) return;
+  if (isConflict && isDisconnectedForGood_) return;  // has been reported already
   const std::weak_ptr alive = alive_;
   notifications.dispatch(application_.errors, data);  // may destroy this object
   if (isConflict && !alive.expired()) disconnectForGood();
@@ -312,9 +344,11 @@ void BayeuxServerBackend::answerFirst(const std::function<bool(const PendingRequ
 }
 
 void BayeuxServerBackend::answerWithNull(const std::shared_ptr<SentRequest::State>& state) {
-  answerFirst([&](const PendingRequest& request) { return request.state == state; }, /*answer=*/nullptr);
+  const auto isSearched = [&](const PendingRequest& request) { return request.state == state; };
+  answerFirst(isSearched, /*answer=*/nullptr);
 }
 
+// Called when the connection is lost, since the pending requests won't be answered any more.
 void BayeuxServerBackend::answerAllWithNull() {
   runtime::Errors& errors = application_.errors;  // callbacks may destroy this object
   const std::vector<PendingRequest> requests = std::exchange(pendingRequests_, {});

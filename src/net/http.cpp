@@ -18,8 +18,9 @@ static std::string urlEncoded(const Record& arguments) {
   std::vector<std::string> fields;
   for (const auto& [name, value] : arguments.items()) {
     if (value.is_null()) continue;
-    fields.push_back(runtime::encodeUriComponent(name) + "=" +
-                     runtime::encodeUriComponent(runtime::toText(value)));
+    const std::string encodedName = runtime::encodeUriComponent(name);
+    const std::string encodedValue = runtime::encodeUriComponent(runtime::toText(value));
+    fields.push_back(encodedName + "=" + encodedValue);
   }
   return runtime::join(fields, "&");
 }
@@ -27,37 +28,46 @@ static std::string urlEncoded(const Record& arguments) {
 // Returns a callback for answers that passes only their text on.
 static auto passingTextTo(HTTP::TextCallback callback) {
   return [callback = std::move(callback)](const HttpAnswer& answer) {
+    if (!callback) return;
+    std::optional<std::string> text;  // not set after a failure
     const bool hasFailed = !answer.error.empty();
-    if (callback) callback(hasFailed ? std::nullopt : std::optional(answer.body));
+    if (!hasFailed) text = answer.body;
+    callback(text);
   };
 }
 
 // `hostUrl` is a host with its protocol, such as "http://localhost". The URL may add a port and a path to it.
 static bool hasHost(std::string_view url, std::string_view hostUrl) {
   if (!url.starts_with(hostUrl)) return false;
-  std::size_t end = hostUrl.size();
-  // Only digits belong to the port: in "http://127.0.0.1:80@example.org", the host is example.org.
-  const bool hasPort = url.substr(end).starts_with(':');
-  if (hasPort) end = url.find_first_not_of("0123456789", end + 1);
-  const bool isWholeUrl = end >= url.size();
-  return isWholeUrl || url[end] == '/';
+  std::string_view rest = url.substr(hostUrl.size());  // such as ":7780/images"
+  const bool hasPort = rest.starts_with(':');
+  if (hasPort) {
+    rest.remove_prefix(1);
+    // Only digits belong to the port: in "http://127.0.0.1:80@example.org", the host is example.org.
+    while (!rest.empty() && rest.front() >= '0' && rest.front() <= '9') rest.remove_prefix(1);
+  }
+  const bool hasPath = rest.starts_with('/');
+  return rest.empty() || hasPath;
 }
 
 bool HTTP::isEncryptedOrLocal(std::string_view url) {
-  constexpr std::string_view localHosts[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
-  const auto isHost = [&](std::string_view hostUrl) { return hasHost(url, hostUrl); };
-  return url.starts_with("https://") || std::ranges::any_of(localHosts, isHost);
+  const bool isEncrypted = url.starts_with("https://");
+  if (isEncrypted) return true;
+  return hasHost(url, "http://127.0.0.1") || hasHost(url, "http://localhost") ||
+         hasHost(url, "http://[::1]");  // all of them are this machine
 }
 
+// Appends a query such as "name=Anna" to the URL, which may have one already.
 static std::string withQuery(const std::string& url, const std::string& query) {
   if (query.empty()) return url;
   const bool hasQuery = url.find('?') != url.npos;
-  return url + (hasQuery ? "&" : "?") + query;
+  const char* separator = hasQuery ? "&" : "?";
+  return url + separator + query;
 }
 
 void HTTP::GET(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
-  send({.url = withQuery(url, urlEncoded(arguments))}, timeout_sec * 1000,
-       passingTextTo(std::move(callback)));
+  const std::string address = withQuery(url, urlEncoded(arguments));
+  send({.url = address}, timeout_sec * 1000, passingTextTo(std::move(callback)));
 }
 
 void HTTP::POST(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
@@ -66,15 +76,17 @@ void HTTP::POST(const std::string& url, const Record& arguments, TextCallback ca
 
 void HTTP::POSTBinaryData(const std::string& url, std::string data, TextCallback callback,
                           double timeout_sec) {
-  send({.url = url, .method = "POST", .body = std::move(data)}, timeout_sec * 1000,
-       passingTextTo(std::move(callback)));
+  runtime::HttpRequest request{.url = url, .method = "POST", .body = std::move(data)};
+  send(std::move(request), timeout_sec * 1000, passingTextTo(std::move(callback)));
 }
 
 void HTTP::GET_JSON(const std::string& url, const Record& arguments,
                     std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
   const auto parseAnswer = [callback = std::move(callback)](const std::optional<std::string>& answer) {
-    Record value = runtime::parseOrNull(answer.value_or(""));
-    callback(value.is_null() ? nullptr : runtime::share(std::move(value)));
+    const std::string json = answer.value_or("");
+    Record value = runtime::parseOrNull(json);
+    if (value.is_null()) return callback(nullptr);
+    callback(runtime::share(std::move(value)));
   };
   GET(url, arguments, parseAnswer, timeout_sec);
 }
@@ -85,8 +97,9 @@ static Record jsonpFailure(const HttpAnswer& answer, const std::string& url) {
   if (!url.starts_with("http")) {
     return {{"error", "Unable to load requested URL."}, {"exception", answer.error}};
   }
-  const bool hasResponse = answer.status != 0;
-  return {{"error", hasResponse ? "IO error." : "Network error."}};
+  const bool hasResponse = answer.status != 0;  // such as 404
+  if (hasResponse) return {{"error", "IO error."}};
+  return {{"error", "Network error."}};
 }
 
 // Returns the record in a text such as 0({"a":1}), or null if there is none.
@@ -99,9 +112,12 @@ static Record parseJsonp(const std::string& text) {
 
 void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
                            std::function<void(bool, const Record&)> callback) {
-  const std::string address = url + "?callback=" + std::to_string(jsonp_counter_) +
-                              "&tm=" + std::to_string(static_cast<long>(timeout_ms));
+  // The server calls the function that `callback` names. Here it is only a number.
+  const std::string function = std::to_string(jsonp_counter_);
   jsonp_counter_++;
+  const std::string timeout = std::to_string(static_cast<long>(timeout_ms));
+  const std::string address = url + "?callback=" + function + "&tm=" + timeout;
+
   const auto parseAnswer = [address, callback = std::move(callback)](const HttpAnswer& answer) {
     if (!answer.error.empty()) return callback(false, jsonpFailure(answer, address));
     if (answer.body.empty()) return callback(false, {{"error", "Empty response"}});
@@ -112,6 +128,7 @@ void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
   send({.url = address}, timeout_ms, parseAnswer);
 }
 
+// Sends the request. `callback` gets the answer or, after the timeout, `timedOut`.
 void HTTP::send(runtime::HttpRequest request, double timeout, AnswerCallback callback) {
   lastRequestId_++;
   const int id = lastRequestId_;
@@ -122,6 +139,7 @@ void HTTP::send(runtime::HttpRequest request, double timeout, AnswerCallback cal
                           .timeout = runtime::DelayedCall(application_.timers, timeout, onTimeout)};
 }
 
+// Called when a request is answered or has timed out.
 void HTTP::end(int id, const HttpAnswer& answer) {
   // At the end, the entry is destroyed. This cancels the timeout, or the request if it has timed out.
   const auto entry = runningRequests_.extract(id);

@@ -14,22 +14,28 @@ static constexpr int largestShown = 512;
 // would take 16 MB of memory for each friend in a list. So it is only decoded while the small one is painted:
 // when that is first shown, and again if its pixels were freed.
 static runtime::PicturePtr shrunk(const runtime::PicturePtr& original) {
-  const double factor = static_cast<double>(largestShown) / std::max(original->width(), original->height());
-  if (factor >= 1) return original;
-  const auto scaled = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
-  const auto paintSmall = [original](runtime::Picture& small) {
-    small.copy(*original->scaled(small.width(), small.height()), 0, 0);  // decodes the original
+  const int longerSide = std::max(original->width(), original->height());
+  const double factor = static_cast<double>(largestShown) / longerSide;
+  const bool isSmall = factor >= 1;
+  if (isSmall) return original;
+
+  const int width = std::max(1, static_cast<int>(original->width() * factor));
+  const int height = std::max(1, static_cast<int>(original->height() * factor));
+  const auto paint = [original, width, height](runtime::Picture& small) {
+    const runtime::PicturePtr pixels = original->scaled(width, height);  // decodes the original
+    small.copy(*pixels, /*x=*/0, /*y=*/0);
     original->freePixels();
   };
-  return std::make_shared<runtime::Picture>(scaled(original->width()), scaled(original->height()), paintSmall,
-                                            /*repaintsAfterFreeing=*/true);
+  return std::make_shared<runtime::Picture>(width, height, paint, /*repaintsAfterFreeing=*/true);
 }
 
+// Returns null if the bytes are no picture, or one that is too large. `name` is for error messages.
 static runtime::PicturePtr decoded(const std::string& bytes, const std::string& name) {
   try {
     const runtime::PicturePtr picture = runtime::Picture::decode(bytes, name);
     const bool isTooLarge = std::max(picture->width(), picture->height()) > longestSide;
-    return isTooLarge ? nullptr : shrunk(picture);
+    if (isTooLarge) return nullptr;
+    return shrunk(picture);
   } catch (const std::runtime_error&) {  // not a picture, but a server's error page, for example
     return nullptr;
   }
@@ -42,17 +48,19 @@ LoaderWithTimeout::LoaderWithTimeout(runtime::Application& application, runtime:
 void LoaderWithTimeout::load(const std::string& url) {
   ASSERT(!loading(), "a picture is being loaded already");
   timeout_ = runtime::DelayedCall(application_.timers, timeout_ms_, [this] { end(nullptr); });
-  call_ = client_.send({.url = url}, [this, url](const runtime::HttpAnswer& answer) {
+  const auto handleAnswer = [this, url](const runtime::HttpAnswer& answer) {
     const bool hasFailed = !answer.error.empty();
-    end(hasFailed ? nullptr : decoded(answer.body, url));
-  });
+    if (hasFailed) return end(nullptr);
+    end(decoded(answer.body, url));
+  };
+  call_ = client_.send({.url = url}, handleAnswer);
 }
 
 void LoaderWithTimeout::loadBytes(std::string bytes) {
   ASSERT(!loading(), "a picture is being loaded already");
   // Delayed, since `ended` is never sent before this function returns.
   const auto decodeBytes = [this, bytes = std::move(bytes)] { end(decoded(bytes, "a picture")); };
-  timeout_ = runtime::DelayedCall(application_.timers, 0, decodeBytes);
+  timeout_ = runtime::DelayedCall(application_.timers, /*delay=*/0, decodeBytes);
 }
 
 void LoaderWithTimeout::close() {
@@ -60,6 +68,7 @@ void LoaderWithTimeout::close() {
   timeout_.cancel();
 }
 
+// Called when the load has ended. `picture` is null if it has failed.
 void LoaderWithTimeout::end(const runtime::PicturePtr& picture) {
   close();
   ended.dispatch(application_.errors, picture);

@@ -13,8 +13,11 @@ namespace net {
 static constexpr double maxNetworkDelay = 10000;  // milliseconds
 
 void LongPollingTransport::send(Envelope envelope) {
-  if (!runningRequest_) return start(&runningRequest_, std::move(envelope), maxNetworkDelay);
-  waitingEnvelopes_.push_back(std::move(envelope));
+  if (runningRequest_) {
+    waitingEnvelopes_.push_back(std::move(envelope));
+  } else {
+    start(&runningRequest_, std::move(envelope), maxNetworkDelay);
+  }
 }
 
 void LongPollingTransport::poll(Envelope envelope, double patience) {
@@ -23,7 +26,8 @@ void LongPollingTransport::poll(Envelope envelope, double patience) {
 }
 
 void LongPollingTransport::sendLast(const Envelope& envelope) {
-  client_.send(httpRequest(envelope)).detach();
+  runtime::HttpCall call = client_.send(httpRequest(envelope));
+  call.detach();  // otherwise its destruction would cancel the request
 }
 
 runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope) const {
@@ -43,8 +47,10 @@ void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) 
     handleAnswer(slot, answer);
   };
   const auto failByTimeout = [this, slot, id, timeout] {
-    fail(slot, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
-                               std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
+    const std::string milliseconds = std::to_string(static_cast<int>(timeout));
+    const std::string reason = "Request " + std::to_string(id) + " of transport long-polling exceeded " +
+                               milliseconds + " ms max network delay";
+    fail(slot, {{"reason", reason}});
   };
 
   runtime::HttpCall call = client_.send(httpRequest(envelope), handleHttpAnswer);
@@ -53,16 +59,19 @@ void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) 
   *slot = Request{id, std::move(envelope), std::move(call), std::move(timeoutCall)};
 }
 
+// Called when the request in the slot has been answered, or when the connection has failed.
 void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& answer) {
   if (!answer.error.empty()) return fail(slot, {{"reason", "ioError"}, {"exception", answer.error}});
   storeCookies(answer.headers);
+
   Record messages = runtime::parseOrNull(answer.body);
   const auto isRecord = [](const Record& message) { return message.is_object(); };
   const bool isValid = messages.is_array() && !messages.empty() && std::ranges::all_of(messages, isRecord);
   constexpr int noContent = 204;  // an invalid answer is reported like an empty one
   if (!isValid) return fail(slot, {{"httpCode", noContent}});
 
-  const Request ended = *std::exchange(*slot, std::nullopt);  // empties the slot for the next request
+  const Request ended = std::move(slot->value());
+  slot->reset();  // so that the next request can be sent
   // Waiting envelopes are sent one after the other in `runningRequest_`. Polls have a slot of their own.
   const bool wasPoll = slot == &runningPoll_;
   if (!wasPoll && !waitingEnvelopes_.empty()) send(takeWaiting());  // first, since `onAnswer` may send too
@@ -87,9 +96,12 @@ LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
   return first;
 }
 
+// Ends the request in the slot, and reports its failure.
 void LongPollingTransport::fail(Slot* slot, const Record& failure) {
-  const Request ended = *std::exchange(*slot, std::nullopt);
-  if (slot == &runningRequest_) scheduleNextFailure();  // of the envelopes that waited for this request
+  const Request ended = std::move(slot->value());
+  slot->reset();  // so that the next request can be sent
+  const bool wasPoll = slot == &runningPoll_;
+  if (!wasPoll) scheduleNextFailure();  // of the envelopes that waited for this request
   onFailure(ended.envelope, failure);
 }
 
@@ -102,7 +114,7 @@ void LongPollingTransport::scheduleNextFailure() {
     scheduleNextFailure();  // before `onFailure`, which may call `abort` to cancel it
     onFailure(first, {{"reason", "Previous request failed"}});
   };
-  nextFailure_ = runtime::DelayedCall(application_.timers, 0, failFirst);
+  nextFailure_ = runtime::DelayedCall(application_.timers, /*delay=*/0, failFirst);
 }
 
 void LongPollingTransport::failAll() {
@@ -119,8 +131,10 @@ void LongPollingTransport::abort() {
   nextFailure_.cancel();
 }
 
+// Returns the value of a "Cookie" header. `first` may be empty.
 static std::string joinedCookies(const std::string& first, const std::string& last) {
-  return first.empty() ? last : first + ";" + last;
+  if (first.empty()) return last;
+  return first + ";" + last;
 }
 
 // Stores the two cookies that the servers need. In the header that sends them back, the cookie that was
@@ -132,7 +146,7 @@ void LongPollingTransport::storeCookies(const runtime::HttpHeaders& headers) {
     const auto semicolon = value.find(';');
     if (semicolon == value.npos) continue;
 
-    const std::string cookie = value.substr(0, semicolon);
+    const std::string cookie = value.substr(0, semicolon);  // such as "BAYEUX_BROWSER=1a2b"
     if (cookie.starts_with("BAYEUX_BROWSER")) {
       browserCookie_ = cookie;
       cookieHeader_ = joinedCookies(guardCookie_, browserCookie_);

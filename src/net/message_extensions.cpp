@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <optional>
 
 #include "net/bayeux_client.h"
 #include "runtime/text.h"
@@ -12,16 +13,20 @@ using runtime::member, runtime::Record, runtime::toUtf16;
 
 namespace net {
 
+// Asks for acknowledgements when the session logs in. After that, each poll acknowledges the messages that
+// the last one has brought.
 void AckExtension::outgoing(Record& message) {
   const Record& channel = message["channel"];
   if (channel == "/meta/handshake") {
-    message["ext"]["ack"] = session_ && session_->ackEnabled;
-    ackId_ = -1;
+    const bool isEnabled = session_ && session_->ackEnabled;
+    message["ext"]["ack"] = isEnabled;
+    ackId_ = -1;  // nothing has been received yet
   } else if (channel == "/meta/connect" && serverSupportsAcks_) {
     message["ext"]["ack"] = ackId_;
   }
 }
 
+// Reads from the replies whether the server supports acknowledgements, and which number to acknowledge.
 void AckExtension::incoming(Record& message) {
   const Record& channel = member(message, "channel");
   const Record& ack = member(member(message, "ext"), "ack");
@@ -33,26 +38,36 @@ void AckExtension::incoming(Record& message) {
   }
 }
 
+// Announces signatures when the session logs in, and then signs all messages with data.
 void SignatureExtension::outgoing(Record& message) {
-  if (message["channel"] == "/meta/handshake") {
+  const bool isLogin = message["channel"] == "/meta/handshake";
+  if (isLogin) {
     message["ext"]["sig"] = true;
-  } else if (const Record& data = member(message, "data"); !data.is_null()) {
-    message["ext"]["sig"] = signRequest(data);
+    return;
   }
+  const Record& data = member(message, "data");
+  if (data.is_null()) return;
+  const std::string signature = signRequest(data);
+  message["ext"]["sig"] = signature;
+}
+
+// Returns the text by which a value is part of the signature. Not set for values that don't belong to it.
+static std::optional<std::u16string> signedText(const Record& value) {
+  if (value.is_string()) return toUtf16(value.get_ref<const std::string&>());
+  if (!value.is_number()) return std::nullopt;
+
+  const double number = value.get<double>();
+  const bool isWhole = std::trunc(number) == number;
+  const bool has32Bits = number >= -0x1p31 && number < 0x1p32;  // signed or unsigned
+  if (!isWhole || !has32Bits) return std::nullopt;
+  return toUtf16(std::to_string(static_cast<std::int64_t>(number)));
 }
 
 std::string SignatureExtension::signRequest(const Record& data) {
   std::map<std::u16string, std::u16string> sortedFields;
   for (const auto& [name, value] : data.items()) {
-    if (value.is_string()) {
-      sortedFields[toUtf16(name)] = toUtf16(value.get_ref<const std::string&>());
-    } else if (value.is_number()) {
-      const double number = value.get<double>();
-      const bool isWhole = std::trunc(number) == number;
-      const bool has32Bits = number >= -0x1p31 && number < 0x1p32;  // signed or unsigned
-      if (!isWhole || !has32Bits) continue;
-      sortedFields[toUtf16(name)] = toUtf16(std::to_string(static_cast<std::int64_t>(number)));
-    }
+    const std::optional<std::u16string> text = signedText(value);
+    if (text) sortedFields[toUtf16(name)] = *text;
   }
 
   std::u16string text;
@@ -60,8 +75,10 @@ std::string SignatureExtension::signRequest(const Record& data) {
   return std::to_string(runtime::fnv1a(text));
 }
 
+// Only polls contain the field, and only during a battle.
 void FightsExtension::outgoing(Record& message) {
-  if (message["channel"] == "/meta/connect" && isFighting_()) message["ext"]["fights"] = true;
+  const bool isPoll = message["channel"] == "/meta/connect";
+  if (isPoll && isFighting_()) message["ext"]["fights"] = true;
 }
 
 }  // namespace net

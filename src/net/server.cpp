@@ -25,9 +25,13 @@ SentRequest Server::Command(const std::string& category, const std::string& cmd,
   return Request(category + ".commands", std::move(params), std::move(callback));
 }
 
+// Reports the values that any answer may contain, such as {"__g_time": 81500, "__m": true}.
 void Server::handleNews(const Record& answer) {
-  const Record& gameTime = runtime::member(answer, "__g_time");  // milliseconds
-  if (gameTime.is_number()) clock_.adjustGametime(runtime::toNumber(gameTime) * 0.001);
+  const Record& gameTime = runtime::member(answer, "__g_time");
+  if (gameTime.is_number()) {
+    const double milliseconds = runtime::toNumber(gameTime);
+    clock_.adjustGametime(milliseconds * 0.001);
+  }
   if (answer.contains("__m")) news_.onUnfetchedMail(runtime::toBoolean(answer["__m"]));
   if (answer.contains("__ph")) news_.onPendingHonor(runtime::toUnsigned(answer["__ph"]));
   if (answer.contains("__ct")) news_.onClanTreasury(runtime::toUnsigned(answer["__ct"]));
