@@ -62,24 +62,24 @@ void Launcher::makeAccounts() {
 UserAccountBundle Launcher::deviceAccount() {
   const core::Language& language = client_.language;
   const std::string device_id = client_.device.UIDSource();
-  std::uint32_t login_platform;
-  Record proof;
-  std::shared_ptr<platform::ISocialNetworkAPI> network;
-  if (client_.device.appPlatform() == ApplicationPlatform::STEAM) {
-    login_platform = LoginPlatform::STEAM;
-    network = steamNetwork();
-    proof = runtime::member(client_.device.loggedIn(), "proof");  // identifies the player, not the computer
-  } else {
-    const bool isAndroid = client_.device.os() == platform::OS::ANDROID;
-    login_platform = isAndroid ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
-    network = std::make_shared<platform::DummySocialAPI>(
-        platform::deviceUser(device_id, std::string(language.tr("Игрок", "Player"))));
-    proof = platform::deviceProof(device_id);
+  UserAccountBundle account;
+  account.title = language.tr("Локальный", "Local Device");
+
+  const bool isOnSteam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
+  if (isOnSteam) {
+    account.social_api = steamNetwork();
+    const Record proof = runtime::member(client_.device.loggedIn(), "proof");  // of the player's identity
+    account.login_api = std::make_shared<platform::AutoLoginPlatformAPI>(LoginPlatform::STEAM, proof);
+    return account;
   }
-  return {.title = std::string(language.tr("Локальный", "Local Device")),
-          .login_api = std::make_shared<platform::AutoLoginPlatformAPI>(login_platform, std::move(proof)),
-          .social_api = network,
-          .community_uri = ""};
+
+  const std::string player(language.tr("Игрок", "Player"));
+  account.social_api = std::make_shared<platform::DummySocialAPI>(platform::deviceUser(device_id, player));
+  const bool isAndroid = client_.device.os() == platform::OS::ANDROID;
+  const std::uint32_t login_platform = isAndroid ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
+  account.login_api =
+      std::make_shared<platform::AutoLoginPlatformAPI>(login_platform, platform::deviceProof(device_id));
+  return account;
 }
 
 std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {

@@ -85,8 +85,10 @@ void Unanswered::readStoredRequests() {
       reports_.push_back({.request = report, .on_answer = {}, .made_at = 0});
     }
   }
-  constexpr std::size_t max_numbers = 20;        // the server accepts no more in one request
-  if (given_up_numbers_.size() > max_numbers) {  // keeps the newest ones
+
+  // The server accepts only 20 numbers in one request, so the oldest ones are dropped.
+  constexpr std::size_t max_numbers = 20;
+  if (given_up_numbers_.size() > max_numbers) {
     given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.end() - max_numbers);
   }
   if (!given_up_numbers_.empty()) markSessionStale();  // the update sends them to the server
