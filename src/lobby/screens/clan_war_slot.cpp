@@ -10,7 +10,7 @@
 namespace lobby {
 
 struct ClanWarLand {
-  std::string_view setting;
+  std::string_view setting;  // its name in ClanWarId
   const char* picture;
   core::Text name;
 };
@@ -22,6 +22,7 @@ static constexpr ClanWarLand clanWarLands[] = {
     {"snow", "asset_btn_clanwar_snow_png", {"СНЕГА", "SNOWFIELDS"}},
     {"wasteland", "asset_btn_clanwar_wasteland_png", {"ПУСТОШИ", "WASTES"}}};
 
+// Shows a clan's tag, power and logo.
 static void fillupClanWarBanner(Symbol& banner, const ClanWarId::Side& clan) {
   banner.textField("lbl_tag").setText(clan.tag);
   banner.textField("lbl_power").setText(core::FormatPrice(clan.power));
@@ -54,7 +55,7 @@ void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
 
   const std::string_view landName = wg_slot.gui.language.tr(land->name);
   const std::string size = std::to_string(war->map_size);
-  wg_slot.textField("lbl_name").setText(std::string(landName) + " " + size + "x" + size);
+  wg_slot.textField("lbl_name").setText(std::string(landName) + " " + size + "x" + size);  // "DESERT 9x9"
   replaceClanWarPicture(wg_slot, land->picture);
 }
 

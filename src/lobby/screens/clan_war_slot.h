@@ -15,6 +15,7 @@ void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_cla
 
 // Fills an asset_mc_clanwar_slot, or hides it if the id can't be read.
 void fillupClanWarSlot(std::string_view id, Symbol& wg_slot);
+// Shows this picture, which is that of a land, behind the slot's controls.
 void replaceClanWarPicture(Symbol& wg_slot, const std::string& picture);
 
 }  // namespace lobby

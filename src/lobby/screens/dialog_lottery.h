@@ -1,4 +1,4 @@
-// A wheel of twelve prizes. It is a screen, despite its name.
+// A wheel of twelve prizes. It is a screen, despite its name. Opened by `Navigator::showLottery`.
 #pragma once
 
 #include <functional>
@@ -50,6 +50,8 @@ class Dialog_Lottery : public Screen {
     }
   };
   void showPrize(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items, ItemIcons& icons);
+  void showAmount(Slot& slot, const LotterySlot& prize);
+  void showCard(Slot& slot, ItemIcons& icons);
   void flash(Slot& slot, double seconds);
   void blink(Slot& slot, std::shared_ptr<void> input_block, std::function<void()> on_finish);
 

@@ -21,7 +21,7 @@ namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
-// Updates a notification's icon, which is null until it is needed, and returns the notification's state
+// Updates a notification's icon, and returns the notification's state. The icon is null until it is needed.
 using UpdateIconAndGetState = std::function<State(GameSession& session, Symbol* icon)>;
 
 class Notification final : public LobbyNotification {
@@ -36,20 +36,24 @@ class Notification final : public LobbyNotification {
 
   const std::string& id() const override { return id_; }
 
-  State evalState(User&) override {  // the session also contains the user
-    const auto session = session_.lock();
-    const bool hasSessionEnded = !session;
-    return hasSessionEnded ? State::finished : updateIconAndGetState_(*session, icon_.get());
+  // Called once a frame. Ignores the user, since the session also contains it.
+  State evalState(User&) override {
+    const std::shared_ptr<GameSession> session = session_.lock();
+    if (!session) return State::finished;  // a login has replaced the session
+    return updateIconAndGetState_(*session, icon_.get());
   }
 
-  std::shared_ptr<runtime::DisplayObject> getIcon(unsigned, unsigned height) override {
-    if (!icon_) {
-      icon_ = std::make_shared<Symbol>(gui_, symbol_);
-      icon_->setScale(height / 80.0);  // 80 is the icon's height without the timer below it
-      icon_->setClickable(true);
-      icon_->touchableChildren = false;
-      if (const auto session = session_.lock()) updateIconAndGetState_(*session, icon_.get());
-    }
+  // Returns the icon for the notification bar. The first call creates it.
+  std::shared_ptr<runtime::DisplayObject> getIcon(unsigned /*width*/, unsigned height) override {
+    if (icon_) return icon_;
+    icon_ = std::make_shared<Symbol>(gui_, symbol_);
+    constexpr double heightInLayout = 80;  // without the timer below the icon
+    icon_->setScale(height / heightInLayout);
+    icon_->setClickable(true);
+    icon_->touchableChildren = false;
+
+    const std::shared_ptr<GameSession> session = session_.lock();
+    if (session) updateIconAndGetState_(*session, icon_.get());
     return icon_;
   }
 
@@ -61,35 +65,43 @@ class Notification final : public LobbyNotification {
   std::shared_ptr<Symbol> icon_;
 };
 
+// Shows the time until `end`, which is in seconds of the game clock. Does nothing if there is no icon yet.
 void showTimer(const GameSession& session, Symbol* icon, double end) {
-  if (icon)
-    icon->textField("lbl_timer").setText(core::FormatClockTimeInterval((end - session.clock.now()) * 1000));
+  if (!icon) return;
+  const double secondsLeft = end - session.clock.now();
+  icon->textField("lbl_timer").setText(core::FormatClockTimeInterval(secondsLeft * 1000));
 }
 
 State evaluateLottery(GameSession& session, Symbol* icon) {
-  const auto& end = session.login->lottery_end_time;
+  const std::optional<double>& end = session.login->lottery_end_time;  // not set if there is no lottery
   const bool isOpen = end && session.clock.now() <= *end;
   if (!isOpen) return State::hidden;
   showTimer(session, icon, *end);
   return State::shown;
 }
 
+// The starter pack is offered to players of the lower leagues who haven't bought anything yet.
 State evaluateStarterPack(GameSession& session, Symbol*) {
   const User& user = session.user;
-  const Record& products =
-      runtime::member(*session.server_vars.inapp_pricelist, StaticConfig::STARTER_PACK_SKU_ID);
-  const bool isOffered = user.league() < LeagueType::MASTERS && !user.isDonator() && !products.empty() &&
-                         !user.inventoryGenericItem(StaticConfig::STARTER_PACK_SKU_ID);
+  const Record& prices = *session.server_vars.inapp_pricelist;
+  const Record& products = runtime::member(prices, StaticConfig::STARTER_PACK_SKU_ID);
+  const bool isForSale = !products.empty();
+  const bool isBeginner = user.league() < LeagueType::MASTERS;
+  const bool hasPack = user.inventoryGenericItem(StaticConfig::STARTER_PACK_SKU_ID);
+  const bool isOffered = isForSale && isBeginner && !user.isDonator() && !hasPack;
   return isOffered ? State::shown : State::finished;
 }
 
 State evaluateFirstDuel(GameSession& session, Symbol*) {
-  return session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) ? State::finished : State::shown;
+  const bool isPassed = session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
+  return isPassed ? State::finished : State::shown;
 }
 
+// The icon shows the time until the chest can be opened, and then an exclamation mark.
 State evaluateSecretChest(GameSession& session, Symbol* icon) {
-  const auto& unlockTime = session.login->secret_chest_unlock_time;
-  if (!unlockTime) return State::finished;
+  const std::optional<double>& unlockTime = session.login->secret_chest_unlock_time;
+  if (!unlockTime) return State::finished;  // there is no chest
+
   const bool isLocked = session.clock.now() <= *unlockTime;
   if (icon) {
     icon->displayObject("wg_timer").visible = isLocked;
@@ -100,19 +112,26 @@ State evaluateSecretChest(GameSession& session, Symbol* icon) {
   return isLocked ? State::shown : State::urgent;
 }
 
+// `type` is a WeeklyEventType. Its notification is hidden while the player can't take part.
 UpdateIconAndGetState weeklyEvent(const char* type) {
   return [type](GameSession& session, Symbol* icon) {
     const WeeklyEvent* event = session.active_weeklyevent();
-    if (!event || event->type != type) return State::finished;
-    if (icon && icon->find("lbl_timer")) showTimer(session, icon, event->finish_time);
-    return session.user.canParticipateInEvent(type) ? State::urgent : State::hidden;
+    const bool isActive = event && event->type == type;
+    if (!isActive) return State::finished;
+
+    const bool hasTimer = icon && icon->find("lbl_timer");
+    if (hasTimer) showTimer(session, icon, event->finish_time);
+    const bool canParticipate = session.user.canParticipateInEvent(type);
+    return canParticipate ? State::urgent : State::hidden;
   };
 }
 
+// Shows the quest's picture, its progress and the kind of its reward.
 void updateQuestIcon(Symbol& icon, const std::string& id, const QuestTracker& quest) {
   icon.displayObject("wg_exclamation").visible = quest.complete();
-  icon.textField("lbl_progress")
-      .setText(std::to_string(quest.progress) + "/" + std::to_string(quest.threshold));
+  const std::string progress = std::to_string(quest.progress);
+  const std::string threshold = std::to_string(quest.threshold);
+  icon.textField("lbl_progress").setText(progress + "/" + threshold);  // such as "2/5"
   for (const QuestType& type : QuestType::all_known) {
     icon.displayObject(type.mark).visible = type.id == id;
   }
@@ -125,24 +144,44 @@ void updateQuestIcon(Symbol& icon, const std::string& id, const QuestTracker& qu
   icon.displayObject("wg_emerald_icon").visible = !givesRating && quest.hardcurrency_reward > 0;
 }
 
-// A quest appears when the reward of the quest that it depends on has been collected.
-UpdateIconAndGetState dailyQuest(const std::string& id) {
-  return [id, shownProgress = -1](GameSession& session, Symbol* icon) mutable {
-    const auto& quests = session.login->daily_quests_tracker;
-    const QuestTracker& quest = quests.at(id);
-    const bool isOver = quest.consumed() || session.clock.now() >= session.login->next_day_time;
-    if (isOver) return State::hidden;
-    if (quest.depends_on) {
-      const auto previous = quests.find(*quest.depends_on);
-      const bool isPreviousOver = previous != quests.end() && previous->second.consumed();
-      if (!isPreviousOver) return State::hidden;
-    }
+// A quest appears when the reward of the quest that it depends on has been collected. It disappears when its
+// own reward has been collected, or when the day ends.
+State stateOfQuest(const GameSession& session, const QuestTracker& quest) {
+  const bool isDayOver = session.clock.now() >= session.login->next_day_time;
+  if (quest.consumed() || isDayOver) return State::hidden;
 
-    if (icon && quest.progress != shownProgress) {
+  if (quest.depends_on) {
+    const auto& quests = session.login->daily_quests_tracker;
+    const auto previous = quests.find(*quest.depends_on);
+    const bool isPreviousOver = previous != quests.end() && previous->second.consumed();
+    if (!isPreviousOver) return State::hidden;
+  }
+  return quest.complete() ? State::urgent : State::shown;
+}
+
+UpdateIconAndGetState dailyQuest(const std::string& id) {
+  constexpr std::int32_t nothingShown = -1;
+  return [id, shownProgress = nothingShown](GameSession& session, Symbol* icon) mutable {
+    const QuestTracker& quest = session.login->daily_quests_tracker.at(id);
+    const State state = stateOfQuest(session, quest);
+    if (state == State::hidden) return state;
+
+    const bool isIconOutdated = icon && quest.progress != shownProgress;
+    if (isIconOutdated) {
       shownProgress = quest.progress;
       updateQuestIcon(*icon, id, quest);
     }
-    return quest.complete() ? State::urgent : State::shown;
+    return state;
+  };
+}
+
+// Offers the lesson about the gold mine. `runningLesson` is the id of the current lesson or "".
+UpdateIconAndGetState goldMineLesson(const std::string& runningLesson) {
+  return [&runningLesson](GameSession& session, Symbol*) {
+    const bool isAnyRunning = !runningLesson.empty();
+    const bool isOtherRunning = isAnyRunning && runningLesson != TutorialStages::STAGE_BUILD_MINE;
+    if (isOtherRunning) return State::hidden;  // only one can run at a time
+    return needsGoldMineLesson(session) ? State::shown : State::finished;
   };
 }
 
@@ -151,10 +190,13 @@ UpdateIconAndGetState dailyQuest(const std::string& id) {
 bool needsGoldMineLesson(const GameSession& session) {
   const User& user = session.user;
   if (user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE)) return false;
-  if (user.inventoryBuilding(BuildingType::GOLDMINE)) return false;
+  const bool hasMine = user.inventoryBuilding(BuildingType::GOLDMINE);
+  if (hasMine) return false;
+
   const auto& prices = session.server_vars.shop_pricelist;
   const auto price = prices.find(BuildingType::GOLDMINE);
-  return price != prices.end() && user.softCurrency() >= price->second.price;
+  const bool isForSale = price != prices.end();
+  return isForSale && user.softCurrency() >= price->second.price;
 }
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
@@ -167,12 +209,7 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", evaluateLottery);
   add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", evaluateStarterPack);
   add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", evaluateFirstDuel);
-  add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build",
-      [&lesson](GameSession& session, Symbol*) {
-        const bool isOtherLessonRunning = !lesson.empty() && lesson != TutorialStages::STAGE_BUILD_MINE;
-        if (isOtherLessonRunning) return State::hidden;  // only one can run at a time
-        return needsGoldMineLesson(session) ? State::shown : State::finished;
-      });
+  add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build", goldMineLesson(lesson));
   add("secretchest", "asset_mc_notification_secretchest", evaluateSecretChest);
   for (const auto& [id, quest] : session->login->daily_quests_tracker) {
     add(id, "asset_mc_notification_quest", dailyQuest(id));

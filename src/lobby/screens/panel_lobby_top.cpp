@@ -15,9 +15,10 @@
 namespace lobby {
 
 Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
-  for (DisplayObject* mark : {&wg_mailbox_exclamation_, &wg_chatbox_exclamation_, &wg_newach_exclamation_}) {
-    mark->touchable = false;
-  }
+  // The exclamation marks partly cover their buttons, so clicks have to pass through them.
+  wg_mailbox_exclamation_.touchable = false;
+  wg_chatbox_exclamation_.touchable = false;
+  wg_newach_exclamation_.touchable = false;
   btn_player_info.hitByContent = true;  // taps beside the triangular avatar belong to the screen below
 }
 
@@ -29,17 +30,15 @@ void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   if (name) lbl_screen_name_.setText(*name);
 }
 
-// Stores the new value in `shown`. Returns true if it differs from the old one.
-template <class Value, class New>
-static bool updateIfChanged(std::optional<Value>& shown, const New& value) {
-  if (shown == value) return false;
-  shown = value;
-  return true;
+void Panel_LobbyTop::fillup(GameSession& session) {
+  showBalances(session.user);
+  wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
+  wg_chatbox_exclamation_.visible = session.unread_chat_message;
+  wg_newach_exclamation_.visible = btn_achievements.visible && session.user.hasUnreceivedAchievements();
 }
 
-void Panel_LobbyTop::fillup(GameSession& session) {
-  User& user = session.user;
-  if (!hardcurrency_ctrl_) {  // the controllers let the shown amounts count up or down to new balances
+void Panel_LobbyTop::showBalances(const User& user) {
+  if (!hardcurrency_ctrl_) {
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
     softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
   }
@@ -51,62 +50,73 @@ void Panel_LobbyTop::fillup(GameSession& session) {
   }
 
   constexpr char zero[] = "000";
-  if (updateIfChanged(hardcurrency_, hardcurrency_ctrl_->value())) {
-    const auto emeralds = static_cast<std::uint32_t>(*hardcurrency_);
-    btn_hard_currency.setText(emeralds > 0 ? core::FormatPrice(emeralds) : zero);
+  const std::int64_t emeralds = hardcurrency_ctrl_->value();
+  if (hardcurrency_ != emeralds) {
+    hardcurrency_ = emeralds;
+    const std::string amount = core::FormatPrice(static_cast<std::uint32_t>(emeralds));
+    btn_hard_currency.setText(emeralds > 0 ? amount : zero);
   }
-  if (updateIfChanged(softcurrency_, softcurrency_ctrl_->value())) {
+  const std::int64_t coins = softcurrency_ctrl_->value();
+  if (softcurrency_ != coins) {
+    softcurrency_ = coins;
     constexpr std::size_t mostCharacters = 11;
-    const auto coins = static_cast<std::uint32_t>(*softcurrency_);
-    btn_soft_currency.setText(coins > 0 ? core::FormatAndFitValue(coins, mostCharacters, core::is_price)
-                                        : zero);
+    const std::string amount =
+        core::FormatAndFitValue(static_cast<std::uint32_t>(coins), mostCharacters, core::is_price);
+    btn_soft_currency.setText(coins > 0 ? amount : zero);
   }
-
-  wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
-  wg_chatbox_exclamation_.visible = session.unread_chat_message;
-  wg_newach_exclamation_.visible = btn_achievements.visible && user.hasUnreceivedAchievements();
 }
 
 void Panel_LobbyTop::fillupPlayerBlock(User& user) {
-  if (updateIfChanged(rating_, user.rating())) {
-    lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(*rating_)}));
+  const std::uint32_t rating = user.rating();
+  if (rating_ != rating) {
+    rating_ = rating;
+    lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(rating)}));
   }
 
-  const std::optional<double> vipEnd = user.vipEndsTime();
+  const std::optional<double> vipEnd = user.vipEndsTime();  // not set if the player isn't VIP
   lbl_vip_timer_.visible = vipEnd.has_value();
   btn_vip.visible = vipEnd.has_value();
-  if (vipEnd) {
-    constexpr double secondsPerDay = 86400;
-    const double secondsLeft = std::max(0.0, *vipEnd - gui.loop.clock.now());
-    const int daysLeft = static_cast<int>(std::ceil(secondsLeft / secondsPerDay));
-    if (updateIfChanged(vip_days_, daysLeft)) {  // the text only contains the days, such as "3D"
-      lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, secondsLeft * 1000));
-    }
-  }
+  if (vipEnd) showVipTime(*vipEnd);
 
-  if (updateIfChanged(last_filled_rank_, user.militaryRank())) {
-    lbl_rank_.setText(gui.language.tr(
-        "Звание: %1", "Rank: %1",
-        {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(*last_filled_rank_)))}));
-    fillupRankIcon(wg_rank_icon_, *last_filled_rank_);
+  const std::uint32_t rank = user.militaryRank();
+  if (last_filled_rank_ != rank) {
+    last_filled_rank_ = rank;
+    const std::string_view rankName = gui.language.tr(MilitaryRankType::names.at(rank));
+    lbl_rank_.setText(gui.language.tr("Звание: %1", "Rank: %1", {runtime::capitalized(rankName)}));
+    fillupRankIcon(wg_rank_icon_, rank);
   }
 
   wg_player.visible = true;
   wg_clan.visible = false;
 }
 
+// Shows how many days are left until the VIP account ends, such as "3D".
+void Panel_LobbyTop::showVipTime(double end) {
+  constexpr double secondsPerDay = 86400;
+  const double secondsLeft = std::max(0.0, end - gui.loop.clock.now());
+  const int daysLeft = static_cast<int>(std::ceil(secondsLeft / secondsPerDay));
+  if (vip_days_ == daysLeft) return;
+
+  vip_days_ = daysLeft;
+  lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, secondsLeft * 1000));
+}
+
 void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
-  if (updateIfChanged(clanpoints_, clan.points)) {
-    lbl_clanpoints_.setText(
-        gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {core::FormatPrice(clan.points)}));
+  if (clanpoints_ != clan.points) {
+    clanpoints_ = clan.points;
+    const std::string points = core::FormatPrice(clan.points);
+    lbl_clanpoints_.setText(gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {points}));
   }
-  if (updateIfChanged(last_filled_clan_tag_, clan.tag)) {
-    lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1",
-                                         {gui.language.tr(ClanFactionType::names.at(clan.faction))}));
+
+  // The clan's other properties never change, so they are only shown again for another clan.
+  if (last_filled_clan_tag_ != clan.tag) {
+    last_filled_clan_tag_ = clan.tag;
     lbl_tag_.setText(clan.tag);
+    const std::string_view faction = gui.language.tr(ClanFactionType::names.at(clan.faction));
+    lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1", {faction}));
     fillupRankIcon(wg_element_icon_, clan.faction);  // also selects one of the factions' icons
-    wg_clan.replaceChildUnder(ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160),
-                              "insignia", lbl_tag_);
+    const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160);
+    wg_clan.replaceChildUnder(logo, "insignia", lbl_tag_);
   }
   wg_player.visible = false;
   wg_clan.visible = true;
@@ -124,7 +134,8 @@ void Panel_LobbyTop::fillupUserName(const std::string& name) {
     if (lbl_player_name_.fits()) break;
   }
 
-  if (words.size() < 2) {
+  const bool isSingleLine = words.size() < 2;
+  if (isSingleLine) {
     lbl_player_name_.alignVertically();
   } else {
     lbl_player_name_.restoreAlignment();
@@ -132,14 +143,15 @@ void Panel_LobbyTop::fillupUserName(const std::string& name) {
 }
 
 void Panel_LobbyTop::replaceAvatar(const User& user) {
-  const auto avatar = createTriangleAvatarWidget(
-      gui, platform::StaticConfig::GetAvatarUrl(user.qvuid(), user.personalData().avatar_url),
-      User::LoginPlatformFromQVUID(user.qvuid()));
+  const std::string& qvuid = user.qvuid();
+  const std::string url = platform::StaticConfig::GetAvatarUrl(qvuid, user.personalData().avatar_url);
+  const std::uint32_t loginPlatform = User::LoginPlatformFromQVUID(qvuid);  // its icon is in the corner
+  const auto avatar = createTriangleAvatarWidget(gui, url, loginPlatform);
   btn_player_info.replaceChildUnder(avatar, "wg_avatar", wg_avatar_frame_);
 }
 
 void Panel_LobbyTop::stretch(double width, double left, double display) {
-  wg_rhs.x = width;
+  wg_rhs.x = width;                 // its controls are to the left of this position
   wg_background_stripe_.x = -left;  // the display's left edge, since the panel begins at `left`
   wg_background_stripe_.resize({display, wg_background_stripe_.size().y});
 }

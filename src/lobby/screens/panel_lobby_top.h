@@ -1,4 +1,5 @@
-// The bar above all screens: the player or the clan, and the player's balances.
+// The bar above all screens: the player or the clan, and the player's balances. `Frame` shows it, except
+// above maps.
 #pragma once
 
 #include <optional>
@@ -48,6 +49,9 @@ class Panel_LobbyTop : public Symbol {
   Button& btn_settings = child("wg_rhs.btn_settings");
 
  private:
+  void showBalances(const User& user);
+  void showVipTime(double end);
+
   Panel& wg_background_stripe_ = child("wg_background_stripe");
   TextField& lbl_player_name_ = child("wg_player.lbl_player_name");
   TextField& lbl_rating_ = child("wg_player.lbl_rating");
@@ -65,8 +69,9 @@ class Panel_LobbyTop : public Symbol {
   DisplayObject& wg_screen_name_pad_ = child("wg_rhs.wg_screen_name_pad");
   TextField& lbl_screen_name_ = child("wg_rhs.lbl_screen_name");
 
-  // The values that are shown. Texts are only updated when they change.
+  // The controllers let the shown amounts count up or down to new balances. Not set before the first `fillup`
   std::optional<IntegerCounterController> hardcurrency_ctrl_, softcurrency_ctrl_;
+  // The values that are shown. Texts are only updated when they change.
   std::optional<std::int64_t> hardcurrency_, softcurrency_;
   std::optional<std::uint32_t> rating_, last_filled_rank_, clanpoints_;
   std::optional<int> vip_days_;

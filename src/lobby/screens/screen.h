@@ -1,4 +1,4 @@
-// A view that fills the lobby, below the top panel.
+// A view that fills the lobby, below the top panel. Features open it with `client.frame.showScreen`.
 #pragma once
 
 #include <optional>
@@ -28,10 +28,12 @@ class Screen : public Symbol {
   static constexpr double bottomOffset = 20;  // distance of the lowest children from the bottom edge
 
  private:
+  double contentCenter() const;
+
   std::vector<DisplayObject*> at_bottom_;
-  double relative_center_;    // `center` in the layout, such as 0.57; 0 if nothing is centred
-  double center_in_layout_;   // vertical centre of the content in the layout
-  double current_shift_ = 0;  // how far the content has been moved from there
+  double relative_center_ = 0;   // `center` in the layout, such as 0.57; 0 if nothing is centred
+  double center_in_layout_ = 0;  // vertical centre of the content in the layout
+  double current_shift_ = 0;     // how far the content has been moved from there
 };
 
 }  // namespace lobby

@@ -13,8 +13,9 @@ Screen_Arena::Screen_Arena(Gui& gui) : Screen(gui, "asset_dlg_arena") {
   btn_bet_decrease_.onClick([this] { selectBet(bet_slot_index_ - 1); });
   btn_bet_increase_.onClick([this] { selectBet(bet_slot_index_ + 1); });
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    wg_slots_[i].btn_player_info.onClick([this, i] { player_info_fn_(i); });
-    wg_slots_[i].btn_accept.onClick([this, i] { accept_offer_fn_(i); });
+    const Slot& slot = wg_slots_[i];
+    slot.btn_player_info.onClick([this, i] { player_info_fn_(i); });
+    slot.btn_accept.onClick([this, i] { accept_offer_fn_(i); });
   }
 }
 
@@ -36,19 +37,26 @@ void Screen_Arena::setSlots(const Offers& offers) {
     if (!hasOffer) continue;
 
     isEmpty = false;
-    const ArenaOffer& offer = *offers[i];
-    slot.lbl_bet.setText(core::FormatPrice(static_cast<std::uint32_t>(offer.bet)));
-    slot.lbl_mmr_value.setText(core::FormatPrice(offer.mmr));
-    slot.lbl_rating_value.setText(core::FormatPrice(offer.rating));
-    slot.lbl_player_name.setText(offer.name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
-                                                    : std::string_view(offer.name));
+    showOffer(slot, *offers[i]);
   }
   lbl_note_.visible = isEmpty;
   wg_empty_.visible = isEmpty;
 }
 
+void Screen_Arena::showOffer(const Slot& slot, const ArenaOffer& offer) {
+  slot.lbl_bet.setText(core::FormatPrice(offer.bet));
+  slot.lbl_mmr_value.setText(core::FormatPrice(offer.mmr));
+  slot.lbl_rating_value.setText(core::FormatPrice(offer.rating));
+  if (offer.name.empty()) {
+    slot.lbl_player_name.setText(gui.language.tr("Неизвестный игрок", "Unknown player"));
+  } else {
+    slot.lbl_player_name.setText(offer.name);
+  }
+}
+
 std::uint32_t Screen_Arena::bet() const { return ARENA_BETS[bet_slot_index_]; }
 
+// Selects one of the possible bets by its index.
 void Screen_Arena::selectBet(std::size_t index) {
   bet_slot_index_ = index;
   btn_bet_decrease_.setEnabled(index > 0);

@@ -1,4 +1,4 @@
-// Other players' offers to fight for coins, and the player's own bet.
+// Other players' offers to fight for coins, and the player's own bet. Opened by `Navigator::showArena`.
 #pragma once
 
 #include <functional>
@@ -31,13 +31,14 @@ class Screen_Arena : public Screen {
               &lbl_player_name = symbol.child("lbl_player_name");
     Button &btn_player_info = symbol.child("btn_player_info"), &btn_accept = symbol.child("btn_accept");
   };
+  void showOffer(const Slot& slot, const ArenaOffer& offer);
   void selectBet(std::size_t index);
 
   std::array<Slot, 6> wg_slots_ = children("wg_slot");
   Button &btn_bet_decrease_ = child("btn_bet_decrease"), &btn_bet_increase_ = child("btn_bet_increase");
   TextField &lbl_bet_ = child("lbl_bet"), &lbl_note_ = child("lbl_note");
   DisplayObject& wg_empty_ = child("wg_empty");
-  std::size_t bet_slot_index_ = 0;
+  std::size_t bet_slot_index_ = 0;  // the chosen bet's index in ARENA_BETS
   OfferCallback player_info_fn_, accept_offer_fn_;
 };
 

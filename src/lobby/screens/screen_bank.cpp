@@ -23,8 +23,10 @@ Screen_Bank::Screen_Bank(Gui& gui)
     runtime::Clip& emerald = slot.symbol.child("wg_emerald_icon");
     emerald.setCurrentFrame(startFrame);
     slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product)); });
-    slot.btn_gift_info.onClick(
-        [this, &slot] { on_gamblechest_info_(static_cast<std::uint32_t>(giftOf(slot.product))); });
+    slot.btn_gift_info.onClick([this, &slot] {
+      const int size = giftOf(slot.product);
+      on_gamblechest_info_(static_cast<std::uint32_t>(size));
+    });
   }
   wg_dragonegg.setClickable(true);
 }
@@ -69,7 +71,11 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   wg_pages_.showPageAgain();
 }
 
-int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }
+int Screen_Bank::giftOf(std::size_t product) const {
+  constexpr int noGift = -1;
+  if (product >= gifts_.size()) return noGift;
+  return gifts_[product];
+}
 
 void Screen_Bank::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
@@ -86,13 +92,14 @@ void Screen_Bank::showProduct(Slot& slot) {
   slot.btn_buy.setText(sku.display_price);
   slot.lbl_currency.setText(productLines(sku.title));
   for (std::size_t i = 0; i < slot.heap.size(); ++i) {
-    slot.heap[i]->visible = i < slot.product;  // larger packages show more
+    slot.heap[i]->visible = i < slot.product;  // larger products, which come later, show more emeralds
   }
 
   const int giftSize = giftOf(slot.product);
   slot.wg_gacha_block.visible = giftSize >= 0;
   for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == giftSize;
 
+  // The bonus is shown as a percentage of the emeralds that are paid for.
   const bool hasBonus = sku.bonus_amount > 0 && sku.base_amount > 0;
   slot.wg_discount.visible = hasBonus;
   if (hasBonus) {
@@ -104,7 +111,9 @@ void Screen_Bank::showProduct(Slot& slot) {
 void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {
   gui.sounds.Play("dragonegg");
   wg_dragonegg.visible = false;
-  wg_broken_.visible = wg_glow_.visible = wg_prize_.visible = true;
+  wg_broken_.visible = true;
+  wg_glow_.visible = true;
+  wg_prize_.visible = true;
 
   constexpr double duration = 1.5;
   auto showPrize = [this, on_finish = std::move(on_finish)](double progress) {
@@ -117,6 +126,9 @@ void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {
   gui.loop.task.process(std::move(showPrize), duration);
 }
 
-void Screen_Bank::hideDragonEggPrize() { wg_glow_.visible = wg_prize_.visible = false; }
+void Screen_Bank::hideDragonEggPrize() {
+  wg_glow_.visible = false;
+  wg_prize_.visible = false;
+}
 
 }  // namespace lobby

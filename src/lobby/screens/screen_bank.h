@@ -1,4 +1,5 @@
-// Emeralds for money, and a dragon's egg that contains a prize from time to time.
+// Emeralds for money, and a dragon's egg that contains a prize from time to time. Opened by
+// `Navigator::showBank`.
 #pragma once
 
 #include <functional>
@@ -25,7 +26,7 @@ class Screen_Bank : public Screen {
   void fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
               GiftInfoCallback on_gamblechest_info);
 
-  void startDragonEggAnim(std::function<void()> on_finish);
+  void startDragonEggAnim(std::function<void()> on_finish);  // breaks the egg and shows the prize
   void hideDragonEggPrize();
 
   Button &btn_back = child("btn_back"), &btn_dragonegg_info = child("btn_dragonegg_info");
@@ -56,7 +57,7 @@ class Screen_Bank : public Screen {
                 &wg_prize_ = child("wg_dragonegg_prize");
   PageNavigationWidget& wg_pages_;
   Products active_sku_list_;
-  std::vector<std::int32_t> gifts_;
+  std::vector<std::int32_t> gifts_;  // sizes of the products' free gifts; -1: no gift
   Attempt on_purchase_attempt_;
   GiftInfoCallback on_gamblechest_info_;
 };

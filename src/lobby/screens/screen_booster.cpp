@@ -30,7 +30,8 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
                                    "You've opened '%1' and got these cards:", {booster.name}));
   lbl_info.visible = false;
   for (std::size_t i = 0; i < slots_.size(); ++i) {
-    fillSlot(slots_[i], icons, i < cards.size() ? cards[i] : nullptr);
+    const InventorySpecialCardSKU* card = i < cards.size() ? cards[i] : nullptr;
+    fillSlot(slots_[i], icons, card);
   }
   startAnimation();
 }
@@ -46,26 +47,28 @@ void Screen_Booster::fillSlot(Slot& slot, ItemIcons& icons, const InventorySpeci
   slot.symbol.visible = false;
   slot.symbol.setClickable(false);
   slot.symbol.filters.clear();
-  slot.symbol.alpha = sku ? 1 : 0.4;
   if (!sku) {
+    slot.symbol.alpha = 0.4;
     slot.symbol.filters.push_back(gui.looks.filter_desat100);
     return;
   }
 
+  slot.symbol.alpha = 1;
   const runtime::Rectangle place = slot.wg_face_place.getBounds(&slot.symbol);
   const InventorySpecialCard card(*sku);
   slot.face = icons.createIcon(*sku, place.width, place.height, &card);
   slot.face->visible = false;
-  constexpr int behindOthers = 0;
-  slot.symbol.addChild(slot.face, "frontside", place.center().x, place.center().y, behindOthers);
+  const runtime::Point center = place.center();
+  constexpr int behindOthers = 0;  // index among the slot's children
+  slot.symbol.addChild(slot.face, "frontside", center.x, center.y, behindOthers);
   slot.lbl_name.setText(sku->name);
 }
 
 void Screen_Booster::startAnimation() {
-  cleanup();
+  cleanup();  // ends the previous animation
   const std::string layout = gui.application.readText("assets/gui/asset_booster_anim_png.layout");
-  booster_anim_ = std::make_shared<SpriteAnimation>(
-      gui.loop.clock, std::vector{gui.picture("asset_booster_anim_png")}, layout);
+  const std::vector pictures{gui.picture("asset_booster_anim_png")};
+  booster_anim_ = std::make_shared<SpriteAnimation>(gui.loop.clock, pictures, layout);
   booster_anim_->smoothing = true;  // since it is drawn larger than its frames
   wg_anim_pad_.addChild(booster_anim_);
   btn_back.setEnabled(false);
@@ -87,6 +90,7 @@ void Screen_Booster::cleanup() {
   booster_anim_ = nullptr;
 }
 
+// Called once a frame until all cards are face up. Then returns false.
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_;  // seconds; after showAll, more than all steps take
   double stepStart = booster_anim_->duration();         // when the next step below begins, also in seconds
@@ -94,20 +98,24 @@ bool Screen_Booster::update() {
 
   // Once the booster is open, its cards appear one after the other.
   for (Slot& slot : slots_) {
-    if (!slot.symbol.visible && passed >= stepStart) {
+    const bool isDue = passed >= stepStart;
+    if (isDue && !slot.symbol.visible) {
       slot.symbol.visible = true;
       const bool isSkipped = passed >= stepStart + slotDelay;  // then all cards appear at once, silently
       if (!isSkipped) gui.sounds.Play("booster_card");
     }
     stepStart += slotDelay;
   }
-  if (passed < stepStart) return true;
+  const bool areAllVisible = passed >= stepStart;
+  if (!areAllVisible) return true;
 
   // Then they are turned over, each after the previous one.
   lbl_info.visible = true;
   for (Slot& slot : slots_) {
-    const bool isEmptyOrFaceUp = !slot.face || turn(slot, /*seconds=*/passed - stepStart);
-    if (!isEmptyOrFaceUp) return true;
+    if (slot.face) {
+      turn(slot, /*seconds=*/passed - stepStart);
+      if (!isFaceUp(slot)) return true;
+    }
     stepStart += backDuration + faceDuration;
   }
 
@@ -116,14 +124,15 @@ bool Screen_Booster::update() {
   return false;
 }
 
-bool Screen_Booster::turn(Slot& slot, double seconds) {
-  const bool isFaceUp = slot.symbol.isClickable();
-  if (isFaceUp) return true;
+// Turns the card over. `seconds` have passed since this began.
+void Screen_Booster::turn(Slot& slot, double seconds) {
+  if (isFaceUp(slot)) return;
 
   // First, the back gets narrower.
   if (seconds < backDuration) {
-    slot.wg_backside.scaleX = core::easing::circ_in(1 - std::max(seconds, 0.0) / backDuration);
-    return false;
+    const double progress = std::max(seconds, 0.0) / backDuration;
+    slot.wg_backside.scaleX = core::easing::circ_in(1 - progress);
+    return;
   }
   if (slot.wg_backside.visible) {
     slot.wg_backside.visible = false;
@@ -135,14 +144,16 @@ bool Screen_Booster::turn(Slot& slot, double seconds) {
   // Then the face gets wider, with a flash.
   const double progress = std::min((seconds - backDuration) / faceDuration, 1.0);
   slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(progress);
+  const double flashScale = 0.6 + 0.5 * progress;
   slot.wg_flash.visible = progress < 1;
   slot.wg_flash.alpha = 1 - progress * progress;
-  slot.wg_flash.scaleX = slot.wg_flash.scaleY = 0.6 + 0.5 * progress;
-  if (progress < 1) return false;
+  slot.wg_flash.scaleX = flashScale;
+  slot.wg_flash.scaleY = flashScale;
+  if (progress < 1) return;
 
-  slot.lbl_name.visible = slot.wg_name_pad.visible = true;
-  slot.symbol.setClickable(true);
-  return true;
+  slot.lbl_name.visible = true;
+  slot.wg_name_pad.visible = true;
+  slot.symbol.setClickable(true);  // from now on, isFaceUp returns true
 }
 
 }  // namespace lobby

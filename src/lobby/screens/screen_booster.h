@@ -1,4 +1,4 @@
-// Shows how a booster is opened, and its cards are turned over one by one.
+// Shows how a booster is opened, and its cards are turned over one by one. Opened by `showSpecialCards`.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ class Screen_Booster : public Screen {
  public:
   explicit Screen_Booster(Gui& gui);
   ~Screen_Booster();
-  // Starts the animation. The player can't leave before all cards are face up.
+  // Starts the animation. The player can't leave before all cards are face up, and `on_open` is called.
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
@@ -36,15 +36,16 @@ class Screen_Booster : public Screen {
   };
   void fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku);
   void startAnimation();
-  bool update();                          // returns false when all cards are shown
-  bool turn(Slot& slot, double seconds);  // returns true when the card is face up
+  bool update();
+  void turn(Slot& slot, double seconds);
+  static bool isFaceUp(const Slot& slot) { return slot.symbol.isClickable(); }
 
   std::array<Slot, 7> slots_ = children("wg_slot");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");
   std::shared_ptr<SpriteAnimation> booster_anim_;
   std::function<void(std::size_t)> card_click_fn_;
   std::function<void()> on_open_;
-  double start_ = 0;  // when the animation began
+  double start_ = 0;  // when the animation began, on the game clock
 };
 
 }  // namespace lobby

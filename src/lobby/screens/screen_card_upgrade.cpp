@@ -10,34 +10,37 @@ Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_u
   lbl_note_.setText(gui.language.tr("нажмите, чтобы добавить катализатор", "press to add a catalyst"));
 }
 
+// Units are upgraded in the forge, other cards in the arsenal.
 std::optional<std::string_view> Screen_CardUpgrade::title() const {
-  return unit_mode ? gui.language.tr("КУЗНИЦА", "FORGE") : gui.language.tr("АРСЕНАЛ", "ARSENAL");
+  if (unit_mode) return gui.language.tr("КУЗНИЦА", "FORGE");
+  return gui.language.tr("АРСЕНАЛ", "ARSENAL");
 }
 
 void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
                                 const CardUpgrade& upgrade) {
   unit_mode = dynamic_cast<const InventoryUnitCard*>(&card);
-  wg_coin_icon_.visible = unit_mode;
+  wg_coin_icon_.visible = unit_mode;  // upgrades of units cost coins, others cost scrolls
   wg_scroll_icon_.visible = !unit_mode;
   wg_scrolls_.visible = !unit_mode;
 
   const std::uint32_t highestLevel = cardMaxLevel(variables, card.sku()) + 1;  // players count from 1
-  lbl_info_.setText(
-      unit_mode
-          ? gui.language.tr(
-                "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный "
-                "уровень: %1.",
-                "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {highestLevel})
-          : gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {highestLevel}));
+  if (unit_mode) {
+    lbl_info_.setText(gui.language.tr(
+        "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный уровень: %1.",
+        "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {highestLevel}));
+  } else {
+    lbl_info_.setText(gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {highestLevel}));
+  }
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
-  lbl_success.visible = lbl_failure.visible = false;
+  lbl_success.visible = false;  // the result of the last attempt
+  lbl_failure.visible = false;
   setCatalystUsed(false);
   lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
 
-  const bool isPossible = upgrade.price > 0;
+  const bool isPossible = upgrade.price > 0;  // 0 if the card can't be upgraded any further
   wg_downgrade_.visible = isPossible && upgrade.downgrade_chance > 0;
   lbl_price_value_.setText(core::FormatPrice(upgrade.price));
   btn_upgrade.visible = true;
@@ -61,21 +64,27 @@ void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgra
   lbl_downgrade_chance_.setText(std::to_string(downgrade) + "%");
 }
 
-void Screen_CardUpgrade::setGearsTurning(bool on) { gui.tween(wg_gears_anim_).alpha(on ? 1 : 0); }
+// Fades the gears in or out. They turn as long as they are visible.
+void Screen_CardUpgrade::setGearsTurning(bool on) {
+  const double alpha = on ? 1 : 0;
+  gui.tween(wg_gears_anim_).alpha(alpha);
+}
 
 void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
 
 void Screen_CardUpgrade::update() {
-  lbl_note_.visible = !catalystUsed();
+  lbl_note_.visible = !catalystUsed();  // invites the player to add a catalyst
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
 
   // Adjacent gears turn in opposite directions, hence the signs. The more teeth, the slower a gear turns.
-  static constexpr std::array<double, 3> teeth{-12, 16, -9}, startAngles{0, 0, 0.35};  // in radians
+  static constexpr std::array<double, 3> teeth{-12, 16, -9};
+  static constexpr std::array<double, 3> startAngles{0, 0, 0.35};  // in radians, so that the teeth interlock
   constexpr double speed = 16;  // a gear with one tooth would turn by 16 radians a second
   const double seconds = gui.loop.clock.now();
   for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
-    wg_gears_[i]->rotation = startAngles[i] + speed * seconds / teeth[i];
+    const double turned = speed * seconds / teeth[i];
+    wg_gears_[i]->rotation = startAngles[i] + turned;
   }
 }
 

@@ -1,4 +1,4 @@
-// Forge and arsenal: an attempt to raise a card by one level.
+// Forge and arsenal: an attempt to raise a card by one level. Opened by `showCardUpgrade`.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"

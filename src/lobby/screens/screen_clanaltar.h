@@ -1,5 +1,5 @@
 // A card that can be raised by one level, and the three other cards of its family, which can be sacrificed
-// for it.
+// for it. Opened by `Navigator::showClanAltar`.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ class Screen_ClanAltar : public Screen {
   using Victims = std::array<const InventoryUnitCard*, 3>;
 
   explicit Screen_ClanAltar(Gui& gui) : Screen(gui, "asset_dlg_clan_altar") {}
-  // Sacrificing a card of level L costs honor_pricelist[L - 1].
+  // Sacrificing a card of level L costs honor_pricelist[L - 1]. Levels count from 0.
   void fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
               const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level);
   std::optional<std::string_view> title() const override;

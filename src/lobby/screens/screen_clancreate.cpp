@@ -8,6 +8,7 @@ namespace lobby {
 
 using core::Text;
 
+// How many stripes, shields and symbols there are to choose from
 static constexpr std::array<std::uint32_t, 3> insignia_maximums{ClanInsigniaGenerator::STRIPES_NUM,
                                                                 ClanInsigniaGenerator::SHIELDS_NUM,
                                                                 ClanInsigniaGenerator::SYMBOLS_NUM};
@@ -27,10 +28,13 @@ static_assert(std::size(factions) == ClanFactionType::FACTIONS_NUM);
 Screen_ClanCreate::Screen_ClanCreate(Gui& gui) : Screen(gui, "asset_dlg_clan_create") {
   static constexpr Text types[] = {{"УКРАШЕНИЕ", "DECORATION"}, {"ОСНОВА", "BASE"}, {"СИМВОЛ", "SYMBOL"}};
   for (std::size_t i = 0; i < wg_logo_parts_.size(); ++i) {
-    wg_logo_parts_[i].selector.textField("lbl_type").setText(gui.language.tr(types[i]));
-    wg_logo_parts_[i].btn_scroll_left.onClick([this, i] { scroll(i, -1); });
-    wg_logo_parts_[i].btn_scroll_right.onClick([this, i] { scroll(i, 1); });
+    const Part& part = wg_logo_parts_[i];
+    part.selector.textField("lbl_type").setText(gui.language.tr(types[i]));
+    part.btn_scroll_left.onClick([this, i] { scroll(i, /*step=*/-1); });
+    part.btn_scroll_right.onClick([this, i] { scroll(i, /*step=*/1); });
   }
+
+  // Each button is disabled if it would leave the list of factions.
   btn_faction_prev_.onClick([this] {
     --faction_id_;
     updateFaction();
@@ -48,17 +52,20 @@ std::optional<std::string_view> Screen_ClanCreate::title() const {
 
 void Screen_ClanCreate::fillup() {
   for (std::size_t i = 0; i < insignia_indices_.size(); ++i) {
-    insignia_indices_[i] = static_cast<std::uint32_t>(random_.next() * insignia_maximums[i]);
+    const double randomIndex = random_.next() * insignia_maximums[i];  // `next` returns less than 1
+    insignia_indices_[i] = static_cast<std::uint32_t>(randomIndex);
   }
   updateInsignia();
   updateFaction();
 }
 
+// There is a button for each of the two settings. Only the current one is visible.
 void Screen_ClanCreate::setInviteOnly(bool on) {
   btn_inviteonly_yes.visible = on;
   btn_inviteonly_no.visible = !on;
 }
 
+// Selects the next or the previous picture for one part of the logo.
 void Screen_ClanCreate::scroll(std::size_t part, int step) {
   // Stays in range, since updateInsignia disables the button that would leave it.
   const int index = static_cast<int>(insignia_indices_[part]) + step;
@@ -71,31 +78,41 @@ void Screen_ClanCreate::updateInsignia() {
   insignia_code_ = ClanInsigniaGenerator::CreateLogoCode(stripe, shield, symbol);
   for (std::size_t i = 0; i < wg_logo_parts_.size(); ++i) {
     const Part& part = wg_logo_parts_[i];
-    part.btn_scroll_left.setEnabled(insignia_indices_[i] > 0);
-    part.btn_scroll_right.setEnabled(insignia_indices_[i] + 1 < insignia_maximums[i]);
-
-    // Each selector shows the whole logo, with the other two parts in grey.
-    const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, 140, 140);
-    for (std::size_t other = 0; other < wg_logo_parts_.size(); ++other) {
-      if (other != i) logo->childAt(static_cast<int>(other)).color = runtime::Color(0x87766C);
-    }
-    const runtime::DisplayObject& wg_logo = part.selector.displayObject("wg_logo");
-    part.selector.replaceChild(logo, "insignia", wg_logo.x, wg_logo.y);
+    const std::uint32_t index = insignia_indices_[i];
+    part.btn_scroll_left.setEnabled(index > 0);
+    part.btn_scroll_right.setEnabled(index + 1 < insignia_maximums[i]);
+    showLogo(i);
   }
 }
 
+// Shows the whole logo in the selector of one part, with the other two parts in grey.
+void Screen_ClanCreate::showLogo(std::size_t part) {
+  constexpr double size = 140;
+  const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, size, size);
+  for (std::size_t i = 0; i < wg_logo_parts_.size(); ++i) {
+    const bool isOtherPart = i != part;
+    if (isOtherPart) logo->childAt(static_cast<int>(i)).color = runtime::Color(0x87766C);
+  }
+  Symbol& selector = wg_logo_parts_[part].selector;
+  const runtime::DisplayObject& wg_logo = selector.displayObject("wg_logo");  // marks the logo's place
+  selector.replaceChild(logo, "insignia", wg_logo.x, wg_logo.y);
+}
+
+// Shows the selected faction: its name, its emblem, and what its clans can and can't do.
 void Screen_ClanCreate::updateFaction() {
-  const Faction& faction = factions[faction_id_];
   lbl_faction_name_.setText(gui.language.tr(ClanFactionType::names[faction_id_]));
   btn_faction_prev_.setEnabled(faction_id_ > 0);
   btn_faction_next_.setEnabled(faction_id_ + 1 < std::size(factions));
-  for (const Faction& other : factions) {
-    displayObject(std::string("wg_faction_emblems.") + other.emblem).visible = &other == &faction;
+  for (std::size_t i = 0; i < std::size(factions); ++i) {
+    const std::string emblem = factions[i].emblem;
+    displayObject("wg_faction_emblems." + emblem).visible = i == faction_id_;
   }
-  lbl_faction_info_.setText(
-      gui.language.tr("СПЕЦПОСТРОЙКА: %1\nНЕТ КАРТ %2 В АЛТАРЕ И ВОЕНТОРГЕ",
-                      "SPECIAL BUILDING: %1\nNO %2 CARDS AT THE ALTAR OR IN THE CLAN SHOP",
-                      {gui.language.tr(faction.building), gui.language.tr(faction.forbidden)}));
+
+  const std::string_view building = gui.language.tr(factions[faction_id_].building);
+  const std::string_view forbiddenElement = gui.language.tr(factions[faction_id_].forbidden);
+  lbl_faction_info_.setText(gui.language.tr(
+      "СПЕЦПОСТРОЙКА: %1\nНЕТ КАРТ %2 В АЛТАРЕ И ВОЕНТОРГЕ",
+      "SPECIAL BUILDING: %1\nNO %2 CARDS AT THE ALTAR OR IN THE CLAN SHOP", {building, forbiddenElement}));
 }
 
 }  // namespace lobby

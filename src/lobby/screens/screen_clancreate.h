@@ -1,4 +1,5 @@
 // The name, logo and faction of a new clan. Everything except the logo is kept for the player's next visit.
+// Opened from the screen where players search for a clan.
 #pragma once
 
 #include <array>
@@ -32,13 +33,14 @@ class Screen_ClanCreate : public Screen {
   };
   void scroll(std::size_t part, int step);
   void updateInsignia();
+  void showLogo(std::size_t part);
   void updateFaction();
 
   std::array<Part, 3> wg_logo_parts_ = children("wg_logo_selector");  // stripe, shield, symbol
   Button &btn_faction_prev_ = child("btn_faction_prev"), &btn_faction_next_ = child("btn_faction_next");
   TextField &lbl_faction_name_ = child("lbl_faction_name"), &lbl_faction_info_ = child("lbl_faction_info");
   runtime::Random random_;
-  std::array<std::uint32_t, 3> insignia_indices_{};
+  std::array<std::uint32_t, 3> insignia_indices_{};  // which stripe, shield and symbol
   std::uint32_t insignia_code_ = 0, faction_id_ = 0;
 };
 

@@ -1,5 +1,5 @@
 // The clan hall: the clan's buildings on their board, the treasury, and the buttons for everything that
-// members do together.
+// members do together. Opened by `Navigator::showClanHall`.
 #pragma once
 
 #include <memory>
@@ -11,6 +11,7 @@
 
 namespace lobby {
 
+class Clan;
 class GameSession;
 
 class Screen_Clanhall : public Screen {
@@ -33,8 +34,10 @@ class Screen_Clanhall : public Screen {
   const std::vector<Site> sites;
 
  private:
+  void showSite(const Site& site, const Clan& clan, bool isLeader);
+
   TextField& lbl_treasury_amount_ = child("wg_treasury_block.lbl_treasury_amount");
-  std::unique_ptr<IntegerCounterController> treasury_ctrl_;
+  std::unique_ptr<IntegerCounterController> treasury_ctrl_;  // null before the first `fillup`
 };
 
 }  // namespace lobby

@@ -14,7 +14,10 @@ Screen_ClanInfo::Screen_ClanInfo(Gui& gui) : Screen(gui, "asset_dlg_clan_info") 
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
     Symbol& row = wg_memberlist_[i].symbol;
     row.setClickable(true);
-    row.onClick([this, i] { on_member_profile_click_fn_(members_.at(page_offset_ + i).qvuid); });
+    row.onClick([this, i] {
+      const ClanMember& member = members_.at(page_offset_ + i);
+      on_member_profile_click_fn_(member.qvuid);
+    });
   }
 }
 
@@ -28,12 +31,7 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
   on_member_profile_click_fn_ = std::move(on_member_profile_click_fn);
   leader_qvuid_ = clan.leader_qvuid;
   members_ = *clan.members;
-  if (!members_.empty()) {
-    const auto secondMember = members_.begin() + 1;  // the leader stays first
-    std::stable_sort(secondMember, members_.end(), [](const ClanMember& one, const ClanMember& other) {
-      return one.deposit > other.deposit;
-    });
-  }
+  sortMembers();
 
   const bool isLeader = leader_qvuid_ == session.user.qvuid();
   const bool canTakeLeadership = !isLeader && clan.leaderAbsentTooLong();
@@ -48,6 +46,16 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
                                   [this](std::size_t page) { showPage(page); });
 }
 
+// Sorts the members by their donations, the largest first. The leader stays at the top.
+void Screen_ClanInfo::sortMembers() {
+  if (members_.empty()) return;
+  const auto hasDonatedMore = [](const ClanMember& one, const ClanMember& other) {
+    return one.deposit > other.deposit;
+  };
+  const auto secondMember = members_.begin() + 1;
+  std::stable_sort(secondMember, members_.end(), hasDonatedMore);
+}
+
 void Screen_ClanInfo::showPage(std::size_t page) {
   page_offset_ = page * wg_memberlist_.size();
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
@@ -55,14 +63,18 @@ void Screen_ClanInfo::showPage(std::size_t page) {
     const std::size_t index = page_offset_ + i;
     const bool hasMember = index < members_.size();
     row.symbol.visible = hasMember;
-    if (!hasMember) continue;
-    const ClanMember& member = members_[index];
-    row.lbl_name.setText(member.name);
-    row.lbl_index.setText(core::Zeropad(static_cast<std::uint32_t>(index + 1), 2) + ".");
-    row.wg_leader_icon.visible = member.qvuid == leader_qvuid_;
-    row.lbl_deposit.setText(core::FormatPrice(member.deposit));
-    fillupRankIcon(row.wg_rank_icon, member.rank);
+    if (hasMember) showMember(row, index);
   }
+}
+
+void Screen_ClanInfo::showMember(const Row& row, std::size_t index) {
+  const ClanMember& member = members_[index];
+  const auto position = static_cast<std::uint32_t>(index + 1);
+  row.lbl_index.setText(core::Zeropad(position, 2) + ".");  // such as "07."
+  row.lbl_name.setText(member.name);
+  row.wg_leader_icon.visible = member.qvuid == leader_qvuid_;
+  row.lbl_deposit.setText(core::FormatPrice(member.deposit));
+  fillupRankIcon(row.wg_rank_icon, member.rank);
 }
 
 }  // namespace lobby

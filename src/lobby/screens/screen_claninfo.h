@@ -1,4 +1,5 @@
-// The player's clan: its statistics, and its members, eight on a page.
+// The player's clan: its statistics, and its members, eight on a page. Opened by
+// `Navigator::showClanManagement`.
 #pragma once
 
 #include <functional>
@@ -30,13 +31,15 @@ class Screen_ClanInfo : public Screen {
     DisplayObject& wg_leader_icon = symbol.child("wg_leader_icon");
     Symbol& wg_rank_icon = symbol.child("wg_rank_icon");
   };
+  void sortMembers();
   void showPage(std::size_t page);
+  void showMember(const Row& row, std::size_t index);
 
   Widget_UserStatsPane wg_stats_mgr_{symbol("wg_stats")};
   std::array<Row, 8> wg_memberlist_ = symbol("wg_members").children("wg_slot");
   DisplayObject& lbl_notice_ = child("lbl_notice");
   std::vector<ClanMember> members_;  // in the order shown: the leader, then the others by their donations
-  std::size_t page_offset_ = 0;
+  std::size_t page_offset_ = 0;      // index of the first member on the page
   std::string leader_qvuid_;
   ShowProfile on_member_profile_click_fn_;
 };

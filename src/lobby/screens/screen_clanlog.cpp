@@ -15,8 +15,11 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-// The types of entries, and the group of controls that shows each of them
-static constexpr std::pair<std::string_view, const char*> known_entry_types[] = {
+struct ClanLogEntryType {
+  std::string_view type;  // as in the server's records
+  const char* group;      // the group of controls that shows such entries
+};
+static constexpr ClanLogEntryType known_entry_types[] = {
     {"DEPOSIT", "wg_donate"},         {"MEMBER_JOIN", "wg_join"},       {"MEMBER_KICK", "wg_leave"},
     {"MEMBER_LEFT", "wg_leave"},      {"BUILD_COMPLETE", "wg_build"},   {"UPGRADE_COMPLETE", "wg_build"},
     {"RANK_PURCHASED", "wg_newrank"}, {"WAR_VICTORY", "wg_warvictory"}, {"WAR_DEFEAT", "wg_wardefeat"},
@@ -25,18 +28,21 @@ static constexpr std::pair<std::string_view, const char*> known_entry_types[] = 
 // Returns null for entries of unknown types.
 static const char* groupOf(const Record& entry) {
   const std::string entryType = toText(member(entry, "type"));
-  for (const auto& [type, group] : known_entry_types) {
-    if (type == entryType) return group;
+  for (const ClanLogEntryType& known : known_entry_types) {
+    if (known.type == entryType) return known.group;
   }
   return nullptr;
 }
 
 Screen_ClanLog::Screen_ClanLog(Gui& gui) : Screen(gui, "asset_dlg_clan_log") {
+  // Entries about wars that are over have a button for watching the war.
   for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
-    for (const char* button : {"wg_warvictory.btn_goto", "wg_wardefeat.btn_goto"}) {
-      wg_rows_[i]->button(button).onClick(
-          [this, i] { on_entry_button_click_fn_(entries_->at(page_offset_ + i)); });
-    }
+    const auto watchWar = [this, i] {
+      const Record& entry = entries_->at(page_offset_ + i);
+      on_entry_button_click_fn_(entry);
+    };
+    wg_rows_[i]->button("wg_warvictory.btn_goto").onClick(watchWar);
+    wg_rows_[i]->button("wg_wardefeat.btn_goto").onClick(watchWar);
   }
 }
 
@@ -49,8 +55,10 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
   session_ = &session;
   on_entry_button_click_fn_ = std::move(on_entry_button_click_fn);
   Record entries = Record::array();
-  const auto isKnown = [](const Record& entry) { return groupOf(entry) != nullptr; };
-  std::ranges::copy_if(raw_entries, std::back_inserter(entries), isKnown);
+  for (const Record& entry : raw_entries) {
+    const bool isKnown = groupOf(entry) != nullptr;
+    if (isKnown) entries.push_back(entry);
+  }
   entries_ = runtime::share(std::move(entries));
   PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(),
                                   PageNavigationWidget::Direction::vertical,
@@ -68,46 +76,61 @@ void Screen_ClanLog::showPage(std::size_t page) {
 }
 
 void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
-  const core::Language& language = gui.language;
   // A row contains a group of controls for each kind of entry. Only one of them is visible.
-  const std::string group = groupOf(entry);
-  for (const auto& [type, anyGroup] : known_entry_types) {
-    row.displayObject(anyGroup).visible = anyGroup == group;
+  const std::string_view group = groupOf(entry);
+  for (const ClanLogEntryType& known : known_entry_types) {
+    row.displayObject(known.group).visible = known.group == group;
   }
 
   const double age = session_->serverTime() - runtime::toNumber(member(entry, "unixtime_ms"));
-  row.textField("lbl_date").setText(core::FormatRemainingTimeInShortForm(language, std::max(age, 0.0), true));
-  const Clan* clan = session_->user_clan();
-  const bool isByLeader =
-      clan && !clan->leader_qvuid.empty() && toText(member(entry, "qvuid")) == clan->leader_qvuid;
-  row.displayObject("wg_leader_mark").visible = isByLeader;
+  const std::string shownAge =
+      core::FormatRemainingTimeInShortForm(gui.language, std::max(age, 0.0), /*longUnits=*/true);
+  row.textField("lbl_date").setText(shownAge);  // such as "3 d."
 
-  const auto write = [&](const char* field, std::string_view text) {
-    row.textField(group + "." + field).setText(text);
-  };
-  const auto price = [&](const char* key) { return core::FormatPrice(toUnsigned(member(entry, key))); };
-  const bool showsName = row.find(group + ".lbl_name");
-  if (showsName) write("lbl_name", toText(member(entry, "dispname")));
+  const Clan* clan = session_->user_clan();
+  const bool hasLeader = clan && !clan->leader_qvuid.empty();
+  const bool isByLeader = hasLeader && toText(member(entry, "qvuid")) == clan->leader_qvuid;
+  row.displayObject("wg_leader_mark").visible = isByLeader;
+  showDetails(row.symbol(group), group, entry);
+}
+
+// Returns a number of the entry, such as "12 345".
+static std::string amountIn(const Record& entry, const char* key) {
+  const std::uint32_t amount = toUnsigned(member(entry, key));
+  return core::FormatPrice(amount);
+}
+
+// Fills the visible group of controls.
+void Screen_ClanLog::showDetails(Symbol& wg_group, std::string_view group, const Record& entry) {
+  const core::Language& language = gui.language;
+  TextField* lbl_name = wg_group.find<TextField>("lbl_name");  // null in groups about the whole clan
+  if (lbl_name) lbl_name->setText(toText(member(entry, "dispname")));
+
   if (group == "wg_donate") {
-    write("lbl_amount", price("amount"));
+    wg_group.textField("lbl_amount").setText(amountIn(entry, "amount"));
   } else if (group == "wg_build") {
-    write("lbl_building", buildingText(entry));
-    write("lbl_amount", price("price"));
+    wg_group.textField("lbl_building").setText(buildingText(entry));
+    wg_group.textField("lbl_amount").setText(amountIn(entry, "price"));
   } else if (group == "wg_newrank") {
-    const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), MilitaryRankType::NUM_RANKS - 1);
-    write("lbl_action", language.tr("ПОЛУЧАЕТ ЗВАНИЕ «%1»", "PROMOTED TO '%1'",
-                                    {runtime::capitalized(language.tr(MilitaryRankType::names[rank]))}));
-    fillupRankIcon(row.symbol(group + ".wg_rank_icon"), rank);
+    constexpr std::uint32_t highestRank = MilitaryRankType::NUM_RANKS - 1;
+    const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), highestRank);
+    const std::string rankName = runtime::capitalized(language.tr(MilitaryRankType::names[rank]));
+    wg_group.textField("lbl_action")
+        .setText(language.tr("ПОЛУЧАЕТ ЗВАНИЕ «%1»", "PROMOTED TO '%1'", {rankName}));
+    fillupRankIcon(wg_group.symbol("wg_rank_icon"), rank);
   } else if (group == "wg_warvictory") {
-    write("lbl_action", language.tr("МЫ ПОБЕДИЛИ %1 В СРАЖЕНИИ!", "WE WON THE WAR AGAINST %1",
-                                    {toText(member(entry, "tag"))}));
-    write("lbl_reward", price("treasury_reward"));
+    const std::string enemy = toText(member(entry, "tag"));
+    wg_group.textField("lbl_action")
+        .setText(language.tr("МЫ ПОБЕДИЛИ %1 В СРАЖЕНИИ!", "WE WON THE WAR AGAINST %1", {enemy}));
+    wg_group.textField("lbl_reward").setText(amountIn(entry, "treasury_reward"));
   } else if (group == "wg_wardefeat") {
-    write("lbl_action", language.tr("МЫ ПРОИГРАЛИ %1 В СРАЖЕНИИ", "WE LOST THE WAR AGAINST %1",
-                                    {toText(member(entry, "tag"))}));
+    const std::string enemy = toText(member(entry, "tag"));
+    wg_group.textField("lbl_action")
+        .setText(language.tr("МЫ ПРОИГРАЛИ %1 В СРАЖЕНИИ", "WE LOST THE WAR AGAINST %1", {enemy}));
   } else if (group == "wg_warstarted") {
-    write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ «%1»", "CLAN WAR AGAINST '%1' HAS STARTED",
-                                    {toText(member(entry, "enemy"))}));
+    const std::string enemy = toText(member(entry, "enemy"));
+    wg_group.textField("lbl_action")
+        .setText(language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ «%1»", "CLAN WAR AGAINST '%1' HAS STARTED", {enemy}));
   }
 }
 

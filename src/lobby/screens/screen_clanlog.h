@@ -1,4 +1,4 @@
-// The clan's log, seven entries on a page.
+// The clan's log, seven entries on a page. Opened by `Navigator::showClanLog`.
 #pragma once
 
 #include <functional>
@@ -25,12 +25,13 @@ class Screen_ClanLog : public Screen {
  private:
   void showPage(std::size_t page);
   void showEntry(Symbol& row, const runtime::Record& entry);
+  void showDetails(Symbol& wg_group, std::string_view group, const runtime::Record& entry);
   std::string buildingText(const runtime::Record& entry) const;
 
   std::array<Symbol*, 7> wg_rows_ = children("wg_row");
   const GameSession* session_ = nullptr;
   runtime::RecordPtr entries_;
-  std::size_t page_offset_ = 0;
+  std::size_t page_offset_ = 0;  // index of the first entry on the page
   WatchWar on_entry_button_click_fn_;
 };
 

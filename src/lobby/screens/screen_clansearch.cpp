@@ -9,7 +9,10 @@ namespace lobby {
 
 Screen_ClanSearch::Screen_ClanSearch(Gui& gui) : Screen(gui, "asset_dlg_clan_search") {
   for (std::size_t i = 0; i < btn_slots_.size(); ++i) {
-    btn_slots_[i]->onClick([this, i] { on_slot_chosen_(*clan_variants_->at(i)); });
+    btn_slots_[i]->onClick([this, i] {
+      Clan& clan = *clan_variants_->at(i);
+      on_slot_chosen_(clan);
+    });
   }
 }
 
@@ -22,23 +25,32 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
   btn_search.textField("lbl_price").setText(gui.language.tr("цена", "price"));
   btn_search.textField("lbl_upgrade").setText(gui.language.tr("ПОИСК...", "SEARCH..."));
   btn_search.textField("lbl_price_value").setText(core::FormatPrice(search_price));
-  btn_search.displayObject("wg_scroll_icon").visible = false;
+  btn_search.displayObject("wg_scroll_icon").visible = false;  // the search costs coins
   displayObject("wg_gears_anim").visible = false;
   displayObject("lbl_searching").visible = false;
   lbl_tag.setText("");
   for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
-  searchOptionAnyClan();  // preselects this option
-  setVariants({});        // offers to create a clan, until some have been found
+  searchOptionAnyClan();      // preselects this option
+  setVariants(std::nullopt);  // offers to create a clan, until some have been found
 }
 
 void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any_clan=*/true); }
 
 void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any_clan=*/false); }
 
+// There are two check boxes, "any clan" and "by tag", of which one is ticked. Each consists of a ticked
+// button
+// ("yes") and an empty one ("no").
 void Screen_ClanSearch::selectSearchOption(bool any_clan) {
-  btn_anyclan_yes.visible = btn_tagclan_no.visible = any_clan;
-  btn_anyclan_no.visible = btn_tagclan_yes.visible = !any_clan;
-  lbl_tag.alpha = wg_tag_.alpha = any_clan ? 0.35 : 1;
+  btn_anyclan_yes.visible = any_clan;
+  btn_anyclan_no.visible = !any_clan;
+  btn_tagclan_yes.visible = !any_clan;
+  btn_tagclan_no.visible = any_clan;
+
+  // The input field for the tag is only needed to search by tag.
+  const double alpha = any_clan ? 0.35 : 1;
+  lbl_tag.alpha = alpha;
+  wg_tag_.alpha = alpha;
   lbl_tag.touchable = !any_clan;
   if (!any_clan) lbl_tag.takeFocus();
 }
@@ -54,7 +66,8 @@ void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {
 
     const Clan& clan = *(*clan_variants_)[i];
     fillupClanBrief(*wg_slots_[i], clan);
-    const bool hasRoom = clan.members_count < static_cast<std::int32_t>(clan.membersCapacity());
+    const auto capacity = static_cast<std::int32_t>(clan.membersCapacity());
+    const bool hasRoom = clan.members_count < capacity;
     btn_slots_[i]->setEnabled(hasRoom);
   }
 }

@@ -1,4 +1,4 @@
-// The search for a clan: any clan, or one by its tag.
+// The search for a clan: any clan, or one by its tag. Opened by `Navigator::showClanSearch`.
 #pragma once
 
 #include <functional>

@@ -32,12 +32,15 @@ void Screen_Clanshop::fillup(const GameSession& session, ItemIcons& icons, std::
 void Screen_Clanshop::activateCategory(ClanShopItemType category) {
   if (category == active_cat_) return;
   active_cat_ = category;
+  const auto activeIndex = static_cast<std::size_t>(category);
   for (std::size_t i = 0; i < buttons_by_category.size(); ++i) {
-    SetDisplayObjectSelectionState(*buttons_by_category[i], i == static_cast<std::size_t>(category));
+    const bool isActive = i == activeIndex;
+    SetDisplayObjectSelectionState(*buttons_by_category[i], isActive);
   }
   refreshActivePage();
 }
 
+// Returns the ids of the items in this category.
 const ItemIds& Screen_Clanshop::idsOf(ClanShopItemType category) const {
   switch (category) {
     case ClanShopItemType::CATEGORY_MILITARYRANK:
@@ -53,28 +56,33 @@ const ItemIds& Screen_Clanshop::idsOf(ClanShopItemType category) const {
 
 void Screen_Clanshop::refreshActivePage() {
   const ItemIds& ids = idsOf(active_cat_.value());
-  const auto& prices = session_->server_vars.clanshop_pricelist;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    Slot& slot = wg_slots_[i];
-    slot.symbol.visible = false;
-    if (i >= ids.size()) continue;
-    const auto price = prices.find(ids[i]);
-    slot.sku = session_->items.find(ids[i]);
-    if (!slot.sku || price == prices.end()) {
-      session_->log.once("item not found in shop_pricelist: " + ids[i]);
-      continue;
-    }
-
-    slot.symbol.visible = true;
-    slot.price = &price->second;
-    slot.lbl_iteminfo.setText(slot.sku->name);
-    const std::uint32_t reducedPrice = slot.price->price * (100 - discount_perc_) / 100;
-    slot.lbl_price.setText(core::FormatPrice(reducedPrice));
-    constexpr double iconSize = 170, iconX = 29, iconY = 32;
-    const auto icon = icons_->createIcon(*slot.sku, iconSize, iconSize);
-    // Replaces the previous item's icon. The new one is drawn behind the button.
-    slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
+    wg_slots_[i].symbol.visible = false;  // until showItem has found an item for this slot
+    if (i < ids.size()) showItem(wg_slots_[i], ids[i]);
   }
+}
+
+// Offers the item for honour. Leaves the slot hidden if the item is unknown or has no price.
+void Screen_Clanshop::showItem(Slot& slot, const std::string& id) {
+  const auto& prices = session_->server_vars.clanshop_pricelist;
+  const auto price = prices.find(id);
+  slot.sku = session_->items.find(id);
+  const bool isForSale = slot.sku && price != prices.end();
+  if (!isForSale) {
+    session_->log.once("item not found in shop_pricelist: " + id);
+    return;
+  }
+
+  slot.symbol.visible = true;
+  slot.price = &price->second;
+  slot.lbl_iteminfo.setText(slot.sku->name);
+  const std::uint32_t reducedPrice = slot.price->price * (100 - discount_perc_) / 100;
+  slot.lbl_price.setText(core::FormatPrice(reducedPrice));
+
+  constexpr double iconSize = 170, iconX = 29, iconY = 32;
+  const auto icon = icons_->createIcon(*slot.sku, iconSize, iconSize);
+  // Replaces the previous item's icon. The new one is drawn behind the button.
+  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
 }
 
 }  // namespace lobby

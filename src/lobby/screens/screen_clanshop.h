@@ -1,4 +1,4 @@
-// Items that are sold for honour, one category at a time.
+// Items that are sold for honour, one category at a time. Opened by `Navigator::showClanShop`.
 #pragma once
 
 #include <functional>
@@ -42,6 +42,7 @@ class Screen_Clanshop : public Screen {
     const ShopPricelistEntry* price = nullptr;
   };
   const ItemIds& idsOf(ClanShopItemType category) const;
+  void showItem(Slot& slot, const std::string& id);
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   std::optional<ClanShopItemType> active_cat_;

@@ -15,12 +15,15 @@ std::optional<std::string_view> Screen_ClanTreasury::title() const {
   return gui.language.tr("КАЗНА КЛАНА", "CLAN TREASURY");
 }
 
-// One point of honour for each 100 coins, in the shortest form: "10", "2.5"
+// Members get one point of honour for each 100 coins. Returns the points in the shortest form, such as "10",
+// "2.5" or "2.05".
 static std::string honorFor(std::uint32_t coins) {
   const std::string points = std::to_string(coins / 100);
   const std::uint32_t hundredths = coins % 100;
   if (hundredths == 0) return points;
-  if (hundredths % 10 == 0) return points + "." + std::to_string(hundredths / 10);
+
+  const bool isOneDecimalEnough = hundredths % 10 == 0;
+  if (isOneDecimalEnough) return points + "." + std::to_string(hundredths / 10);
   return points + "." + core::Zeropad(hundredths, 2);
 }
 
@@ -30,8 +33,9 @@ void Screen_ClanTreasury::fillup(const Prices& pricelist, std::uint32_t pending_
   on_purchase_fn_ = std::move(on_purchase_fn);
   showPendingHonor(pending_honor);
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    wg_slots_[i].lbl_price.setText(core::FormatPrice(pricelist[i]));
-    wg_slots_[i].lbl_amount.setText(honorFor(pricelist[i]));
+    const std::uint32_t coins = pricelist[i];
+    wg_slots_[i].lbl_price.setText(core::FormatPrice(coins));
+    wg_slots_[i].lbl_amount.setText(honorFor(coins));
   }
 }
 

@@ -1,4 +1,4 @@
-// Donations to the clan, and the honour that members get for them.
+// Donations to the clan, and the honour that members get for them. Opened by `Navigator::showClanTreasury`.
 #pragma once
 
 #include <array>
@@ -10,8 +10,8 @@ namespace lobby {
 
 class Screen_ClanTreasury : public Screen {
  public:
-  using Prices = std::array<std::uint32_t, 3>;  // in coins
-  using Purchase = std::function<void(std::uint32_t pack, std::uint32_t price)>;
+  using Prices = std::array<std::uint32_t, 3>;                                    // in coins
+  using Purchase = std::function<void(std::uint32_t pack, std::uint32_t price)>;  // `pack` is 0, 1 or 2
 
   explicit Screen_ClanTreasury(Gui& gui);
   void fillup(const Prices& pricelist, std::uint32_t pending_honor, Purchase on_purchase_fn);

@@ -12,7 +12,7 @@ Screen_ClanWarInfo::Screen_ClanWarInfo(Gui& gui) : Screen(gui, "asset_dlg_clanwa
   // The slot is the same as in the list of wars, where it has more controls.
   wg_slot_.displayObject("btn_info").visible = false;
   wg_slot_.displayObject("wg_register_exclamation").visible = false;
-  btn_action.x = (wg_slot_.bounds().width - btn_action.width()) / 2;
+  btn_action.x = (wg_slot_.bounds().width - btn_action.width()) / 2;  // centred
 }
 
 std::optional<std::string_view> Screen_ClanWarInfo::title() const {
@@ -20,49 +20,56 @@ std::optional<std::string_view> Screen_ClanWarInfo::title() const {
 }
 
 void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool enable_enter) {
-  const core::Language& language = gui.language;
   fillupClanWarSlot(clanwar.id, wg_slot_);
   btn_action.visible = enable_enter;
 
   lbl_tags_[0]->setText(clanwar.clan1_tag);
   lbl_tags_[1]->setText(clanwar.clan2_tag);
-  const std::span players(clanwar.players);
+  const std::span players(clanwar.players);  // both teams, the first one first
   const std::size_t teamSize = players.size() / 2;
-  const std::string_view totalCaption = language.tr("ВСЕГО", "TOTAL");
-  fillList(lists_[0], players.first(teamSize), totalCaption);
-  fillList(lists_[1], players.subspan(teamSize, teamSize), totalCaption);
+  const auto firstTeam = players.first(teamSize);
+  const auto secondTeam = players.subspan(/*offset=*/teamSize, /*count=*/teamSize);
+  const std::string_view totalCaption = gui.language.tr("ВСЕГО", "TOTAL");
+  fillList(lists_[0], firstTeam, totalCaption);
+  fillList(lists_[1], secondTeam, totalCaption);
 
-  const std::optional<ClanWarResults>& results = clanwar.final_results;
+  const std::optional<ClanWarResults>& results = clanwar.final_results;  // not set while the war lasts
   wg_timer_block_.visible = !results && takes_part;
   lbl_status_.visible = results.has_value();
   if (results) {
     showResults(clanwar, *results);
   } else {
-    lbl_notice_.setText(
-        language.tr("ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
-                    "CURRENT TURN: %1/%2. TURN DURATION: %3. THE TEAM WITH MORE DAMAGE WINS.",
-                    {clanwar.turn, clanwar.total_turns,
-                     runtime::trimmed(core::FormatTimeInterval(language, clanwar.turn_duration_ms))}));
+    showCurrentTurn(clanwar);
   }
+}
+
+void Screen_ClanWarInfo::showCurrentTurn(const ClanWar& clanwar) {
+  const std::string duration = core::FormatTimeInterval(gui.language, clanwar.turn_duration_ms);
+  lbl_notice_.setText(gui.language.tr(
+      "ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
+      "CURRENT TURN: %1/%2. TURN DURATION: %3. THE TEAM WITH MORE DAMAGE WINS.",
+      {clanwar.turn, clanwar.total_turns, runtime::trimmed(duration)}));  // `duration` may begin with a blank
 }
 
 void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResults& results) {
   const core::Language& language = gui.language;
-  const std::string& winner = results.winner == 0 ? clanwar.clan1_tag : clanwar.clan2_tag;
+  const bool hasFirstClanWon = results.winner == 0;
+  const std::string& winner = hasFirstClanWon ? clanwar.clan1_tag : clanwar.clan2_tag;
   lbl_status_.setText(language.tr("ПОБЕДА %1!", "%1 VICTORY!", {winner}));
 
   const std::string turns = language.trCount(static_cast<std::int32_t>(results.turns),
                                              {"ход", "хода", "ходов"}, {"turn", "turns", "turns"});
   // Ends with a full stop, such as "2d. 3h.", so the text below has none after it.
-  const std::string duration =
-      core::FormatTimeIntervalInLongForm(language, double(results.turns) * clanwar.turn_duration_ms);
+  const double milliseconds = double(results.turns) * clanwar.turn_duration_ms;
+  const std::string duration = core::FormatTimeIntervalInLongForm(language, milliseconds);
   const auto damageOf = [&](std::size_t team) {
-    return core::FormatIntegerWithTriplets(static_cast<std::int32_t>(results.team_damage[team]));
+    const auto damage = static_cast<std::int32_t>(results.team_damage[team]);
+    return core::FormatIntegerWithTriplets(damage);
   };
-  lbl_notice_.setText(
-      runtime::toUpper(language.tr("Сражение заняло %1 и длилось %2 Урон синих: %3, красных: %4.",
-                                   "The war took %1 and lasted %2 Blue damage: %3, red damage: %4.",
-                                   {turns, duration, damageOf(0), damageOf(1)})));
+  const std::string text = language.tr("Сражение заняло %1 и длилось %2 Урон синих: %3, красных: %4.",
+                                       "The war took %1 and lasted %2 Blue damage: %3, red damage: %4.",
+                                       {turns, duration, damageOf(0), damageOf(1)});
+  lbl_notice_.setText(runtime::toUpper(text));
 }
 
 // Shows the players' damage, and in the last row the team's, with this caption.
@@ -71,13 +78,16 @@ void Screen_ClanWarInfo::fillList(const List& list, std::span<const ClanWarPlaye
   std::int32_t totalDamage = 0;
   for (std::size_t i = 0; i < list.size(); ++i) {
     const Row& row = list[i];
-    row.symbol.visible = i <= team.size();
-    if (i < team.size()) {
-      totalDamage += team[i].dmg;
+    const bool hasPlayer = i < team.size();
+    const bool showsTotal = i == team.size();
+    row.symbol.visible = hasPlayer || showsTotal;
+    if (hasPlayer) {
+      const ClanWarPlayer& player = team[i];
+      totalDamage += player.dmg;
       row.lbl_index.setText(std::to_string(i + 1) + ".");
-      row.lbl_name.setText(team[i].name);
-      row.lbl_damage.setText(core::FormatPrice(team[i].dmg));
-    } else if (i == team.size()) {
+      row.lbl_name.setText(player.name);
+      row.lbl_damage.setText(core::FormatPrice(player.dmg));
+    } else if (showsTotal) {
       row.lbl_index.setText("");
       row.lbl_name.setText(totalCaption);
       row.lbl_damage.setText(core::FormatPrice(totalDamage));
@@ -86,7 +96,7 @@ void Screen_ClanWarInfo::fillList(const List& list, std::span<const ClanWarPlaye
 }
 
 void Screen_ClanWarInfo::update(std::optional<double> next_turn_ms) {
-  if (!wg_timer_block_.visible) return;
+  if (!wg_timer_block_.visible) return;  // the war is over, or the player doesn't take part
   lbl_timer_.setText(next_turn_ms ? core::FormatClockTimeInterval(*next_turn_ms) : "---");
 }
 

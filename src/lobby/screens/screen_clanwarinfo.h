@@ -1,4 +1,4 @@
-// The current state of a clan war, or its result.
+// The current state of a clan war, or its result. Opened by `Navigator::fetchAndShowClanWarInfo`.
 #pragma once
 
 #include <optional>
@@ -12,8 +12,9 @@ namespace lobby {
 class Screen_ClanWarInfo : public Screen {
  public:
   explicit Screen_ClanWarInfo(Gui& gui);
+  // `takes_part` shows the time until the next turn, `enable_enter` the button that opens the war's map.
   void fillup(const ClanWar& clanwar, bool takes_part, bool enable_enter);
-  void update(std::optional<double> next_turn_ms);  // once a frame
+  void update(std::optional<double> next_turn_ms);  // once a frame; not set if there is no next turn
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_action = child("wg_slot.btn_action");
@@ -26,6 +27,7 @@ class Screen_ClanWarInfo : public Screen {
   };
   using List = std::array<Row, 7>;
   static void fillList(const List& list, std::span<const ClanWarPlayer> team, std::string_view totalCaption);
+  void showCurrentTurn(const ClanWar& clanwar);
   void showResults(const ClanWar& clanwar, const ClanWarResults& results);
 
   Symbol& wg_slot_ = child("wg_slot");

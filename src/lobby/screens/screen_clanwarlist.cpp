@@ -33,7 +33,8 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   list_ = std::move(list);
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
-  wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;  // a single slot is centred
+  const bool isSingleSlot = list_.size() == 1;
+  wg_slots_[0].slot.x = isSingleSlot ? middle_x_ : first_x_;
   PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
                                   PageNavigationWidget::Direction::horizontal,
                                   [this](std::size_t page) { showPage(page); });
@@ -46,27 +47,36 @@ void Screen_ClanWarList::showPage(std::size_t page) {
     const std::size_t index = page_offset_ + i;
     const bool isUsed = index < list_.size();
     place.slot.visible = isUsed;
-    if (!isUsed) continue;
-
-    const Slot& entry = list_[index];
-    place.wg_register_exclamation.visible = isWarRegistrationSlot(entry);
-    if (isWarRegistrationSlot(entry)) {
-      const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
-      showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
-    } else if (isWarOngoingRegistrationsSlot(entry)) {
-      showNextWar(place, progressOfRegistration(/*registeredMembers=*/*entry),
-                  gui.language.tr("ОБНОВИТЬ...", "REFRESH..."));
-    } else {
-      showWar(place, /*war_id=*/*entry);
-    }
+    if (isUsed) showSlot(place, list_[index]);
   }
 }
 
+// Shows a war, or the registration for the next one.
+void Screen_ClanWarList::showSlot(const Place& place, const Slot& entry) {
+  const bool canRegister = isWarRegistrationSlot(entry);
+  const bool hasRegistered = isWarOngoingRegistrationsSlot(entry);
+  place.wg_register_exclamation.visible = canRegister;
+  if (canRegister) {
+    const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
+    showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
+  } else if (hasRegistered) {
+    const std::string& registeredMembers = *entry;  // such as "3"
+    showNextWar(place, progressOfRegistration(registeredMembers),
+                gui.language.tr("ОБНОВИТЬ...", "REFRESH..."));
+  } else {
+    showWar(place, /*war_id=*/*entry);
+  }
+}
+
+// Shows a war that has begun. Players can enter their own war, and watch the others.
 void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) {
   fillupClanWarSlot(war_id, place.slot);
   const bool takesPart = war_id == own_war_;
-  place.btn_action.setText(takesPart ? gui.language.tr("ИГРАТЬ...", "PLAY...")
-                                     : gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
+  if (takesPart) {
+    place.btn_action.setText(gui.language.tr("ИГРАТЬ...", "PLAY..."));
+  } else {
+    place.btn_action.setText(gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
+  }
 }
 
 // `registeredMembers` is their number, such as "3". It is "0" until the server has been asked for it.
@@ -78,7 +88,8 @@ std::string Screen_ClanWarList::progressOfRegistration(const std::string& regist
 // Shows a war that hasn't begun, so its enemy and land aren't known yet.
 void Screen_ClanWarList::showNextWar(const Place& place, std::string_view name, std::string_view action) {
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
-  place.wg_clan1.visible = place.wg_clan2.visible = false;
+  place.wg_clan1.visible = false;
+  place.wg_clan2.visible = false;
   place.lbl_name.setText(name);
   place.btn_action.setText(action);
 }

@@ -1,4 +1,4 @@
-// The wars of the player's clan, three on a page.
+// The wars of the player's clan, three on a page. Opened by `Navigator::showClanWarsList`.
 #pragma once
 
 #include <functional>
@@ -39,6 +39,7 @@ class Screen_ClanWarList : public Screen {
                   &wg_register_exclamation = slot.child("wg_register_exclamation");
   };
   void showPage(std::size_t page);
+  void showSlot(const Place& place, const Slot& entry);
   void showWar(const Place& place, const std::string& war_id);
   std::string progressOfRegistration(const std::string& registeredMembers) const;
   void showNextWar(const Place& place, std::string_view name, std::string_view action);
@@ -46,9 +47,9 @@ class Screen_ClanWarList : public Screen {
   std::array<Place, 3> wg_slots_ = children("wg_slot");
   const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;  // in the layout
   std::vector<Slot> list_;
-  std::size_t page_offset_ = 0;
-  std::uint32_t team_size_ = 0;
-  std::optional<std::string> own_war_;
+  std::size_t page_offset_ = 0;         // index of the first slot on the page
+  std::uint32_t team_size_ = 0;         // how many players each clan sends to war
+  std::optional<std::string> own_war_;  // the id of the war in which the player takes part
   ClickCallback on_action_fn_, on_info_fn_;
 };
 

@@ -18,18 +18,18 @@ using runtime::Rectangle;
 static constexpr Rectangle list_area{257, 180, 970, 0};  // the height depends on the display
 static constexpr double header_height = 54, row_height = 240, column_step = 243, first_column = 12;
 
-// The cards that each category contains
-static const struct {
+struct CardsOfCategory {
   std::uint32_t card_type;  // a CardCategoryType
   std::vector<std::uint32_t> tiers;
-} categories[] = {{CardCategoryType::UNIT, {1, 2, 3, 4, 5}},
-                  {CardCategoryType::UNIT, {CardTierType::NO_TIER}},
-                  {CardCategoryType::WEAPON, {1, 2, 3, 4, 5}},
-                  {CardCategoryType::SPELL, {1, 2, 3, 4, 5}},
-                  {CardCategoryType::SPECIAL, {CardTierType::NO_TIER}}};
+};
+static const CardsOfCategory categories[] = {{CardCategoryType::UNIT, {1, 2, 3, 4, 5}},
+                                             {CardCategoryType::UNIT, {CardTierType::NO_TIER}},
+                                             {CardCategoryType::WEAPON, {1, 2, 3, 4, 5}},
+                                             {CardCategoryType::SPELL, {1, 2, 3, 4, 5}},
+                                             {CardCategoryType::SPECIAL, {CardTierType::NO_TIER}}};
 static_assert(std::size(categories) == static_cast<std::size_t>(DeckCategory::NUM_CATEGORIES));
 
-static std::shared_ptr<runtime::Filter> filter(const ColorMatrix& matrix) {
+static std::shared_ptr<runtime::Filter> colorFilter(const ColorMatrix& matrix) {
   return std::make_shared<runtime::ColorFilter>(matrix.values());
 }
 
@@ -39,9 +39,9 @@ Screen_Deck::Screen_Deck(Gui& gui)
       list_drag_area_(wg_list_->make<runtime::Shape>()),
       scroll_ctrl_(gui),
       taps_(*wg_list_, [this](DisplayObject& touched) { tap(touched); }),
-      filter_desat_(filter(ColorMatrix().adjustSaturation(0.1))),
-      filter_missing_fused_(filter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
-      filter_known_recipe_(filter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
+      filter_desat_(colorFilter(ColorMatrix().adjustSaturation(0.1))),
+      filter_missing_fused_(colorFilter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
+      filter_known_recipe_(colorFilter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
   for (std::size_t i = 0; i < most_groups; ++i) {
     const auto header = std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header");
     header->x = 6;
@@ -53,12 +53,14 @@ Screen_Deck::Screen_Deck(Gui& gui)
   wg_scrollpad_->addChild(wg_list_);
   addChildUnder(wg_scrollpad_, "wg_scrollpad", wg_title_, list_area.x, list_area.y);
   constexpr double unknown_height = 1;  // until rebindScroller is called
-  scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, Rectangle{0, 0, list_area.width, unknown_height});
+  const Rectangle view{0, 0, list_area.width, unknown_height};
+  scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, view);
   scroll_ctrl_.wheelScrollingMagnitude = 60;
 
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
     btn_presets[i]->onClick([this, i] {
-      if (session_().user.currentDeckIndex() != i) setActivePreset(i);
+      const bool is_open = session_().user.currentDeckIndex() == i;
+      if (!is_open) setActivePreset(i);
     });
   }
 }
@@ -72,6 +74,7 @@ void Screen_Deck::fillup(ItemIcons& icons, SessionGetter session, CardTap displa
   setActivePreset(session_().user.currentDeckIndex());
 }
 
+// Opens one of the player's three decks, and shows its units.
 void Screen_Deck::setActivePreset(std::uint32_t index) {
   session_().user.switchCurrentDeck(index);
   active_cat_ = DeckCategory::NUM_CATEGORIES;  // none, so that the next call rebuilds the list
@@ -81,8 +84,9 @@ void Screen_Deck::setActivePreset(std::uint32_t index) {
 void Screen_Deck::setActiveCategory(DeckCategory category) {
   if (category == active_cat_) return;
   active_cat_ = category;
+  const auto active_index = static_cast<std::size_t>(category);
   for (std::size_t i = 0; i < btn_categories.size(); ++i) {
-    btn_categories[i]->displayObject("wg_chosen").visible = i == static_cast<std::size_t>(category);
+    btn_categories[i]->displayObject("wg_chosen").visible = i == active_index;
   }
   reconstruct();
   scroll_ctrl_.scrollToOrigin();
@@ -102,18 +106,22 @@ void Screen_Deck::update() {
   highlightPage();
 }
 
-// Highlights the last page that has been reached. At the very top, not even the first one counts as reached,
-// so the highlighted page stays.
+// Highlights the mark of the last page that has been reached.
 void Screen_Deck::highlightPage() {
   const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;  // 0 to 1, like the pages' starts
-  const auto isReached = [&](double start) { return 0.98 * start < scrolled; };  // a little before the start
-  const auto pagesReached = std::ranges::count_if(relative_page_starts_, isReached);
-  if (pagesReached > 0) wg_pages_->hilightActiveButton(static_cast<int>(pagesReached) - 1);
+  int pages_reached = 0;
+  for (const double start : relative_page_starts_) {
+    const bool is_reached = scrolled > 0.98 * start;  // a little before the start
+    if (is_reached) ++pages_reached;
+  }
+  // At the very top, not even the first page counts as reached, so the highlighted mark stays.
+  if (pages_reached > 0) wg_pages_->hilightActiveButton(pages_reached - 1);
 }
 
+// Called when the display's height has changed. Extends the list to the bottom edge.
 void Screen_Deck::layoutControls(double height) {
   screen_height_ = height;
-  wg_strips_.resize({wg_strips_.size().x, height - wg_strips_.y});
+  wg_strips_.resize({wg_strips_.size().x, height - wg_strips_.y});  // the list's background
   Screen::layoutControls(height);
   rebindScroller();
   placeRows();
@@ -121,10 +129,11 @@ void Screen_Deck::layoutControls(double height) {
 
 // Planning the rows of the list
 
+// Plans the rows of the active category again. The caller then shows them with placeRows.
 void Screen_Deck::reconstruct() {
-  const User& user = session_().user;
+  const std::uint32_t current_deck = session_().user.currentDeckIndex();
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
-    btn_presets[i]->displayObject("wg_chosen").visible = i == user.currentDeckIndex();
+    btn_presets[i]->displayObject("wg_chosen").visible = i == current_deck;
   }
 
   for (RowWidget& widget : row_widgets_) widget.row = nullptr;  // they are reused for the new rows
@@ -141,27 +150,35 @@ void Screen_Deck::reconstruct() {
   updateDeckInfo();
 }
 
-// Adds the rows of the active category, a group for each tier. Cards without a tier are listed under NO_TIER:
-// special cards are a single group, and units get a group for each family.
+// Adds the rows of the active category, a group for each tier.
 void Screen_Deck::addGroups() {
   const GameSession& session = session_();
-  const auto& [card_type, tiers] = categories[static_cast<std::size_t>(active_cat_)];
-  for (const std::uint32_t tier : tiers) {
+  const CardsOfCategory& category = categories[static_cast<std::size_t>(active_cat_)];
+  for (const std::uint32_t tier : category.tiers) {
     Cards cards;
-    for (const std::string& id : session.items.cards_by_tier[tier].retrieve(card_type)) {
+    for (const std::string& id : session.items.cards_by_tier[tier].retrieve(category.card_type)) {
       cards.push_back(session.items.find<InventoryCardSKU>(id));
     }
-    if (tier != CardTierType::NO_TIER) {
+
+    const bool has_tier = tier != CardTierType::NO_TIER;
+    if (has_tier) {
       if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
-    } else if (card_type == CardCategoryType::SPECIAL) {
+    } else if (category.card_type == CardCategoryType::SPECIAL) {
       addGroup(CardTierType::tierless_name, tier, cards);
     } else {
-      for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
-        Cards family = cards;
-        std::erase_if(family, [&](const InventoryCardSKU* card) { return card->subtier != subtier; });
-        addGroup(CardSubtierType::CategoryName(subtier), tier, sortElementalCards(family));
-      }
+      addFamilies(cards);
     }
+  }
+}
+
+// Units without a tier get a group for each family, such as the bosses.
+void Screen_Deck::addFamilies(const Cards& tierless_units) {
+  for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
+    Cards family;
+    for (const InventoryCardSKU* card : tierless_units) {
+      if (card->subtier == subtier) family.push_back(card);
+    }
+    addGroup(CardSubtierType::CategoryName(subtier), CardTierType::NO_TIER, sortElementalCards(family));
   }
 }
 
@@ -184,6 +201,7 @@ void Screen_Deck::replacePages() {
   replaceChild(wg_pages_, "wg_pages");
 }
 
+// Adds a header with this text, and below it the cards in rows of four.
 void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards) {
   Symbol& header = *headers_.at(group_count_);
   ++group_count_;
@@ -194,31 +212,41 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
 
   for (std::size_t first = 0; first < cards.size(); first += columns) {
     Row row{.y = total_height_, .cards = {}};
-    const std::size_t count = std::min(columns, cards.size() - first);
-    std::copy_n(cards.begin() + static_cast<std::ptrdiff_t>(first), count, row.cards.begin());
+    for (std::size_t column = 0; column < columns; ++column) {
+      const std::size_t index = first + column;
+      if (index < cards.size()) row.cards[column] = cards[index];
+    }
     rows_.push_back(row);
     total_height_ += row_height;
   }
 }
 
-// Shows the ratings at which the cards of a tier can be used
+// Returns the lowest rating with which players can use the cards of this tier.
+static std::uint32_t firstRatingOf(const ServerVariables& variables, std::uint32_t tier) {
+  if (tier <= 1) return 0;
+  return ServerVariables::itemOrZero(variables.league_thresholds, tier - 2);  // the list begins with tier 2
+}
+
+// Shows the ratings with which players can use the cards of this tier, such as "1 000–2 000".
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
-  // Tier 1 begins at rating 0, tier 2 at thresholds[0], tier 3 at thresholds[1], and so on.
-  const auto& thresholds = session_().server_vars.league_thresholds;
-  const auto startOf = [&](std::uint32_t any_tier) {
-    return core::FormatPrice(any_tier > 1 ? ServerVariables::itemOrZero(thresholds, any_tier - 2) : 0);
-  };
-  const std::size_t last_tier = thresholds.size() + 1;
-  if (tier == 0) {
+  if (tier == CardTierType::NO_TIER) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
-  } else if (tier >= last_tier) {
-    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {startOf(tier)}));
+    return;
+  }
+
+  const ServerVariables& variables = session_().server_vars;
+  const std::string first = core::FormatPrice(firstRatingOf(variables, tier));
+  const std::size_t last_tier = variables.league_thresholds.size() + 1;
+  if (tier >= last_tier) {
+    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {first}));
   } else {
-    lbl_rating.setText(startOf(tier) + "–" + startOf(tier + 1));
+    const std::string first_of_next_tier = core::FormatPrice(firstRatingOf(variables, tier + 1));
+    lbl_rating.setText(first + "–" + first_of_next_tier);
   }
 }
 
-// Sorts the cards into four columns, one for each element.
+// Sorts the cards into four columns, one for each element. Returns them row by row, with null for each empty
+// place.
 Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   std::array<Cards, CardElementType::MAX_ELEMENTS> by_element;
   for (const InventoryCardSKU* card : cards) {
@@ -226,33 +254,39 @@ Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
     by_element.at(elemental.element_type).push_back(card);
   }
 
+  std::size_t rows = 0;  // as many as the longest column has
+  for (const Cards& column : by_element) rows = std::max(rows, column.size());
+
   Cards sorted;
-  const std::size_t rows = std::ranges::max(by_element, {}, &Cards::size).size();
   for (std::size_t row = 0; row < rows; ++row) {
-    for (const Cards& column : by_element) sorted.push_back(row < column.size() ? column[row] : nullptr);
+    for (const Cards& column : by_element) {
+      const bool has_card = row < column.size();
+      sorted.push_back(has_card ? column[row] : nullptr);
+    }
   }
   return sorted;
 }
 
-// Finds the controls that lessons point at: those of the first card, and of another one that depends on the
-// category. Their rows get holders even outside the view, so that the pointers stay valid during scrolling.
+// Finds the controls that lessons point at: those of the first card and of the card for lessons. Their rows
+// get holders even outside the view, so that the pointers stay valid during scrolling.
 void Screen_Deck::findLessonTargets() {
-  GameSession& session = session_();
-  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
-  const InventoryCardSKU* lesson_card =
-      shows_specials ? session.items.find<InventoryCardSKU>(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL)
-                     : firstMissingFusedCard();
+  const InventoryCardSKU* lesson_card = cardForLesson();
   for (Row& row : rows_) {
     const bool is_first = &row == &rows_.front();
-    row.is_for_lesson = is_first || (lesson_card && runtime::holds(row.cards, lesson_card));
+    const bool has_lesson_card = lesson_card && runtime::holds(row.cards, lesson_card);
+    row.is_for_lesson = is_first || has_lesson_card;
   }
   placeRows();  // fills the holders that are looked up below
 
   first_row_header = headers_.front().get();
-  first_unit_card_slot = first_fused_card = nullptr;
-  first_special_card_append_button = final_special_card_increase_button = nullptr;
+  first_unit_card_slot = nullptr;
+  first_fused_card = nullptr;
+  first_special_card_append_button = nullptr;
+  final_special_card_increase_button = nullptr;
   Holder* first_holder = rows_.empty() ? nullptr : holderOf(rows_.front().cards[0]);
   Holder* lesson_holder = holderOf(lesson_card);
+
+  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
   if (!shows_specials) {
     if (first_holder) first_unit_card_slot = first_holder->card.get();
     if (lesson_holder) first_fused_card = lesson_holder->card.get();
@@ -262,14 +296,23 @@ void Screen_Deck::findLessonTargets() {
   // The lesson about special cards first points at the plus of a missing card, which leads to the shop ...
   if (first_holder) first_special_card_append_button = &first_holder->btn_increase;
   // ... and after the purchase at the plus that adds the tutorial card to the deck.
-  const bool is_bought = lesson_holder && session.user.inventoryCard(lesson_card->id);
+  const bool is_bought = lesson_holder && session_().user.inventoryCard(lesson_card->id);
   if (is_bought) final_special_card_increase_button = &lesson_holder->btn_increase;
 }
 
+// Returns the card that a lesson about the active category needs; null if there is none.
+const InventoryCardSKU* Screen_Deck::cardForLesson() const {
+  if (active_cat_ != DeckCategory::SPECIAL) return firstMissingFusedCard();
+  return session_().items.find<InventoryCardSKU>(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
+}
+
+// Returns the first fused card in the list that the player lacks; null if there is none.
 const InventoryCardSKU* Screen_Deck::firstMissingFusedCard() const {
   for (const Row& row : rows_) {
     for (const InventoryCardSKU* card : row.cards) {
-      if (card && card->fused && !session_().user.inventoryCard(card->id)) return card;
+      if (!card || !card->fused) continue;
+      const bool is_missing = !session_().user.inventoryCard(card->id);
+      if (is_missing) return card;
     }
   }
   return nullptr;
@@ -280,23 +323,25 @@ const InventoryCardSKU* Screen_Deck::firstMissingFusedCard() const {
 // Adapts the scroller to the heights of the screen and the list. Keeps the scroll position as far as
 // possible.
 void Screen_Deck::rebindScroller() {
-  const double height = std::max(screen_height_ - list_area.y, 1.0);
-  const double most_scrolled = std::max(total_height_ - height, 0.0);
+  const double view_height = std::max(screen_height_ - list_area.y, 1.0);
+  const double most_scrolled = std::max(total_height_ - view_height, 0.0);
   const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, most_scrolled);
+  const Rectangle view{0, 0, list_area.width, view_height};
+  const Rectangle list{0, 0, list_area.width, total_height_};
 
   // Invisible rectangles let the player drag the list between its cards, too: one fills the view, the other
   // scrolls with the list.
   constexpr double transparent = 0;
   view_drag_area_.clear();
-  view_drag_area_.rectangle({0, 0, list_area.width, height}, HexColor::BLACK, transparent);
+  view_drag_area_.rectangle(view, HexColor::BLACK, transparent);
+  const Rectangle& larger = total_height_ > view_height ? list : view;
   list_drag_area_.clear();
-  list_drag_area_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, HexColor::BLACK,
-                            transparent);
+  list_drag_area_.rectangle(larger, HexColor::BLACK, transparent);
 
-  scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
-  scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
+  scroll_ctrl_.setContainerViewport(view);
+  scroll_ctrl_.setContentRect(list);
   scroll_ctrl_.scrollTo({0, scrolled});
-  createRowWidgets(height);  // a higher view shows more rows
+  createRowWidgets(view_height);  // a higher view shows more rows
 }
 
 // Creates as many widgets as can be needed at the same time. They are reused during scrolling.
@@ -304,7 +349,8 @@ void Screen_Deck::createRowWidgets(double view_height) {
   const std::size_t in_view = static_cast<std::size_t>(view_height / row_height);
   constexpr std::size_t partly_in_or_near_view = 5;
   constexpr std::size_t for_lessons = 3;  // see findLessonTargets
-  while (row_widgets_.size() < in_view + partly_in_or_near_view + for_lessons) {
+  const std::size_t needed = in_view + partly_in_or_near_view + for_lessons;
+  while (row_widgets_.size() < needed) {
     RowWidget& widget = row_widgets_.emplace_back();
     for (std::size_t i = 0; i < columns; ++i) {
       const auto card = std::make_shared<Symbol>(gui, "asset_mc_deck_card");
@@ -316,15 +362,19 @@ void Screen_Deck::createRowWidgets(double view_height) {
   }
 }
 
+// A row needs holders if it or an adjacent row is in view.
 bool Screen_Deck::isNeeded(const Row& row) const {
+  if (row.is_for_lesson) return true;
   const double view_top = scroll_ctrl_.scrollPosition().y;
   const double view_bottom = view_top + screen_height_ - list_area.y;
-  // Includes one row above the view and one below it.
-  return row.is_for_lesson || (row.y + 2 * row_height > view_top && row.y - row_height < view_bottom);
+  const double end_of_next_row = row.y + 2 * row_height;
+  const double start_of_previous_row = row.y - row_height;
+  return end_of_next_row > view_top && start_of_previous_row < view_bottom;
 }
 
+// Shows all rows that are needed now, with the current state of their cards.
 void Screen_Deck::placeRows() {
-  if (!session_) return;
+  if (!session_) return;  // before the first `fillup`
   for (RowWidget& widget : row_widgets_) {
     if (widget.row && !isNeeded(*widget.row)) widget.row = nullptr;
     if (widget.row) showRow(widget, *widget.row);
@@ -332,12 +382,7 @@ void Screen_Deck::placeRows() {
 
   // Shows the rows that have been scrolled into view.
   for (const Row& row : rows_) {
-    if (!isNeeded(row)) continue;
-    const bool is_shown = std::ranges::find(row_widgets_, &row, &RowWidget::row) != row_widgets_.end();
-    if (is_shown) continue;
-    const auto free_widget = std::ranges::find(row_widgets_, nullptr, &RowWidget::row);
-    ASSERT(free_widget != row_widgets_.end(), "there are too few holders");
-    showRow(*free_widget, row);
+    if (isNeeded(row) && !isShown(row)) showRow(freeWidget(), row);
   }
 
   for (RowWidget& widget : row_widgets_) {
@@ -346,8 +391,18 @@ void Screen_Deck::placeRows() {
   }
 }
 
-// Accessing the pixels decodes the picture. Its memory can be freed again later, since the access is const.
-static void decodeNow(const runtime::Picture& picture) { picture.pixels(); }
+bool Screen_Deck::isShown(const Row& row) const {
+  for (const RowWidget& widget : row_widgets_) {
+    if (widget.row == &row) return true;
+  }
+  return false;
+}
+
+Screen_Deck::RowWidget& Screen_Deck::freeWidget() {
+  const auto widget = std::ranges::find(row_widgets_, nullptr, &RowWidget::row);
+  ASSERT(widget != row_widgets_.end(), "there are too few holders");
+  return *widget;
+}
 
 // Loads a few portraits at a time, including those that will be scrolled in next. Loading all at once would
 // block the game for many frames.
@@ -358,29 +413,40 @@ bool Screen_Deck::readPortraits(double milliseconds) {
   const double view_bottom = view_top + screen_height_ - list_area.y;
   for (const double distance : {0.0, 3 * row_height}) {  // first the rows in view, then those near it
     for (const Row& row : rows_) {
-      const bool is_far = row.y + row_height < view_top - distance || row.y > view_bottom + distance;
-      if (is_far) continue;
+      const bool is_far_above = row.y + row_height < view_top - distance;
+      const bool is_far_below = row.y > view_bottom + distance;
+      if (is_far_above || is_far_below) continue;
       for (const InventoryCardSKU* card : row.cards) {
         if (!card || loaded_portraits_.contains(card->id)) continue;
-        loaded_portraits_.insert(card->id);
-        const auto portrait = gui.picture(card->id);
-        const bool will_be_drawn = portrait && gui.application.draws();
-        if (will_be_drawn) decodeNow(*portrait->picture());
-        if (clock.milliseconds() - start > milliseconds) return false;
+        loadPortrait(*card);
+        const double passed = clock.milliseconds() - start;
+        if (passed > milliseconds) return false;
       }
     }
   }
   return true;
 }
 
+// Accessing the pixels decodes the picture. Its memory can be freed again later, since the access is const.
+static void decodeNow(const runtime::Picture& picture) { picture.pixels(); }
+
+void Screen_Deck::loadPortrait(const InventoryCardSKU& card) {
+  loaded_portraits_.insert(card.id);
+  const runtime::TexturePtr portrait = gui.picture(card.id);  // null if the card has no picture
+  const bool will_be_drawn = portrait && gui.application.draws();
+  if (will_be_drawn) decodeNow(*portrait->picture());
+}
+
+// Updates those of the row's holders whose card has changed.
 void Screen_Deck::showRow(RowWidget& widget, const Row& row) {
   widget.row = &row;
   for (std::size_t i = 0; i < columns; ++i) {
     Holder& holder = widget.holders[i];
-    const InventoryCardSKU* card = row.cards[i];
+    const InventoryCardSKU* card = row.cards[i];  // null for an empty place
     holder.card->visible = card != nullptr;
     holder.card->y = row.y;
     if (!card) continue;
+
     const Look look = lookAt(*card);
     const bool is_up_to_date = holder.sku == card && holder.look == look;
     if (!is_up_to_date) fillupCardHolder(holder, *card, look);
@@ -391,8 +457,10 @@ void Screen_Deck::showRow(RowWidget& widget, const Row& row) {
 Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU* card) {
   if (!card) return nullptr;
   for (RowWidget& widget : row_widgets_) {
+    if (!widget.row) continue;  // not in use
     for (Holder& holder : widget.holders) {
-      if (widget.row && holder.card->visible && holder.sku == card) return &holder;
+      const bool shows_card = holder.card->visible && holder.sku == card;
+      if (shows_card) return &holder;
     }
   }
   return nullptr;
@@ -400,14 +468,18 @@ Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU* card) {
 
 // Single cards
 
+// Returns the current state of the card, as its holder has to show it.
 Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   GameSession& session = session_();
   User& user = session.user;
-  const InventoryCard* item = user.inventoryCard(card.id);
-  const bool needs_portrait = gui.application.draws();  // false if the game runs without a display
-  Look look{.portrait_loaded = !needs_portrait || loaded_portraits_.contains(card.id),
-            .owned = item != nullptr,
-            .out_of_league = card.tier > user.league() + 1};
+  const InventoryCard* item = user.inventoryCard(card.id);  // null if the player lacks the card
+  const std::uint32_t highest_tier = user.league() + 1;     // leagues count from 0, tiers from 1
+  const bool needs_portrait = gui.application.draws();      // false if the game runs without a display
+
+  Look look;
+  look.portrait_loaded = !needs_portrait || loaded_portraits_.contains(card.id);
+  look.owned = item != nullptr;
+  look.out_of_league = card.tier > highest_tier;
   if (item) {
     const auto* unit = dynamic_cast<const InventoryUnitCard*>(item);
     const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
@@ -426,16 +498,17 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
 
 // For a fused card that the player lacks: adds whether it can be made now, and from how many shards.
 void Screen_Deck::lookAtMissingFused(Look& look, const InventoryUnitCardSKU& card) const {
-  User& user = session_().user;
+  const User& user = session_().user;
   // Cards of the second fusion can only be made after their recipe has been found.
   const bool needs_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
-  const auto& recipes = user.knownFuse2Recipes();
-  look.recipe_known = needs_recipe && std::ranges::find(recipes, card.id) != recipes.end();
-  look.fusible =
-      !look.out_of_league && (!needs_recipe || look.recipe_known) && user.fuseRecipeApplicable(card);
-  // Only tierless cards have shards.
-  const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(card.card_shard_id) : nullptr;
-  look.shards = shards ? shards->amount : 0;
+  look.recipe_known = needs_recipe && runtime::holds(user.knownFuse2Recipes(), card.id);
+  const bool is_allowed = !look.out_of_league && (!needs_recipe || look.recipe_known);
+  look.fusible = is_allowed && user.fuseRecipeApplicable(card);
+
+  if (card.tierless()) {  // other cards have no shards
+    const InventoryItem* shards = user.inventoryGenericItem(card.card_shard_id);
+    look.shards = shards ? shards->amount : 0;
+  }
 }
 
 void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look) {
@@ -443,7 +516,7 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   holder.look = look;
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
   const bool is_usable = look.owned && !look.out_of_league;
-  const std::uint32_t limit = card.limit + look.limit_bonus;
+  const std::uint32_t limit = card.limit + look.limit_bonus;  // how many copies the deck may contain
   replaceIcon(holder, card, look);
 
   // Of the cards that the player lacks, only fused and special ones can be tapped.
@@ -459,8 +532,9 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   const bool opens_notice = is_special && !look.owned;  // about the missing card
   holder.btn_increase.visible = can_add || opens_notice;
 
+  constexpr runtime::Rgb grey = 0xBDBDBD;
   holder.lbl_name.setText(card.name);
-  holder.lbl_name.setColor(look.out_of_league ? 0xBDBDBD : HexColor::WHITE);
+  holder.lbl_name.setColor(look.out_of_league ? grey : HexColor::WHITE);
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = true;
   holder.lbl_limit.setText(std::to_string(look.copies_in_deck) + "/" + std::to_string(limit));
   holder.lbl_limit.setColor(look.limit_bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
@@ -474,9 +548,13 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
 
 void Screen_Deck::replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look) {
   const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
-  const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
-  const auto icon = look.portrait_loaded ? icons_->createIcon(card, place.width, place.height, item)
-                                         : std::make_shared<runtime::Container>();
+  ItemIcons::Icon icon;
+  if (look.portrait_loaded) {
+    const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
+    icon = icons_->createIcon(card, place.width, place.height, item);
+  } else {
+    icon = std::make_shared<runtime::Container>();  // empty until readPortraits has loaded the portrait
+  }
   if (look.out_of_league) icon->filters.push_back(filter_desat_);
   holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
 }
@@ -487,17 +565,22 @@ void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
   DisplayObject& icon = holder.card->displayObject("wg_icon");
   if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_missing_fused_};
   holder.wg_upgrade_icon.visible = look.recipe_known;
+
   const bool is_made_of_shards = holder.sku->tierless();  // other cards are fused from two cards
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = is_made_of_shards;
-  holder.lbl_limit.setText(std::to_string(look.shards) + "/" +
-                           std::to_string(session_().server_vars.CONQUEST_CARD_SHARDS_REQUIRED));
+  const std::string shards = std::to_string(look.shards);
+  const std::string required = std::to_string(session_().server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
+  holder.lbl_limit.setText(shards + "/" + required);
   holder.lbl_limit.setColor(HexColor::RED);  // too few shards, otherwise the player would have the card
 }
 
+// Called when the player taps something in the list: a button of a card, or the card itself.
 void Screen_Deck::tap(const DisplayObject& touched) {
   for (RowWidget& widget : row_widgets_) {
     for (Holder& holder : widget.holders) {
-      if (!widget.row || !holder.card->contains(touched)) continue;
+      const bool is_touched = widget.row && holder.card->contains(touched);
+      if (!is_touched) continue;
+
       if (&touched == &holder.btn_increase) {
         increaseOrDecrease(holder, 1);
       } else if (&touched == &holder.btn_decrease) {
@@ -511,6 +594,7 @@ void Screen_Deck::tap(const DisplayObject& touched) {
   }
 }
 
+// Adds a copy of the card to the deck (`delta` is 1), or removes one (-1).
 void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const InventoryCardSKU& card = *holder.sku;
   const bool is_missing_special_card = !holder.look.owned;  // other missing cards have no buttons
@@ -541,14 +625,19 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
 // Returns the limit that prevents adding another copy of the card to the deck, or null if there is none.
 Screen_Deck::Limit* Screen_Deck::reachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
-  const bool is_unit = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
+  if (is_special) {
+    const bool is_full = deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS;
+    return is_full ? &special_limit_ : nullptr;
+  }
+
+  const bool is_unit = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   if (is_unit && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) return &unit_limit_;
-  if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) return &special_limit_;
-  if (!is_special && deck.total_base_cards_num() >= DeckPreset::MAX_BASE_CARDS) return &total_limit_;
+  if (deck.total_base_cards_num() >= DeckPreset::MAX_BASE_CARDS) return &total_limit_;
   return nullptr;
 }
 
+// Shows how many cards the deck contains, such as "18/20". Complete parts are green.
 void Screen_Deck::updateDeckInfo() {
   const DeckPreset& deck = session_().user.currentDeck();
   const auto showCount = [](Limit& limit, std::uint32_t count, std::uint32_t highest) {
@@ -562,13 +651,16 @@ void Screen_Deck::updateDeckInfo() {
   showCount(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
 }
 
+// Lets the limits that the player has tried to exceed flash red, weaker and weaker.
 void Screen_Deck::updateFlashes() {
-  const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));  // 0 to 3
+  constexpr runtime::Rgb red = 0xFF3B30;
+  constexpr double lossPerSecond = 1.5;
+  // From 0 to 3. Above 1, the limit is fully red for a moment.
+  const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
   for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
-    constexpr double lossPerSecond = 1.5;
     limit->flash *= std::max(0.0, 1 - lossPerSecond * gui.loop.lastFrameTime());
-    constexpr runtime::Rgb red = 0xFF3B30;
-    limit->label.setColor(runtime::mix(limit->color, red, std::min(1.0, limit->flash * pulse)));
+    const double redness = std::min(1.0, limit->flash * pulse);
+    limit->label.setColor(runtime::mix(limit->color, red, redness));
   }
 }
 

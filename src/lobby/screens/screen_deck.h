@@ -1,4 +1,5 @@
-// The deck editor: the player's three decks, and all cards of a category, by league or family.
+// The deck editor: the player's three decks, and all cards of a category, by league or family. Opened by
+// `Navigator::showDeck`.
 #pragma once
 
 #include <functional>
@@ -89,11 +90,13 @@ class Screen_Deck : public Screen {
   // Planning the rows of the list
   void reconstruct();
   void addGroups();
+  void addFamilies(const Cards& tierless_units);
   void addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards);
   void setRatings(TextField& lbl_rating, std::uint32_t tier);
   Cards sortElementalCards(const Cards& cards) const;
   void replacePages();
   void findLessonTargets();
+  const InventoryCardSKU* cardForLesson() const;
   const InventoryCardSKU* firstMissingFusedCard() const;
 
   // The rows in view
@@ -101,7 +104,10 @@ class Screen_Deck : public Screen {
   void createRowWidgets(double view_height);
   bool isNeeded(const Row& row) const;
   void placeRows();
+  bool isShown(const Row& row) const;
+  RowWidget& freeWidget();
   void showRow(RowWidget& widget, const Row& row);
+  void loadPortrait(const InventoryCardSKU& card);
   Holder* holderOf(const InventoryCardSKU* card);
 
   // Single cards

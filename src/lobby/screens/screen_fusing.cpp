@@ -10,6 +10,7 @@ std::optional<std::string_view> Screen_Fusing::title() const {
   return gui.language.tr("АЛХИМИК", "ALCHEMIST");
 }
 
+// Shows the icon in the middle of this place.
 void Screen_Fusing::replaceIcon(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon) {
   const runtime::Point center = place.getBounds(this).center();
   replaceChild(icon, name, center.x, center.y);
@@ -20,15 +21,17 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
                            const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price,
                            bool already_have) {
   constexpr double size = 194;
-  replaceIcon("base_icon", wg_base_place_, icons.createIcon(base_card.sku(), size, size, &base_card));
-  replaceIcon("special_icon", wg_special_place_,
-              icons.createIcon(special_card.sku(), size, size, &special_card));
-  replaceIcon("fused_icon", wg_fused_place_, icons.createIcon(fused_card_sku, size, size));
+  const auto base_icon = icons.createIcon(base_card.sku(), size, size, &base_card);
+  const auto special_icon = icons.createIcon(special_card.sku(), size, size, &special_card);
+  const auto fused_icon = icons.createIcon(fused_card_sku, size, size);
+  replaceIcon("base_icon", wg_base_place_, base_icon);
+  replaceIcon("special_icon", wg_special_place_, special_icon);
+  replaceIcon("fused_icon", wg_fused_place_, fused_icon);
   displayObject("fused_icon").visible = false;  // until the cards are fused
   wg_fused_placeholder_.visible = true;
 
-  lbl_base_name_.setText(base_card.sku().name + ", " +
-                         CardLevelCaption(gui.language, static_cast<int>(base_card.level)));
+  const std::string level = CardLevelCaption(gui.language, static_cast<int>(base_card.level));
+  lbl_base_name_.setText(base_card.sku().name + ", " + level);
   lbl_special_name_.setText(special_card.sku().name);
   lbl_fused_name_.setText(fused_card_sku.name);
 

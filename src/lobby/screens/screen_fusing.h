@@ -1,4 +1,4 @@
-// The laboratory, in which a unit and a golden card are fused into a new unit.
+// The laboratory, in which a unit and a golden card are fused into a new unit. Opened by `showFusing`.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"
@@ -12,7 +12,7 @@ class Screen_Fusing : public Screen {
   // `base_card` has the required level, `special_card` the required amount.
   void fillup(ItemIcons& icons, const InventoryUnitCard& base_card, const InventorySpecialCard& special_card,
               const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price, bool already_have);
-  void onFusingComplete();
+  void onFusingComplete();  // shows the new card
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_fuse = child("btn_fuse");

@@ -14,12 +14,13 @@ void Screen_Library::fillup(const GameSession& session) {
   const InventoryBuilding* library = session.user.inventoryBuilding(BuildingType::LIBRARY);
   ASSERT(library, "there is no library");
   for (std::uint32_t i = 0; i < wg_slots.size(); ++i) {
+    const Slot& slot = wg_slots[i];
     // Each level adds an item. Levels count from 0, and the building's value at a level is the item's price.
     const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);  // never below 0
     const bool isAvailable = i <= library->level() && price > 0;
-    wg_slots[i].symbol.alpha = isAvailable ? 1 : 0.5;
-    wg_slots[i].btn_buy.setEnabled(isAvailable);
-    wg_slots[i].lbl_price.setText(core::FormatPrice(static_cast<std::uint32_t>(price)));
+    slot.symbol.alpha = isAvailable ? 1 : 0.5;
+    slot.btn_buy.setEnabled(isAvailable);
+    slot.lbl_price.setText(core::FormatPrice(static_cast<std::uint32_t>(price)));
   }
 }
 

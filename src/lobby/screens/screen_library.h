@@ -1,4 +1,5 @@
-// Items that are sold for ancient scrolls. Each level of the library adds one.
+// Items that are sold for ancient scrolls. Each level of the library adds one. Opened by
+// `Navigator::showLibrary`.
 #pragma once
 
 #include "lobby/data/game_session.h"

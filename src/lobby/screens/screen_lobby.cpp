@@ -19,9 +19,10 @@ namespace lobby {
 using platform::SocialNetworkCapabilities;
 using runtime::PointerEvent;
 
-static constexpr double iconSize = 80, iconStep = 88;
-static constexpr int ribbonSlots = 7;
+static constexpr double iconSize = 80, iconStep = 88;  // of the notification bar
+static constexpr int ribbonSlots = 7;                  // places for friends at the bottom of the screen
 
+// Returns a soft shadow that an object casts on what is below it.
 static std::shared_ptr<runtime::Filter> shadowBelow() {
   const auto shadow = std::make_shared<runtime::Glow>();
   shadow->color = 0;
@@ -33,35 +34,45 @@ static std::shared_ptr<runtime::Filter> shadowBelow() {
 Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_shadow_(shadowBelow()) {
   addSites();
   wg_portal.setClickable(true);
-  for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
-    mark->touchable = false;
-  }
-  const bool russian = gui.language.index() == core::Language::russian;
-  wg_title_ru_.visible = russian;
-  wg_title_en_.visible = !russian;
+  // The exclamation marks partly cover the buttons that they belong to, so clicks have to pass through them.
+  wg_play_exclamation.touchable = false;
+  wg_deck_exclamation.touchable = false;
+  wg_portal_exclamation.touchable = false;
 
-  wg_notifications_.setPosition({0.95 * bounds().width, 170});
+  const bool isRussian = gui.language.index() == core::Language::russian;
+  wg_title_ru_.visible = isRussian;
+  wg_title_en_.visible = !isRussian;
+
+  const auto invite = [this](const PointerEvent&) {
+    if (invite_fn) invite_fn();
+  };
   for (int i = 1; i <= ribbonSlots; ++i) {
-    listenToClicks(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
-      if (invite_fn) invite_fn();
-    });
+    DisplayObject& slot = displayObject("wg_appfriends.wg_slot" + std::to_string(i));
+    listenToClicks(slot, invite);
   }
+
+  const double nearRightEdge = 0.95 * bounds().width;
+  wg_notifications_.setPosition({nearRightEdge, 170});
   listenToClicks(wg_notifications_, [this](const PointerEvent& event) { openNotification(*event.target); });
 }
 
+// Finds the controls of each building in the layout.
 void Screen_Lobby::addSites() {
   for (const BuildingKind& kind : BuildingKind::all) {
-    if (kind.is(BuildingKind::CLAN)) continue;
-    const std::string place(kind.place);
-    sites_.push_back({std::string(kind.id), child("wg_map.wg_" + place),
-                      find<Button>("wg_map.btn_selector_" + place), child("wg_map.wg_speedup_" + place)});
-    const Site& site = sites_.back();
-    site.cell.setClickable(true);
-    site.speedup.displayObject("wg_icon_chestkey").visible = false;
+    if (kind.is(BuildingKind::CLAN)) continue;  // the clan hall shows these
+    const std::string id(kind.id);              // such as "bld_smith"
+    const std::string place(kind.place);        // such as "smith"
+    Symbol& cell = child("wg_map.wg_" + place);
+    Button* btn_build = find<Button>("wg_map.btn_selector_" + place);
+    Symbol& speedup = child("wg_map.wg_speedup_" + place);
+
+    cell.setClickable(true);
+    speedup.displayObject("wg_icon_chestkey").visible = false;  // the price is in emeralds
+    sites_.push_back({id, cell, btn_build, speedup});
   }
 }
 
-// Plays the usual sound of a click, and calls the handler.
+// Calls the handler for each click on the object, with the usual sound of a click.
 void Screen_Lobby::listenToClicks(DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
   const auto withSound = [this, handler = std::move(handler)](const PointerEvent& event) {
     constexpr std::nullptr_t usualSound = nullptr;
@@ -74,12 +85,16 @@ std::optional<std::string_view> Screen_Lobby::title() const {
   return gui.language.tr("КОРОЛЕВСТВО", "KINGDOM");
 }
 
+// Called when the display's height has changed. The higher the display, the more notifications it shows.
 void Screen_Lobby::layoutControls(double height) {
   Screen::layoutControls(height);
-  wg_title_ru_.y = wg_title_en_.y = height - 42;
-  wg_appfriends_.y = height;
+  const double titleTop = height - 42;
+  wg_title_ru_.y = titleTop;
+  wg_title_en_.y = titleTop;
+  wg_appfriends_.y = height;  // its slots are above its position
 
-  const double barHeight = height - wg_notifications_.y - 20;
+  constexpr double bottomMargin = 20;
+  const double barHeight = height - wg_notifications_.y - bottomMargin;
   if (barHeight == max_notificationbar_height_) return;
   max_notificationbar_height_ = barHeight;
   reconstructNotificationBar();
@@ -91,29 +106,37 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
   social_capabilities_ = social_capabilities;
   for (Site& site : sites_) {
     const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
-    site.speedup.visible = false;
-    site.cell.visible = building != nullptr;
-    if (site.btn_build) site.btn_build->visible = !building;
-    if (!building) continue;
-    const std::uint32_t shownLevel = building->level() + 1;  // players count levels from 1
-    site.lbl_title.setText(building->sku().name + " " + std::to_string(shownLevel));
+    showBuilding(site, building);
   }
 
   const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
   wg_appfriends_.visible = canInvite;
+
   // The last slot leads to the referral program until the player has got its prize.
-  const bool offersPrize =
-      canInvite && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+  const bool hasPrize = session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+  const bool offersPrize = canInvite && !hasPrize;
   wg_slot_refprog.visible = offersPrize;
   wg_slot7_.visible = !offersPrize;
   reconstructNotificationBar();
 }
 
-void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
-  wg_appfriends_.visible = !tutorialRuns && SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
+// Shows the building with its level, or the button that builds it if `building` is null.
+void Screen_Lobby::showBuilding(Site& site, const InventoryBuilding* building) {
+  site.cell.visible = building != nullptr;
+  if (site.btn_build) site.btn_build->visible = !building;
+  if (!building) return;
 
+  const std::uint32_t shownLevel = building->level() + 1;  // players count levels from 1
+  site.lbl_title.setText(building->sku().name + " " + std::to_string(shownLevel));
+}
+
+void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
+  const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
+  wg_appfriends_.visible = canInvite && !tutorialRuns;
+
+  // Shows the new levels of buildings whose upgrade has just been completed.
   bool hasNewLevel = false;
-  for (Site& site : sites_) {
+  for (const Site& site : sites_) {
     InventoryBuilding* building = session.user.inventoryBuilding(site.building);
     if (!building || !building->upgrade_complete) continue;
     building->upgrade_complete = false;
@@ -125,56 +148,77 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
   updateNotifications(session.user);
 }
 
+// Shows whether the building is being upgraded, and whether the player can collect something there.
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
   const bool isUpgrading = building && building->upgrading();
-  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable == !isUpgrading;
-  if (!isUpToDate) {
-    site.speedup.visible = isUpgrading;
-    site.cell.setUnaffectedByInteractions(isUpgrading);  // also changes `touchable`
-    site.wg_image.filters.clear();
-    if (isUpgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
-    site.shown_seconds.reset();
-  }
+  const bool isShownAsUpgrading = site.speedup.visible;
+  const bool canBeClicked = site.cell.touchable;
+  const bool isUpToDate = isShownAsUpgrading == isUpgrading && canBeClicked == !isUpgrading;
+  if (!isUpToDate) setUpgrading(site, isUpgrading);
 
-  if (site.wg_exclamation) {  // only mines and the warehouse have one
+  if (site.wg_exclamation) {
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
-    site.wg_exclamation->visible = mine ? mine->canCollectResources() : session.user.hasTrophiesReadyToOpen();
+    if (mine) {
+      site.wg_exclamation->visible = mine->canCollectResources();
+    } else {  // the warehouse, or a mine that isn't built and therefore hidden
+      site.wg_exclamation->visible = session.user.hasTrophiesReadyToOpen();
+    }
   }
-  if (isUpgrading) showUpgrade(site, session, *building);
+  if (isUpgrading) showRemainingTime(site, session, *building);
 }
 
-// Updates the remaining time of an upgrade, and the price for ending it at once, when a second has passed.
-void Screen_Lobby::showUpgrade(Site& site, const GameSession& session, const InventoryBuilding& building) {
+// During an upgrade, the building is grey and can't be clicked, but it has a button that ends the upgrade.
+void Screen_Lobby::setUpgrading(Site& site, bool isUpgrading) {
+  site.speedup.visible = isUpgrading;
+  site.cell.setUnaffectedByInteractions(isUpgrading);
+  site.wg_image.filters.clear();
+  if (isUpgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
+  site.shown_seconds.reset();
+}
+
+// Shows the remaining time of an upgrade, and the price for ending it at once. Both only change when a second
+// has passed.
+void Screen_Lobby::showRemainingTime(Site& site, const GameSession& session,
+                                     const InventoryBuilding& building) {
   const double now = gui.loop.clock.now();
   const double secondsLeft = *building.upgrade_end_time - now;
   const long wholeSeconds = std::lround(std::floor(secondsLeft));
   if (site.shown_seconds == wholeSeconds) return;
+
   site.shown_seconds = wholeSeconds;
   site.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
-  site.lbl_price.setText(std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(building, now)));
+  const std::uint32_t price = session.server_vars.buildingUpgradeSpeedupPrice(building, now);
+  site.lbl_price.setText(std::to_string(price));
 }
 
 // Friends
 
+// Shows the player's friends. The remaining slots show a cross, and invite more friends.
 void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
+  const int numFriends = static_cast<int>(session.appfriends.size());
   for (int i = 0; i < ribbonSlots; ++i) {
     Symbol& slot = wg_appfriends_.symbol("wg_slot" + std::to_string(i + 1));
     const bool isLast = i + 1 == ribbonSlots;  // always invites
-    const bool hasFriend = !isLast && i < static_cast<int>(session.appfriends.size());
+    const bool hasFriend = !isLast && i < numFriends;
     slot.setClickable(!hasFriend);
     slot.displayObject("wg_cross").visible = !hasFriend;
     slot.removeChild("avatar");
     if (!hasFriend) continue;
 
-    const platform::SocialNetworkUser& user = session.socialuser_map.at(session.appfriends[i]);
-    constexpr double size = 68, loadingWheelDiameter = 32, loadingWheelHole = 16;
-    const auto avatar = gui.images.GetAvatarInstance(
-        {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, loadingWheelDiameter,
-        loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
-    avatar->setPosition({4, 4});  // inside the slot's rim
-    slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
+    const std::string& uid = session.appfriends[i];
+    addAvatar(slot, session.socialuser_map.at(uid));
   }
+}
+
+// Adds the friend's picture. A small wheel turns in its place until the picture has been loaded.
+void Screen_Lobby::addAvatar(Symbol& slot, const platform::SocialNetworkUser& user) {
+  constexpr double size = 68, loadingWheelDiameter = 32, loadingWheelHole = 16;
+  const auto avatar = gui.images.GetAvatarInstance(
+      {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, loadingWheelDiameter,
+      loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+  avatar->setPosition({4, 4});  // inside the slot's rim
+  slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
 }
 
 // Notifications
@@ -185,10 +229,11 @@ void Screen_Lobby::clearNotifications() {
 }
 
 void Screen_Lobby::appendNotification(std::shared_ptr<LobbyNotification> notification) {
-  notifications_.push_back({std::move(notification), {}});
+  notifications_.push_back({std::move(notification), /*state=*/{}});
 }
 
-// `touched` is the icon of a notification or a part of it.
+// Called when the player clicks the notification bar. `touched` is the icon of a notification or a part of
+// it.
 void Screen_Lobby::openNotification(DisplayObject& touched) {
   // Finds the child of the notification bar that contains the touched part.
   const DisplayObject* touchedIcon = DeepScanForParentsChild(touched, wg_notifications_);
@@ -203,6 +248,7 @@ void Screen_Lobby::openNotification(DisplayObject& touched) {
   }
 }
 
+// Called once a frame. Removes notifications that are finished, and updates the bar if any state has changed.
 void Screen_Lobby::updateNotifications(User& user) {
   bool isChanged = false;
   for (Notice& notice : notifications_) {
@@ -217,11 +263,12 @@ void Screen_Lobby::updateNotifications(User& user) {
   reconstructNotificationBar();
 }
 
+// Puts the icons of the notifications into the bar, one below the other.
 void Screen_Lobby::reconstructNotificationBar() {
   wg_notifications_.removeChildren();
   double y = 0;
   for (const Notice* notice : noticesInBar()) {
-    const auto icon = notice->notification->getIcon(iconSize, iconSize);
+    const auto icon = notice->notification->getIcon(iconSize, iconSize);  // the same icon each time
     icon->y = y;
     if (icon->filters.empty()) icon->filters.push_back(filter_shadow_);
     wg_notifications_.addChild(icon);
@@ -229,23 +276,33 @@ void Screen_Lobby::reconstructNotificationBar() {
   }
 }
 
+// Returns the notifications for which the bar has room.
 std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
   using State = LobbyNotification::State;
   std::vector<const Notice*> notices;
   for (const Notice& notice : notifications_) {
-    if (notice.state == State::shown || notice.state == State::urgent) notices.push_back(&notice);
+    const bool isShown = notice.state == State::shown || notice.state == State::urgent;
+    if (isShown) notices.push_back(&notice);
   }
 
-  // If there isn't enough room, drops notifications from the end. Urgent ones are only dropped if no others
-  // are left.
-  const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
-  while (notices.size() > static_cast<std::size_t>(room)) {
-    const auto lastNotUrgent = std::find_if(notices.rbegin(), notices.rend(),
-                                            [](const Notice* one) { return one->state == State::shown; });
-    const auto dropped = lastNotUrgent == notices.rend() ? notices.rbegin() : lastNotUrgent;
-    notices.erase(dropped.base() - 1);  // the same element, as a forward iterator
+  // The first icon needs `iconSize`, each further one `iconStep`. One icon is always shown.
+  const double furtherIcons = std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
+  const auto room = static_cast<std::size_t>(1 + furtherIcons);
+  while (notices.size() > room) {
+    const std::size_t dropped = leastImportant(notices);
+    notices.erase(notices.begin() + static_cast<std::ptrdiff_t>(dropped));
   }
   return notices;
+}
+
+// Returns the index of the last notification that isn't urgent. If all are urgent, returns the last index.
+std::size_t Screen_Lobby::leastImportant(const std::vector<const Notice*>& notices) {
+  std::size_t found = notices.size() - 1;
+  for (std::size_t i = 0; i < notices.size(); ++i) {
+    const bool isUrgent = notices[i]->state == LobbyNotification::State::urgent;
+    if (!isUrgent) found = i;
+  }
+  return found;
 }
 
 std::vector<std::string> Screen_Lobby::shownNotifications() const {

@@ -1,4 +1,5 @@
 // The player's kingdom, which is the home screen: buildings, notifications, and the buttons for battles.
+// Opened after the login by `Home::showLobbyScreen`; all other screens are above it.
 #pragma once
 
 #include <functional>
@@ -8,6 +9,10 @@
 
 #include "lobby/screens/lobby_notification.h"
 #include "lobby/screens/screen.h"
+
+namespace platform {
+struct SocialNetworkUser;
+}
 
 namespace lobby {
 
@@ -23,7 +28,7 @@ class Screen_Lobby : public Screen {
   // Fills the buildings and the friends, who are only shown if the player's network supports invitations.
   void fillup(GameSession& session, std::uint32_t social_capabilities);
   void reconstructAppfriendsRibbon(const GameSession& session);
-  // Once a frame while it is on top
+  // Called once a frame while the screen is on top
   void update(GameSession& session, bool tutorialRuns);
 
   // The notification bar at the side, which shows notifications in this order, as far as there is room.
@@ -56,7 +61,7 @@ class Screen_Lobby : public Screen {
     TextField& lbl_title = cell.child("lbl_title");
     DisplayObject& wg_image = cell.child("wg_image");
     DisplayObject* wg_exclamation = cell.find("wg_exclamation");  // only for mines and the warehouse
-    std::optional<long> shown_seconds = {};
+    std::optional<long> shown_seconds = {};  // on `lbl_timer`; not set if the label is outdated
   };
   const std::vector<Site>& sites() const { return sites_; }
 
@@ -68,11 +73,15 @@ class Screen_Lobby : public Screen {
   void addSites();
   void listenToClicks(DisplayObject& object, std::function<void(const runtime::PointerEvent&)> handler);
   void openNotification(DisplayObject& touched);
+  void showBuilding(Site& site, const InventoryBuilding* building);
   void updateSite(Site& site, GameSession& session);
-  void showUpgrade(Site& site, const GameSession& session, const InventoryBuilding& building);
+  void setUpgrading(Site& site, bool isUpgrading);
+  void showRemainingTime(Site& site, const GameSession& session, const InventoryBuilding& building);
+  void addAvatar(Symbol& slot, const platform::SocialNetworkUser& user);
   void updateNotifications(User& user);
   void reconstructNotificationBar();
   std::vector<const Notice*> noticesInBar() const;
+  static std::size_t leastImportant(const std::vector<const Notice*>& notices);
 
   std::vector<Site> sites_;
   Symbol& wg_appfriends_ = child("wg_appfriends");

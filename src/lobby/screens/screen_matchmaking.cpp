@@ -31,9 +31,13 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
 }
 
 void Screen_MatchMaking::fillupTutorialCampaignStage(int stage) {
-  const bool is_mission = stage >= 0 && stage <= 2;  // `stage` counts those that are over
-  btn_practice.setText(is_mission ? gui.language.tr("МИССИЯ %1/3", "MISSION %1/3", {stage})
-                                  : std::string(gui.language.tr("ПРАКТИКА", "PRACTICE")));
+  const bool is_mission = stage >= 0 && stage <= 2;
+  if (is_mission) {
+    // `stage` is the number of missions that are over, so the first one shows "0/3".
+    btn_practice.setText(gui.language.tr("МИССИЯ %1/3", "MISSION %1/3", {stage}));
+  } else {
+    btn_practice.setText(gui.language.tr("ПРАКТИКА", "PRACTICE"));
+  }
 }
 
 }  // namespace lobby

@@ -1,4 +1,5 @@
-// All kinds of battles, opened with the large button of the home screen.
+// All kinds of battles, opened with the large button of the home screen, by
+// `Navigator::showGameModeSelection`.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -17,7 +18,7 @@ class Screen_MatchMaking : public Screen {
     std::uint32_t dungeon_price = 0;
   };
   void fillup(const Modes& modes);
-  void fillupTutorialCampaignStage(int stage);
+  void fillupTutorialCampaignStage(int stage);  // see Modes::campaign_stage
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");

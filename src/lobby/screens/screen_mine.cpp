@@ -39,40 +39,52 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id,
   wg_image_.texture = gui.picture(kind.picture);
   showResource(*this, kind.resource);
 
-  wg_rows_.removeChildren();
-  slots_.clear();
-  first_miner_row_for_tutorial = nullptr;
-  const ServerVariables& variables = session.server_vars;
-  const std::int32_t openSlots =
-      variables.buildingValue(sku_id, mine(session).level(), ServerVariables::MINE_SLOTS);
-  const std::size_t openRows = static_cast<std::size_t>(std::max(openSlots, 0)) / slotsPerRow;
-  std::vector<double> rowOffsets;
-  double y = 0;
-  for (std::size_t i = 0; i < variables.buildingRows(sku_id); ++i) {
-    Symbol& row = addRow(session, i, i < openRows);
-    row.setPosition({4, y});
-    if (i == 0) first_miner_row_for_tutorial = &row;
-    rowOffsets.push_back(y);
-    y += row.bounds().height + 4;
-  }
-  replacePages(std::move(rowOffsets));  // marks with which the player scrolls to a row
-
+  replaceRows(session);
   updateEstimatedMinings(session);
   shown_seconds_.reset();
   update(session);
 }
 
-// Lets the player scroll to each of these offsets in the list of rows.
+// Shows a row of slots for each level that the mine can reach. Rows of higher levels are locked.
+void Screen_Mine::replaceRows(const GameSession& session) {
+  wg_rows_.removeChildren();
+  slots_.clear();
+  first_miner_row_for_tutorial = nullptr;
+
+  const ServerVariables& variables = session.server_vars;
+  const std::int32_t openSlots =
+      variables.buildingValue(sku_id_, mine(session).level(), ServerVariables::MINE_SLOTS);
+  const std::size_t openRows = static_cast<std::size_t>(std::max(openSlots, 0)) / slotsPerRow;
+  const std::size_t numRows = variables.buildingRows(sku_id_);
+
+  constexpr double margin = 4;
+  std::vector<double> rowOffsets;
+  double y = 0;
+  for (std::size_t i = 0; i < numRows; ++i) {
+    const bool isOpen = i < openRows;
+    Symbol& row = addRow(session, i, isOpen);
+    row.setPosition({margin, y});
+    if (i == 0) first_miner_row_for_tutorial = &row;
+    rowOffsets.push_back(y);
+    y += row.bounds().height + margin;
+  }
+  replacePages(std::move(rowOffsets));
+}
+
+// Creates the marks beside the list with which the player scrolls to a row. `row_offsets` are the rows'
+// positions in the list.
 void Screen_Mine::replacePages(std::vector<double> row_offsets) {
-  const auto former = wg_pages_;
-  wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(row_offsets),
-      PageNavigationWidget::Direction::vertical, [this](double offset, int) { wg_rows_.y = -offset; });
+  const auto scrollToRow = [this](double offset, int) { wg_rows_.y = -offset; };
+  const std::shared_ptr<PageNavigationWidget> former = wg_pages_;  // null at first
+  wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
+                                                     std::move(row_offsets),
+                                                     PageNavigationWidget::Direction::vertical, scrollToRow);
   wg_pages_->showSamePageAs(former.get());
   if (former) removeChild(*former);
   addChild(wg_pages_);
 }
 
+// Adds the row that the mine gets at level `index`, counted from 0.
 Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool isOpen) {
   Symbol& row = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
   row.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {index + 1}));
@@ -81,24 +93,31 @@ Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool 
                                "Each occupied slot adds %1% to the production",
                                {session.server_vars.BUILDING_MINE_MINER_EFFECT}));
 
-  const std::vector<std::string>& workers = mine(session).slots;
   for (std::size_t i = 0; i < slotsPerRow; ++i) {
     Symbol& slot = row.symbol("wg_slot" + std::to_string(i + 1));
     slots_.push_back(&slot);
     const std::size_t slotIndex = index * slotsPerRow + i;
-    const bool isTaken = !workers.at(slotIndex).empty();
-    if (isTaken) showWorker(slot, session, workers[slotIndex]);
-    slot.displayObject("wg_locked").visible = !isOpen;
-    slot.displayObject("wg_friend").visible = isOpen && isTaken;
-    Button& btn_add_friend = slot.button("btn_add_friend");
-    btn_add_friend.visible = isOpen && !isTaken;
-    btn_add_friend.onClick([this, slotIndex] { on_assign_miner_click_fn_(slotIndex); });
+    fillSlot(slot, session, slotIndex, isOpen);
   }
   return row;
 }
 
+// Shows the slot's worker, or the button that assigns one. A slot that isn't open shows a lock.
+void Screen_Mine::fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool isOpen) {
+  const std::string& worker = mine(session).slots.at(slot_idx);
+  const bool isTaken = worker != InventoryBuildingMine::EMPTY;
+  if (isTaken) showWorker(slot, session, worker);
+  slot.displayObject("wg_locked").visible = !isOpen;
+  slot.displayObject("wg_friend").visible = isOpen && isTaken;
+
+  Button& btn_add_friend = slot.button("btn_add_friend");
+  btn_add_friend.visible = isOpen && !isTaken;
+  btn_add_friend.onClick([this, slot_idx] { on_assign_miner_click_fn_(slot_idx); });
+}
+
 void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) {
-  showWorker(*slots_.at(slot_idx), session, mine(session).slots.at(slot_idx));
+  const std::string& worker = mine(session).slots.at(slot_idx);
+  showWorker(*slots_.at(slot_idx), session, worker);
 }
 
 // `worker` is the id of a friend, or InventoryBuildingMine::MINER.
@@ -112,6 +131,7 @@ void Screen_Mine::showWorker(Symbol& slot, const GameSession& session, const std
   if (!isRobot) showFriend(wg_socialuser, session, worker);
 }
 
+// Shows the name and picture of a friend, whose id is `id`.
 void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id) {
   TextField& lbl_name = wg_socialuser.textField("lbl_name");
   DisplayObject& wg_missing_user = wg_socialuser.displayObject("wg_missing_user");
@@ -124,7 +144,7 @@ void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, 
   }
 
   const platform::SocialNetworkUser& user = found->second;
-  lbl_name.setText(core::TruncateName(user.first_name, user.last_name, 12));
+  lbl_name.setText(core::TruncateName(user.first_name, user.last_name, /*max_len=*/12));
   const runtime::Rectangle place = wg_missing_user.getBounds(&wg_socialuser);
   constexpr double loadingWheelDiameter = 15, loadingWheelHole = 5;  // shown until the picture is loaded
   const auto avatar = gui.images.GetAvatarInstance(
@@ -134,19 +154,25 @@ void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, 
 }
 
 void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
-  lbl_mined_value_.setText(core::FormatPrice(session.mineReward(mine(session))));
+  const std::uint32_t load = session.mineReward(mine(session));
+  lbl_mined_value_.setText(core::FormatPrice(load));
 }
 
+// While the mine is working, shows the time until its load is ready. Then shows the load, and the button that
+// collects it.
 void Screen_Mine::update(const GameSession& session) {
-  const InventoryBuildingMine& mine = this->mine(session);
-  const bool isWorking = mine.regenerating();
-  lbl_timer_.visible = wg_clock_icon_.visible = isWorking;
-  wg_icon_.visible = lbl_mined_value_.visible = btn_collect.visible = !isWorking;
+  const InventoryBuildingMine& building = mine(session);
+  const bool isWorking = building.regenerating();
+  lbl_timer_.visible = isWorking;
+  wg_clock_icon_.visible = isWorking;
+  wg_icon_.visible = !isWorking;
+  lbl_mined_value_.visible = !isWorking;
+  btn_collect.visible = !isWorking;
   if (!isWorking) return;
 
-  const double secondsLeft = *mine.regen_end_time - session.clock.now();
+  const double secondsLeft = *building.regen_end_time - session.clock.now();
   const auto wholeSeconds = std::lround(std::floor(secondsLeft));
-  if (shown_seconds_ == wholeSeconds) return;
+  if (shown_seconds_ == wholeSeconds) return;  // the text would be the same
   shown_seconds_ = wholeSeconds;
   lbl_timer_.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
 }

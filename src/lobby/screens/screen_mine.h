@@ -1,4 +1,5 @@
 // One of the three mines: its load, the time until that is ready, and its workers. Levels add rows of slots.
+// Opened by `Navigator::showMine`.
 #pragma once
 
 #include <functional>
@@ -13,24 +14,25 @@ namespace lobby {
 
 class Screen_Mine : public Screen {
  public:
-  // Called when an empty slot is clicked; slots are numbered across all rows
+  // Called when an empty slot is clicked; slots are numbered from 0, across all rows
   using AssignMiner = std::function<void(std::size_t slot_idx)>;
 
   explicit Screen_Mine(Gui& gui);
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
   void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
-  void update(const GameSession& session);  // once a frame
-  // Shows a new worker
-  void assignMiner(const GameSession& session, std::size_t slot_idx);
-  void updateEstimatedMinings(const GameSession& session);
+  void update(const GameSession& session);                             // once a frame
+  void assignMiner(const GameSession& session, std::size_t slot_idx);  // shows a new worker
+  void updateEstimatedMinings(const GameSession& session);             // call this when workers change
 
   Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
   Symbol* first_miner_row_for_tutorial = nullptr;
 
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
+  void replaceRows(const GameSession& session);
   Symbol& addRow(const GameSession& session, std::size_t index, bool isOpen);
+  void fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool isOpen);
   void replacePages(std::vector<double> row_offsets);
   void showWorker(Symbol& slot, const GameSession& session, const std::string& worker);
   void showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id);
@@ -42,9 +44,9 @@ class Screen_Mine : public Screen {
   runtime::Image& wg_image_ = child("wg_image");
   TextField &lbl_mined_value_ = child("lbl_mined_value"), &lbl_timer_ = child("lbl_timer");
   runtime::Container &wg_list_ = make<runtime::Container>(), &wg_rows_ = wg_list_.make<runtime::Container>();
-  std::vector<Symbol*> slots_;
+  std::vector<Symbol*> slots_;  // of all rows
   std::shared_ptr<PageNavigationWidget> wg_pages_;
-  std::optional<long> shown_seconds_;
+  std::optional<long> shown_seconds_;  // on `lbl_timer_`; not set if the label is outdated
 };
 
 }  // namespace lobby

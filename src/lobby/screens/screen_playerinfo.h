@@ -1,4 +1,4 @@
-// The player's resources, statistics and rank.
+// The player's resources, statistics and rank. Opened by `Navigator::showPlayerInfoScreen`.
 #pragma once
 
 #include "lobby/dialogs/user_stats_pane.h"
@@ -18,7 +18,7 @@ class Screen_PlayerInfo : public Screen {
     const Resource& resource;
     Button& btn_info;
   };
-  std::vector<Count> counts;
+  std::vector<Count> counts;  // one for each resource that is shown
 
  private:
   Widget_UserStatsPane user_stats_pages_{symbol("wg_stats")};

@@ -20,16 +20,20 @@ void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   seal.wg_complete_seal.visible = isComplete;
   seal.wg_fragments.visible = !isComplete;
   exclamation_marks_[idx]->visible = isComplete;
-  for (std::size_t i = 0; i < seal.fragments.size(); ++i) seal.fragments[i]->visible = progress > i;
+  for (std::size_t i = 0; i < seal.fragments.size(); ++i) {
+    seal.fragments[i]->visible = i < progress;
+  }
 }
 
 void Screen_Portal::update(const User& user) {
   const bool isRegenerating = !user.whitePortalSealReady();
   wg_white_regen_.visible = isRegenerating;
-  // The timer is beside the first seal. Without it, the seal is centred below its trial, like the others.
-  seals_[0].seal.x = isRegenerating ? btn_stages[0]->x : seal_x_;
-  lbl_timer_.setText(core::FormatClockTimeInterval(user.whitePortalShardRegenTimer() * 1000));
-  setSealProgress(0, user.regeneratedPortalShards());
+  // The first seal is centred below its trial, like the others, but makes room for the timer.
+  Symbol& firstSeal = seals_[0].seal;
+  firstSeal.x = isRegenerating ? btn_stages[0]->x : seal_x_;
+  const double secondsToNextShard = user.whitePortalShardRegenTimer();
+  lbl_timer_.setText(core::FormatClockTimeInterval(secondsToNextShard * 1000));
+  setSealProgress(/*idx=*/0, user.regeneratedPortalShards());
 }
 
 }  // namespace lobby

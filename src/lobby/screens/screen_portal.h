@@ -1,4 +1,4 @@
-// The portal's three trials, and the progress of their seals.
+// The portal's three trials, and the progress of their seals. Opened by `Navigator::showPortal`.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -12,6 +12,7 @@ class Screen_Portal : public Screen {
   explicit Screen_Portal(Gui& gui) : Screen(gui, "asset_dlg_portalmode") {}
   void fillup(std::uint32_t speedup_price);
   void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // the seal is complete with 4 pieces
+  // Whether the trial's seal is complete, so that the player can begin it
   bool isOpen(std::uint32_t idx) const { return exclamation_marks_[idx]->visible; }
   void update(const User& user);  // once a frame, since the first seal regenerates
   std::optional<std::string_view> title() const override;
@@ -33,7 +34,7 @@ class Screen_Portal : public Screen {
         &seal.displayObject("wg_fragments.wg_fragment3"), &seal.displayObject("wg_fragments.wg_fragment4")};
   };
   std::array<Seal, 3> seals_ = children("wg_seal");
-  const double seal_x_ = seals_[0].seal.x;  // the first seal's place beside the timer
+  const double seal_x_ = seals_[0].seal.x;  // the first seal's place in the layout, without the timer
   std::array<DisplayObject*, 3> exclamation_marks_{
       &displayObject("wg_seal1_excl"), &displayObject("wg_seal2_excl"), &displayObject("wg_seal3_excl")};
   DisplayObject& wg_white_regen_ = child("wg_white_regen");

@@ -23,12 +23,15 @@ static std::string nameOnTwoLines(const std::string& name) {
 void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     const Slot& slot = wg_slots[i];
-    const auto reward =
-        static_cast<std::int32_t>(ServerVariables::itemOrZero(session.server_vars.REWARD_RAID, i));
-    slot.lbl_reward.setText("+" + core::FormatPrice(session.user.modifySoftCurrencyGain(reward)));
-    slot.btn_select.setEnabled(candidates[i].has_value());
-    if (candidates[i]) {
-      showCandidate(slot, *candidates[i]);
+    const std::uint32_t reward = ServerVariables::itemOrZero(session.server_vars.REWARD_RAID, i);  // coins
+    const std::int32_t rewardWithBonuses =
+        session.user.modifySoftCurrencyGain(static_cast<std::int32_t>(reward));
+    slot.lbl_reward.setText("+" + core::FormatPrice(rewardWithBonuses));
+
+    const std::optional<RaidCandidate>& candidate = candidates[i];
+    slot.btn_select.setEnabled(candidate.has_value());
+    if (candidate) {
+      showCandidate(slot, *candidate);
     } else {
       showNoCandidate(slot);
     }
@@ -37,31 +40,40 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
 }
 
 void Screen_Raid::showCandidate(const Slot& slot, const RaidCandidate& candidate) {
-  replaceAvatar(slot, platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
-                User::LoginPlatformFromQVUID(candidate.qvuid));
-  slot.lbl_name.setText(candidate.name ? nameOnTwoLines(*candidate.name)
-                                       : gui.language.tr("Неизвестный\nИгрок", "Unknown\nPlayer"));
+  const std::string url = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar);
+  const std::uint32_t loginPlatform = User::LoginPlatformFromQVUID(candidate.qvuid);
+  replaceAvatar(slot, url, loginPlatform);
+  if (candidate.name) {
+    slot.lbl_name.setText(nameOnTwoLines(*candidate.name));
+  } else {
+    slot.lbl_name.setText(gui.language.tr("Неизвестный\nИгрок", "Unknown\nPlayer"));
+  }
   slot.lbl_rating.setText(core::FormatPrice(candidate.rating));
 }
 
 void Screen_Raid::showNoCandidate(const Slot& slot) {
-  replaceAvatar(slot, "", 0);
+  replaceAvatar(slot, /*url=*/"", /*login_platform=*/0);  // the default picture
   slot.lbl_name.setText(gui.language.tr("ПРОТИВНИК\nНЕ НАЙДЕН", "OPPONENT\nNOT FOUND"));
   slot.lbl_rating.setText("-");
 }
 
 void Screen_Raid::replaceAvatar(const Slot& slot, const std::string& url, std::uint32_t login_platform) {
-  constexpr int bottom = 0;  // below the frame
-  slot.wg_avatar_frame.replaceChild(createTriangleAvatarWidget(gui, url, login_platform), "wg_avatar",
-                                    Symbol::unset, Symbol::unset, bottom);
+  const auto avatar = createTriangleAvatarWidget(gui, url, login_platform);
+  constexpr int belowFrame = 0;  // index among the children; the lowest one
+  slot.wg_avatar_frame.replaceChild(avatar, "wg_avatar", /*x=*/Symbol::unset, /*y=*/Symbol::unset,
+                                    belowFrame);
 }
 
+// Shows the attempts that are left. If there are none, also shows when they are renewed, and what it costs to
+// renew them at once.
 void Screen_Raid::update(GameSession& session) {
-  const double secondsLeft = session.user.raidRenewalEndTime() - session.clock.now();
+  const double renewalTime = session.user.raidRenewalEndTime();  // 0 if no renewal is pending
+  const double secondsLeft = renewalTime - session.clock.now();
   const bool isRenewing = secondsLeft > 0;
   wg_speedup_.visible = isRenewing;
   if (isRenewing) {
-    for (TextField* timer : lbl_timers_) timer->setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+    const std::string time = core::FormatClockTimeInterval(secondsLeft * 1000);
+    for (TextField* timer : lbl_timers_) timer->setText(time);
     lbl_speedup_price_.setText(std::to_string(session.user.raidRenewalPrice()));
   }
   lbl_trials_.setText(std::to_string(session.user.raidTrials()));

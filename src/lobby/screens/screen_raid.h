@@ -1,4 +1,4 @@
-// Three players who can be robbed, and the attempts that are left.
+// Three players who can be robbed, and the attempts that are left. Opened by `Navigator::searchRaid`.
 #pragma once
 
 #include "lobby/data/raid_candidate.h"

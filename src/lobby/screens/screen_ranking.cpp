@@ -19,9 +19,11 @@ Screen_Ranking::Screen_Ranking(Gui& gui) : Screen(gui, "asset_dlg_globalrating")
   for (Symbol* column : wg_columns_) {
     const std::array<Row, 8> rows = column->children("wg_row");
     for (const Row& row : rows) {
+      const std::size_t rowIndex = wg_entries_.size();  // counted across all columns
       row.symbol.setClickable(true);
-      row.symbol.onClick([this, index = wg_entries_.size()] {
-        on_entry_click_fn_(bound_table_data_.at(page_offset_ + index).qvuid);
+      row.symbol.onClick([this, rowIndex] {
+        const ScoreTableEntry& entry = bound_table_data_.at(page_offset_ + rowIndex);
+        on_entry_click_fn_(entry.qvuid);
       });
       wg_entries_.push_back(row);
     }
@@ -37,10 +39,10 @@ void Screen_Ranking::setActiveCategory(std::string_view id) {
   if (id == active_category_) return;
   active_category_ = id;
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
-    const auto& [category, name] = ScoreTableType::all[i];
-    const bool isActive = category == id;
+    const ScoreTableType::Table& category = ScoreTableType::all[i];
+    const bool isActive = category.id == id;
     SetDisplayObjectSelectionState(*btn_categories[i], isActive);
-    if (isActive) lbl_category_name_.setText(gui.language.tr(name));
+    if (isActive) lbl_category_name_.setText(gui.language.tr(category.name));
   }
 }
 
@@ -48,7 +50,9 @@ void Screen_Ranking::setLoadingState(bool loading) {
   lbl_nodata_.visible = loading;
   lbl_nodata_.setText(gui.language.tr("Загрузка...", "Loading..."));
   for (Symbol* column : wg_columns_) column->visible = !loading;
-  lbl_my_position_.visible = lbl_season.visible = lbl_season_info.visible = !loading;
+  lbl_my_position_.visible = !loading;
+  lbl_season.visible = !loading;
+  lbl_season_info.visible = !loading;
   if (wg_pages_) wg_pages_->visible = !loading;
   wg_top_hilight_.visible = false;  // only the first page has highlights
 }
@@ -72,37 +76,59 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   for (Symbol* column : wg_columns_) column->visible = true;
   showOwnPosition(own_qvuid);
 
-  const int numPages =
-      static_cast<int>((bound_table_data_.size() + wg_entries_.size() - 1) / wg_entries_.size());
-  wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformPages(numPages), PageNavigationWidget::Direction::vertical,
-      [this](double, int page) { showPage(static_cast<std::size_t>(page) * wg_entries_.size()); });
-  addChild(wg_pages_);
-  showPage(0);
+  addPageMarks();
+  showPage(/*offset=*/0);
 }
 
+// Adds the marks beside the table with which the player turns its pages.
+void Screen_Ranking::addPageMarks() {
+  const std::size_t rowsPerPage = wg_entries_.size();
+  const std::size_t numPages = (bound_table_data_.size() + rowsPerPage - 1) / rowsPerPage;  // rounded up
+  const auto openPage = [this, rowsPerPage](double /*value*/, int page) {
+    showPage(/*offset=*/static_cast<std::size_t>(page) * rowsPerPage);
+  };
+  wg_pages_ = std::make_shared<PageNavigationWidget>(
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark",
+      PageNavigationWidget::GenerateUniformPages(static_cast<int>(numPages)),
+      PageNavigationWidget::Direction::vertical, openPage);
+  addChild(wg_pages_);
+}
+
+// Tells the players which place they have reached.
 void Screen_Ranking::showOwnPosition(const std::string& own_qvuid) {
   const core::Language& language = gui.language;
-  const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
-  if (active_category_ == ScoreTableType::CLAN) {
+  if (active_category_ == ScoreTableType::CLAN) {  // the table contains no players
     lbl_my_position_.setText(
         language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
-  } else if (own == bound_table_data_.end()) {
-    lbl_my_position_.setText(
-        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
-  } else {
+    return;
+  }
+
+  const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
+  const bool isInTable = own != bound_table_data_.end();
+  if (isInTable) {
     const auto position = own - bound_table_data_.begin() + 1;
     lbl_my_position_.setText(
         language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!", {position}));
+  } else {
+    lbl_my_position_.setText(
+        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
   }
 }
 
+// Reads the server's text into `bound_table_data_`, and sorts the entries by their scores.
 void Screen_Ranking::readTable(const std::string& table) {
   std::vector<std::string> rows = runtime::split(table, "\r");
   rows.pop_back();  // the text after the last separator isn't a complete row
   for (const std::string& row : rows) addEntry(row);
   std::ranges::stable_sort(bound_table_data_, std::greater(), &ScoreTableEntry::value);
+}
+
+// Returns the score as the table shows it, such as "12 345", or "123K" if that would be too long.
+static std::string shownScore(std::uint32_t score) {
+  constexpr std::size_t longestScore = 6, longestShortScore = 5;  // characters
+  const std::string allDigits = core::FormatPrice(score);
+  if (allDigits.size() <= longestScore) return allDigits;
+  return core::FormatAndFitValue(score, longestShortScore);
 }
 
 // `row` is "id\nname\bscore", of a player or a clan; the name can be missing. Ignores rows without a score.
@@ -112,17 +138,16 @@ void Screen_Ranking::addEntry(const std::string& row) {
   const std::vector<std::string> idAndName = runtime::split(row.substr(0, separator), "\n");
   const std::string score = row.substr(separator + 1);
 
-  constexpr std::size_t longestName = 14;
-  constexpr std::size_t longestScore = 6, longestShortScore = 5;  // such as "12 345" and "12.3K"
   ScoreTableEntry entry;
   entry.qvuid = idAndName[0];
   entry.value = runtime::toUnsigned(runtime::Record(score));  // parses the text
-  entry.display_value = core::FormatPrice(entry.value);
-  if (entry.display_value.size() > longestScore)
-    entry.display_value = core::FormatAndFitValue(entry.value, longestShortScore);
-  entry.display_name = idAndName.size() > 1 ? idAndName[1] : gui.language.tr("Аноним", "Anonymous");
+  entry.display_value = shownScore(entry.value);
+  const bool hasName = idAndName.size() > 1;
+  entry.display_name = hasName ? idAndName[1] : gui.language.tr("Аноним", "Anonymous");
+
   const bool isPlayer = active_category_ != ScoreTableType::CLAN;
   if (isPlayer) {
+    constexpr std::size_t longestName = 14;
     entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);
     entry.loginplatform = User::LoginPlatformFromQVUID(entry.qvuid);
   }
@@ -131,14 +156,19 @@ void Screen_Ranking::addEntry(const std::string& row) {
 
 void Screen_Ranking::showNoData() {
   for (Symbol* column : wg_columns_) column->visible = false;
-  wg_top_hilight_.visible = wg_navigation_bar_.visible = false;
+  wg_top_hilight_.visible = false;
+  wg_navigation_bar_.visible = false;
   lbl_nodata_.visible = true;
   lbl_nodata_.setText(gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
   const bool showsClans = active_category_ == ScoreTableType::CLAN;
-  lbl_my_position_.setText(showsClans ? gui.language.tr("Нет кланов.", "No clans found.")
-                                      : gui.language.tr("Нет игроков.", "No players found."));
+  if (showsClans) {
+    lbl_my_position_.setText(gui.language.tr("Нет кланов.", "No clans found."));
+  } else {
+    lbl_my_position_.setText(gui.language.tr("Нет игроков.", "No players found."));
+  }
 }
 
+// Shows the page that begins with the entry at this index.
 void Screen_Ranking::showPage(std::size_t offset) {
   page_offset_ = offset;
 
@@ -158,14 +188,15 @@ void Screen_Ranking::showPage(std::size_t offset) {
 
 static constexpr double platformIconX = 248;  // in its row
 
+// Shows the entry at this index of the table.
 void Screen_Ranking::fillRow(Row& row, std::size_t index) {
   const ScoreTableEntry& entry = bound_table_data_[index];
-  row.lbl_position.setText(core::Zeropad(static_cast<std::uint32_t>(index + 1), 2) + ".");
+  const auto position = static_cast<std::uint32_t>(index + 1);
+  row.lbl_position.setText(core::Zeropad(position, 2) + ".");  // such as "07."
   row.lbl_score.setText(entry.display_value);
 
-  // `icon` is empty for clans, and for players without a known platform.
-  const std::string icon(entry.loginplatform ? platform::StaticConfig::loginplatformIcon(*entry.loginplatform)
-                                             : "");
+  std::string icon;  // stays empty for clans, and for players without a known platform
+  if (entry.loginplatform) icon = platform::StaticConfig::loginplatformIcon(*entry.loginplatform);
   const double nameEnd = icon.empty() ? row.lbl_score.x : platformIconX;
   row.lbl_name.resize(nameEnd - row.lbl_name.x, row.lbl_name.style().boxHeight);
   row.lbl_name.setText(entry.display_name);

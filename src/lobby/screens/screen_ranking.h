@@ -1,4 +1,4 @@
-// The best hundred players or clans of a season.
+// The best hundred players or clans of a season. Opened by `Navigator::showRanking`.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,7 @@ class Screen_Ranking : public Screen {
 
   void setActiveCategory(std::string_view id);  // a ScoreTableType
   const std::string& activeCategory() const { return active_category_; }
-  void setLoadingState(bool loading);
+  void setLoadingState(bool loading);  // while loading, hides the table
   // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. If `table` isn't set, shows
   // that there is no data.
   void fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
@@ -57,6 +57,7 @@ class Screen_Ranking : public Screen {
   void readTable(const std::string& table);
   void addEntry(const std::string& row);
   void showNoData();
+  void addPageMarks();
   void showOwnPosition(const std::string& own_qvuid);
   void showPage(std::size_t offset);
   void fillRow(Row& row, std::size_t index);
@@ -72,7 +73,7 @@ class Screen_Ranking : public Screen {
   std::shared_ptr<PageNavigationWidget> wg_pages_;
   std::string active_category_;
   std::vector<ScoreTableEntry> bound_table_data_;  // the best first
-  std::size_t page_offset_ = 0;
+  std::size_t page_offset_ = 0;                    // index of the first entry that is shown
   std::function<void(const std::string&)> on_entry_click_fn_;
 };
 

@@ -1,10 +1,11 @@
 #include "lobby/screens/screen_shop.h"
 
-#include "core/formats.h"
-#include "lobby/data/item_texts.h"
+#include <algorithm>
 
 #include "core/dates.h"
+#include "core/formats.h"
 #include "gui/gui.h"
+#include "lobby/data/item_texts.h"
 #include "runtime/image.h"
 
 namespace lobby {
@@ -49,13 +50,20 @@ void Screen_Shop::resetCategory() {
   for (Button* button : buttons_by_category) SetDisplayObjectSelectionState(*button, false);
 }
 
-void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
-  // Only set for the VIP category, if the player is VIP already: shows until when, instead of items for sale.
-  const bool isVip = generic_vip_ends.has_value();
-  if (category == active_cat_ && !isVip) return;
+// Marks the category as the open one, and highlights its button. The caller then fills the page.
+void Screen_Shop::selectCategory(ShopItemType category) {
   resetCategory();
   active_cat_ = category;
-  SetDisplayObjectSelectionState(*buttons_by_category.at(static_cast<std::size_t>(category)), true);
+  Button& button = *buttons_by_category.at(static_cast<std::size_t>(category));
+  SetDisplayObjectSelectionState(button, true);
+}
+
+void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
+  const bool isVip = generic_vip_ends.has_value();  // only for the VIP category
+  const bool isOpen = category == active_cat_;
+  if (isOpen && !isVip) return;
+
+  selectCategory(category);
   if (isVip) {
     showVip(*generic_vip_ends);
   } else {
@@ -63,6 +71,7 @@ void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> 
   }
 }
 
+// Returns the ids of the items in this category.
 const std::vector<std::string>& Screen_Shop::idsOf(ShopItemType category) const {
   const AllItemsDatabase& items = session_->items;
   switch (category) {
@@ -81,46 +90,55 @@ const std::vector<std::string>& Screen_Shop::idsOf(ShopItemType category) const 
   }
 }
 
+// Offers these items for coins or emeralds.
 void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
   booster_for_tutorial = nullptr;
-  wg_vip_.visible = wg_subscription_.visible = false;
+  wg_vip_.visible = false;
+  wg_subscription_.visible = false;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     const bool isUsed = i < ids.size();
     slot.symbol.visible = isUsed;
     if (!isUsed) continue;
-
-    const auto price = session_->server_vars.shop_pricelist.find(ids[i]);
-    ASSERT(price != session_->server_vars.shop_pricelist.end(),
-           ("item not found in shop_pricelist: " + ids[i]).c_str());
-    slot.price = &price->second;
-    const InventorySKU* sku = session_->items.find(ids[i]);
-    ASSERT(sku, ids[i].c_str());
-    showItem(slot, *sku);
-
-    slot.btn_buy.setText(gui.language.tr("ПОЛУЧИТЬ", "PURCHASE"));
-    slot.wg_price_inapp.visible = false;
-    const bool costsCoins = slot.price->currency == CurrencyType::CURRENCY_COINS;
-    slot.wg_coins.visible = costsCoins;
-    slot.wg_price_hard.visible = !costsCoins;
-    TextField& lbl_price = costsCoins ? slot.lbl_coins : slot.lbl_emeralds;
-    lbl_price.setText(core::FormatPrice(slot.price->price));
-    if (!booster_for_tutorial) booster_for_tutorial = &slot.btn_buy;
+    showGood(slot, ids[i]);
+    if (i == 0) booster_for_tutorial = &slot.btn_buy;
   }
 }
 
+void Screen_Shop::showGood(Slot& slot, const std::string& id) {
+  const auto& prices = session_->server_vars.shop_pricelist;
+  const auto price = prices.find(id);
+  ASSERT(price != prices.end(), ("item not found in shop_pricelist: " + id).c_str());
+  slot.price = &price->second;
+  const InventorySKU* sku = session_->items.find(id);
+  ASSERT(sku, id.c_str());
+  showItem(slot, *sku);
+
+  slot.btn_buy.setText(gui.language.tr("ПОЛУЧИТЬ", "PURCHASE"));
+  const bool costsCoins = slot.price->currency == CurrencyType::CURRENCY_COINS;
+  slot.wg_coins.visible = costsCoins;
+  slot.wg_price_hard.visible = !costsCoins;
+  slot.wg_price_inapp.visible = false;
+  TextField& lbl_price = costsCoins ? slot.lbl_coins : slot.lbl_emeralds;
+  lbl_price.setText(core::FormatPrice(slot.price->price));
+}
+
+// Shows the item's name and icon.
 void Screen_Shop::showItem(Slot& slot, const InventorySKU& sku) {
   slot.sku = &sku;
   slot.lbl_iteminfo.setText(sku.name);
   constexpr double iconSize = 170, iconX = 29, iconY = 32;
-  slot.symbol.replaceChildUnder(icons_->createIcon(sku, iconSize, iconSize), "wg_icon", slot.btn_buy, iconX,
-                                iconY);
+  const auto icon = icons_->createIcon(sku, iconSize, iconSize);
+  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
 }
 
+// Returns the date and the time on two lines. `time` is Unix time in milliseconds.
 std::string Screen_Shop::dateAndTime(double time) const {
-  return core::FormatLongDate(gui.language, time) + "\n" + core::FormatShortTime(gui.language, time);
+  const std::string date = core::FormatLongDate(gui.language, time);
+  return date + "\n" + core::FormatShortTime(gui.language, time);
 }
 
+// Shows when the player's VIP account ends.
 void Screen_Shop::showVip(double end) {
   wg_vip_.visible = true;
   wg_subscription_.visible = false;
@@ -133,33 +151,34 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
                                     const platform::InappSubscription* active,
                                     const runtime::TexturePtr& logo, SubAction on_sub_action_fn) {
   on_sub_action_fn_ = std::move(on_sub_action_fn);
-  resetCategory();
-  active_cat_ = ShopItemType::CATEGORY_VIP;
-  SetDisplayObjectSelectionState(*buttons_by_category[static_cast<std::size_t>(*active_cat_)], true);
+  selectCategory(ShopItemType::CATEGORY_VIP);
   wg_vip_.visible = false;
   wg_subscription_.visible = active != nullptr;
 
-  const auto& ids = session_->items.vips;
+  const ItemIds& ids = session_->items.vips;
+  const std::size_t numProducts = std::min(ids.size(), products.size());
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    const bool isOffered = !active && i < ids.size() && i < products.size();
+    const bool isOffered = !active && i < numProducts;
     wg_slots_[i].symbol.visible = isOffered;
-    if (isOffered) {
-      showSubscriptionProduct(wg_slots_[i], *session_->items.find(ids[i]), products[i], logo);
-    }
+    if (!isOffered) continue;
+    const InventorySKU& sku = *session_->items.find(ids[i]);
+    showSubscriptionProduct(wg_slots_[i], sku, products[i], logo);
   }
   if (active) showActiveSubscription(*active);
 }
 
+// Offers a subscription at the store's price. `sku` is the shop's item with the same icon.
 void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
                                           const platform::InappSKU& product,
                                           const runtime::TexturePtr& logo) {
-  slot.price = nullptr;
+  slot.price = nullptr;  // marks the item as a subscription
   slot.product = product.id;
   showItem(slot, sku);
   slot.lbl_iteminfo.setText(product.title);  // the store's title, since its VIP period can differ
   slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
 
-  slot.wg_coins.visible = slot.wg_price_hard.visible = false;
+  slot.wg_coins.visible = false;
+  slot.wg_price_hard.visible = false;
   slot.wg_price_inapp.visible = true;
   if (logo) {
     constexpr double logoWidth = 31, logoX = 20, logoY = 10;
@@ -170,14 +189,18 @@ void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
   slot.symbol.textField("wg_price_inapp.lbl_price").setText(product.display_price);
 }
 
+// Shows when the subscription ends or is renewed, and the button that cancels or resumes it.
 void Screen_Shop::showActiveSubscription(const platform::InappSubscription& subscription) {
   active_subscription_ = subscription.platform_id;
   const bool isCancelled = subscription.pending_cancel;
   wg_subscription_.textField("lbl_sub_desc").setText(vipDescription(gui.language, session_->server_vars));
   wg_subscription_.textField("lbl_period_end").setText(dateAndTime(subscription.period_end_date));
-  wg_subscription_.textField("lbl_period_end_caption")
-      .setText(isCancelled ? gui.language.tr("Активна до:", "Active till:")
-                           : gui.language.tr("Дата автопродления:", "Renews on:"));
+  TextField& lbl_caption = wg_subscription_.child("lbl_period_end_caption");
+  if (isCancelled) {
+    lbl_caption.setText(gui.language.tr("Активна до:", "Active till:"));
+  } else {
+    lbl_caption.setText(gui.language.tr("Дата автопродления:", "Renews on:"));
+  }
   wg_subscription_.displayObject("btn_cancel_sub").visible = !isCancelled;
   wg_subscription_.displayObject("btn_resume").visible = isCancelled;
 

@@ -1,4 +1,4 @@
-// The shop, one category of items at a time.
+// The shop, one category of items at a time. Opened by `Navigator::showShop`.
 #pragma once
 
 #include <functional>
@@ -55,8 +55,10 @@ class Screen_Shop : public Screen {
     const ShopPricelistEntry* price = nullptr;  // null for a subscription
     std::string product = {};                   // the id of a subscription
   };
+  void selectCategory(ShopItemType category);
   const std::vector<std::string>& idsOf(ShopItemType category) const;
   void showGoods(const std::vector<std::string>& ids);
+  void showGood(Slot& slot, const std::string& id);
   void showItem(Slot& slot, const InventorySKU& sku);
   void showVip(double end);
   void showSubscriptionProduct(Slot& slot, const InventorySKU& sku, const platform::InappSKU& product,
@@ -66,7 +68,7 @@ class Screen_Shop : public Screen {
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   Symbol &wg_vip_ = child("wg_vip"), &wg_subscription_ = child("wg_subscription");
-  std::string active_subscription_;
+  std::string active_subscription_;  // its id in the store
   SubAction on_sub_action_fn_;
   std::optional<ShopItemType> active_cat_;
   const GameSession* session_ = nullptr;

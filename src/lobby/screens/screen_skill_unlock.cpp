@@ -10,6 +10,7 @@ namespace lobby {
 
 using core::HexColor;
 
+// Lets a text change from its usual colour to another one and back.
 static void pulseLabel(Gui& gui, TextField& label, runtime::Rgb usual, runtime::Rgb highlight) {
   constexpr double seconds = 0.6;
   PulseTextColor(gui, label, usual, highlight, seconds, /*id=*/label.name);  // ends its previous pulse
@@ -25,15 +26,18 @@ void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card,
   owned_tomes_ = tomes;
   fillupCardPlaceholder(wg_card_, icons, card);
   lbl_tomes_value_.setText(std::to_string(tomes));
-  wg_tome_icon_.visible = lbl_tomes_put_down_.visible = false;
+  wg_tome_icon_.visible = false;  // the slot is empty until setTomesPutDown is called
+  lbl_tomes_put_down_.visible = false;
   lbl_note_.setText(gui.language.tr("нажмите, чтобы добавить книгу (максимум %1 шт.)",
                                     "press to add a tome (%1 max.)", {max_tomes}));
+
   const runtime::Rectangle place = wg_skill_icon_frame_.getBounds(this);
   const auto picture = std::make_shared<runtime::Image>(gui.picture(sku.fused_skill_icon()));
   picture->setWidth(place.width);
   picture->setHeight(place.height);
   replaceChild(picture, "skill_icon", place.x, place.y);
-  lbl_skill_.setText(runtime::toUpper(sku.fused_skill_name) + ": " + sku.fused_skill_desc);
+  const std::string skillName = runtime::toUpper(sku.fused_skill_name);
+  lbl_skill_.setText(skillName + ": " + sku.fused_skill_desc);
   setEmeraldsPrice(upgrade_price);
 }
 
@@ -42,9 +46,11 @@ void Screen_SkillUnlock::setEmeraldsPrice(std::uint32_t price) {
 }
 
 void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {
-  lbl_tomes_value_.setText(std::to_string(owned_tomes_ - tomes));  // those that are left
+  const std::uint32_t tomesLeft = owned_tomes_ - tomes;
+  lbl_tomes_value_.setText(std::to_string(tomesLeft));
   lbl_tomes_put_down_.setText("x" + std::to_string(tomes));
-  wg_tome_icon_.visible = lbl_tomes_put_down_.visible = true;
+  wg_tome_icon_.visible = true;
+  lbl_tomes_put_down_.visible = true;
   pulseLabel(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW);
   pulseLabel(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE);
 }

@@ -1,4 +1,4 @@
-// Unlocks the special skill of a unit for emeralds. Tomes make it cheaper.
+// Unlocks the special skill of a unit for emeralds. Tomes make it cheaper. Opened by `showUnitSkillUpgrade`.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"
@@ -12,8 +12,8 @@ class Screen_SkillUnlock : public Screen {
   void fillup(ItemIcons& icons, const InventoryUnitCard& card, std::uint32_t upgrade_price,
               std::uint32_t tomes, std::uint32_t max_tomes);
   void setEmeraldsPrice(std::uint32_t price);
-  void setTomesPutDown(std::uint32_t tomes);
-  void dontHaveTomesEnough();  // lets the number of tomes flash red
+  void setTomesPutDown(std::uint32_t tomes);  // shows how many tomes the player has put into the slot
+  void dontHaveTomesEnough();                 // lets the number of tomes flash red
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_tome_slot = child("btn_tome_slot"),
@@ -28,7 +28,7 @@ class Screen_SkillUnlock : public Screen {
             &lbl_tomes_put_down_ = child("btn_tome_slot.lbl_tomes_put_down"),
             &lbl_price_value_ = child("btn_unlock.lbl_price_value");
   const runtime::Rgb lbl_tomes_put_down_color_ = lbl_tomes_put_down_.style().color;
-  std::uint32_t owned_tomes_ = 0;
+  std::uint32_t owned_tomes_ = 0;  // including those in the slot
 };
 
 }  // namespace lobby

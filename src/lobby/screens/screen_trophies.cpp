@@ -9,15 +9,17 @@
 
 namespace lobby {
 
+// Each slot has an id, such as "tr_1". It is also the id of the chest in this slot.
 static std::string chestId(std::size_t slot) {
   return AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(slot + 1);
 }
 
 Screen_Trophies::Screen_Trophies(Gui& gui) : Screen(gui, "asset_dlg_trophyroom") {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    wg_slots_[i].btn_collect.onClick([this, i] { actions_.open(chestId(i)); });
-    wg_slots_[i].btn_speedup.onClick([this, i] { actions_.speedup(chestId(i)); });
-    wg_slots_[i].btn_purchase.onClick([this] { actions_.purchase(unlock_price_); });
+    const Slot& slot = wg_slots_[i];
+    slot.btn_collect.onClick([this, i] { actions_.open(chestId(i)); });
+    slot.btn_speedup.onClick([this, i] { actions_.speedup(chestId(i)); });
+    slot.btn_purchase.onClick([this] { actions_.purchase(unlock_price_); });
   }
 }
 
@@ -31,11 +33,14 @@ void Screen_Trophies::fillup(const GameSession& session, Actions actions) {
 }
 
 void Screen_Trophies::hideContents(Slot& slot) {
-  for (DisplayObject* part : {&slot.wg_smtrophy_icon, &slot.wg_midtrophy_icon, &slot.wg_bigtrophy_icon,
-                              &slot.wg_lock_icon, &slot.wg_ready, &slot.wg_speedup, &slot.wg_unlock_slot,
-                              static_cast<DisplayObject*>(&slot.btn_collect)}) {
-    part->visible = false;
-  }
+  slot.wg_smtrophy_icon.visible = false;
+  slot.wg_midtrophy_icon.visible = false;
+  slot.wg_bigtrophy_icon.visible = false;
+  slot.wg_lock_icon.visible = false;
+  slot.wg_ready.visible = false;
+  slot.wg_speedup.visible = false;
+  slot.wg_unlock_slot.visible = false;
+  slot.btn_collect.visible = false;
 }
 
 void Screen_Trophies::cleanupSlot(const std::string& chest) {
@@ -47,8 +52,8 @@ void Screen_Trophies::cleanupSlot(const std::string& chest) {
 Screen_Trophies::Chests Screen_Trophies::chestsOf(const GameSession& session) {
   Chests chests;
   for (std::size_t i = 0; i < chests.size(); ++i) {
-    if (const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i)))
-      chests[i] = chest->chest_type;
+    const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
+    if (chest) chests[i] = chest->chest_type;
   }
   return chests;
 }
@@ -57,33 +62,42 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
   chests_ = chestsOf(session);
   const InventoryItem* bought_slots =
       session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
-  const std::size_t bought = bought_slots ? bought_slots->amount : 0;
-  const std::size_t usable = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS + bought;
+  const std::size_t numBought = bought_slots ? bought_slots->amount : 0;
+  const std::size_t numUsable = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS + numBought;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     hideContents(slot);
-    slot.wg_lock_icon.visible = i > usable;
-    if (i == usable) offerSlot(slot, session, bought);
-
-    const InventoryTrophy* chest = i < usable ? session.user.inventoryTrophy(chestId(i)) : nullptr;
-    if (!chest) continue;
-    slot.wg_smtrophy_icon.visible = chest->chest_type == TrophyChestType::SMALL;
-    slot.wg_midtrophy_icon.visible = chest->chest_type == TrophyChestType::MEDIUM;
-    slot.wg_bigtrophy_icon.visible = chest->chest_type == TrophyChestType::BIG;
-    slot.wg_speedup.visible = true;
-    slot.shown_seconds.reset();
+    if (i < numUsable) {
+      const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
+      if (chest) showChest(slot, *chest);
+    } else if (i == numUsable) {
+      offerSlot(slot, session, numBought);
+    } else {
+      slot.wg_lock_icon.visible = true;  // can only be bought after the slots before it
+    }
   }
   update(session);
 }
 
+// Shows the chest's picture, and the block with the time until it can be opened.
+void Screen_Trophies::showChest(Slot& slot, const InventoryTrophy& chest) {
+  slot.wg_smtrophy_icon.visible = chest.chest_type == TrophyChestType::SMALL;
+  slot.wg_midtrophy_icon.visible = chest.chest_type == TrophyChestType::MEDIUM;
+  slot.wg_bigtrophy_icon.visible = chest.chest_type == TrophyChestType::BIG;
+  slot.wg_speedup.visible = true;  // until showTime finds that the chest can be opened
+  slot.shown_seconds.reset();
+}
+
 // Offers to buy this slot. `bought` is the number of slots that the player has already bought.
 void Screen_Trophies::offerSlot(Slot& slot, const GameSession& session, std::size_t bought) {
-  const auto level = static_cast<unsigned>(bought / 2);  // each price applies to two slots
-  constexpr unsigned priceColumn = 2;                    // of the table of the warehouse's levels
-  unlock_price_ = static_cast<std::uint32_t>(
-      session.server_vars.buildingValue(BuildingType::WAREHOUSE, level, priceColumn));
+  // The table of the warehouse's levels also contains the prices. Each price applies to two slots.
+  const auto priceRow = static_cast<unsigned>(bought / 2);
+  constexpr unsigned priceColumn = 2;
+  const std::int32_t price =
+      session.server_vars.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
+  unlock_price_ = static_cast<std::uint32_t>(price);
   slot.wg_unlock_slot.visible = true;
-  slot.btn_purchase.setEnabled(unlock_price_ > 0);
+  slot.btn_purchase.setEnabled(unlock_price_ > 0);  // 0 if the table has no such row
   slot.lbl_unlock_price.setText(core::FormatPrice(unlock_price_));
 }
 
@@ -107,8 +121,10 @@ void Screen_Trophies::update(const GameSession& session) {
   shown_keys_ = keys;
 }
 
+// Shows the time until the chest can be opened, or the button that opens it.
 void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest) {
-  const double secondsLeft = chest.timer_end_time.value_or(0) - session.clock.now();
+  const double endTime = chest.timer_end_time.value_or(0);  // not set if the chest can be opened already
+  const double secondsLeft = endTime - session.clock.now();
   const bool isReady = secondsLeft <= 0;
   slot.wg_speedup.visible = !isReady;
   slot.btn_collect.visible = isReady;
@@ -116,7 +132,7 @@ void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const Inv
   if (isReady) return;
 
   const auto wholeSeconds = std::lround(std::floor(secondsLeft));
-  if (slot.shown_seconds == wholeSeconds) return;
+  if (slot.shown_seconds == wholeSeconds) return;  // the texts would be the same
   slot.shown_seconds = wholeSeconds;
   slot.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
   slot.lbl_price.setText(std::to_string(chestSpeedupPrice(session, chest)));
@@ -124,11 +140,11 @@ void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const Inv
 
 std::uint32_t Screen_Trophies::chestSpeedupPrice(const GameSession& session, const InventoryTrophy& chest) {
   const auto& kinds = session.server_vars.trophy_chests_info;
-  const auto kind = kinds.find(chest.chest_type);
-  if (kind == kinds.end()) return 0;
-  const auto& [minutes, price] = kind->second;
+  const auto found = kinds.find(chest.chest_type);
+  if (found == kinds.end()) return 0;
+  const TrophyChestConfig& kind = found->second;
   const double secondsLeft = chest.timer_end_time.value_or(0) - session.clock.now();
-  return ServerVariables::speedupPrice(price, minutes, secondsLeft);
+  return ServerVariables::speedupPrice(kind.speedup_price, kind.time_to_open_minutes, secondsLeft);
 }
 
 }  // namespace lobby

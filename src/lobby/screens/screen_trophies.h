@@ -1,5 +1,5 @@
 // The warehouse's slots for trophy chests. Chests are locked for some time before they can be opened, and
-// more slots can be bought.
+// more slots can be bought. Opened by `Navigator::showTrophies`.
 #pragma once
 
 #include <functional>
@@ -19,9 +19,9 @@ class Screen_Trophies : public Screen {
   explicit Screen_Trophies(Gui& gui);
   std::optional<std::string_view> title() const override;
   void fillup(const GameSession& session, Actions actions);
-  void reconstruct(const GameSession& session);
-  void update(const GameSession& session);     // once a frame
-  void cleanupSlot(const std::string& chest);  // empties the slot of a chest that has been opened
+  void reconstruct(const GameSession& session);  // call this when a slot has been bought
+  void update(const GameSession& session);       // once a frame
+  void cleanupSlot(const std::string& chest);    // empties the slot of a chest that has been opened
   static std::uint32_t chestSpeedupPrice(const GameSession& session,
                                          const InventoryTrophy& chest);  // in keys
 
@@ -40,12 +40,13 @@ class Screen_Trophies : public Screen {
     TextField &lbl_timer = symbol.child("wg_speedup.lbl_timer"),
               &lbl_price = symbol.child("wg_speedup.lbl_price"),
               &lbl_unlock_price = symbol.child("wg_unlock_slot.lbl_price");
-    std::optional<long> shown_seconds = {};
+    std::optional<long> shown_seconds = {};  // on `lbl_timer`; not set if the label is outdated
   };
   using Chests = std::array<std::string, 12>;  // the type of the chest in each slot; "": empty
   static Chests chestsOf(const GameSession& session);
   static void hideContents(Slot& slot);
   void offerSlot(Slot& slot, const GameSession& session, std::size_t bought);
+  void showChest(Slot& slot, const InventoryTrophy& chest);
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");

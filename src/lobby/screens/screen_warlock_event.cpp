@@ -31,6 +31,7 @@ void Screen_WarlockEvent::layoutControls(double height) {
   wg_game_.y = 0.7 * height - cupsInGame;
 }
 
+// Each cup has a button, which shows a question mark.
 void Screen_WarlockEvent::setCupsClickable(bool on) {
   for (Button* button : reveal_buttons) button->visible = on;
 }
@@ -39,7 +40,9 @@ static constexpr std::nullopt_t underNoCup = std::nullopt;
 
 // Shows the statuette under this cup, and hides the others.
 void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
-  for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) wg_statuettes_[i]->visible = cup == i;
+  for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) {
+    wg_statuettes_[i]->visible = cup == i;
+  }
 }
 
 void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card,
@@ -47,23 +50,28 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   next_trial_time_ = next_trial_time;
   next_step_.reset();  // ends the animation of the previous game
   input_block_.reset();
-  wg_anim_->visible = wg_tooltip_.visible = false;
+  wg_anim_->visible = false;
+  wg_tooltip_.visible = false;
   setCupsClickable(false);
   if (!after_reveal) showStatuette(underNoCup);
   btn_back.setEnabled(true);
   lbl_price_value_.setText(core::FormatPrice(price));
 
   const bool isPresent = card != nullptr;
-  btn_gamble.visible = wg_reward_.visible = wg_warlock_.visible = isPresent;
+  const bool returns = next_trial_time.has_value();
+  btn_gamble.visible = isPresent;
+  wg_reward_.visible = isPresent;
+  wg_warlock_.visible = isPresent;
   wg_absense_.visible = !isPresent;
-  wg_timer_.visible = !isPresent && next_trial_time;
+  wg_timer_.visible = !isPresent && returns;
   if (isPresent) {
     showOffer(*card);
   } else {
-    showAbsence(next_trial_time.has_value());
+    showAbsence(returns);
   }
 }
 
+// Shows the shard that the player can win.
 void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   const auto icon = std::make_shared<runtime::Image>(gui.picture(card.card_shard_id));
   icon->setWidth(wg_shard_frame_.bounds().width);
@@ -74,31 +82,40 @@ void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   showStatuette(randomCup);
 }
 
+// Says that the warlock is away. If he returns, a timer below the text shows when.
 void Screen_WarlockEvent::showAbsence(bool returns) {
-  lbl_absense_info_.y = returns ? absense_y_ : absense_y_ + 36;  // centred if there is no timer
-  lbl_absense_info_.setText(
-      returns ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
-                                "THE WARLOCK IS GONE. HE WILL BE BACK IN")
-              : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
-                                "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+  if (returns) {
+    lbl_absense_info_.y = absense_y_;
+    lbl_absense_info_.setText(gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
+                                              "THE WARLOCK IS GONE. HE WILL BE BACK IN"));
+  } else {
+    lbl_absense_info_.y = absense_y_ + 36;  // centred, since there is no timer
+    lbl_absense_info_.setText(gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
+                                              "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+  }
 }
 
+// Plans the next step of the animation, which `update` then calls. A new step replaces the previous one.
 void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> step) {
   next_step_ = {gui.loop.clock.now() + seconds, std::move(step)};
 }
 
 void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   const core::GameClock& clock = gui.loop.clock;
-  if (next_step_ && clock.now() >= next_step_->time) {
-    const auto step = std::exchange(next_step_, std::nullopt);  // the call may set the next one
-    step->call();
+  const bool isStepDue = next_step_ && clock.now() >= next_step_->time;
+  if (isStepDue) {
+    const std::function<void()> step = next_step_->call;
+    next_step_.reset();  // before the call, which may set the next one
+    step();
   }
   if (wg_anim_->visible) {
-    wg_anim_->alpha = fading_since_ ? 1 - clock.progress(*fading_since_, fadeDuration) : 1;
+    const double faded = fading_since_ ? clock.progress(*fading_since_, fadeDuration) : 0;  // 0 to 1
+    wg_anim_->alpha = 1 - faded;
     wg_anim_->update();
   }
   if (next_trial_time_) {
-    lbl_timer_.setText(core::FormatClockTimeInterval((*next_trial_time_ - clock.now()) * 1000));
+    const double secondsLeft = *next_trial_time_ - clock.now();
+    lbl_timer_.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
   }
   lbl_catalysts_value_.setText(core::FormatPrice(catalysts));
 }
@@ -113,25 +130,32 @@ void Screen_WarlockEvent::animateGamble() {
   playback.stop();
   playback.start(gui.loop.clock.now(), core::Playback::PINGPONG);
   const std::int32_t passes = rng_.InclusiveRange(1, 3);
-  callAfter(playback.duration() * passes, [this, &playback, passes] {
-    const bool endsForwards = passes % 2 == 1;
-    playback.stop();
-    playback.setCurrentFrame(endsForwards ? playback.num_frames() - 1 : 0);
-    setCupsClickable(true);
-  });
+  const double duration = playback.duration() * passes;
+  callAfter(duration, [this, passes] { makeCupsClickable(passes); });
+}
+
+// Called when the animation has been played `passes` times. Stops it where the last pass has ended.
+void Screen_WarlockEvent::makeCupsClickable(int passes) {
+  core::FrameBasedPlayback& playback = wg_anim_->playback;
+  const bool endsForwards = passes % 2 == 1;
+  const int lastFrame = playback.num_frames() - 1;
+  playback.stop();
+  playback.setCurrentFrame(endsForwards ? lastFrame : 0);
+  setCupsClickable(true);
 }
 
 void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()> on_close) {
   setCupsClickable(false);
   if (win) {
     showStatuette(cup);
+    lbl_tooltip_.setText(gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!"));
+    wg_tooltip_.color = runtime::Color{0.2f, 1, 0.2f};  // green
   } else {
-    const std::size_t otherCup = (cup + 1 + rng_.Exclusive(2)) % 3;
-    showStatuette(otherCup);
+    const std::size_t nextOrPreviousCup = (cup + 1 + rng_.Exclusive(2)) % 3;
+    showStatuette(nextOrPreviousCup);
+    lbl_tooltip_.setText(gui.language.tr("ВОТ И НЕ УГАДАЛИ", "WRONG GUESS"));
+    wg_tooltip_.color = runtime::Color{1, 0.2f, 0.2f};  // red
   }
-  lbl_tooltip_.setText(win ? gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!")
-                           : gui.language.tr("ВОТ И НЕ УГАДАЛИ", "WRONG GUESS"));
-  wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
 
@@ -139,7 +163,8 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   input_block_ = gui.application.stage.blockInput();
   unblock_timer_ = {gui.application.timers, fadeDuration * 1000, [this] { input_block_.reset(); }};
   callAfter(fadeDuration, [this, on_close = std::move(on_close)] {
-    wg_tooltip_.visible = wg_anim_->visible = false;
+    wg_tooltip_.visible = false;
+    wg_anim_->visible = false;
     input_block_.reset();
     on_close();
   });

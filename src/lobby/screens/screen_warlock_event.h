@@ -1,4 +1,5 @@
-// The warlock's game with three cups. Its result is known before the player chooses one.
+// The warlock's game with three cups. Its result is known before the player chooses one. Opened by
+// `Navigator::showWarlock`.
 #pragma once
 
 #include <functional>
@@ -38,6 +39,7 @@ class Screen_WarlockEvent : public Screen {
  private:
   void showOffer(const InventoryUnitCardSKU& card);
   void showAbsence(bool returns);
+  void makeCupsClickable(int passes);
   void callAfter(double seconds, std::function<void()> step);
   void setCupsClickable(bool on);
   void showStatuette(std::optional<std::size_t> cup);
@@ -58,7 +60,8 @@ class Screen_WarlockEvent : public Screen {
   TextField& lbl_catalysts_value_ = child("wg_stock.lbl_catalysts_value");
 
   const std::shared_ptr<gui::SpriteAnimation> wg_anim_;
-  std::optional<double> next_trial_time_, fading_since_;
+  std::optional<double> next_trial_time_;  // when the warlock returns; not set if no return is planned
+  std::optional<double> fading_since_;     // when the cups began to fade; not set before that
   struct Step {
     double time;
     std::function<void()> call;

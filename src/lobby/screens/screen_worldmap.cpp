@@ -10,7 +10,7 @@ namespace lobby {
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
   expts_flash = 0;                     // the exploration points don't flash
   hint_end_ = 0;                       // shows no hint
-  addChildAt(wg_map, 0);               // below the controls
+  addChildAt(wg_map, /*index=*/0);     // below the controls
   wg_respts_.visible = enable_respts;  // the revival points
   update(/*expts=*/0, /*expts_timer=*/std::nullopt, /*respts=*/0, /*respts_timer=*/std::nullopt);
 }
@@ -23,16 +23,25 @@ void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_ti
     lbl_respts_value_.setText(std::to_string(respts));
     showTimer(lbl_respts_regen_, respts_timer);
   }
+  updateFlash();
+  updateHint();
+}
 
-  // The exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
-  expts_flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
-  if (expts_flash <= 1. / 256) expts_flash = 0;
+// Lets the exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
+void Screen_WorldMap::updateFlash() {
+  constexpr double lossPerSecond = 1.5;
+  expts_flash *= std::max(0.0, 1 - lossPerSecond * gui.loop.lastFrameTime());
+  constexpr double leastVisible = 1. / 256;
+  if (expts_flash <= leastVisible) expts_flash = 0;
+
   // Rises above 1, so that the label stays fully red for a moment during the first pulses.
   const double pulse = gui.loop.clock.periodic(/*freq=*/10, /*lo=*/0, /*hi=*/3);
   const double redness = std::min(1.0, expts_flash * pulse);
   const auto greenAndBlue = static_cast<float>(1 - redness);
   lbl_expts_value_.color = {1, greenAndBlue, greenAndBlue};
+}
 
+void Screen_WorldMap::updateHint() {
   const double hintSecondsLeft = hint_end_ - gui.loop.clock.now();
   wg_hint_.alpha = std::clamp(2 * hintSecondsLeft, 0.0, 1.0);  // fades out in the last half second
   wg_hint_.visible = wg_hint_.alpha > 0;
@@ -44,12 +53,12 @@ void Screen_WorldMap::showHint(std::string_view text) {
   hint_end_ = gui.loop.clock.now() + readingTime;
 }
 
+// Shows when the next point will be there. Hides the label if `seconds` isn't set.
 void Screen_WorldMap::showTimer(TextField& label, std::optional<double> seconds) {
   label.visible = seconds.has_value();
-  if (seconds) {
-    label.setText(
-        gui.language.tr("+1 через %1", "+1 in %1", {core::FormatClockTimeInterval(*seconds * 1000)}));
-  }
+  if (!seconds) return;
+  const std::string time = core::FormatClockTimeInterval(*seconds * 1000);
+  label.setText(gui.language.tr("+1 через %1", "+1 in %1", {time}));
 }
 
 }  // namespace lobby

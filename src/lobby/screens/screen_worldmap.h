@@ -1,4 +1,5 @@
-// The controls above a world map, and the screen that is shown while the map loads.
+// The controls above a world map, and the screen that is shown while the map loads. Opened by
+// `Navigator::showWorldMap` and `showMapLoading`.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -27,11 +28,13 @@ class Screen_WorldMap : public Screen {
 
  private:
   void showTimer(TextField& label, std::optional<double> seconds);
+  void updateFlash();
+  void updateHint();
 
   TextField &lbl_expts_value_ = child("lbl_expts_value"), &lbl_regen_ = child("lbl_regen");
   DisplayObject &wg_respts_ = child("wg_respts"), &wg_hint_ = child("wg_hint");
   TextField& lbl_hint_ = child("wg_hint.lbl_hint");
-  double hint_end_ = 0;  // on the game clock
+  double hint_end_ = 0;  // when the hint disappears, on the game clock
   TextField &lbl_respts_value_ = child("wg_respts.lbl_respts_value"),
             &lbl_respts_regen_ = child("wg_respts.lbl_regen");
 };

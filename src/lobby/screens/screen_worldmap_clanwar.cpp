@@ -15,6 +15,7 @@ static constexpr std::uint32_t firstActionState = ClanWar::CLANWAR_STATE_MOVE;
 // Returns true while the player chooses the target of an action.
 static bool isActionState(ClanWar::State state) { return state >= firstActionState; }
 
+// What the player can do, by ClanWar::State. Past turns have no hint.
 static constexpr core::Text clanWarHints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
@@ -27,7 +28,8 @@ static constexpr core::Text clanWarHints[] = {
 static_assert(runtime::goesUpTo(clanWarHints, ClanWar::CLANWAR_STATE_BUFF));
 
 Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_dlg_worldmap_clanwar") {
-  filter_button_glow_->blurX = filter_button_glow_->blurY = 16;
+  filter_button_glow_->blurX = 16;
+  filter_button_glow_->blurY = 16;
   filter_button_glow_->strength = 2;
 }
 
@@ -40,39 +42,44 @@ runtime::Rgb Screen_WorldMap_ClanWar::colorOf(ClanWar::State state) {
 
 void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanwar,
                                      std::int32_t action_reward, std::optional<Actions> actions_available) {
-  const std::optional<ClanWarId> id = ClanWarId::parse(clanwar.id);
+  const std::optional<ClanWarId> id = ClanWarId::parse(clanwar.id);  // contains what the banners show
   for (const Banner& clan : wg_clans_) clan.banner.visible = id.has_value();
   if (id) fillupClanWarBanners(*id, wg_clans_[0].banner, wg_clans_[1].banner);
   action_reward_ = "+" + std::to_string(action_reward);
   actions_available_ = actions_available;
-  addChildAt(wg_map, 0);
+  addChildAt(wg_map, /*index=*/0);  // below the controls
   setState(ClanWar::CLANWAR_STATE_NONE);
 }
 
 void Screen_WorldMap_ClanWar::toggleAction(ClanWar::State action) {
-  setState(action == curr_state_ ? ClanWar::CLANWAR_STATE_NONE : action);
+  const bool isSelected = action == curr_state_;
+  setState(isSelected ? ClanWar::CLANWAR_STATE_NONE : action);
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   curr_state_ = state;
-  const bool showsHistory = !actions_available_ || curr_state_ == ClanWar::CLANWAR_STATE_HISTORY;
+  const bool takesPart = actions_available_.has_value();
+  const bool showsHistory = !takesPart || state == ClanWar::CLANWAR_STATE_HISTORY;
   wg_history_.visible = showsHistory;
   wg_actions_.visible = !showsHistory;
   wg_fallen_.visible = false;
-  if (!actions_available_) return;
+  if (!takesPart) return;
 
   for (std::size_t action = 0; action < action_buttons.size(); ++action) updateActionButton(action);
-  const bool isTurnDone = std::ranges::count(*actions_available_, true) == 0;
-  lbl_hint.setText(isTurnDone
-                       ? gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
-                                         "Your orders are given. They are carried out when the turn ends.")
-                       : gui.language.tr(clanWarHints[curr_state_]));
+  const bool isAnyActionLeft = runtime::holds(*actions_available_, true);
+  if (isAnyActionLeft) {
+    lbl_hint.setText(gui.language.tr(clanWarHints[state]));
+  } else {
+    lbl_hint.setText(gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
+                                     "Your orders are given. They are carried out when the turn ends."));
+  }
 }
 
+// `action` is a ClanWar::Action.
 void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   Button& button = *action_buttons[action];
   const bool isAvailable = (*actions_available_)[action];
-  const bool isActive = isActionState(curr_state_) && action == curr_state_ - firstActionState;
+  const bool isActive = curr_state_ == firstActionState + action;
   const bool isOtherActive = isActionState(curr_state_) && !isActive;
   const bool isBlocked = isAvailable && isOtherActive;  // until that action is done or ended
   button.setEnabled(isAvailable);
@@ -80,6 +87,7 @@ void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   button.alpha = isBlocked ? 0.35 : 1;
   button.textField("lbl_reward").setText(isAvailable ? action_reward_ : "0");
 
+  // The button of the selected action glows.
   std::erase(button.filters, filter_button_glow_);
   if (isActive) {
     filter_button_glow_->color = colorOf(curr_state_);
@@ -94,9 +102,10 @@ void Screen_WorldMap_ClanWar::markDone(ClanWar::Action action) {
 
 void Screen_WorldMap_ClanWar::showTurn(std::uint32_t turn, std::uint32_t last) {
   btn_prev.setEnabled(turn > 0);
-  btn_next.setEnabled(turn < last);
+  const bool isLast = turn >= last;
+  btn_next.setEnabled(!isLast);
   const bool leadsToActions = actions_available_.has_value();  // btn_latest then also ends the history
-  btn_latest.setEnabled(leadsToActions || turn < last);
+  btn_latest.setEnabled(leadsToActions || !isLast);
   lbl_turn_.setText(std::to_string(turn) + "/" + std::to_string(last));
 }
 
@@ -109,7 +118,7 @@ void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t t
                                      std::optional<double> next_turn_ms) {
   const auto showDamage = [](const Banner& clan, std::uint32_t damage, std::uint32_t enemyDamage) {
     clan.wg_damage.visible = damage > 0;
-    clan.wg_mark.visible = damage > enemyDamage;
+    clan.wg_mark.visible = damage > enemyDamage;  // marks the leading clan
     if (damage > 0) clan.lbl_damage.setText(core::FormatPrice(damage));
   };
   showDamage(wg_clans_[0], team1_damage, team2_damage);

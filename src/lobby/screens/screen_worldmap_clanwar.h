@@ -1,5 +1,5 @@
 // The controls above the map of a clan war: both clans, and below them either the past turns or the actions
-// that the player can still take in this turn.
+// that the player can still take in this turn. Opened by `Navigator::showClanWar`.
 #pragma once
 
 #include <optional>
@@ -19,6 +19,7 @@ class Screen_WorldMap_ClanWar : public Screen {
   // watches.
   void fillup(DisplayObject& wg_map, const ClanWar& clanwar, std::int32_t action_reward,
               std::optional<Actions> actions_available);
+  // Called once a frame. `next_turn_ms` isn't set if there is no next turn.
   void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
@@ -57,8 +58,8 @@ class Screen_WorldMap_ClanWar : public Screen {
             &lbl_timer_ = child("wg_actions.wg_timer_block.lbl_timer");
   const std::shared_ptr<runtime::Glow> filter_button_glow_ = std::make_shared<runtime::Glow>();
   ClanWar::State curr_state_ = ClanWar::CLANWAR_STATE_NONE;
-  std::optional<Actions> actions_available_;
-  std::string action_reward_;
+  std::optional<Actions> actions_available_;  // not set if the player only watches
+  std::string action_reward_;                 // such as "+5"
 };
 
 }  // namespace lobby
