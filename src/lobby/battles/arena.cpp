@@ -25,14 +25,17 @@ void Arena::showArena() {
   client_.track.CustomEvent(Metric::ARENA_VISIT);
   client_.track.ScreenView("arena");
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
+
   Screen_Arena& screen = client_.screens.get<Screen_Arena>();
   client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
-  offers_.clear();
+  offers_.clear();  // until the server has sent the current ones
   const auto showPlayer = [this](std::size_t place) {
-    client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.completion([] {}));
+    const std::string& qvuid = offers_[place]->qvuid;
+    client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/client_.completion([] {}));
   };
-  const auto fill = [this, &screen, showPlayer] {
-    screen.fillup(showPlayer, [this](std::size_t place) { acceptOffer(place); });
+  const auto accept = [this](std::size_t place) { acceptOffer(place); };
+  const auto fill = [this, &screen, showPlayer, accept] {
+    screen.fillup(showPlayer, accept);
     screen.setSlots(offers_);
   };
   const auto leaveRoom = [this] {
@@ -40,31 +43,37 @@ void Arena::showArena() {
     room_reconnection_.remove();
   };
   client_.frame.showScreen(screen, {.fill = fill, .on_end = leaveRoom});
+
   enterRoom();
   room_reconnection_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
 }
 
 void Arena::enterRoom() {
   net::BayeuxServerBackend& transport = *client_.server.transport;
+  const auto on_news = [this](const Record& news) {
+    if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
+  };
+  const auto on_room = [this](const RecordPtr& answer) {
+    if (answer) readRoom(toText(*answer));
+  };
   transport.sendTogether([&] {
-    room_ = transport.subscribeChannel("/arena/room", [this](const Record& news) {
-      if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
-    });
-    transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, [this](const RecordPtr& answer) {
-      if (answer) readRoom(toText(*answer));
-    });
+    room_ = transport.subscribeChannel("/arena/room", on_news);
+    transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, on_room);
   });
 }
 
+// Shows the room's offers. `text` is a JSON list with one entry for each place; empty places are null.
 void Arena::readRoom(const std::string& text) {
   Screen_Arena::Offers offers;
   try {
     for (const Record& place : runtime::parse(text)) {
-      offers.emplace_back();
-      if (!place.is_null()) offers.back().emplace(place);
+      std::optional<ArenaOffer> offer;
+      if (!place.is_null()) offer = ArenaOffer(place);
+      offers.push_back(offer);
     }
   } catch (const std::exception& error) {
-    return client_.application.log.once("the arena's room: " + std::string(error.what()));
+    client_.application.log.once("the arena's room: " + std::string(error.what()));
+    return;
   }
   offers_ = std::move(offers);
   client_.screens.get<Screen_Arena>().setSlots(offers_);
@@ -94,32 +103,36 @@ void Arena::acceptOffer(std::size_t place) {
 }
 
 void Arena::makeBet(const Bet& bet) {
-  client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS,
-                                             [this, bet](bool yes, const Requests::Price& agreed) {
-                                               if (yes) sendBet(bet, agreed);
-                                             });
+  const auto on_confirmed = [this, bet](bool yes, const Requests::Price& agreed) {
+    if (yes) sendBet(bet, agreed);
+  };
+  client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS, on_confirmed);
 }
 
 void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
   const Record params = {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
                          {"maps_list", Record::array({"mode_arena"})},
                          {bet.field, bet.value}};
-  client_.requests.modalCommand("arena", bet.command, params, agreed, [this, bet](const RecordPtr& answer) {
+  const auto on_answer = [this, bet](const RecordPtr& answer) {
     if (!answer) {  // the server may still have stored the bet
       client_.requests.cancelUnanswered();
       return withdrawBet();
     }
-    if (member(*answer, "result") != "success") return explainRejection(bet, *answer);
+    const bool isStored = member(*answer, "result") == "success";
+    if (!isStored) return explainRejection(bet, *answer);
     client_.track.CustomEvent(bet.success_metric);
     waitForOpponent();
-  });
+  };
+  client_.requests.modalCommand("arena", bet.command, params, agreed, on_answer);
 }
 
 void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
   std::string reason(language.tr(bet.rejected_text));
-  if (member(answer, "result") == "won_enough") {
-    const std::string daily_limit = core::FormatPrice(runtime::toUnsigned(member(answer, "won_a_day")));
+  const bool exceedsDailyLimit = member(answer, "result") == "won_enough";
+  if (exceedsDailyLimit) {
+    const std::uint32_t coins = runtime::toUnsigned(member(answer, "won_a_day"));
+    const std::string daily_limit = core::FormatPrice(coins);  // such as "12 345"
     reason =
         language.tr("Ставки приносят не больше %1 монет в день, а с этой вышло бы больше. Приходите завтра!",
                     "Bets bring at most %1 coins a day, and with this one you could win more. Come back "
@@ -148,24 +161,33 @@ void Arena::waitForOpponent() {
 // New offers
 
 void Arena::subscribeToArenaOffers() {
-  const auto subscribe = [this] {
-    new_offers_ = client_.server.transport->subscribeChannel(
-        "/arena/newoffers", [this](const Record& news) { announceOffer(toText(member(news, "offer"))); });
+  const auto on_news = [this](const Record& news) { announceOffer(toText(member(news, "offer"))); };
+  const auto subscribe = [this, on_news] {
+    new_offers_ = client_.server.transport->subscribeChannel("/arena/newoffers", on_news);
   };
   subscribe();
   new_offers_reconnection_ = client_.server.transport->reconnections.add(subscribe);
 }
 
+// Shows a small notice with the name of the player who has made the offer. `text` is a JSON list of the
+// player's id and name.
 void Arena::announceOffer(const std::string& text) {
-  const Record offer = runtime::parseOrNull(text);  // player id and name
-  if (!offer.is_array() || offer.size() < 2) return;
-  const bool isOwn = offer[0] == client_.session->user.qvuid();
+  const Record offer = runtime::parseOrNull(text);
+  const bool isValid = offer.is_array() && offer.size() >= 2;
+  if (!isValid) return;
+  const Record& player_id = offer[0];
+  const Record& player_name = offer[1];
+  const bool isOwn = player_id == client_.session->user.qvuid();
+  if (isOwn) return;
+
   constexpr double pause = 30;  // seconds
   const double now = client_.loop.clock.now();
-  if (isOwn || now < last_announcement_at_ + pause) return;
+  if (now < last_announcement_at_ + pause) return;
   last_announcement_at_ = now;
+
   const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
-  popup->textField("lbl_player_name").setText(core::TruncateCompositeName(toText(offer[1]), 24));
+  const std::string short_name = core::TruncateCompositeName(toText(player_name), /*max_len=*/24);
+  popup->textField("lbl_player_name").setText(short_name);
   popup->setUnaffectedByInteractions(true);
   slideIn(client_, popup,
           {.job = "arena_offer", .place = 0.035, .arrival_sec = 0.4, .stay_sec = 2.5, .departure_sec = 0.2});

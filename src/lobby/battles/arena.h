@@ -1,4 +1,4 @@
-// The arena: duels for coins. Players offer a bet, others take it up.
+// The arena: duels for coins. Players offer a bet, others take it up. Opened by `Navigator::showArena`.
 #pragma once
 
 #include <limits>

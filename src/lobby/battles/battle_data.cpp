@@ -1,6 +1,5 @@
 #include "lobby/battles/battle_data.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
@@ -8,6 +7,7 @@
 #include "lobby/data/game_session.h"
 #include "lobby/data/login_data.h"
 #include "platform/static_config.h"
+#include "runtime/lists.h"
 #include "runtime/log.h"
 
 namespace lobby {
@@ -18,9 +18,46 @@ const char* BattleData::mode() const { return bridge::rowOf(kind).mode; }
 
 unsigned BattleData::myIndex(const std::string& qvuid) const {
   if (kind == BattleKind::REPLAY) return 0;  // shown from the first player's side
-  const unsigned index = players[0].id == qvuid ? 0 : 1;
+  const bool isFirst = players[0].id == qvuid;
+  const unsigned index = isFirst ? 0 : 1;
   ASSERT(players[index].id == qvuid, "the player takes no part in this battle");
   return index;
+}
+
+// Returns what surrounds the board: an element, such as "fire", or "dungeon".
+static std::string surroundingsOf(const BattleData& battle, runtime::PRNG& chance) {
+  static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
+  const bool isRandom = battle.kind == BattleKind::RAID;
+  if (isRandom) return elements[chance.Exclusive(elements.size())];
+
+  std::string surroundings = bridge::rowOf(battle.kind).setting;
+  if (surroundings.empty()) surroundings = battle.setting;  // this kind of battle has no fixed ones
+  const bool isKnown = surroundings == "dungeon" || runtime::holds(elements, surroundings);
+  ASSERT(isKnown, "these surroundings are unknown");
+  return surroundings;
+}
+
+// Returns the first timeout that is set: this battle's, that of its kind, or the one in the login data.
+static std::uint32_t turnTimeoutOf(const BattleData& battle, const GameSession& account) {
+  if (battle.turn_timeout > 0) return battle.turn_timeout;
+  const std::uint32_t timeout_of_kind = bridge::rowOf(battle.kind).turnTimeout;
+  if (timeout_of_kind > 0) return timeout_of_kind;
+  return account.login->turn_timeout;
+}
+
+// `default_name` is for players without a name.
+static std::string nameOf(const BattleData::Player& player, const core::Language& language,
+                          const core::Text& default_name) {
+  if (player.name.empty()) return std::string(language.tr(default_name));
+  return player.name;
+}
+
+// Returns the cards of the player's deck, and their levels, in the battle module's format.
+static std::pair<bridge::CardCounts, bridge::Grinds> cardsAndLevelsOf(const BattleData::Player& player,
+                                                                      const AllItemsDatabase& items) {
+  DeckPreset deck(items);
+  deck.deserialize(player.deck);
+  return deck.extractGameplayForm(player.card_levels);
 }
 
 bridge::Session BattleData::moduleInput(const GameSession& account, runtime::PRNG& chance,
@@ -30,48 +67,32 @@ bridge::Session BattleData::moduleInput(const GameSession& account, runtime::PRN
   bridge::Session session;
   session.gameMode = row.mode;
   session.duelBotMode = row.duelBotMode;
-  const std::string fixed_board = row.map, fixed_setting = row.setting;  // "" if this kind of battle has none
-  session.map_filename = fixed_board.empty() ? board : fixed_board;
-  session.map_setting = fixed_setting.empty() ? setting : fixed_setting;
-  static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
-  const bool hasRandomSetting = kind == BattleKind::RAID;
-  if (hasRandomSetting) session.map_setting = elements[chance.Exclusive(elements.size())];
-  ASSERT(session.map_setting == "dungeon" ||
-             std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
-         "these surroundings are unknown");
+  session.map_filename = row.map;
+  if (session.map_filename.empty()) session.map_filename = board;  // this kind of battle has no fixed board
+  session.map_setting = surroundingsOf(*this, chance);
   session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
-  // The first timeout that is set: this battle's, that of its kind, or the login data's
-  session.turn_timeout = turn_timeout;
-  if (session.turn_timeout == 0) session.turn_timeout = row.turnTimeout;
-  if (session.turn_timeout == 0) session.turn_timeout = account.login->turn_timeout;
+  session.turn_timeout = turnTimeoutOf(*this, account);
   session.first_turn_is_mine = first_turn_player_index == my_index;
-  // The computer is a harder opponent on Steam.
-  session.stupidMoveChance = onSteam ? stupid_move_chance / 2 : stupid_move_chance;
+  session.stupidMoveChance = stupid_move_chance;
+  if (onSteam) session.stupidMoveChance /= 2;  // the computer is a harder opponent on Steam
   session.replayContent = replay_content;
   session.dungeonConfig = dungeon_config;
   session.language = account.language.code();
 
-  const auto nameOf = [&](const Player& player, core::Text default_name) {
-    return player.name.empty() ? std::string(account.language.tr(default_name)) : player.name;
-  };
-  const auto cardsAndLevelsOf = [&](const Player& player) {
-    DeckPreset deck(account.items);
-    deck.deserialize(player.deck);
-    return deck.extractGameplayForm(player.card_levels);
-  };
   const Player& me = players[my_index];
-  session.my_name = nameOf(me, {"Я", "Me"});
+  session.my_name = nameOf(me, account.language, {"Я", "Me"});
   session.my_hp = me.hp;
   session.my_rating = me.rating;
-  std::tie(session.my_cards, session.my_grinds) = cardsAndLevelsOf(me);
+  std::tie(session.my_cards, session.my_grinds) = cardsAndLevelsOf(me, account.items);
   session.my_skilled_units = me.skilled_units;
   session.my_hand = me.hand;
 
-  const Player& enemy = players[1 - my_index];
-  session.enemy_name = nameOf(enemy, {"Противник", "Rival"});
+  const unsigned enemy_index = 1 - my_index;
+  const Player& enemy = players[enemy_index];
+  session.enemy_name = nameOf(enemy, account.language, {"Противник", "Rival"});
   session.enemy_hp = enemy.hp;
   session.enemy_rating = enemy.rating;
-  std::tie(session.enemy_cards, session.enemy_grinds) = cardsAndLevelsOf(enemy);
+  std::tie(session.enemy_cards, session.enemy_grinds) = cardsAndLevelsOf(enemy, account.items);
   session.enemy_skilled_units = enemy.skilled_units;
   session.enemy_hand = enemy.hand;
   return session;
@@ -85,10 +106,12 @@ static std::vector<std::string> toTexts(const runtime::Record& list) {
   return texts;
 }
 
+// Throws an error that names the key whose value is missing or wrong.
 static void requireInDuel(bool isValid, const std::string& key) {
   if (!isValid) throw std::runtime_error("the matchmaker's duel: \"" + key + "\" is missing or wrong");
 }
 
+// Reads the record of one of the two players.
 static BattleData::Player readDuelist(const std::string& id, const runtime::Record& record) {
   requireInDuel(record.is_object(), id);
   BattleData::Player player;
@@ -100,17 +123,21 @@ static BattleData::Player readDuelist(const std::string& id, const runtime::Reco
   player.deck = toText(member(record, "deck"));
   player.hand = toTexts(member(record, "hand"));
   player.skilled_units = toTexts(member(record, "skilled_units"));
-  requireInDuel(player.hp > 0 && player.hp < 100, "hp");
+  const bool isHealthValid = player.hp > 0 && player.hp < 100;
+  requireInDuel(isHealthValid, "hp");
   requireInDuel(player.hand.size() == handSize, "hand");
-  if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
-    for (const auto& [card_id, level] : grinds.items()) player.card_levels[card_id] = toUnsigned(level);
+
+  const runtime::Record& levels = member(record, "grinds");  // by card id
+  if (levels.is_object()) {
+    for (const auto& [card_id, level] : levels.items()) player.card_levels[card_id] = toUnsigned(level);
   }
   return player;
 }
 
 BattleData readDuel(const runtime::Record& push) {
   BattleData data;
-  data.kind = member(push, "bot_match") == true ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
+  const bool isAgainstBot = member(push, "bot_match") == true;
+  data.kind = isAgainstBot ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
   data.session_uuid = toText(member(push, "session_uuid"));
   data.salt = toText(member(push, "salt"));
   data.board = toText(member(push, "snapshot_id"));
@@ -123,7 +150,8 @@ BattleData readDuel(const runtime::Record& push) {
 
   // "players" contains the two ids. The record of each player is a member of the message, with the id as key.
   const runtime::Record& ids = member(push, "players");
-  requireInDuel(ids.is_array() && ids.size() == data.players.size(), "players");
+  const bool hasTwoPlayers = ids.is_array() && ids.size() == data.players.size();
+  requireInDuel(hasTwoPlayers, "players");
   for (std::size_t i = 0; i < data.players.size(); ++i) {
     const std::string id = toText(ids[i]);
     data.players[i] = readDuelist(id, member(push, id));
@@ -133,6 +161,7 @@ BattleData readDuel(const runtime::Record& push) {
 
 // Functions that all launchers of battles share
 
+// Returns the player without cards and health.
 static BattleData::Player playerForBattle(const GameSession& session) {
   const User& user = session.user;
   BattleData::Player player;
@@ -147,61 +176,79 @@ BattleData battleAgainstComputer(BattleKind kind, const GameSession& session) {
   const bridge::BattleRow& row = bridge::rowOf(kind);
   BattleData data;
   data.kind = kind;
-  data.players = {playerForBattle(session),
-                  {.id = "ai",
-                   .name = std::string(session.language.tr(row.computer.ru, row.computer.en)),
-                   .avatar = row.computer.avatar,
-                   .rating = row.computer.rating}};
-  for (BattleData::Player& player : data.players) player.hp = row.health;
+  auto& [player, computer] = data.players;
+  player = playerForBattle(session);
+  player.hp = row.health;
+
+  computer.id = "ai";
+  computer.name = session.language.tr(row.computer.ru, row.computer.en);
+  computer.avatar = row.computer.avatar;
+  computer.rating = row.computer.rating;
+  computer.hp = row.health;
   return data;
 }
 
 CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck) {
   CardLevels levels;
   for (const auto& [id, copies] : deck.allIds()) {
-    const InventoryCard* card = session.user.inventoryCard(id);
+    const InventoryCard* card = session.user.inventoryCard(id);  // null if the player doesn't own it
     if (card && card->level > 0) levels[id] = card->level;
   }
   return levels;
 }
 
+// Returns the units of the deck whose special skill the player has unlocked.
 static std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {
-  std::vector<std::string> units = deck.allUnitCardIds();
-  std::erase_if(units, [&](const std::string& id) {
+  std::vector<std::string> skilled_units;
+  for (const std::string& id : deck.allUnitCardIds()) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
     const bool hasSkill = card && card->fused_skill_level != 0;
-    return !hasSkill;
-  });
-  return units;
+    if (hasSkill) skilled_units.push_back(id);
+  }
+  return skilled_units;
 }
 
 std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance) {
-  const auto card = from.begin() + chance.Exclusive(static_cast<std::uint32_t>(from.size()));
-  std::string id = std::move(*card);
-  from.erase(card);
+  const std::uint32_t index = chance.Exclusive(static_cast<std::uint32_t>(from.size()));
+  const std::string id = from[index];
+  from.erase(from.begin() + index);
   return id;
 }
 
 // Adds copies of random cards until there are `amount`. An empty list stays empty.
 static void fillUpWithCopies(std::vector<std::string>& cards, std::size_t amount, runtime::PRNG& chance) {
   while (!cards.empty() && cards.size() < amount) {
-    const std::string copy = cards[chance.Exclusive(static_cast<std::uint32_t>(cards.size()))];
+    const std::uint32_t index = chance.Exclusive(static_cast<std::uint32_t>(cards.size()));
+    const std::string copy = cards[index];
     cards.push_back(copy);
   }
 }
 
+// Moves random cards from the pile to the hand, until the hand has this size or the pile is empty.
+static void drawCards(std::vector<std::string>& hand, std::size_t size, std::vector<std::string>& pile,
+                      runtime::PRNG& chance) {
+  while (hand.size() < size && !pile.empty()) {
+    hand.push_back(takeRandomCard(pile, chance));
+  }
+}
+
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds();
-  constexpr std::size_t minChoice = 4;  // enough units, and enough other cards, for every hand
+  std::vector<std::string> units = deck.allUnitCardIds();
+  std::vector<std::string> supports = deck.allSupportCardIds();  // spells and weapons
+  constexpr std::size_t minChoice = 4;  // a hand has at most four units, and at most three other cards
   fillUpWithCopies(units, minChoice, chance);
   fillUpWithCopies(supports, minChoice, chance);
 
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
   std::vector<std::string> hand;
-  while (hand.size() < numUnits && !units.empty()) hand.push_back(takeRandomCard(units, chance));
-  while (hand.size() < handSize && !supports.empty()) hand.push_back(takeRandomCard(supports, chance));
+  drawCards(hand, numUnits, units, chance);
+  drawCards(hand, handSize, supports, chance);
+
   // A deck without units or without other cards isn't enough for a hand, so the drawn cards are repeated.
-  for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) hand.push_back(hand[i]);
+  for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) {
+    const std::string copy = hand[i];
+    hand.push_back(copy);
+  }
   return hand;
 }
 

@@ -36,21 +36,22 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   bool isDuel() const { return data_.kind == BattleKind::MULTIPLAYERPVP || data_.kind == BattleKind::BOTPVP; }
 
+  // Shows the loading dialog, and begins to load the battle.
   void start() {
     const bool isLesson = client_.frame.tutorialRuns();
-    const bool canCancel = data_.kind == BattleKind::MULTIPLAYERPVP && !isLesson;
+    const bool isAgainstPlayer = data_.kind == BattleKind::MULTIPLAYERPVP;
+    const bool canCancel = isAgainstPlayer && !isLesson;
     dialog_.fillup(canCancel, isLesson);
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    // These battles are mostly started from a dialog or a map. A transition would briefly show the screen
-    // below it.
-    const bool skipsTransition =
-        isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
-    client_.frame.showModalDialog(dialog_, {}, skipsTransition ? Frame::instantly : Frame::animated);
+    const Frame::Transition transition = skipsTransition() ? Frame::instantly : Frame::animated;
+    client_.frame.showModalDialog(dialog_, /*callbacks=*/{}, transition);
+
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
     if (data_.kind == BattleKind::TUTORIAL) {
       lesson_watch_ = client_.loop.enterFrame.add([this] {
-        if (!client_.frame.tutorialRuns()) end({});  // the lesson was skipped
+        const bool isSkipped = !client_.frame.tutorialRuns();
+        if (isSkipped) end({});
       });
     }
     delayed_calls_.inNextTurn([this] { prepare(); });  // after the dialog has been drawn
@@ -59,67 +60,66 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   // Creates all that the battle module needs. Errors end the battle in the same way as the cancel button.
   void prepare() {
     try {
-      const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
-      module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, onSteam));
-      module_input_.safeAreaInsets = client_.frame.safe_area_insets;
-      module_input_.touchScreenMode = client_.device.mobile();
-      module_input_.gameplayImages["my_name"] = drawNamePlate(module_input_.my_name, /*mirrored=*/false);
-      module_input_.gameplayImages["enemy_name"] = drawNamePlate(module_input_.enemy_name, /*mirrored=*/true);
-      if (!client_.frame.tutorialRuns()) {  // lessons keep the lobby's music
-        client_.frame.muteLobbyJukebox();
-        constexpr double volume = 0.4;
-        host_.music_ = Jukebox::play(client_.gui, musicOf(module_input_.map_setting), volume);
-      }
+      createModuleInput();
+      const bool isLesson = client_.frame.tutorialRuns();
+      if (!isLesson) startMusic();  // lessons keep the lobby's music
       if (isDuel()) relay_.emplace(client_, data_, /*on_not_started=*/[this] { end({}); });
       loadAvatarsAndStartModule();
     } catch (const std::exception& error) {
       fail(error);
     }
   }
+
+  // Called when both avatars are there, or when loading them takes too long.
   void startModule() {
     try {
       display_ = std::make_shared<runtime::Container>();
-      display_->visible = false;
+      display_->visible = false;  // until the battle has loaded
       client_.application.stage.addChild(display_);
       module_.emplace(client_.application, *this, module_input_, *host_.assets_, *display_);
     } catch (const std::exception& error) {
       fail(error);
     }
   }
+
   void fail(const std::exception& error) {
     client_.application.log.write(std::string("the battle can't start: ") + error.what());
     end({.retreat = true});
   }
 
+  // Closes the battle, shows the lobby again, and then calls `on_close`. Only the first call has an effect.
   void end(BattleEnd result) {
     const bool hasEnded = host_.battle_.get() != this;
     if (hasEnded) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);  // has ended, but stays alive
-    result.has_loaded |= has_loaded_;
+    if (has_loaded_) result.has_loaded = true;
     if (relay_ && !is_session_over_) relay_->reportUnansweredCommands();
     delayed_calls_.clear();
     avatar_wait_.remove();
+
     // The module's code may have called this function. So `reset` only closes the battle: the code can run on
     // until this loop iteration ends. Until then, it uses the assets and the input, a member of this object.
     module_.reset();
     returnToLobby();
     client_.application.destroyLater(self);
     client_.application.destroyLater(host_.assets_);
+
     const auto reportEnd = [on_close = std::move(on_close_), result] {
       if (on_close) on_close(result);
     };
     client_.frame.closeModalDialog(dialog_, reportEnd, Frame::instantly);
   }
+
   void markSessionAsOver() {
     is_session_over_ = true;
     on_close_ = {};  // otherwise `end` calls it, which would send the battle's result to the server
   }
 
-  // Loading
+  // Called when the battle begins to load its pictures and sounds.
   void LoadingProcess_OnStart(unsigned resources) override {
     if (relay_) relay_->subscribeToDuel();
     resources_total_ = resources;
-    dialog_.setProgress(0, resources_total_);
+    dialog_.setProgress(/*loaded=*/0, resources_total_);
   }
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
@@ -127,6 +127,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     // resource, so the dialog goes on from "0 / 11" to "2 / 11" if there are ten, and ends at "11 / 11".
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
+  // Called when the battle has loaded. Shows it instead of the lobby.
   void LoadingProcess_OnFinish(EventCallback events) override {
     has_loaded_ = true;
     client_.gui.displayList.container().visible = false;  // hides the lobby
@@ -140,8 +141,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (data_.kind == BattleKind::TUTORIAL) client_.tutorial.moveOverlayAbove(*display_);
   }
 
-  // A duel that the server referees
-  bool enemyBootstrapAlreadyFinished() override { return !relay_ || relay_->opponentHasLoaded(); }
+  bool enemyBootstrapAlreadyFinished() override {
+    if (!relay_) return true;  // battles without a relay have no other player
+    return relay_->opponentHasLoaded();
+  }
   void MultiplayerPvPSession_BootstrapFinished() override {
     if (relay_) relay_->bootstrapFinished();
   }
@@ -183,13 +186,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool sound_on() override { return client_.options.sound_on; }
   void set_sound_on(bool on) override { client_.setSoundOn(on); }
 
-  // The developers' console
+  // Adds a command that developers can enter during the battle, with arguments that are separated by blanks.
   void RegisterConsoleCommand(const std::string& word,
                               bridge::Callback<const std::vector<std::string>&> call) override {
     if (!console_) return;
     commands_.push_back(word);
-    console_->addCommand(word,
-                         [call](const std::string& arguments) { call(runtime::split(arguments, " ")); });
+    const auto callWithArguments = [call](const std::string& arguments) {
+      call(runtime::split(arguments, " "));
+    };
+    console_->addCommand(word, callWithArguments);
   }
   void LogToConsole(const std::string& text) override {
     if (console_) console_->info(text);
@@ -198,6 +203,28 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool isEmulation() const override { return false; }
 
  private:
+  // Boss fights are mostly started from a map, the others from a dialog. A transition would briefly show the
+  // screen below it.
+  bool skipsTransition() const {
+    return isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
+  }
+
+  void createModuleInput() {
+    const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
+    module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, onSteam));
+    module_input_.safeAreaInsets = client_.frame.safe_area_insets;
+    module_input_.touchScreenMode = client_.device.mobile();
+    module_input_.gameplayImages["my_name"] = drawNamePlate(module_input_.my_name, /*mirrored=*/false);
+    module_input_.gameplayImages["enemy_name"] = drawNamePlate(module_input_.enemy_name, /*mirrored=*/true);
+  }
+
+  // Plays the battle's music instead of the lobby's.
+  void startMusic() {
+    client_.frame.muteLobbyJukebox();
+    constexpr double volume = 0.4;
+    host_.music_ = Jukebox::play(client_.gui, musicOf(module_input_.map_setting), volume);
+  }
+
   void returnToLobby() {
     if (host_.music_) host_.music_->stop();
     client_.frame.unmuteLobbyJukebox();
@@ -211,13 +238,16 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   // it starts with default pictures instead.
   void loadAvatarsAndStartModule() {
     const unsigned me = data_.myIndex(client_.session->user.qvuid());
+    const unsigned enemy = 1 - me;
     loadAvatar(data_.players[me], module_input_.my_avatar, /*mirrored=*/false);
-    loadAvatar(data_.players[1 - me], module_input_.enemy_avatar, /*mirrored=*/true);
+    loadAvatar(data_.players[enemy], module_input_.enemy_avatar, /*mirrored=*/true);
     constexpr double patience = 4000;  // milliseconds
     delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
+
     avatar_wait_ = client_.loop.enterFrame.add([this] {
       const bool areLoaded = module_input_.my_avatar && module_input_.enemy_avatar;
-      if (!areLoaded && !avatars_timed_out_) return;
+      const bool mustWait = !areLoaded && !avatars_timed_out_;
+      if (mustWait) return;
       if (!module_input_.my_avatar) useDefaultAvatar(module_input_.my_avatar);
       if (!module_input_.enemy_avatar) useDefaultAvatar(module_input_.enemy_avatar);
       avatar_wait_.remove();
@@ -231,32 +261,38 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     // "ai", contains no platform, so it gets the same icon as the player.
     const bool isComputer = !User::ValidQVUID(player.id);
     const std::string& platform_owner = isComputer ? client_.session->user.qvuid() : player.id;
+    const std::uint32_t login_platform = User::LoginPlatformFromQVUID(platform_owner);
+
     const auto store = [battle = weak_from_this(), &avatar](const runtime::PicturePtr& picture) {
       const bool isBattleDestroyed = battle.expired();
       if (!isBattleDestroyed) avatar = picture;
     };
-    avatars_.push_back(createTriangleAvatarWidget(
-        client_.gui, player.avatar, User::LoginPlatformFromQVUID(platform_owner), mirrored, store));
+    const auto widget =
+        createTriangleAvatarWidget(client_.gui, player.avatar, login_platform, mirrored, store);
+    avatars_.push_back(widget);
   }
 
+  // Without an address, the default picture is used, which is there immediately.
   void useDefaultAvatar(runtime::PicturePtr& avatar) {
-    createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false,
-                               [&avatar](const runtime::PicturePtr& picture) { avatar = picture; });
+    const auto store = [&avatar](const runtime::PicturePtr& picture) { avatar = picture; };
+    createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false, store);
   }
 
+  // Hides the console, and removes the commands that only work in a battle.
   void returnConsoleToLobby() {
     for (const std::string& word : commands_) console_->removeCommand(word);
     console_->hide();
     gui::DisplayPriorityList& list = client_.gui.displayList;
-    if (!list.has(*console_)) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
+    const bool isInLobby = list.has(*console_);  // it only leaves the lobby when the battle has loaded
+    if (!isInLobby) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
   }
 
   static const char* musicOf(const std::string& setting) {
-    return setting == "air"     ? "mystics.mp3"
-           : setting == "water" ? "wizards.mp3"
-           : setting == "earth" ? "druids.mp3"
-           : setting == "fire"  ? "alchemists.mp3"
-                                : "dungeon.mp3";
+    if (setting == "air") return "mystics.mp3";
+    if (setting == "water") return "wizards.mp3";
+    if (setting == "earth") return "druids.mp3";
+    if (setting == "fire") return "alchemists.mp3";
+    return "dungeon.mp3";
   }
 
   // Draws the name that the battle shows on a player's strip. The battle mirrors the opponent's strip with
@@ -264,11 +300,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
     constexpr double width = 538, height = 70;  // of the strip
     constexpr double text_width = 470;          // the strip's slanted end stays empty
-    runtime::TextField text(client_.gui.font, runtime::toUpper(name),
-                            runtime::TextField::Style::centered(46, text_width, height));
-    text.shrinkToFit(430, 50);
-    const runtime::Matrix mirror{-1, 0, 0, 1, text_width, 0};  // the text stays in the same area
-    return client_.application.draw(text, width, height, mirrored ? mirror : runtime::Matrix{});
+    const auto style = runtime::TextField::Style::centered(/*size=*/46, text_width, height);
+    runtime::TextField text(client_.gui.font, runtime::toUpper(name), style);
+    text.shrinkToFit(/*width=*/430, /*height=*/50);
+
+    runtime::Matrix transform;                               // leaves the text as it is
+    if (mirrored) transform = {-1, 0, 0, 1, text_width, 0};  // the text stays in the same area
+    return client_.application.draw(text, width, height, transform);
   }
 
   Client& client_;
@@ -311,10 +349,11 @@ void BattleHost::stop() {
   end({.retreat = true});
 }
 
+// All battles use the same files, so only the first battle has to load them.
 bridge::Session BattleHost::withPicturesAndSounds(bridge::Session session) {
   if (!files_) {
-    files_ =
-        std::make_shared<bridge::Session>(host::loadFiles(client_.application, client_.items.cards_database));
+    bridge::Session files = host::loadFiles(client_.application, client_.items.cards_database);
+    files_ = std::make_shared<bridge::Session>(std::move(files));
   }
   session.cardDatabase = files_->cardDatabase;
   session.cardImages = files_->cardImages;

@@ -70,9 +70,13 @@ class BossDeck {
     takeBest<InventorySpellCard, InventorySpellCardSKU>(CardCategoryType::SPELL, num_spells);
   }
 
+  // Adds some of the tier's golden cards, chosen at random.
   void takeSpecials(runtime::PRNG& chance) {
     std::vector<std::string> variants = runtime::split(tier_.special_variants, " ");
-    for (int i = 0; i < tier_.specials; ++i) deck.appendCard("sp_" + takeRandomCard(variants, chance), 1);
+    for (int i = 0; i < tier_.specials; ++i) {
+      const std::string variant = takeRandomCard(variants, chance);  // such as "red_smash"
+      deck.appendCard("sp_" + variant, 1);
+    }
   }
 
   DeckPreset deck;
@@ -89,8 +93,8 @@ class BossDeck {
   template <class LeveledCard, class CardKind>
   void takeBest(std::uint32_t category, std::size_t amount) {
     std::vector<Candidate> candidates = candidatesOf<LeveledCard, CardKind>(category);
-    std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);
-    candidates.resize(std::min(candidates.size(), amount));
+    std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);  // the strongest come first
+    if (candidates.size() > amount) candidates.resize(amount);
     for (const Candidate& card : candidates) {
       deck.appendCard(*card.id, 1);
       if (card.level > 0) card_levels[*card.id] = card.level;
@@ -112,8 +116,9 @@ class BossDeck {
         if (kind->fused && !tier_.fused_units) continue;
         LeveledCard card(*kind);
         card.setLevel(level);
+        const Candidate candidate{&id, level, /*strength=*/card.rankValue()};
         const std::uint32_t copies = kind->limit;
-        candidates.insert(candidates.end(), copies, {&id, level, card.rankValue()});
+        candidates.insert(candidates.end(), copies, candidate);
       }
     }
     return candidates;
@@ -128,24 +133,27 @@ class BossDeck {
 }  // namespace
 
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
-  const auto strongest_tier = boss_tiers.size() - 1;
-  const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * strongest_tier));
-  runtime::PRNG constant_chance(/*seed=*/1);  // gives a boss the same card levels and rating in each fight
+  const std::size_t strongest_tier = boss_tiers.size() - 1;
+  const auto tier_index = static_cast<std::size_t>(boss.power * strongest_tier);
+  const Tier& tier = boss_tiers.at(tier_index);
 
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
-  data.board = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
+  const std::uint32_t map_index = chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()));
+  data.board = tier.maps[map_index];
   data.setting = boss.map_setting;
   data.stupid_move_chance = 0.3 * (1 - boss.power);  // the strongest boss, with power 1, makes no mistakes
 
+  // Always draws the same numbers, so that a boss has the same card levels and rating in each fight.
+  runtime::PRNG constant_chance(/*seed=*/1);
   BossDeck cards(session.items, tier, boss.ressurected, constant_chance);
   cards.takeBestCards();
   cards.takeSpecials(chance);
 
   addOwnDeck(data, session, chance);
   auto& [player, enemy] = data.players;
-  const std::uint32_t bonus_hp = session.user.hasBonusHP() ? 1 : 0;
-  player.hp = healthByLeague.at(session.user.league()) + bonus_hp;
+  player.hp = healthByLeague.at(session.user.league());
+  if (session.user.hasBonusHP()) ++player.hp;
 
   enemy.id = boss.id;
   enemy.name = boss.name;
@@ -154,9 +162,10 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
   enemy.rating = static_cast<std::uint32_t>(constant_chance.InclusiveRange(min_rating, max_rating));
   constexpr std::uint32_t max_hp = 8;
-  enemy.hp = boss.ressurected ? std::min(2 * tier.health, max_hp) : tier.health;
+  enemy.hp = tier.health;
+  if (boss.ressurected) enemy.hp = std::min(2 * tier.health, max_hp);
   enemy.deck = cards.deck.serialize();
-  enemy.card_levels = std::move(cards.card_levels);
+  enemy.card_levels = cards.card_levels;
   enemy.hand = form_hand(cards.deck, chance);
   return data;
 }
@@ -164,10 +173,12 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
 void launchBossFight(Client& client, const Boss& boss, std::function<void(bool)> on_result) {
   client.track.CustomEvent(platform::Metric::VISIT_BOSSFIGHT);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client.application.clock);
+  const BattleData fight = bossFight(*client.session, boss, chance);
   const auto reportResult = [on_result = std::move(on_result)](const BattleEnd& end) {
-    on_result(end.victory && !end.retreat);
+    const bool victory = end.victory && !end.retreat;
+    on_result(victory);
   };
-  client.battles.bootstrapGameplayModule(bossFight(*client.session, boss, chance), reportResult);
+  client.battles.bootstrapGameplayModule(fight, reportResult);
 }
 
 }  // namespace lobby

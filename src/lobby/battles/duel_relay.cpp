@@ -17,7 +17,11 @@ using runtime::Record;
 using runtime::toInteger;
 using runtime::toText;
 
-static Record orNull(const std::string& text) { return text.empty() ? Record() : Record(text); }
+// Commands contain null instead of empty texts.
+static Record orNull(const std::string& text) {
+  if (text.empty()) return nullptr;
+  return text;
+}
 
 DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started)
     : client_(client),
@@ -27,10 +31,12 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       against_bot_(data.kind == BattleKind::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-Record DuelRelay::command(const char* name, const Fields& fields,
-                          const Fields& fieldsWithoutSignature) const {
+// The signature proves that the command was sent by a player of this duel, since nobody else knows the salt.
+Record DuelRelay::signedCommand(const char* name, const Fields& fields,
+                                const Fields& fieldsWithoutSignature) const {
   Record command{{"command", name}, {"uuid", uuid_}};
   for (const auto& [field, value] : fieldsWithoutSignature) command[field] = value;
+
   std::vector<Record> signed_values{uuid_};
   for (const auto& [field, value] : fields) {
     command[field] = value;
@@ -43,10 +49,12 @@ Record DuelRelay::command(const char* name, const Fields& fields,
 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
-// A command without an answer is sent again. The server executes it only once, however often it arrives.
+// Commands are sent one after another. A command without an answer is sent again. The server executes it only
+// once, however often it arrives.
 void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
   pending_.push_back({std::move(command), std::move(on_answer)});
-  if (pending_.size() == 1) sendFirstPending();
+  const bool isFirst = pending_.size() == 1;
+  if (isFirst) sendFirstPending();
 }
 
 void DuelRelay::sendFirstPending() {
@@ -81,30 +89,41 @@ void DuelRelay::reportUnansweredCommands() {
   if (!against_bot_) return;
   retry_.cancel();
   sent_request_.ignoreAnswer();
-  for (PendingCommand& pending : std::exchange(pending_, {})) {
-    client_.requests.report("duel.commands", std::move(pending.command));
+  std::deque<PendingCommand> unanswered;
+  unanswered.swap(pending_);
+  for (const PendingCommand& pending : unanswered) {
+    client_.requests.report("duel.commands", pending.command);
   }
 }
 
 // Loading
 
 void DuelRelay::subscribeToDuel() {
-  push_listener_ = client_.server.transport->notifications.add([this](const Record& push) {
-    if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
-  });
+  const auto on_push = [this](const Record& push) {
+    const bool isForDuel = toText(member(push, "__cmd")) == "gameplay";
+    if (isForDuel) handlePush(push);
+  };
+  push_listener_ = client_.server.transport->notifications.add(on_push);
+
   // A restarted server may not have sent all moves, or may not know the duel any more. After a reconnection,
   // any command makes it send the missing moves or the duel's end. "heard" says how many moves have arrived.
-  reconnection_listener_ = client_.server.transport->reconnections.add([this] {
-    send(command("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"heard", received_moves_}}));
-  });
+  const auto requestMissingMoves = [this] {
+    const Fields received{{"heard", received_moves_}};
+    send(signedCommand("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/received));
+  };
+  reconnection_listener_ = client_.server.transport->reconnections.add(requestMissingMoves);
 }
 
 void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
   send_event_ = std::move(events);
   battle_is_ready_ = true;
-  const std::weak_ptr alive = alive_;  // the battle may destroy the relay when it gets an event
-  for (const bridge::Event& event : std::exchange(early_events_, {})) {
-    if (!alive.expired()) send_event_(event);
+  std::vector<bridge::Event> early_events;
+  early_events.swap(early_events_);
+
+  const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay when it gets an event
+  for (const bridge::Event& event : early_events) {
+    if (relay.expired()) return;
+    send_event_(event);
   }
 }
 
@@ -116,12 +135,14 @@ void DuelRelay::sendToBattle(const bridge::Event& event) {
   }
 }
 
+// Called when this player's battle has loaded. The server answers whether the opponent's has, too.
 void DuelRelay::bootstrapFinished() {
   if (against_bot_) return;
-  sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}},
-                    [this](const runtime::RecordPtr& answer) {
-                      if (answer && member(*answer, "opponent_bootstrapped") == true) handleOpponentLoaded();
-                    });
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    const bool hasOpponentLoaded = answer && member(*answer, "opponent_bootstrapped") == true;
+    if (hasOpponentLoaded) handleOpponentLoaded();
+  };
+  sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, on_answer);
 }
 
 void DuelRelay::handleOpponentLoaded() {
@@ -132,6 +153,7 @@ void DuelRelay::handleOpponentLoaded() {
 
 // The opponent and the server
 
+// Handles the server's messages about the duel.
 void DuelRelay::handlePush(const Record& push) {
   const bool isFromPreviousDuel = push.contains("uuid") && push["uuid"] != uuid_;
   if (isFromPreviousDuel) return;
@@ -144,18 +166,23 @@ void DuelRelay::handlePush(const Record& push) {
   } else if (event == "endgame") {
     handleEnd(toText(member(push, "type")));
   } else if (event == "chat") {
-    sendToBattle(bridge::Chat{toInteger(member(push, "smile_id"))});
+    sendToBattle(bridge::Chat{.smile_id = toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
-    // In spite of its name, this event also reports that the server has skipped the player's own turn. Only
-    // then does it contain "skips", the number of the player's skips so far.
-    const bool isOwnSkip = push.contains("skips");
-    if (isOwnSkip) {
-      skips_ = std::max(skips_, runtime::toUnsigned(push["skips"]));
-    } else {
-      ++received_moves_;
-    }
-    sendToBattle(bridge::EnemySkip{toInteger(member(push, "turn"))});  // the battle knows whose turn it is
+    handleSkippedTurn(push);
   }
+}
+
+// In spite of its name, the event "enemy_skip" also reports that the server has skipped the player's own
+// turn. Only then does it contain "skips", the number of the player's skips so far.
+void DuelRelay::handleSkippedTurn(const Record& push) {
+  const bool isOwnSkip = push.contains("skips");
+  if (isOwnSkip) {
+    skips_ = std::max(skips_, runtime::toUnsigned(push["skips"]));
+  } else {
+    ++received_moves_;
+  }
+  const int turn = toInteger(member(push, "turn"));  // tells the battle whose turn was skipped
+  sendToBattle(bridge::EnemySkip{.turn_index = turn});
 }
 
 void DuelRelay::handleEnemyTurn(const Record& push) {
@@ -169,22 +196,31 @@ void DuelRelay::handleEnemyTurn(const Record& push) {
   // The opponent has either played a card or passed, which replaces one. This is its place in the hand.
   turn.card_index = toInteger(member(push, "card_index"));
   turn.pass_card_index = turn.card_index;
-  const std::weak_ptr alive = alive_;
-  sendToBattle(turn);  // may destroy the relay
-  if (!alive.expired() && push.contains("result")) handleEnd(toText(push["result"]));
+
+  const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay
+  sendToBattle(turn);
+  if (relay.expired()) return;
+  const bool isLastTurn = push.contains("result");
+  if (isLastTurn) handleEnd(toText(push["result"]));
 }
 
+// `code` is the server's name for the result, which says which of the two players has won.
 void DuelRelay::handleEnd(const std::string& code) {
   const std::string result(DuelResultType::fromServer(code, my_index_));
   if (result.empty()) {
     client_.application.log.write("unknown result of a duel: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
-    const auto on_not_started = std::exchange(on_not_started_, [] {});
-    on_not_started();        // may destroy the relay
+    handleCalledOff();
   } else if (!has_ended_) {  // the server repeats the end after each later command
     has_ended_ = true;
-    sendToBattle(bridge::Endgame{result});
+    sendToBattle(bridge::Endgame{.type = result});
   }
+}
+
+void DuelRelay::handleCalledOff() {
+  const std::function<void()> on_not_started = std::move(on_not_started_);
+  on_not_started_ = [] {};  // so that it is only called once
+  on_not_started();         // may destroy the relay
 }
 
 // The battle's moves
@@ -198,16 +234,21 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  Record turn = command("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
-  if (against_bot_) return sendUntilAnswered(std::move(turn));  // the battle needs no answer
+  const Record turn = signedCommand("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
+  if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
+
   // The battle goes on when `on_answer(true)` is called. Without that, it ends after some time, as if the
   // connection was lost. So it makes no difference to the battle whether it gets `false` or no answer.
-  sendUntilAnswered(std::move(turn), [this, on_answer](const runtime::RecordPtr& answer) {
+  const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     const std::weak_ptr relay = alive_;    // expires if `on_answer` destroys the relay
-    if (!answer->contains("__gameplay_error")) on_answer(true);
-    if (!relay.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
-  });
+    const bool isAccepted = !answer->contains("__gameplay_error");
+    if (isAccepted) on_answer(true);
+    if (relay.expired()) return;
+    const bool isLastTurn = answer->contains("result");
+    if (isLastTurn) handleEnd(toText(member(*answer, "result")));
+  };
+  sendUntilAnswered(turn, handleAnswer);
 }
 
 void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
@@ -216,43 +257,55 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_bot_) return sendUntilAnswered(command("turn", fields));  // the battle needs no answer
-  sendUntilAnswered(command("turn", fields), [on_answer](const runtime::RecordPtr& answer) {
-    on_answer(answer && !answer->contains("__gameplay_error"));
-  });
+  const Record turn = signedCommand("turn", fields);
+  if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
+
+  const auto handleAnswer = [on_answer](const runtime::RecordPtr& answer) {
+    const bool isAccepted = answer && !answer->contains("__gameplay_error");
+    on_answer(isAccepted);
+  };
+  sendUntilAnswered(turn, handleAnswer);
 }
 
+// Called when the player's time for a turn has run out.
 void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   ++skips_;  // the server recognizes a repeated command by this number, which it doesn't expect to be signed
-  Record skip = command("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
-  if (against_bot_) return sendUntilAnswered(std::move(skip));  // the battle needs no answer
-  sendUntilAnswered(std::move(skip),
-                    [on_answer](const runtime::RecordPtr& answer) { on_answer(answer != nullptr); });
+  const Record skip =
+      signedCommand("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
+  if (against_bot_) return sendUntilAnswered(skip);  // the battle needs no answer
+
+  const auto handleAnswer = [on_answer](const runtime::RecordPtr& answer) {
+    const bool isAccepted = answer != nullptr;
+    on_answer(isAccepted);
+  };
+  sendUntilAnswered(skip, handleAnswer);
 }
 
+// Called when the battle is over on this player's board. The server checks that, and then ends the duel.
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer) {
-  const Record check = command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}});
-  sendUntilAnswered(check, [this, on_answer](const runtime::RecordPtr& answer) {
+  const Fields fields{{"my_hp", myHealth}, {"enemy_hp", enemyHealth}};
+  const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     // If the server accepts no more checks, the battle gets no answer, and continues when the turn times out.
     const bool isLimitExceeded = toText(member(*answer, "error")) == "limit_exceeded";
     if (isLimitExceeded) return;
     if (answer->contains("quest_update")) client_.session->updateQuest((*answer)["quest_update"]);
     on_answer(true);  // the duel's result follows as an event of its own
-  });
+  };
+  sendUntilAnswered(signedCommand("endgame_check", fields), handleAnswer);
 }
 
-void DuelRelay::animationDone() { send(command("anim_done")); }
+void DuelRelay::animationDone() { send(signedCommand("anim_done")); }
 
 void DuelRelay::chat(int emote) {
-  send(command("chat", {{"smile_id", emote}}));
+  send(signedCommand("chat", {{"smile_id", emote}}));
   client_.track.CustomEvent(platform::Metric::DUEL_SMILE);
 }
 
 void DuelRelay::retreat() {
   // Sent as a report, because the relay is destroyed too soon to repeat the command.
-  client_.requests.report("duel.commands", command("retreat"));
+  client_.requests.report("duel.commands", signedCommand("retreat"));
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 

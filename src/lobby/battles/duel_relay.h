@@ -47,8 +47,8 @@ class DuelRelay {
  private:
   // Fields of a command, in the order in which they are signed
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;
-  runtime::Record command(const char* name, const Fields& fields = {},
-                          const Fields& fieldsWithoutSignature = {}) const;
+  runtime::Record signedCommand(const char* name, const Fields& fields = {},
+                                const Fields& fieldsWithoutSignature = {}) const;
   void send(runtime::Record command);  // sends the command once, without retrying
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the
@@ -59,8 +59,10 @@ class DuelRelay {
   void finishFirstPending(const runtime::RecordPtr& answer);
   void handlePush(const runtime::Record& push);
   void handleEnemyTurn(const runtime::Record& push);
+  void handleSkippedTurn(const runtime::Record& push);
   void handleOpponentLoaded();
   void handleEnd(const std::string& code);
+  void handleCalledOff();
   void sendToBattle(const bridge::Event& event);  // as soon as the battle has loaded
 
   Client& client_;

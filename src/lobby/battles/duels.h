@@ -43,6 +43,7 @@ class Duels {
   void show(const FinishedDuel& duel);
   void showBonuses(FinishedDuel duel);
   void showResults(const FinishedDuel& duel);
+  void explainMMR();
   void showChest(const FinishedDuel& duel);
   void proposeToRate(const FinishedDuel& duel);
 

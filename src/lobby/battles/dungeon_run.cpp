@@ -52,34 +52,42 @@ static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(c
   return power;
 }
 
-// The element of the player's clan, then those of the heroes that were bought
+// Returns the elements of the heroes that the player can choose: first the clan's, then those of bought
+// heroes.
 static std::vector<std::string> heroesOf(const GameSession& session) {
   const Clan* clan = session.user_clan();
   ASSERT(clan, "only for members of a clan");
-  std::vector<std::string> elements{std::string(CardElementType::names.at(clan->faction).en)};
-  for (const char* element : {"air", "earth", "fire", "water"}) {
-    if (session.user.inventoryGenericItem(std::string("dhero_") + element))
-      runtime::addOnce(elements, element);
+  std::vector<std::string> elements;
+  elements.emplace_back(CardElementType::names.at(clan->faction).en);  // factions have their element's number
+  for (const std::string element : {"air", "earth", "fire", "water"}) {
+    const bool isBought = session.user.inventoryGenericItem("dhero_" + element) != nullptr;
+    if (isBought) runtime::addOnce(elements, element);
   }
   return elements;
 }
 
-BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
+// Returns what the battle needs to know about the run.
+static Record dungeonConfiguration(const GameSession& session, const DungeonEntry& entry) {
   const auto power = elementalPower(session);
+  const std::uint32_t health = std::accumulate(power.begin(), power.end(), 0u);
   Record configuration = {{"boss_encounter_room", entry.boss_encounter_room},
                           {"chest_encounter_room", entry.chest_encounter_room},
                           {"boss_reward", entry.boss_reward},
                           {"difficulty", entry.difficulty},
-                          {"hp", std::accumulate(power.begin(), power.end(), 0u)},
+                          {"hp", health},
                           {"heroes", heroesOf(session)}};
   for (std::size_t i = 0; i < power.size(); ++i) {
-    configuration[std::string(CardElementType::names[i].en) + "_power"] = power[i];
+    const std::string element(CardElementType::names[i].en);
+    configuration[element + "_power"] = power[i];  // such as "fire_power"
   }
-  const std::string& boss_card = entry.target_recipe;  // he guards the recipe of his own card
-  if (entry.hasBoss()) configuration["boss"] = boss_card;
+  if (entry.hasBoss())
+    configuration["boss"] = entry.target_recipe;  // bosses guard the recipes of their cards
+  return configuration;
+}
 
+BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
-  data.dungeon_config = runtime::share(std::move(configuration));
+  data.dungeon_config = runtime::share(dungeonConfiguration(session, entry));
   auto& [player, enemy] = data.players;
   player.deck = hero_deck;
   enemy.id = "enemy";
@@ -98,50 +106,68 @@ DungeonRuns::DungeonRuns(Client& client)
   client.navigator.enterDungeon = [this] { enterDungeon(); };
 }
 
-// After an interrupted run, notifies the player of the free entry as soon as the server grants it.
+// Called in each frame. After an interrupted run, notifies the player of the free entry as soon as the server
+// grants it.
 void DungeonRuns::announceFreeEntryIfDue() {
-  if (client_.preloader || !client_.session->login->dungeon_is_free) return;  // loading, or nothing is free
+  const bool isLoading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
+  if (isLoading || !client_.session->login->dungeon_is_free) return;
   if (client_.options.dungeon_run != RUN_UNFINISHED) return;
   if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
+
   client_.options.dungeon_run = RUN_LOSS_SHOWN;
   const core::Language& language = client_.language;
-  client_.requests.showNoticeBox(
-      language.tr("КАЗЕМАТ", "DUNGEON"),
+  const std::string_view message =
       language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
-                  "Your run in the dungeon was cut off. You can begin it again for free."));
+                  "Your run in the dungeon was cut off. You can begin it again for free.");
+  client_.requests.showNoticeBox(language.tr("КАЗЕМАТ", "DUNGEON"), message);
 }
 
 void DungeonRuns::enterDungeon() {
   const core::Language& language = client_.language;
-  if (!client_.session->user_clan()) {
-    return client_.requests.showNoticeBox(
-        language.tr("ПОМОЩЬ", "TIP"),
-        language.tr(
-            "Для входа в Каземат нужно состоять в клане.\nВы получите героя в соответствии со стихией "
-            "вашего клана.",
-            "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
-            "elemental affinity of your clan."));
+  const bool isInClan = client_.session->user_clan() != nullptr;
+  if (!isInClan) {
+    const std::string_view message = language.tr(
+        "Для входа в Каземат нужно состоять в клане.\nВы получите героя в соответствии со стихией "
+        "вашего клана.",
+        "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
+        "elemental affinity of your clan.");
+    client_.requests.showNoticeBox(language.tr("ПОМОЩЬ", "TIP"), message);
+    return;
   }
-  const Requests::Price nothing;
-  if (client_.session->login->dungeon_is_free) return buyEntry(nothing);
-  client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
-                                             CurrencyType::CURRENCY_EMERALDS,
-                                             [this](bool yes, const Requests::Price& agreed) {
-                                               if (yes) buyEntry(agreed);
-                                             });
+
+  const bool isFree = client_.session->login->dungeon_is_free;
+  if (isFree) return buyEntry(/*price=*/{});
+  const auto on_confirmed = [this](bool yes, const Requests::Price& agreed) {
+    if (yes) buyEntry(agreed);
+  };
+  const std::uint32_t emeralds = client_.session->server_vars.DUNGEON_PRICE;
+  client_.purchases.showPurchaseConfirmation(emeralds, CurrencyType::CURRENCY_EMERALDS, on_confirmed);
 }
 
 void DungeonRuns::buyEntry(const Requests::Price& price) {
-  client_.requests.modalCommand(
-      "misc", "enter_dungeon",
-      {{"recipe_candidates", client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2)}}, price,
-      [this](const runtime::RecordPtr& answer) {
-        if (answer && !answer->contains("error")) handleEntry(*answer);
-      });
+  // The cards whose recipes bosses can guard
+  const auto recipes = client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2);
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    const bool isAccepted = answer && !answer->contains("error");
+    if (isAccepted) handleEntry(*answer);
+  };
+  client_.requests.modalCommand("misc", "enter_dungeon", {{"recipe_candidates", recipes}}, price, on_answer);
 }
 
+// Called when the server has accepted the player. Begins the run.
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
+  rememberEntry();
+  const DungeonEntry entry(answer);
+  const bool hasChest = entry.chest_encounter_room >= 0;
+  if (entry.hasBoss()) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
+  if (hasChest) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
+  launchDungeon(entry);
+  client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
+}
+
+// Stores that a run begins, so that the player can repeat it for free if it is interrupted.
+void DungeonRuns::rememberEntry() {
   // An entry is free if the player has paid for one without getting a complete run. Either that run was
   // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
   const bool wasFree = client_.session->login->dungeon_is_free;
@@ -150,16 +176,13 @@ void DungeonRuns::handleEntry(const Record& answer) {
   client_.frame.refill();  // shows the price of the next entry
   if (repeatsInterruptedRun) {
     client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
-  } else {                                 // a new run, paid now or by the request whose answer got lost
-    client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
-    client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-    client_.options.dungeon_run = RUN_UNFINISHED;
+    return;
   }
-  const DungeonEntry entry(answer);
-  if (entry.hasBoss()) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
-  if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
-  launchDungeon(entry);
-  client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
+
+  // A new run, paid now or by the request whose answer got lost
+  client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
+  client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+  client_.options.dungeon_run = RUN_UNFINISHED;
 }
 
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
@@ -177,57 +200,69 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
 
 // Leaving. The battle reports a victory even if the hero has died, so only the run's record is used.
 
+// Reports to the server what the player has achieved. The answer contains the reward.
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
-  const Record& run = end.extra ? *end.extra : Record::object();
+  const Record run = end.extra ? *end.extra : Record::object();
   const bool isBossDefeated = member(run, "boss_defeated") == true;
-  const bool isBossMet =
-      entry.hasBoss() && toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
+  const bool isChestFound = member(run, "chest_found") == true;
+  const std::uint32_t monsters = toUnsigned(member(run, "mobs_killed"));
+  const int roomsOpened = toInteger(member(run, "rooms_opened"));
+  const bool isBossMet = entry.hasBoss() && roomsOpened >= entry.boss_encounter_room;
+
   BossFight boss_fight = BossFight::none;
   if (isBossMet) boss_fight = BossFight::lost;
   if (isBossDefeated) boss_fight = BossFight::won;
-  client_.requests.modalReport("misc", "exit_dungeon",
-                               {{"boss_defeated", isBossDefeated},
-                                {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
-                                {"chest_received", member(run, "chest_found") == true}},
-                               [this, entry, boss_fight](const runtime::RecordPtr& answer) {
-                                 if (!answer || answer->contains("error")) return;
-                                 showResults(entry, boss_fight, *answer);
-                               });
+  const auto on_answer = [this, entry, boss_fight](const runtime::RecordPtr& answer) {
+    const bool isAccepted = answer && !answer->contains("error");
+    if (isAccepted) showResults(entry, boss_fight, *answer);
+  };
+  const Record params = {
+      {"boss_defeated", isBossDefeated}, {"mobs_defeated", monsters}, {"chest_received", isChestFound}};
+  client_.requests.modalReport("misc", "exit_dungeon", params, on_answer);
 }
 
 DungeonRuns::Loot DungeonRuns::takeLoot(const Record& answer) {
-  Loot loot{.recipe = toText(member(answer, "recipe_reward")),
-            .chest = toText(member(answer, "chest_reward_type")),
-            .chest_amount = toUnsigned(member(answer, "chest_reward_amount")),
-            .special_cards = {}};
+  Loot loot;
+  loot.recipe = toText(member(answer, "recipe_reward"));
+  loot.chest = toText(member(answer, "chest_reward_type"));
+  loot.chest_amount = toUnsigned(member(answer, "chest_reward_amount"));
   if (!loot.recipe.empty()) {
     client_.session->user.appendFuse2Recipe(loot.recipe);
     client_.track.CustomEvent(Metric::DUNGEON_RECIPE_RECEIVED);
   }
   if (!loot.chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
   if (loot.chest == ResourceType::SPECIALCARDS) {  // the player gets these even without opening the chest
-    for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
-      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) {
-        client_.session->user.putInventorySpecialCard(*card);
-        loot.special_cards.push_back(card);
-      }
-    }
+    const std::string ids = toText(member(answer, "chest_reward_extra"));  // separated by semicolons
+    loot.special_cards = takeSpecialCards(ids);
   }
   return loot;
+}
+
+// Gives these golden cards to the player. Ids of unknown cards are skipped.
+DungeonRuns::SpecialCards DungeonRuns::takeSpecialCards(const std::string& ids) {
+  SpecialCards cards;
+  for (const std::string& id : runtime::split(ids, ";")) {
+    const auto* card = client_.items.find<InventorySpecialCardSKU>(id);
+    if (!card) continue;
+    client_.session->user.putInventorySpecialCard(*card);
+    cards.push_back(card);
+  }
+  return cards;
 }
 
 // `boss` is the name of the boss whom the player has met, or "".
 static std::string describeRun(const core::Language& language, const std::string& boss, bool isBossDefeated,
                                bool hasChest) {
-  if (!boss.empty() && !isBossDefeated) {
-    return language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
-                       "%1 was stronger. Next time you'll beat him!", {boss});
-  }
-  if (!boss.empty()) {
+  const bool isBossMet = !boss.empty();
+  if (isBossMet && isBossDefeated) {
     return language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
                        "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
                        "receive a reward:",
                        {boss});
+  }
+  if (isBossMet) {
+    return language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
+                       "%1 was stronger. Next time you'll beat him!", {boss});
   }
   if (hasChest) return std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"));
   return std::string(
@@ -237,92 +272,100 @@ static std::string describeRun(const core::Language& language, const std::string
 
 void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, const Record& answer) {
   client_.requests.applyTotals(answer);
-  std::string boss;  // stays empty if the player hasn't met one
+  const bool isBossMet = boss_fight != BossFight::none;
   const bool isBossDefeated = boss_fight == BossFight::won;
+  std::string boss;  // stays empty if the player hasn't met one
   const InventorySKU* boss_card = client_.items.find(entry.target_recipe);  // bosses guard their own recipes
-  if (boss_card && boss_fight != BossFight::none) {
+  if (boss_card && isBossMet) {
     if (isBossDefeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
     boss = runtime::capitalized(boss_card->name);
   }
-  const Loot loot = takeLoot(answer);
-  const bool hasChest = !loot.chest.empty(), hasRecipe = !loot.recipe.empty();
 
-  Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
+  const Loot loot = takeLoot(answer);
+  const bool hasChest = !loot.chest.empty();
+  const bool hasRecipe = !loot.recipe.empty();
   const std::uint32_t coins_for_monsters = toUnsigned(member(answer, "mobs_reward"));
   const std::string text = describeRun(client_.language, boss, isBossDefeated, hasChest);
+  Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
   dialog.fillup(hasChest, hasRecipe, coins_for_monsters, text, /*chest_from_boss=*/entry.hasBoss());
   client_.gui.sounds.Play("prize_mystery");
   openResults(dialog, loot);
 }
 
 void DungeonRuns::openResults(Dialog_DungeonResult& dialog, const Loot& loot) {
-  // Early taps were meant for the battle's last box, and would close this one unread.
-  const auto ignoringEarlyTaps = [this](const std::function<void()>& handler) {
-    constexpr double delay = 500;  // milliseconds
-    return [this, handler] {
-      if (client_.application.clock->milliseconds() >= results_shown_at_ + delay) handler();
-    };
+  const auto close = [this, &dialog] {
+    if (isTapTooEarly()) return;
+    client_.frame.closeModalDialog(dialog);
   };
-  const auto close = [this, &dialog] { client_.frame.closeModalDialog(dialog); };
   const auto closeAndOpenLoot = [this, &dialog, loot] {
+    if (isTapTooEarly()) return;
     client_.gui.sounds.Play("chest_opening");
     client_.frame.closeModalDialog(dialog, [this, loot] { openLoot(loot); });
   };
-  client_.frame.onClick(dialog.btn_close, ignoringEarlyTaps(close));
-  client_.frame.onClick(dialog.btn_get_loot, ignoringEarlyTaps(closeAndOpenLoot));
-  client_.frame.showModalDialog(
-      dialog, {.on_open = [this] { results_shown_at_ = client_.application.clock->milliseconds(); }});
+  client_.frame.onClick(dialog.btn_close, close);
+  client_.frame.onClick(dialog.btn_get_loot, closeAndOpenLoot);
+  const auto rememberTime = [this] { results_shown_at_ = client_.application.clock->milliseconds(); };
+  client_.frame.showModalDialog(dialog, {.on_open = rememberTime});
+}
+
+// Early taps were meant for the battle's last box, and would close the results unread.
+bool DungeonRuns::isTapTooEarly() const {
+  constexpr double delay = 500;  // milliseconds
+  return client_.application.clock->milliseconds() < results_shown_at_ + delay;
 }
 
 void DungeonRuns::showCards(SpecialCards cards) {
   if (cards.empty()) return;
   const InventorySpecialCardSKU* card = cards.back();
   cards.pop_back();
+  const auto showOthers = [this, cards] { showCards(cards); };
   client_.navigator.showCardInfo({.sku = card,
                                   .item = client_.session->user.inventoryCard(card->id),
-                                  .on_close = client_.completion([this, cards] { showCards(cards); }),
+                                  .on_close = client_.completion(showOthers),
                                   .close_instantly = true,
                                   .disable_dissipation = true});
 }
 
-// If there is a recipe too, the chest's content isn't shown. The player has received it already.
+// If there is a recipe, too, the chest's content isn't shown. The player has received it already.
 void DungeonRuns::openLoot(const Loot& loot) {
-  if (loot.recipe.empty()) {
-    openChest(loot);
-  } else {
+  const bool hasRecipe = !loot.recipe.empty();
+  if (hasRecipe) {
     offerRecipe(loot.recipe);
+  } else {
+    openChest(loot);
   }
 }
 
+// Shows what was in the chest.
 void DungeonRuns::openChest(const Loot& loot) {
-  const core::Language& language = client_.language;
-  std::string_view text = language.tr("Сундук распахнулся и обнажил свои сокровища!",
-                                      "The chest burst open and revealed its treasures!");
+  core::Text text{"Сундук распахнулся и обнажил свои сокровища!",
+                  "The chest burst open and revealed its treasures!"};
   if (loot.chest == ResourceType::SPECIALCARDS) {
-    text = language.tr("На дне сундука вы увидели что-то блестящее:",
-                       "At the bottom of the chest you saw something glittering:");
+    text = {"На дне сундука вы увидели что-то блестящее:",
+            "At the bottom of the chest you saw something glittering:"};
   } else if (loot.chest == ResourceType::SCROLLS) {
-    text =
-        language.tr("Сундук распахнулся и обнажил свои сокровища! Свитки улучшают оружие и заклятия.",
-                    "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells.");
+    text = {"Сундук распахнулся и обнажил свои сокровища! Свитки улучшают оружие и заклятия.",
+            "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells."};
   }
   client_.gui.sounds.Play("prize_mystery");
-  showCollectedResources(client_, text, loot.chest, loot.chest_amount,
-                         [this, cards = loot.special_cards] { showCards(cards); });
+  const auto showSpecialCards = [this, cards = loot.special_cards] { showCards(cards); };
+  showCollectedResources(client_, client_.language.tr(text), loot.chest, loot.chest_amount, showSpecialCards);
 }
 
+// Asks whether to open the new recipe. The player owns it already.
 void DungeonRuns::offerRecipe(const std::string& id) {
   client_.gui.sounds.Play("gong");
-  client_.requests.showConfirmationBox(
-      client_.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
-      client_.language.tr(
-          "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
-          "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),
-      [this, id](bool yes) {
-        if (!yes) return;
-        client_.gui.sounds.Play("prize_mystery");
-        if (const InventorySKU* card = client_.items.find(id)) client_.navigator.showRecipe(*card, {});
-      });
+  const auto on_answer = [this, id](bool yes) {
+    if (!yes) return;
+    client_.gui.sounds.Play("prize_mystery");
+    const InventorySKU* card = client_.items.find(id);
+    if (card) client_.navigator.showRecipe(*card, /*on_card_fused=*/{});
+  };
+  const std::string_view question = client_.language.tr(
+      "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
+      "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?");
+  client_.requests.showConfirmationBox(client_.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"), question,
+                                       on_answer);
 }
 
 }  // namespace lobby

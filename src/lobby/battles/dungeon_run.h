@@ -1,4 +1,4 @@
-// Entering the dungeon, and the results of a run.
+// Entering the dungeon, and the results of a run. Opened by `Navigator::enterDungeon`.
 #pragma once
 
 #include <functional>
@@ -37,6 +37,7 @@ class DungeonRuns {
   void launchDungeon(const DungeonEntry& entry);
   void announceFreeEntryIfDue();
   void handleEntry(const runtime::Record& answer);
+  void rememberEntry();
   void report(const DungeonEntry& entry, const BattleEnd& end);
   enum class BossFight { none, lost, won };
   void showResults(const DungeonEntry& entry, BossFight boss_fight, const runtime::Record& answer);
@@ -48,7 +49,9 @@ class DungeonRuns {
     SpecialCards special_cards;      // if these are in the chest
   };
   Loot takeLoot(const runtime::Record& answer);  // adds the loot to the player's record
+  SpecialCards takeSpecialCards(const std::string& ids);
   void openResults(Dialog_DungeonResult& dialog, const Loot& loot);
+  bool isTapTooEarly() const;
   void openLoot(const Loot& loot);
   void openChest(const Loot& loot);
   void offerRecipe(const std::string& id);

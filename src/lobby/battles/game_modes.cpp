@@ -26,25 +26,38 @@ void GameModes::showGameModeSelection() {
   const auto announce = [this, &screen] {
     client_.frame.announce("the battles are open", screen.btn_practice);
   };
-  client_.frame.showScreen(
-      screen, {.fill = [this] { fill(); }, .on_open = announce, .on_tick = [this] { updateMarks(); }});
+  const auto update = [this] { updateMarks(); };
+  client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .on_open = announce, .on_tick = update});
 }
 
+// Called when the screen opens, and when the player's data may have changed.
 void GameModes::fill() {
-  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const User& user = client_.session->user;
   const ServerVariables& variables = client_.session->server_vars;
-  const auto extra_reward = static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS);
-  const int top_league_rating =  // the arena is only for the top league
-      variables.league_thresholds.empty() ? 0 : static_cast<int>(variables.league_thresholds.back());
-  const bool canEnterArena = static_cast<int>(user.rating()) >= top_league_rating;
-  screen.fillup({.duel_extra_reward = user.firstDuelVictoryRewardAvailable() ? extra_reward : 0,
-                 .campaign_stage = client_.local_battles.campaign_stage(),
-                 .arena_rating = canEnterArena ? -1 : top_league_rating,
-                 .has_clan = user.clanTag.has_value(),
-                 .dungeon_price = client_.session->login->dungeon_is_free ? 0 : variables.DUNGEON_PRICE});
+  Screen_MatchMaking::Modes modes;
+  modes.campaign_stage = client_.local_battles.campaign_stage();
+  modes.has_clan = user.clanTag.has_value();
+  const bool is_dungeon_free = client_.session->login->dungeon_is_free;
+  if (!is_dungeon_free) modes.dungeon_price = variables.DUNGEON_PRICE;
+
+  // The first victory of the day brings emeralds.
+  const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
+  if (is_rewarded) {
+    modes.duel_extra_reward = static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS);
+  }
+
+  // The arena is only for players who have the rating of the top league.
+  int top_league_rating = 0;
+  if (!variables.league_thresholds.empty()) {
+    top_league_rating = static_cast<int>(variables.league_thresholds.back());
+  }
+  const bool can_enter_arena = static_cast<int>(user.rating()) >= top_league_rating;
+  if (!can_enter_arena) modes.arena_rating = top_league_rating;
+
+  client_.screens.get<Screen_MatchMaking>().fillup(modes);
 }
 
+// Called once a frame. Marks the battles that are worthwhile now, and updates the mission's button.
 void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const int mission = client_.local_battles.campaign_stage();
@@ -52,11 +65,13 @@ void GameModes::updateMarks() {
     shown_mission_ = mission;
     screen.fillupTutorialCampaignStage(mission);
   }
+
   User& user = client_.session->user;
-  const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
-  if (is_rewarded && !screen.wg_reward.visible) fill();  // the reward appeared while the screen was open
-  screen.wg_duel_excl_icon.visible = is_rewarded;
-  screen.wg_reward.visible = is_rewarded;
+  const bool is_duel_rewarded = user.firstDuelVictoryRewardAvailable();
+  const bool is_reward_shown = screen.wg_reward.visible;
+  if (is_duel_rewarded && !is_reward_shown) fill();  // shows how many emeralds the reward is
+  screen.wg_duel_excl_icon.visible = is_duel_rewarded;
+  screen.wg_reward.visible = is_duel_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }
@@ -70,17 +85,21 @@ void GameModes::setClickHandlers() {
   frame.onClick(screen.btn_worldmap, [&navigator] { navigator.showWorldMap(); });
   frame.onClick(screen.btn_raid, [&navigator] { navigator.searchRaid(); });
   frame.onClick(screen.btn_dungeon, [&navigator] { navigator.enterDungeon(); });
-  frame.onClick(screen.btn_practice, [&battles = client_.local_battles] {
-    const bool hasMission = battles.campaign_stage() >= 0;
-    if (hasMission) {
+  frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
+
+  // During the long lesson, the button for practice starts the lesson's next mission instead.
+  const auto launchMissionOrPractice = [&battles = client_.local_battles] {
+    const bool has_mission = battles.campaign_stage() >= 0;
+    if (has_mission) {
       battles.launchMission();
     } else {
       battles.launchPractice();
     }
-  });
-  frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
+  };
+  frame.onClick(screen.btn_practice, launchMissionOrPractice);
 }
 
+// Each kind of battle has a small button that explains it.
 void GameModes::setHelpTexts() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const struct {
@@ -127,27 +146,34 @@ void GameModes::setHelpTexts() {
         "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
         "takes points, which are restored over time."}}};
   for (const auto& help : helps) {
-    client_.frame.onClick(help.button, [this, text = help.text] {
+    const auto showText = [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
-    });
+    };
+    client_.frame.onClick(help.button, showText);
   }
-  const bool isDeveloper = client_.session->login->superuser_level.has_value();
-  if (isDeveloper && !client_.replay.empty()) {  // the button starts the replay instead
+
+  // Developers can start the game with a recorded duel. For them, the first of these buttons shows the duel.
+  const bool is_developer = client_.session->login->superuser_level.has_value();
+  const bool has_replay = !client_.replay.empty();
+  if (is_developer && has_replay) {
     client_.frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
   }
 }
 
+// Players need a clan hall before they can join a clan.
 void GameModes::searchClan() {
-  if (client_.session->user.inventoryBuilding(BuildingType::CLANHALL)) {
-    client_.frame.closeScreen(client_.screens.get<Screen_MatchMaking>(),
-                              [this] { client_.navigator.showClanSearch(); });
+  const bool has_clan_hall = client_.session->user.inventoryBuilding(BuildingType::CLANHALL) != nullptr;
+  if (has_clan_hall) {
+    const auto showClanSearch = [this] { client_.navigator.showClanSearch(); };
+    client_.frame.closeScreen(client_.screens.get<Screen_MatchMaking>(), showClanSearch);
     return;
   }
-  const InventorySKU* clan_hall = client_.items.find(BuildingType::CLANHALL);
+
+  const std::string& clan_hall = client_.items.find(BuildingType::CLANHALL)->name;
   client_.requests.showNoticeBox(
       client_.language.tr(captions::attention),
       client_.language.tr("Чтобы найти клан и вступить в него, необходимо построить здание «%1».",
-                          "To find and join a clan, you need to build the '%1'.", {clan_hall->name}));
+                          "To find and join a clan, you need to build the '%1'.", {clan_hall}));
 }
 
 }  // namespace lobby

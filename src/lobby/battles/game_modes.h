@@ -1,4 +1,4 @@
-// The screen on which the player chooses a kind of battle.
+// The screen on which the player chooses a kind of battle, opened by `Navigator::showGameModeSelection`.
 #pragma once
 
 namespace lobby {

@@ -28,67 +28,80 @@ void LocalBattles::launchTutorialDuel() {
   player.deck = "w_yellow_catpaw:1;c_yellow_imp:2;d_yellow_spark:1";
   enemy.id = "enemy";
   enemy.deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1";
-  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd&) {
-    if (!client_.tutorial.last_tutorial_skipped) client_.first_duel.finalize();
-  });
+
+  const auto finishLesson = [this](const BattleEnd&) {
+    const bool is_skipped = client_.tutorial.last_tutorial_skipped;
+    if (!is_skipped) client_.first_duel.finalize();
+  };
+  client_.battles.bootstrapGameplayModule(data, finishLesson);
 }
 
 void LocalBattles::launchPractice() {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
-  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   BattleData data = battleAgainstComputer(BattleKind::PRACTICE, *client_.session);
   data.stupid_move_chance = 0.25;
+
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   addOwnDeck(data, *client_.session, chance);
   auto& [player, computer] = data.players;
   computer.deck = player.deck;
   computer.card_levels = player.card_levels;
   computer.hand = form_hand(client_.session->user.currentDeck(), chance);
-  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
+
+  const auto rewardVictory = [this](const BattleEnd& end) {
     if (end.victory) fetchPracticeReward();
-  });
+  };
+  client_.battles.bootstrapGameplayModule(data, rewardVictory);
 }
 
 void LocalBattles::fetchPracticeReward() {
-  client_.requests.modalReport("misc", "practice_reward", Record::object(),
-                               [this](const runtime::RecordPtr& answer) {
-                                 if (answer) showPracticeReward(*answer);
-                               });
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    if (answer) showPracticeReward(*answer);
+  };
+  client_.requests.modalReport("misc", "practice_reward", /*params=*/Record::object(), on_answer);
 }
 
+// Shows the coins, with buttons for two kinds of battle that bring more.
 void LocalBattles::showPracticeReward(const Record& answer) {
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("income");
-  Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
   const std::uint32_t coins = runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
-  client_.frame.showInTurn(dialog, [this, &dialog, coins] {
+
+  Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
+  const auto searchRaid = [this] { client_.navigator.searchRaid(); };
+  const auto showWorldMap = [this] { client_.navigator.showWorldMap(); };
+  const auto show = [this, &dialog, coins, searchRaid, showWorldMap] {
     dialog.fillup(coins);
     client_.frame.closeOnClick(dialog.btn_close, dialog);
-    client_.frame.onClick(dialog.btn_raid, [this, &dialog] {
-      client_.frame.closeModalDialog(
-          dialog, [this] { client_.navigator.searchRaid(); }, Frame::instantly);
+    client_.frame.onClick(dialog.btn_raid, [this, &dialog, searchRaid] {
+      client_.frame.closeModalDialog(dialog, searchRaid, Frame::instantly);
     });
-    client_.frame.onClick(dialog.btn_worldmap, [this, &dialog] {
-      client_.frame.closeModalDialog(
-          dialog, [this] { client_.navigator.showWorldMap(); }, Frame::instantly);
+    client_.frame.onClick(dialog.btn_worldmap, [this, &dialog, showWorldMap] {
+      client_.frame.closeModalDialog(dialog, showWorldMap, Frame::instantly);
     });
     client_.frame.showModalDialog(dialog);
-  });
+  };
+  client_.frame.showInTurn(dialog, show);
 }
 
 int LocalBattles::campaign_stage() const {
-  if (!client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX)) return -1;
+  const bool is_long_lesson_running = client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX);
+  if (!is_long_lesson_running) return -1;
   const unsigned next_mission = countPlayedMissions(client_.tutorial.steps_done());
-  return next_mission < NUM_MISSIONS ? static_cast<int>(next_mission) : -1;
+  if (next_mission >= NUM_MISSIONS) return -1;  // all have been played
+  return static_cast<int>(next_mission);
 }
 
 void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
   const auto mission_idx = static_cast<unsigned>(campaign_stage());
-  client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), [this](const BattleEnd&) {
+  const auto announceEnd = [this](const BattleEnd&) {
     // The long lesson waits for this, and then points to the button.
-    client_.frame.announce("a mission is over", client_.screens.get<Screen_MatchMaking>().btn_back);
-  });
+    gui::Button& btn_back = client_.screens.get<Screen_MatchMaking>().btn_back;
+    client_.frame.announce("a mission is over", btn_back);
+  };
+  client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), announceEnd);
 }
 
 }  // namespace lobby

@@ -65,10 +65,13 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   player.hp = 6;
   player.deck = row.deck;
   player.hand = row.hand;
+  // The cards are the mission's, but with the levels that the player's own ones have.
   DeckPreset deck(session.items);
   deck.deserialize(row.deck);
-  player.card_levels = extract_server_grinds(session, deck);  // "grinds" are the levels of the player's cards
+  player.card_levels = extract_server_grinds(session, deck);
+
   boss.id = "mission";
+  // The address is computed from this text, so a player always sees the same picture.
   boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(player.id + "Mission");
   boss.rating = row.boss_rating;
   boss.hp = row.boss_hp;

@@ -19,13 +19,7 @@ void OpponentWait::begin(Search search) {
   search_ = std::make_shared<const Search>(std::move(search));
   auto& transport = *client_.server.transport;
   push_listener_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
-  reconnection_listener_ = transport.reconnections.add([this] {
-    if (found_duel_) {
-      sendReady();  // if the server no longer knows the duel, it answers with the duel's end
-    } else {
-      handleLostSearch();
-    }
-  });
+  reconnection_listener_ = transport.reconnections.add([this] { handleReconnection(); });
   cancelWhenPlayerLeaves();
 
   Dialog_LFGProgress& dialog = search_->dialog;
@@ -39,6 +33,14 @@ void OpponentWait::begin(Search search) {
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, search_->transition);
 }
 
+void OpponentWait::handleReconnection() {
+  if (found_duel_) {
+    sendReady();  // if the server no longer knows the duel, it answers with the duel's end
+  } else {
+    handleLostSearch();
+  }
+}
+
 // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
 // other windows.
 void OpponentWait::cancelWhenPlayerLeaves() {
@@ -48,11 +50,14 @@ void OpponentWait::cancelWhenPlayerLeaves() {
   };
   if (client_.device.mobile()) {
     leave_listener_ = client_.application.stage.deactivated.add(cancelWithNotice);
-  } else if (const runtime::Window* window = client_.application.window()) {
-    leave_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
-      if (!window->isVisible()) cancelWithNotice();
-    });
+    return;
   }
+
+  const runtime::Window* window = client_.application.window();
+  if (!window) return;  // a game without a display can't be left
+  leave_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
+    if (!window->isVisible()) cancelWithNotice();
+  });
 }
 
 // The server may have lost the search. The callback begins it again, or cancels the wait.
@@ -68,16 +73,18 @@ void OpponentWait::cancel() {
   client_.frame.closeModalDialog(search->dialog, {}, search->transition);
 }
 
+// Handles a message from the server. Other messages than those about the search are ignored.
 void OpponentWait::handlePush(const Record& push) {
   const std::string command = toText(member(push, "__cmd"));
-  if (command == "matchmaker.group_has_complete") {
-    handleFoundDuel(push);
-  } else if (command == "matchmaker.able_to_bootstrap" && found_duel_) {  // both players are ready
-    startFoundDuel();
-  } else if (command == "gameplay" && found_duel_ && member(push, "event") == "endgame" &&
-             member(push, "uuid") == found_duel_->session_uuid) {
-    handleCalledOffDuel();
-  }
+  if (command == "matchmaker.group_has_complete") return handleFoundDuel(push);
+  if (!found_duel_) return;
+
+  const bool areBothReady = command == "matchmaker.able_to_bootstrap";
+  if (areBothReady) return startFoundDuel();
+
+  const bool isEndOfDuel = command == "gameplay" && member(push, "event") == "endgame";
+  const bool isAboutFoundDuel = member(push, "uuid") == found_duel_->session_uuid;
+  if (isEndOfDuel && isAboutFoundDuel) handleCalledOffDuel();
 }
 
 void OpponentWait::handleFoundDuel(const Record& push) {
@@ -85,18 +92,23 @@ void OpponentWait::handleFoundDuel(const Record& push) {
     found_duel_ = readDuel(push);
   } catch (const std::exception& error) {
     client_.application.log.write(error.what());
-    const std::shared_ptr<const Search> search = end();
-    client_.frame.closeModalDialog(search->dialog);
-    // Asking for the results ends the duel for both players.
-    return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
+    return rejectBrokenDuel(toText(member(push, "session_uuid")));
   }
   leave_listener_.remove();
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  if (found_duel_->kind == BattleKind::BOTPVP) {
+  const bool isAgainstBot = found_duel_->kind == BattleKind::BOTPVP;
+  if (isAgainstBot) {
     startFoundDuel();
   } else {
     sendReady();
   }
+}
+
+void OpponentWait::rejectBrokenDuel(const std::string& uuid) {
+  const std::shared_ptr<const Search> search = end();
+  client_.frame.closeModalDialog(search->dialog);
+  // Asking for the results ends the duel for both players.
+  client_.duels.queryAndShowDuelResults(uuid, /*on_close=*/{});
 }
 
 // Continues the search, because the duel was called off before it began.
@@ -109,22 +121,23 @@ void OpponentWait::handleCalledOffDuel() {
 
 // Tells the server that the player is ready, and repeats that until the server accepts or rejects it.
 void OpponentWait::sendReady() {
-  const auto retryLater = [this] {
-    constexpr double delay = 500;  // milliseconds
-    ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
-  };
-  const auto handleAnswer = [this, retryLater](const runtime::RecordPtr& answer) {
-    const bool isAnswered = answer || ready_request_.wasRejected();
-    if (!isAnswered && found_duel_) retryLater();  // the server was busy, or the connection was lost
-  };
   ready_request_.ignoreAnswer();  // of the previous attempt, so that only the latest one can cause a retry
+  const auto handleAnswer = [this](const runtime::RecordPtr& answer) {
+    const bool isAnswered = answer || ready_request_.wasRejected();
+    if (!isAnswered && found_duel_) sendReadyLater();  // the server was busy, or the connection was lost
+  };
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
                                           handleAnswer);
   const bool isOffline = !ready_request_.sent();
   if (isOffline) {  // retries without waiting for `handleAnswer`, which would only be called much later
     ready_request_.ignoreAnswer();
-    retryLater();
+    sendReadyLater();
   }
+}
+
+void OpponentWait::sendReadyLater() {
+  constexpr double delay = 500;  // milliseconds
+  ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
 }
 
 // How often a bot makes a bad move: more often against novices and against players with a low MMR
@@ -135,10 +148,10 @@ static double stupidMoveChanceAgainst(const User& user) {
 }
 
 void OpponentWait::startFoundDuel() {
-  BattleData duel = std::move(*found_duel_);
-  const std::shared_ptr<const Search> search = end();  // also resets `found_duel_`
+  BattleData duel = *found_duel_;
   duel.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
-  const auto launch = [this, search, duel = std::move(duel)] {
+  const std::shared_ptr<const Search> search = end();  // also resets `found_duel_`
+  const auto launch = [this, search, duel] {
     if (search->on_duel) search->on_duel();
     launchBattle(duel);
   };
@@ -153,6 +166,7 @@ void OpponentWait::launchBattle(const BattleData& data) {
   client_.battles.bootstrapGameplayModule(data, showResults);
 }
 
+// Ends the wait, but leaves the dialog open.
 std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
   push_listener_.remove();
   reconnection_listener_.remove();
@@ -160,7 +174,7 @@ std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
   ready_retry_.cancel();
   found_duel_.reset();
   if (search_->on_end) search_->on_end();
-  return std::move(search_);
+  return std::move(search_);  // becomes null
 }
 
 }  // namespace lobby

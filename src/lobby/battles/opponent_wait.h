@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "core/language.h"
 #include "lobby/battles/battle_data.h"
@@ -37,11 +38,14 @@ class OpponentWait {
 
  private:
   void cancelWhenPlayerLeaves();
+  void handleReconnection();
   void handleLostSearch();
   void handlePush(const runtime::Record& push);
   void handleFoundDuel(const runtime::Record& push);
+  void rejectBrokenDuel(const std::string& uuid);
   void handleCalledOffDuel();
   void sendReady();
+  void sendReadyLater();
   void startFoundDuel();
   void launchBattle(const BattleData& data);
   // Returns the search to keep it alive, since one of its callbacks may be running.

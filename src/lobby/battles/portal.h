@@ -1,4 +1,5 @@
-// The portal: three trials against the computer, each behind a seal of four pieces.
+// The portal: three trials against the computer, each behind a seal of four pieces. Opened by
+// `Navigator::showPortal`.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +11,7 @@
 namespace lobby {
 
 class Client;
+class Dialog_BossResults;
 class InventoryItem;
 struct InventoryUnitCardSKU;
 
@@ -19,12 +21,15 @@ class Portal {
   void showPortal();
 
  private:
+  void explain(const core::Text& text);
   void completeWhiteSeal();  // sells the missing pieces for emeralds
   void buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_price);
+  void launchOrExplain(std::uint32_t trial);
   void launch(std::uint32_t trial);
   void report(std::uint32_t trial, const BattleEnd& end);
   void useSeal(std::uint32_t trial);
   void takeReward(std::uint32_t trial, const runtime::Record& answer);
+  const InventoryItem* takeCard(const InventoryUnitCardSKU& card, const runtime::Record& answer);
   void showCoins(std::uint32_t trial, std::uint32_t coins);
   struct CardReward {
     const InventoryUnitCardSKU* card;  // in the catalogue, which exists as long as the client
@@ -32,6 +37,8 @@ class Portal {
     std::uint32_t coins;
   };
   void showCardReward(std::uint32_t trial, const CardReward& reward);
+  void fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const CardReward& reward);
+  void showNewCard(const InventoryUnitCardSKU& card);
   void showDefeat();
   void showSeal(std::uint32_t trial);
 

@@ -1,4 +1,5 @@
-// Raids: the player robs another player of similar strength, whose cards are played by the computer.
+// Raids: the player robs another player of similar strength, whose cards are played by the computer. Opened
+// by `Navigator::searchRaid`.
 #pragma once
 
 #include <cstddef>
@@ -26,6 +27,7 @@ class Raid {
   void showRaid(const runtime::Record& found);
   Screen_Raid::Candidates readCandidates(const runtime::Record& found) const;
   void openScreen(const Screen_Raid::Candidates& candidates);
+  void offerVideoForRaids();
   void speedUp();
   void buyAttempts(const Requests::Price& price);
   void choose(const RaidCandidate& candidate, std::size_t slot);

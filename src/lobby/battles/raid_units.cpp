@@ -31,10 +31,12 @@ static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::ui
       if (isOwned) deck.setCardsNumber(id, unit->limit);
     }
   }
+
   // If these are too few for a hand, adds random copies.
   const std::vector<std::string> unit_ids = deck.allUnitCardIds();
   while (deck.unit_cards_num() < handSize) {
-    deck.appendCard(unit_ids[chance.Exclusive(static_cast<std::uint32_t>(unit_ids.size()))], 1);
+    const std::uint32_t index = chance.Exclusive(static_cast<std::uint32_t>(unit_ids.size()));
+    deck.appendCard(unit_ids[index], 1);
   }
   return deck;
 }
@@ -48,33 +50,37 @@ static std::vector<std::string> toss(std::vector<std::string> cards, runtime::PR
 
 // Removes the unit with the strongest corner of this kind, and returns its id.
 static std::string takeStrongest(std::vector<Unit>& units, Corner corner) {
-  const auto strongest =
-      std::ranges::max_element(units, {}, [&](const Unit& unit) { return unit.strength[corner]; });
-  std::string id = strongest->id;
+  const auto strengthOf = [corner](const Unit& unit) { return unit.strength[corner]; };
+  const auto strongest = std::ranges::max_element(units, /*comp=*/{}, strengthOf);
+  const std::string id = strongest->id;
   units.erase(strongest);
   return id;
 }
 
-// Removes and returns three units: at least one that is strong on the one side, and one on the other.
+// Removes three units and returns them in random order: one that is strong on the one side, one on the other,
+// and one on a random side.
 static std::vector<std::string> takeTrio(std::vector<Unit>& units, Corner one_side, Corner other_side,
                                          runtime::PRNG& chance) {
   const std::string first = takeStrongest(units, one_side);
-  const std::string second = takeStrongest(units, chance.Exclusive(2) ? one_side : other_side);
+  const Corner random_side = chance.Exclusive(2) == 1 ? one_side : other_side;
+  const std::string second = takeStrongest(units, random_side);
   const std::string third = takeStrongest(units, other_side);
-  return toss({first, second, third}, chance);  // in random order
+  return toss({first, second, third}, chance);
 }
 
-// The units of the deck, with upgraded corners. Corners that are 0 can't be upgraded.
+// Returns all copies of the deck's units, with upgraded corners.
 static std::vector<Unit> unitsOf(const DeckPreset& deck, const AllItemsDatabase& items,
                                  const DeckPreset::Cards& levels) {
   std::vector<Unit> units;
   for (const std::string& id : items.unit_cards) {
-    Unit unit{id, items.find<InventoryUnitCardSKU>(id)->default_corners};
-    const auto level = levels.find(id);
+    const auto found = levels.find(id);
+    const std::uint32_t level = found == levels.end() ? 0 : found->second;
+    Unit unit{.id = id, .strength = items.find<InventoryUnitCardSKU>(id)->default_corners};
     for (std::uint32_t& corner : unit.strength) {
-      if (corner > 0 && level != levels.end()) corner += level->second;
+      if (corner > 0) corner += level;  // a corner of 0 stays 0 at all levels
     }
-    units.insert(units.end(), deck.getCardsNumber(id), unit);
+    const std::uint32_t copies = deck.getCardsNumber(id);
+    units.insert(units.end(), copies, unit);
   }
   return units;
 }
@@ -84,10 +90,14 @@ std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::
                                             bool toss_whole_hand) {
   const DeckPreset deck = make_custom_deck_preset(items, league, forces, chance);
   std::vector<Unit> units = unitsOf(deck, items, forces.card_levels);
-  const std::vector<std::string> vertical = takeTrio(units, top, bottom, chance);
-  std::vector<std::string> hand = takeTrio(units, left, right, chance);
-  hand.insert(hand.end(), vertical.begin(), vertical.end());
-  return toss_whole_hand ? toss(std::move(hand), chance) : hand;
+  // The vertical trio gets the first choice, but comes last in the hand.
+  const std::vector<std::string> vertical_trio = takeTrio(units, top, bottom, chance);
+  const std::vector<std::string> horizontal_trio = takeTrio(units, left, right, chance);
+
+  std::vector<std::string> hand = horizontal_trio;
+  hand.insert(hand.end(), vertical_trio.begin(), vertical_trio.end());
+  if (toss_whole_hand) return toss(hand, chance);
+  return hand;
 }
 
 }  // namespace lobby

@@ -1,7 +1,5 @@
 #include "lobby/battles/trials.h"
 
-#include <algorithm>
-
 #include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 
@@ -9,14 +7,20 @@ namespace lobby {
 
 using Ids = std::vector<std::string>;
 
-// The cards from which all others are fused
+// Returns the units from which all others are fused.
 static Ids baseUnits(const AllItemsDatabase& items) {
-  Ids units = items.unit_cards;
-  std::erase_if(units, [&](const std::string& id) {
-    const auto* kind = items.find<InventoryUnitCardSKU>(id);
-    return kind->tierless() || kind->fused;
-  });
-  return units;
+  Ids base_units;
+  for (const std::string& id : items.unit_cards) {
+    const auto* unit = items.find<InventoryUnitCardSKU>(id);
+    const bool is_base_unit = !unit->tierless() && !unit->fused;
+    if (is_base_unit) base_units.push_back(id);
+  }
+  return base_units;
+}
+
+static const std::string& randomCard(const Ids& cards, runtime::PRNG& chance) {
+  const std::uint32_t index = chance.Exclusive(static_cast<std::uint32_t>(cards.size()));
+  return cards[index];
 }
 
 static std::string deckOf(const GameSession& session, const Ids& cards, std::uint32_t copies_of_each = 1) {
@@ -29,14 +33,13 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   static constexpr char titan[] = "c_blue_titan";
   BattleData data = battleAgainstComputer(BattleKind::TITAN, session);
   auto& [player, computer] = data.players;
-  player.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
+  player.deck = deckOf(session, {titan}, /*copies_of_each=*/DeckPreset::MAX_UNIT_CARDS);
   player.hand.assign(handSize, titan);
   player.skilled_units = {titan};
 
   const Ids units = baseUnits(session.items);
   computer.deck = deckOf(session, units, /*copies_of_each=*/2);
-  while (computer.hand.size() < handSize)
-    computer.hand.push_back(units[chance.Exclusive(static_cast<std::uint32_t>(units.size()))]);
+  while (computer.hand.size() < handSize) computer.hand.push_back(randomCard(units, chance));
   return data;
 }
 
@@ -44,51 +47,69 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::MORTAL, session);
   auto& [player, computer] = data.players;
   const Ids& spells = session.items.spell_cards;
-  const Ids units = baseUnits(session.items);
-  Ids pile = spells;  // with two copies of each
-  pile.insert(pile.end(), spells.begin(), spells.end());
+  Ids pile = spells;
+  pile.insert(pile.end(), spells.begin(), spells.end());  // a second copy of each
   while (player.hand.size() < handSize) player.hand.push_back(takeRandomCard(pile, chance));
-  player.deck = deckOf(session, spells, /*copies_of_each=*/2) + ";" + deckOf(session, units);
 
-  // The battle fills the board with both decks. The computer plays nothing, so any card will do for its hand.
-  computer.deck = deckOf(session, units);
-  computer.hand.assign(handSize, "c_red_musketer");
+  // The battle fills the board with the units of both decks.
+  const std::string units = deckOf(session, baseUnits(session.items));
+  const std::string spell_deck = deckOf(session, spells, /*copies_of_each=*/2);
+  player.deck = spell_deck + ";" + units;
+  computer.deck = units;
+  computer.hand.assign(handSize, "c_red_musketer");  // any card will do, since the computer plays nothing
   return data;
 }
 
-// The strongest units come last, since the player's units meet them in this order.
+// Gives the computer its units. The strongest ones come last, since the player's units meet them in this
+// order.
 static void drawTwentyUnits(const GameSession& session, BattleData::Player& computer, runtime::PRNG& chance) {
+  constexpr int units_of_each_tier = 5;
   static constexpr struct {
     std::size_t tier;
     std::int32_t min_level, max_level;
-  } groups[] = {{2, 0, 2}, {3, 2, 4}, {4, 4, 7}, {5, 8, 8}};  // of five units each
+  } groups[] = {{2, 0, 2}, {3, 2, 4}, {4, 4, 7}, {5, 8, 8}};
   for (const auto& [tier, min_level, max_level] : groups) {
     Ids units_of_tier = session.items.cards_by_tier[tier].units;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < units_of_each_tier; ++i) {
       const std::string id = takeRandomCard(units_of_tier, chance);
-      computer.card_levels[id] = static_cast<std::uint32_t>(chance.InclusiveRange(min_level, max_level));
+      const std::int32_t level = chance.InclusiveRange(min_level, max_level);
+      computer.card_levels[id] = static_cast<std::uint32_t>(level);
       computer.hand.push_back(id);
     }
   }
+}
+
+// Returns a hand of random units. Different ones are preferred, but a deck may have too few for a hand.
+static Ids drawUnits(Ids units, runtime::PRNG& chance) {
+  Ids hand;
+  while (hand.size() < handSize) {
+    const bool is_last_unit = units.size() <= 1;
+    if (is_last_unit) {
+      hand.push_back(units.front());  // repeated until the hand is full
+    } else {
+      hand.push_back(takeRandomCard(units, chance));
+    }
+  }
+  return hand;
+}
+
+static CardLevels levelsOfUnits(const GameSession& session, const DeckPreset& deck) {
+  CardLevels unit_levels;
+  for (const auto& [id, level] : extract_server_grinds(session, deck)) {
+    const bool is_unit = session.items.find<InventoryUnitCardSKU>(id) != nullptr;
+    if (is_unit) unit_levels[id] = level;
+  }
+  return unit_levels;
 }
 
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::POWER, session);
   auto& [player, computer] = data.players;
   DeckPreset deck = session.user.currentDeck();
-  for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);
+  for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);  // no spells and weapons
   player.deck = deck.serialize();
-  Ids units = deck.allUnitCardIds();
-  while (player.hand.size() < handSize) {
-    // The last unit stays, because a deck may have fewer different units than a hand.
-    player.hand.push_back(units.size() > 1 ? takeRandomCard(units, chance) : units.front());
-  }
-  player.card_levels = extract_server_grinds(session, deck);  // "grinds" are levels
-  std::erase_if(player.card_levels, [&](const auto& entry) {  // the deck may still contain special cards
-    const auto& [id, level] = entry;
-    const bool isUnit = session.items.find<InventoryUnitCardSKU>(id) != nullptr;
-    return !isUnit;
-  });
+  player.hand = drawUnits(deck.allUnitCardIds(), chance);
+  player.card_levels = levelsOfUnits(session, deck);  // the deck may still contain golden cards
 
   drawTwentyUnits(session, computer, chance);
   computer.deck = deckOf(session, computer.hand);

@@ -58,6 +58,7 @@ class WorldMapEncounters {
   void showReward(const Reward& reward, const InventoryItem* shards, const runtime::Record& answer);
   // `info` explains the reward when the player asks for it.
   void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});
+  void showVictory(Dialog_BossResults& dialog);
   void showWithVideoOffer(Dialog_BossResults& dialog);
 
   Client& client_;

@@ -48,9 +48,13 @@ class WorldMapVisit {
  private:
   void load(bool reenter);
   void readRevivedBosses(const runtime::Record& answer);
-  void offerReset(std::vector<std::uint32_t> saved_cells);
+  void showLoadedMap(const runtime::Record& answer, bool reenter);
+  void offerReset(const std::vector<std::uint32_t>& saved_cells);
   void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest = true);
   void createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest);
+  void setClickHandlers(Screen_WorldMap& screen);
+  void handleTouches();
+  void explainIdleCell(const core::Cell& cell);
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
   void renewMap();
