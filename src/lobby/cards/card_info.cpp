@@ -22,8 +22,9 @@ struct KindTexts {
   core::Text title, how_to_obtain;
 };
 
-static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const InventoryCard* item = nullptr) {
-  static const std::map<std::uint32_t, KindTexts> fused_kinds_by_subtier = {
+// `subtier` is a CardSubtierType. Not set if cards of this subtier have no texts.
+static std::optional<KindTexts> textsOfFusedCards(std::uint32_t subtier) {
+  static const std::map<std::uint32_t, KindTexts> texts_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
         {"Эту загадочную карту вы получите, собрав все ее осколки на Карте Мира в качестве трофеев за "
@@ -58,8 +59,14 @@ static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const Inven
         {"Рецепт Карты Слияния второго порядка хранит Босс Каземата. Он появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
-  if (sku.fused && !fused_kinds_by_subtier.contains(sku.subtier)) return std::nullopt;
-  if (sku.fused) return fused_kinds_by_subtier.at(sku.subtier);
+  const auto texts = texts_by_subtier.find(subtier);
+  if (texts == texts_by_subtier.end()) return std::nullopt;
+  return texts->second;
+}
+
+// `item` is a card of this kind. It only matters for golden cards, some of which are black.
+static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const InventoryCard* item = nullptr) {
+  if (sku.fused) return textsOfFusedCards(sku.subtier);
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
     return KindTexts{{"КАРТА БОЙЦА", "UNIT CARD"},
                      {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
@@ -75,10 +82,12 @@ static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const Inven
                      {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
                       "This Weapon Card will become available immediately when you move to this league."}};
   }
+
+  core::Text title("ЗОЛОТАЯ КАРТА", "GOLDEN CARD");
   const auto* special_card = dynamic_cast<const InventorySpecialCard*>(item);
-  const bool is_black = special_card && special_card->black;
+  if (special_card && special_card->black) title = {"ЧЕРНАЯ КАРТА", "BLACK CARD"};
   return KindTexts{
-      is_black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD") : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
+      title,
       {"Самый простой способ получить подобную карту — открыть Бустер из магазина. Также эти карты выпадают "
        "на Карте Мира.",
        "The easiest way to get a card like this is to open a Booster. Also, these cards appear in the "
@@ -99,11 +108,12 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     client_.frame.closeModalDialog(dialog, takeCloseCallback(), transition);
   });
   handleClicks(*sku);
-
   fillup(card);  // filled now, because the item may be destroyed before the dialog opens
+
   // The player's own card may change while the dialog is open, so it is looked up again each time.
   std::function<void()> refillOwnCard;  // empty for other cards, which don't change
-  const bool is_own_card = card.item && card.item == client_.session->user.inventoryCard(sku->id);
+  const InventoryCard* own_card = client_.session->user.inventoryCard(sku->id);
+  const bool is_own_card = card.item && card.item == own_card;
   if (is_own_card) {
     refillOwnCard = [this, shown = card]() mutable {
       shown.item = client_.session->user.inventoryCard(shown.sku->id);
@@ -117,32 +127,40 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
 void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_obtain_info, [this, &sku] {  // only visible if `textsOf` knows the card
-    client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
-                                   client_.language.tr(textsOf(sku)->how_to_obtain));
-  });
-  frame.onClick(dialog.btn_info, [this] {
-    client_.requests.showNoticeBox(
-        client_.language.tr(captions::help),
-        client_.language.tr(
-            "Распыляя одну золотую карту либо всю стопку, вы получаете свитки, которые можно использовать "
-            "для апгрейда карт заклятий и оружия в здании Арсенала.",
-            "By disenchanting one golden card or the whole stack you receive ancient scrolls, which are "
-            "used to upgrade weapon and spell cards in the Arsenal building."));
-  });
+  frame.onClick(dialog.btn_obtain_info, [this, &sku] { explainHowToObtain(sku); });
+  frame.onClick(dialog.btn_info, [this] { explainDissipation(); });
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, /*all=*/false); });
   frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, /*all=*/true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
+
   // The caller of this dialog continues when the upgrade's screen closes, for instance with its next card.
-  frame.closeOnClick(dialog.btn_upgrade, dialog,
-                     [this, &sku] { showCardUpgrade(client_, sku.id, takeCloseCallback()); });
-  frame.closeOnClick(dialog.btn_unlock_skill, dialog,
-                     [this, &sku] { showUnitSkillUpgrade(client_, sku.id, takeCloseCallback()); });
-  frame.closeOnClick(dialog.btn_altar, dialog, [this, &sku] {
-    takeCloseCallback().cancel();  // the caller doesn't continue at all, since the player goes to the altar
-    const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
-    if (card) client_.navigator.showClanAltar(*card, {});
-  });
+  const auto upgradeCard = [this, &sku] { showCardUpgrade(client_, sku.id, takeCloseCallback()); };
+  const auto unlockSkill = [this, &sku] { showUnitSkillUpgrade(client_, sku.id, takeCloseCallback()); };
+  frame.closeOnClick(dialog.btn_upgrade, dialog, upgradeCard);
+  frame.closeOnClick(dialog.btn_unlock_skill, dialog, unlockSkill);
+  frame.closeOnClick(dialog.btn_altar, dialog, [this, &sku] { goToAltar(sku); });
+}
+
+// Only called for cards that have such texts; for others, the button is hidden.
+void CardInfo::explainHowToObtain(const InventoryCardSKU& sku) {
+  const core::Text how_to_obtain = textsOf(sku)->how_to_obtain;
+  client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
+                                 client_.language.tr(how_to_obtain));
+}
+
+void CardInfo::explainDissipation() {
+  const std::string_view text = client_.language.tr(
+      "Распыляя одну золотую карту либо всю стопку, вы получаете свитки, которые можно использовать "
+      "для апгрейда карт заклятий и оружия в здании Арсенала.",
+      "By disenchanting one golden card or the whole stack you receive ancient scrolls, which are "
+      "used to upgrade weapon and spell cards in the Arsenal building.");
+  client_.requests.showNoticeBox(client_.language.tr(captions::help), text);
+}
+
+void CardInfo::goToAltar(const InventoryCardSKU& sku) {
+  takeCloseCallback().cancel();  // the caller doesn't continue at all, since the player goes to the altar
+  const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
+  if (card) client_.navigator.showClanAltar(*card, /*on_close=*/{});
 }
 
 void CardInfo::fillup(const Navigator::CardInfo& card) {
@@ -150,22 +168,29 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   // The player's own card or, for instance, a prize. Null if only a kind of card is described.
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
   const std::optional<KindTexts> texts = textsOf(sku, item);
+  std::optional<core::Text> title;
+  if (texts) title = texts->title;
+  // How many copies a deck may contain can only be raised for cards that the player owns.
+  const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
+  const std::uint32_t raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0;
+
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   dialog.btn_obtain_info.visible = texts && !item;  // the button explains how to obtain a card of this kind
-  const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
-                {.title = texts ? std::optional(texts->title) : std::nullopt,
+                {.title = title,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0,
+                 .raise_limit_price = raise_limit_price,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }
 
 void CardInfo::refill(const InventoryCardSKU& sku) {
-  fillup({.sku = &sku, .item = client_.session->user.inventoryCard(sku.id)});
+  const InventoryCard* own_card = client_.session->user.inventoryCard(sku.id);  // null after its last copy
+  fillup({.sku = &sku, .item = own_card});
 }
 
+// Asks the server for scrolls in exchange for golden cards.
 void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
   client_.gui.sounds.Play("prize_mystery");
   // `sku` belongs to the table of all items, so it still exists when the server answers.
@@ -176,36 +201,44 @@ void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
   client_.requests.modalServerRequest("card.dissipate", {{"card_id", sku.id}, {"all", all}}, on_answer);
 }
 
+// Removes the cards from the player's record, and shows the scrolls.
 void CardInfo::onDissipated(const InventoryCardSKU& sku, const Record& answer) {
   User& user = client_.session->user;
   client_.requests.applyTotals(answer);
   const std::uint32_t copies = toUnsigned(member(answer, "cards_dissipated"));
   client_.track.CustomEvent(Metric::SPECIALCARDS_DISSIPATED, static_cast<std::int32_t>(copies));
-  for (std::uint32_t i = 0; i < copies && user.inventoryCard(sku.id); ++i) {
+  for (std::uint32_t i = 0; i < copies; ++i) {
+    if (!user.inventoryCard(sku.id)) break;
     user.decreaseCardAmount(sku.id);  // removes the card with its last copy
   }
   refill(sku);
+
   const core::Language& language = client_.language;
-  showCollectedResources(
-      client_,
+  const std::string cards = language.trCount(static_cast<std::int32_t>(copies), {"карту", "карты", "карт"},
+                                             {"card", "cards", "cards"});  // such as "5 cards"
+  const std::string text =
       language.tr("Вы распылили %1 и получили свитки, которые можно использовать в Библиотеке:",
                   "You've disenchanted %1 and received ancient scrolls, which can be used in the "
                   "Library building.",
-                  {language.trCount(static_cast<std::int32_t>(copies), {"карту", "карты", "карт"},
-                                    {"card", "cards", "cards"})}),
-      ResourceType::SCROLLS, toUnsigned(member(answer, "scrolls_gain")));
+                  {cards});
+  const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
+  showCollectedResources(client_, text, ResourceType::SCROLLS, scrolls);
 }
 
+// Raises by one how many copies of the card a deck may contain. This costs runes.
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
-  const std::uint32_t price = raiseLimitPrice(sku), owned_runes = client_.session->user.runes();
+  const std::uint32_t price = raiseLimitPrice(sku);
+  const std::uint32_t owned_runes = client_.session->user.runes();
   if (price > owned_runes) return offerRunes(/*missing=*/price - owned_runes);
+
   const auto on_answer = [this, &sku, price](const runtime::RecordPtr& answer) {
     if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.applyTotals(*answer);
     InventoryCard* card = client_.session->user.inventoryCard(sku.id);
-    if (card && answer->contains("limit_bonus"))
+    if (card && answer->contains("limit_bonus")) {
       card->limit_bonus = toUnsigned(member(*answer, "limit_bonus"));
+    }
     client_.track.Purchase("card_limit", "runes", price);
     refill(sku);
     client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
@@ -214,6 +247,7 @@ void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
                                       {{ResourceType::RUNES, price}}, on_answer);
 }
 
+// Explains that runes are missing, and offers to get them in the library, if it is open.
 void CardInfo::offerRunes(std::uint32_t missing) {
   const core::Language& language = client_.language;
   const std::string_view title = language.tr("РУНЫ", "RUNES");
@@ -221,25 +255,27 @@ void CardInfo::offerRunes(std::uint32_t missing) {
   const InventoryBuilding* library = client_.session->user.inventoryBuilding(BuildingType::LIBRARY);
   const bool is_library_open = library && !library->upgrading();
   if (!is_library_open) {
-    return client_.requests.showNoticeBox(
-        title, language.tr("Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
-                           "Библиотеки для обмена свитков на руны.",
-                           "You are %1 short. You need a working Library to get them for scrolls.",
-                           {missing_runes}));
+    const std::string text = language.tr(
+        "Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
+        "Библиотеки для обмена свитков на руны.",
+        "You are %1 short. You need a working Library to get them for scrolls.", {missing_runes});
+    client_.requests.showNoticeBox(title, text);
+    return;
   }
-  client_.requests.showConfirmationBox(
-      title,
-      language.tr("Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "
-                  "получить руны?",
-                  "You are %1 short. You can get them for scrolls in the Library.\nDo you want to go there?",
-                  {missing_runes}),
-      [this](bool yes) {
-        if (!yes) return;
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), [this] {
-          on_close_.cancel();  // the view that has shown the card doesn't continue, since the library opens
-          client_.navigator.showLibrary();
-        });
-      });
+
+  const auto showLibrary = [this] {
+    on_close_.cancel();  // the view that has shown the card doesn't continue, since the library opens
+    client_.navigator.showLibrary();
+  };
+  const auto on_answer = [this, showLibrary](bool yes) {
+    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), showLibrary);
+  };
+  const std::string question = language.tr(
+      "Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "
+      "получить руны?",
+      "You are %1 short. You can get them for scrolls in the Library.\nDo you want to go there?",
+      {missing_runes});
+  client_.requests.showConfirmationBox(title, question, on_answer);
 }
 
 }  // namespace lobby

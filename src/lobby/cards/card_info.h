@@ -15,6 +15,9 @@ class CardInfo {
 
  private:
   void handleClicks(const InventoryCardSKU& sku);
+  void explainHowToObtain(const InventoryCardSKU& sku);
+  void explainDissipation();
+  void goToAltar(const InventoryCardSKU& sku);
   void fillup(const Navigator::CardInfo& card);
   void refill(const InventoryCardSKU& sku);  // updates the dialog after the player's card has changed
   void dissipate(const InventoryCardSKU& sku, bool all);  // `all`: all copies instead of one

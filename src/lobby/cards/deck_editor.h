@@ -8,6 +8,7 @@
 namespace lobby {
 
 class Client;
+class Screen_Deck;
 struct InventoryCardSKU;
 
 class DeckEditor {
@@ -16,11 +17,16 @@ class DeckEditor {
   void showDeck(DeckCategory category, const Navigator::Done& on_close);
 
  private:
+  void setClickHandlers(Screen_Deck& screen);
+  void explainDeck();
   void onCardClick(const InventoryCardSKU& card, bool out_of_league);
+  void showHowToGet(const InventoryCardSKU& card);
+  void showInfoWithoutActions(const InventoryCardSKU& card);
   void onMissingSpecialCardClick();
   void showLockedRecipe(const InventoryCardSKU& card);
   void openShop();
-  void save(std::function<void()> on_saved);
+  void save(const std::function<void()>& on_saved);
+  void explainRejectedDeck();
   void saveInBackground();
   void leaveForBattles();
 

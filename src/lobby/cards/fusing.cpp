@@ -12,6 +12,21 @@ namespace lobby {
 
 using platform::Metric;
 
+static runtime::PicturePtr drawPost(Client& client, const InventoryUnitCardSKU& card) {
+  const auto poster = std::make_shared<gui::Symbol>(client.gui, "asset_mc_fused_card_post");
+  poster->textField("lbl_title").setText(runtime::toUpper(card.name));
+  poster->textField("lbl_text").setText(card.description);
+
+  const runtime::Rectangle frame = poster->displayObject("wg_frame").getBounds(poster.get());
+  const InventoryCard* item = client.session->user.inventoryCard(card.id);
+  const auto icon = client.icons.createIcon(card, frame.width, frame.height, item);
+  poster->addChild(icon, "wg_icon", frame.center().x, frame.center().y);
+
+  const auto width = static_cast<int>(poster->bounds().width);
+  const auto height = static_cast<int>(poster->bounds().height);
+  return client.application.draw(*poster, width, height);
+}
+
 // Offers to post a picture of the new card, if the social network accepts pictures.
 static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
   const auto network = client.launcher.currentAccount()->social_api;
@@ -19,24 +34,14 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
       network->capabilities() & platform::SocialNetworkCapabilities::STORY_SUPPORTS_PICTURE_ATTACHMENT;
   if (!takes_pictures || client.frame.tutorialRuns()) return;
 
-  const std::string name = runtime::toUpper(card.name);
-  const auto poster = std::make_shared<gui::Symbol>(client.gui, "asset_mc_fused_card_post");
-  poster->textField("lbl_title").setText(name);
-  poster->textField("lbl_text").setText(card.description);
-  const runtime::Rectangle frame = poster->displayObject("wg_frame").getBounds(poster.get());
-  const InventoryCard* item = client.session->user.inventoryCard(card.id);
-  poster->addChild(client.icons.createIcon(card, frame.width, frame.height, item), "wg_icon",
-                   frame.center().x, frame.center().y);
-  const runtime::Rectangle& size = poster->bounds();
-  network->showFeedPublishDialog(
-      [&client](bool published) {
-        client.track.CustomEvent(published ? Metric::FUSED_CARD_PUBLISHED : Metric::FUSED_CARD_NOTPUBLISHED);
-      },
-      std::string(client.language.tr("Новая карта", "New card")),
-      client.language.tr("У меня новая карта — «%1».", "I've got a new card '%1'.", {name}),
-      {.img_url = "",
-       .bd_image =
-           client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});
+  const auto on_result = [&client](bool published) {
+    client.track.CustomEvent(published ? Metric::FUSED_CARD_PUBLISHED : Metric::FUSED_CARD_NOTPUBLISHED);
+  };
+  const std::string title(client.language.tr("Новая карта", "New card"));
+  const std::string text = client.language.tr("У меня новая карта — «%1».", "I've got a new card '%1'.",
+                                              {runtime::toUpper(card.name)});
+  const runtime::PicturePtr picture = drawPost(client, card);
+  network->showFeedPublishDialog(on_result, title, text, {.img_url = "", .bd_image = picture});
 }
 
 // What the laboratory's screen offers. Shared by its callbacks.
@@ -48,6 +53,16 @@ struct Fusion {
   bool is_done = false;
 };
 
+static void useUpGoldenCards(User& user, const User::FuseRecipe& recipe) {
+  const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
+  const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
+  if (!is_used_up) return;
+  for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
+    const bool has_more_copies = user.decreaseCardAmount(recipe.special);
+    if (!has_more_copies) return;
+  }
+}
+
 // Gives the new card to the player and shows it. This uses up the recipe's golden cards, but not its unit.
 static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
   auto& [client, card, recipe, price, is_done] = fusion;
@@ -55,12 +70,7 @@ static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
   User& user = client.session->user;
   client.gui.sounds.Play("gui_purchase_complete");
   user.putInventoryUnitCard(card);
-  const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
-  const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
-  const std::uint32_t used_copies = is_used_up ? recipe.special_amount : 0;
-  for (std::uint32_t i = 0; i < used_copies; ++i) {
-    if (!user.decreaseCardAmount(recipe.special)) break;  // that was the last copy
-  }
+  useUpGoldenCards(user, recipe);
   // In this answer, the new total of coins has a different name than in all others.
   if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
   client.track.Purchase("fuse_unit", "coins", price);
@@ -72,8 +82,11 @@ static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
   client.track.CustomEvent(Metric::CARD_FUSED);
 }
 
+// `price` is what the player has agreed to pay.
 static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests::Price& price) {
-  const runtime::Record params{{"recipe", fusion->recipe.base + "+" + fusion->recipe.special},
+  const std::string recipe =
+      fusion->recipe.base + "+" + fusion->recipe.special;  // "c_red_monk+sp_red_suicide"
+  const runtime::Record params{{"recipe", recipe},
                                {"desired_sku", fusion->card.id},
                                {"tier", fusion->card.tier},
                                {"subtier", fusion->card.subtier}};
@@ -84,16 +97,28 @@ static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests:
   fusion->client.requests.modalServerRequest("fuse.card", params, price, on_answer);
 }
 
+static void confirmFusion(const std::shared_ptr<Fusion>& fusion) {
+  const auto on_confirmed = [fusion](bool yes, const Requests::Price& agreed) {
+    if (yes) requestFusion(fusion, agreed);
+  };
+  fusion->client.purchases.showPurchaseConfirmation(
+      fusion->price, CurrencyType::CURRENCY_COINS, on_confirmed,
+      {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
+}
+
 // Called when the screen opens, and when the player's data may have changed
 static void fillFusingScreen(Fusion& fusion) {
   auto& [client, card, recipe, price, is_done] = fusion;
   // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
   const InventoryCard* new_card = client.session->user.inventoryCard(card.id);
   if (new_card) is_done = true;
+
+  // What the recipe needs, which isn't exactly what the player owns
   InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
   base.setLevel(recipe.base_level);
   InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
   special.amount = recipe.special_amount;
+
   Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
   screen.fillup(client.icons, base, special, card, price, new_card);
   if (is_done) screen.onFusingComplete();
@@ -105,22 +130,17 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.track.ScreenView("card_fuse");
   const std::shared_ptr<Fusion> fusion(new Fusion{client, card, recipe});
   Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
-  client.frame.onClick(screen.btn_fuse, [fusion] {
-    fusion->client.purchases.showPurchaseConfirmation(
-        fusion->price, CurrencyType::CURRENCY_COINS,
-        [fusion](bool yes, const Requests::Price& agreed) {
-          if (yes) requestFusion(fusion, agreed);
-        },
-        {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
-  });
+  client.frame.onClick(screen.btn_fuse, [fusion] { confirmFusion(fusion); });
+
+  const auto fill = [fusion] { fillFusingScreen(*fusion); };
+  const auto announce = [&client, &screen] {
+    client.frame.announce("the laboratory is open", screen.btn_fuse);
+  };
   const auto on_closed = [fusion, on_card_fused = std::move(on_card_fused)] {
     if (fusion->is_done && on_card_fused) on_card_fused();
   };
-  client.frame.showScreen(
-      screen,
-      {.fill = [fusion] { fillFusingScreen(*fusion); },
-       .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
-       .on_closed = {client.completion(on_closed)}});
+  client.frame.showScreen(screen,
+                          {.fill = fill, .on_open = announce, .on_closed = {client.completion(on_closed)}});
 }
 
 }  // namespace lobby

@@ -9,20 +9,24 @@ namespace lobby {
 void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused) {
   client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
   const auto* fused_card = dynamic_cast<const InventoryUnitCardSKU*>(&card);
-  const auto recipe = fused_card ? client.session->user.fuseRecipe(*fused_card) : std::nullopt;
+  std::optional<User::FuseRecipe> recipe;
+  if (fused_card) recipe = client.session->user.fuseRecipe(*fused_card);
   ASSERT(recipe, card.id.c_str());
 
   Dialog_Recipe& dialog = client.dialogs.get<Dialog_Recipe>();
-  client.frame.closeOnClick(dialog.btn_close, dialog);
   const auto openFusing = [&client, fused_card, recipe, on_card_fused] {
     showFusing(client, *fused_card, *recipe, on_card_fused);
   };
-  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, openFusing] {
+  const auto closeAndOpenFusing = [&client, &dialog, openFusing] {
     client.frame.closeModalDialog(dialog, openFusing, Frame::instantly);
-  });
-  client.frame.onClick(dialog.btn_result_card, [&client, fused_card] {
+  };
+  const auto showCard = [&client, fused_card] {
     client.navigator.showCardInfo({.sku = fused_card, .disable_dissipation = true, .disable_upgrade = true});
-  });
+  };
+  client.frame.closeOnClick(dialog.btn_close, dialog);
+  client.frame.onClick(dialog.btn_goto_fuse, closeAndOpenFusing);
+  client.frame.onClick(dialog.btn_result_card, showCard);
+
   const auto isOwned = [&client, fused_card] {
     return client.session->user.inventoryCard(fused_card->id) != nullptr;
   };
