@@ -70,7 +70,7 @@ void TopPanel::refill() {
   const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
   const bool hasGeneratedName = capabilities & platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME;
   const bool hasChosenName = client_.session->login->last_pdata_set_time.has_value();
-  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;  // names can only be chosen once
+  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
 }
