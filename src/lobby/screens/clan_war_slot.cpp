@@ -26,7 +26,7 @@ static constexpr ClanWarLand clanWarLands[] = {
 static void fillupClanWarBanner(Symbol& banner, const ClanWarId::Side& clan) {
   banner.textField("lbl_tag").setText(clan.tag);
   banner.textField("lbl_power").setText(core::FormatPrice(clan.power));
-  banner.displayObject("wg_damage").visible = false;
+  banner.displayObject("wg_damage").visible = false;  // only shown on the war's map, like the mark
   banner.displayObject("wg_mark").visible = false;
 
   Symbol& wg_insignia = banner.symbol("wg_insignia");

@@ -68,7 +68,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   const bool hasSeveralPages = sku_list.size() > perPage;
   wg_pages_.visible = hasSeveralPages;
   displayObject("wg_navigation_bar").visible = hasSeveralPages;
-  wg_pages_.showPageAgain();
+  wg_pages_.showPageAgain();  // calls showPage
 }
 
 int Screen_Bank::giftOf(std::size_t product) const {
@@ -97,7 +97,9 @@ void Screen_Bank::showProduct(Slot& slot) {
 
   const int giftSize = giftOf(slot.product);
   slot.wg_gacha_block.visible = giftSize >= 0;
-  for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == giftSize;
+  for (int size = 0; size < 3; ++size) {  // small, medium, big
+    slot.gifts[size]->visible = size == giftSize;
+  }
 
   // The bonus is shown as a percentage of the emeralds that are paid for.
   const bool hasBonus = sku.bonus_amount > 0 && sku.base_amount > 0;

@@ -40,7 +40,7 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
 
-  const bool isPossible = upgrade.price > 0;  // 0 if the card can't be upgraded any further
+  const bool isPossible = upgrade.price > 0;  // 0 if the card can't be upgraded now
   wg_downgrade_.visible = isPossible && upgrade.downgrade_chance > 0;
   lbl_price_value_.setText(core::FormatPrice(upgrade.price));
   btn_upgrade.visible = true;

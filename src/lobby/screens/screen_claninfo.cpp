@@ -41,6 +41,7 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
 
   fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
   fillupClanBrief(symbol("wg_clan"), clan);
+  // Creates the marks that turn the pages, and shows one of the pages.
   PageNavigationWidget::replaceIn(*this, wg_memberlist_.size(), members_.size(),
                                   PageNavigationWidget::Direction::vertical,
                                   [this](std::size_t page) { showPage(page); });

@@ -60,6 +60,7 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
     if (isKnown) entries.push_back(entry);
   }
   entries_ = runtime::share(std::move(entries));
+  // Creates the marks that turn the pages, and shows one of the pages.
   PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(),
                                   PageNavigationWidget::Direction::vertical,
                                   [this](std::size_t page) { showPage(page); });

@@ -35,6 +35,7 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   on_info_fn_ = std::move(on_info_fn);
   const bool isSingleSlot = list_.size() == 1;
   wg_slots_[0].slot.x = isSingleSlot ? middle_x_ : first_x_;
+  // Creates the marks that turn the pages, and shows one of the pages.
   PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
                                   PageNavigationWidget::Direction::horizontal,
                                   [this](std::size_t page) { showPage(page); });

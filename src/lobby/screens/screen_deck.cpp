@@ -118,7 +118,8 @@ void Screen_Deck::highlightPage() {
   if (pages_reached > 0) wg_pages_->hilightActiveButton(pages_reached - 1);
 }
 
-// Called when the display's height has changed. Extends the list to the bottom edge.
+// Called when the screen opens, and when the display's size has changed. Extends the list to the bottom
+// edge.
 void Screen_Deck::layoutControls(double height) {
   screen_height_ = height;
   wg_strips_.resize({wg_strips_.size().x, height - wg_strips_.y});  // the list's background

@@ -85,7 +85,8 @@ std::optional<std::string_view> Screen_Lobby::title() const {
   return gui.language.tr("КОРОЛЕВСТВО", "KINGDOM");
 }
 
-// Called when the display's height has changed. The higher the display, the more notifications it shows.
+// Called when the screen opens, and when the display's size has changed. The higher the display, the more
+// notifications it shows.
 void Screen_Lobby::layoutControls(double height) {
   Screen::layoutControls(height);
   const double titleTop = height - 42;

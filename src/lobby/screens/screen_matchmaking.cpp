@@ -25,7 +25,7 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
   const bool isArenaLocked = requiredRating >= 0;
   wg_arena_disable_.visible = isArenaLocked;
   btn_arena.setEnabled(!isArenaLocked);
-  lbl_rating_required_.setText(core::FormatPrice(requiredRating) + "+");
+  lbl_rating_required_.setText(core::FormatPrice(requiredRating) + "+");  // only visible if it is locked
 
   fillupTutorialCampaignStage(modes.campaign_stage);
 }

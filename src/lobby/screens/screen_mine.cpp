@@ -19,7 +19,8 @@ Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
 
 std::optional<std::string_view> Screen_Mine::title() const { return gui.language.tr("ШАХТА", "MINE"); }
 
-// Extends the list to the bottom edge of the display.
+// Called when the screen opens, and when the display's size has changed. Extends the list to the bottom
+// edge.
 void Screen_Mine::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_list_.scrollRectangle = runtime::Rectangle{0, 0, wg_mask_.getBounds(this).width, height - wg_list_.y};

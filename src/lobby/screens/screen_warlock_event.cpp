@@ -24,7 +24,8 @@ std::optional<std::string_view> Screen_WarlockEvent::title() const {
   return gui.language.tr("КОЛДУН", "WARLOCK");
 }
 
-// Moves the game so that its cups are at the same fraction of the height on all displays.
+// Called when the screen opens, and when the display's size has changed. Moves the game so that its
+// cups are at the same fraction of the height on all displays.
 void Screen_WarlockEvent::layoutControls(double height) {
   Screen::layoutControls(height);
   constexpr double cupsInGame = 400;  // their distance from the upper edge of `wg_game_`
