@@ -49,14 +49,14 @@ Record DuelRelay::signedCommand(const char* name, const Fields& fields,
 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
-// Commands are sent one after another. A command without an answer is sent again. The server executes it only
-// once, however often it arrives.
+// A command without an answer is sent again. The server executes it only once, however often it arrives.
 void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
   pending_.push_back({std::move(command), std::move(on_answer)});
   const bool isFirst = pending_.size() == 1;
   if (isFirst) sendFirstPending();
 }
 
+// Sends the oldest command that has no answer yet. The next one follows after the answer.
 void DuelRelay::sendFirstPending() {
   const auto handleAnswer = [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
     const bool isRelayDestroyed = alive.expired();
@@ -66,7 +66,8 @@ void DuelRelay::sendFirstPending() {
     finishFirstPending(answer);
   };
   sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
-  if (!sent_request_.sent()) {
+  const bool isOffline = !sent_request_.sent();
+  if (isOffline) {
     sent_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
     retryLater();
   }

@@ -80,8 +80,8 @@ static Record dungeonConfiguration(const GameSession& session, const DungeonEntr
     const std::string element(CardElementType::names[i].en);
     configuration[element + "_power"] = power[i];  // such as "fire_power"
   }
-  if (entry.hasBoss())
-    configuration["boss"] = entry.target_recipe;  // bosses guard the recipes of their cards
+  const std::string& boss_card = entry.target_recipe;  // bosses guard the recipes of their own cards
+  if (entry.hasBoss()) configuration["boss"] = boss_card;
   return configuration;
 }
 

@@ -14,7 +14,7 @@ namespace lobby {
 using core::Cell, core::CellWord;
 using runtime::Record, runtime::RecordPtr;
 
-static constexpr double almostDiscovered = 0.97;
+static constexpr double almostDiscovered = 0.97;  // the known share of a map that can be reset
 
 WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
@@ -99,6 +99,7 @@ void WorldMapVisit::load(bool reenter) {
   client_.requests.modalCommand("worldmap", "load", params, on_answer);
 }
 
+// Shows the map that the server has sent. At the beginning of a visit, an almost discovered map can be reset.
 void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
   std::vector<std::uint32_t> saved_cells;
   try {
@@ -110,11 +111,11 @@ void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
   }
 
   constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
+  const std::uint32_t known_cells = WorldMap::CountKnownCells(saved_cells);
+  const bool is_almost_discovered = known_cells >= almostDiscovered * num_cells;
   const bool is_new_visit = !reenter;
-  if (is_new_visit && WorldMap::CountKnownCells(saved_cells) >= almostDiscovered * num_cells) {
-    offerReset(saved_cells);
-    return;
-  }
+  if (is_new_visit && is_almost_discovered) return offerReset(saved_cells);
+
   // Guests, such as goblins, leave the map while the player is in another view.
   const bool returns_from_view = reenter && map_state_ != MapState::outdated;
   actually_launch_map(saved_cells, /*can_have_guest=*/!returns_from_view);
@@ -172,6 +173,7 @@ void WorldMapVisit::setClickHandlers(Screen_WorldMap& screen) {
   const auto buyRessurectionPoints = [this] {
     client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, /*on_close=*/{});
   };
+  // The map is closed for the shops, and loaded again when the player returns.
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
   frame.onClick(screen.btn_add_expts, [this, buyExplorationPoints] { exit_worldmap(buyExplorationPoints); });
@@ -179,6 +181,7 @@ void WorldMapVisit::setClickHandlers(Screen_WorldMap& screen) {
                 [this, buyRessurectionPoints] { exit_worldmap(buyRessurectionPoints); });
 }
 
+// `can_have_guest`: a figure, such as a goblin, may be on the map.
 void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
   GameSession& session = *client_.session;
   // Begins at the place where the last visit ended.
