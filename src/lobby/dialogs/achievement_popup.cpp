@@ -9,13 +9,14 @@ namespace lobby {
 
 void AchievementPopup::fillup(std::uint32_t bit, const ServerVariables& variables) {
   const AchievementCategory& category = AchievementsSet::GetCategory(bit);
+  const std::uint32_t category_index = bit / AchievementsSet::TIERS;
   const std::uint32_t tier = AchievementsSet::GetTier(bit);
+  const std::uint32_t threshold = variables.achievement_thresholds.at(category_index)[tier];
   lbl_name_.setText(gui.language.tr(category.tier_titles[tier]));
-  const std::uint32_t threshold = variables.achievement_thresholds.at(bit / AchievementsSet::TIERS)[tier];
-  lbl_condition_.setText(category.caption(gui.language, threshold));
-  constexpr double iconLeft = 262, iconTop = 0;
+  lbl_condition_.setText(category.caption(gui.language, threshold));  // such as "5 DUELS"
+
   const auto icon = std::make_shared<runtime::Image>(gui.picture(category.tier_icon(tier)));
-  replaceChild(icon, "icon", iconLeft, iconTop);
+  replaceChild(icon, "icon", /*x=*/262, /*y=*/0);
 }
 
 }  // namespace lobby

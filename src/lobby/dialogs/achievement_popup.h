@@ -10,6 +10,7 @@ struct ServerVariables;
 class AchievementPopup : public Symbol {
  public:
   explicit AchievementPopup(Gui& gui) : Symbol(gui, "asset_mc_achievement_popup") {}
+  // `bit` is the achievement's bit in the player's mask, see AchievementsSet.
   void fillup(std::uint32_t bit, const ServerVariables& variables);
 
  private:

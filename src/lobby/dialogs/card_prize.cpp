@@ -7,19 +7,20 @@ namespace lobby {
 void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& card,
                    const InventoryItem* shards, std::function<void()> on_card_click_fn) {
   ASSERT(card.tierless(), card.id.c_str());  // other cards have no shards
-  const bool isComplete = !shards;
   frame.clickSound = "gui_click_hard";
-  const double size = frame.bounds().width;
+  const double size = frame.bounds().width;  // the frame is square
+  const bool isComplete = !shards;
   if (isComplete) {
+    const ItemIcons::Icon icon = icons.createIcon(card, size, size);
     const double middle = size / 2;  // icons of cards are placed by their centre, pictures by their corner
-    frame.replaceChild(icons.createIcon(card, size, size), "card_icon", middle, middle);
+    frame.replaceChild(icon, "card_icon", middle, middle);
     frame.onClick(std::move(on_card_click_fn));
   } else {
     const auto picture = std::make_shared<runtime::Image>(frame.gui.picture(card.card_shard_id));
     picture->setWidth(size);
     picture->setHeight(size);
-    frame.replaceChild(picture, "card_icon", 0, 0);
-    frame.onClick({});
+    frame.replaceChild(picture, "card_icon", /*x=*/0, /*y=*/0);
+    frame.onClick({});  // removes the handler of the previous call
   }
   frame.setClickable(isComplete);
 }

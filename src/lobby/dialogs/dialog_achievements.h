@@ -40,6 +40,8 @@ class Dialog_Achievements : public Symbol {
     std::vector<std::uint32_t> uncollected = {};  // columns
   };
   void showPage(std::uint32_t page);
+  void showRow(std::uint32_t page, std::uint32_t tier);
+  void showReward(Row& row);
   void fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier, bool isEarned);
 
   std::array<Row, 3> rows_ = children("wg_row");

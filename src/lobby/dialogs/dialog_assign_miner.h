@@ -19,11 +19,13 @@ class Dialog_AssignMiner : public Symbol {
     lbl_free_miners_value_.setText(std::to_string(workers.free_miners));
     btn_assign.setEnabled(workers.free_miners > 0);
     wg_friend_block_.visible = workers.friends_can_help;
-    const bool isAnyFree = workers.total_assigned_appfriends < workers.total_appfriends;
-    btn_assign_friend.setEnabled(isAnyFree);
-    wg_exclamation_sign_.visible = isAnyFree;
-    lbl_friends_.setText(gui.language.tr("Друзья:\n%1/%2", "Friends:\n%1/%2",
-                                         {workers.total_assigned_appfriends, workers.total_appfriends}));
+    // Each friend can only work in one mine.
+    const bool isAnyFriendFree = workers.total_assigned_appfriends < workers.total_appfriends;
+    btn_assign_friend.setEnabled(isAnyFriendFree);
+    wg_exclamation_sign_.visible = isAnyFriendFree;
+    const std::string friends = gui.language.tr(
+        "Друзья:\n%1/%2", "Friends:\n%1/%2", {workers.total_assigned_appfriends, workers.total_appfriends});
+    lbl_friends_.setText(friends);
   }
 
   Button &btn_assign = child("btn_assign"), &btn_close = child("btn_close"),

@@ -29,6 +29,8 @@ class Dialog_BossResults : public Symbol {
   Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by fillup
 
  private:
+  void showBonusAmount(const Result& result);
+
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_win_ = child("wg_win"), &wg_lost_ = child("wg_lost"), &wg_advice_ = child("wg_advice");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_coins_ = child("wg_win.lbl_coins_value"),

@@ -34,6 +34,7 @@ class Dialog_CardInfo : public Symbol {
  private:
   void hideOptionalParts();
   void fitDescription();
+  void placeCloseButton();
   void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
   void fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
                        const Shown& shown);

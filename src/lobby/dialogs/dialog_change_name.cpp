@@ -6,18 +6,23 @@
 
 namespace lobby {
 
+static bool isLatinLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+
 Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_name") {
-  lbl_caution_.setText(gui.language.tr(
+  const std::string caution = gui.language.tr(
       "Внимание, изменить имя можно лишь один раз. Допустимы только латинские символы (минимум %1).",
-      "Attention: you can change your name only once. Use Latin letters only (at least %1).", {min_chars}));
+      "Attention: you can change your name only once. Use Latin letters only (at least %1).", {min_chars});
+  lbl_caution_.setText(caution);
+
+  // Called with what the player types. If this returns false, the field ignores it.
   lbl_name.accepts = [this](const std::string& text) {
-    const auto isLatinLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
     const bool isLatin = std::ranges::all_of(text, isLatinLetter);
     if (!isLatin) falseInputReaction();
     return isLatin;
   };
 }
 
+// Highlights the text that explains which names are allowed.
 void Dialog_ChangeName::falseInputReaction() {
   constexpr runtime::Rgb white = 0xFFFFFF;
   constexpr double seconds = 0.5;

@@ -13,14 +13,16 @@
 
 namespace lobby {
 
-static constexpr double gap = 4, padding = 18;
+static constexpr double gap = 4;       // between messages
+static constexpr double padding = 18;  // to the left of messages
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   const runtime::Rectangle area = wg_pad_.getBounds(this);
   const auto ground = std::make_shared<runtime::Shape>();  // makes the gaps between messages touchable, too
-  ground->rectangle({0, 0, area.width, area.height}, /*color=*/0, /*alpha=*/0);
+  ground->rectangle({0, 0, area.width, area.height}, /*color=*/0, /*alpha=*/0);  // invisible
   lists_->addChild(ground);
   addChildUnder(lists_, "lists", marks_of_tabs_, area.x, area.y);
+
   // Each tab has a channel, and an exclamation mark that is shown while the channel has new messages.
   const std::array<DisplayObject*, 4> marks = marks_of_tabs_.children("wg_exclamation");
   for (DisplayObject* mark : marks) {
@@ -30,6 +32,7 @@ Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
     channel.wg_exclamation = mark;
     mark->alpha = 0;
   }
+
   lbl_text.keyPressed = [this](int code) {
     if (handlers_.on_keydown_fn) handlers_.on_keydown_fn(code);
   };
@@ -47,9 +50,9 @@ void Dialog_Chat::fillup(const std::string& own_qvuid, const AllItemsDatabase& i
 void Dialog_Chat::setActiveTab(std::size_t tab) {
   if (tab == active_tab_) return;
   if (active_tab_) {
-    Channel& last = *channels_[*active_tab_];
-    last.scroll_ctrl.removeScrollControll();
-    lists_->removeChild(*last.wg_list);
+    Channel& previous = *channels_[*active_tab_];
+    previous.scroll_ctrl.removeScrollControll();
+    lists_->removeChild(*previous.wg_list);
   }
 
   active_tab_ = tab;
@@ -58,24 +61,27 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   showLatest(channel);
   showReply();
-
   const bool hadNewMessages = channel.wg_exclamation->alpha == 1;
-  if (hadNewMessages) {
-    constexpr double seconds = 0.5;
-    const auto fadeOut = [mark = channel.wg_exclamation->shared_from_this()](double progress) {
-      mark->alpha = 1 - progress;
-    };
-    gui.loop.task.process(fadeOut, seconds);
-  }
+  if (hadNewMessages) fadeOutMark(*channel.wg_exclamation);
   orderTabs();
+}
+
+void Dialog_Chat::fadeOutMark(DisplayObject& exclamation) {
+  constexpr double seconds = 0.5;
+  const auto fadeOut = [mark = exclamation.shared_from_this()](double progress) {
+    mark->alpha = 1 - progress;
+  };
+  gui.loop.task.process(fadeOut, seconds);
 }
 
 // Tabs overlap, so those closer to the active tab are drawn above the others.
 void Dialog_Chat::orderTabs() {
   std::vector<std::size_t> from_bottom_to_top;  // such as 0, 3, 2, 1 if tab 1 is active
+  const std::size_t last_tab = btn_tabs.size() - 1;
   for (std::size_t i = 0; i < *active_tab_; ++i) from_bottom_to_top.push_back(i);
-  for (std::size_t i = btn_tabs.size() - 1; i > *active_tab_; --i) from_bottom_to_top.push_back(i);
+  for (std::size_t i = last_tab; i > *active_tab_; --i) from_bottom_to_top.push_back(i);
   from_bottom_to_top.push_back(*active_tab_);
+
   // All tabs are below the exclamation marks, whose index therefore doesn't change when tabs are moved.
   const int directly_below_marks = childIndex(marks_of_tabs_) - 1;
   for (const std::size_t i : from_bottom_to_top) {
@@ -84,6 +90,7 @@ void Dialog_Chat::orderTabs() {
   }
 }
 
+// Scrolls the active tab to its newest message.
 void Dialog_Chat::showLatest(Channel& channel, bool animated) {
   const bool isBanlist = &channel == channels_.back().get();
   lbl_empty_.visible = !isBanlist && channel.blocks.empty();
@@ -106,9 +113,11 @@ void Dialog_Chat::enableInput(bool on) {
 // Replies
 
 std::optional<std::string> Dialog_Chat::replyingTo() const {
-  return active_tab_ ? channels_[*active_tab_]->replying_to : std::nullopt;
+  if (!active_tab_) return {};
+  return channels_[*active_tab_]->replying_to;
 }
 
+// Shows above the input field to whom the player is replying, if anybody.
 void Dialog_Chat::showReply() {
   const std::optional<std::string> name = replyingTo();
   lbl_reply_to_.visible = name.has_value();
@@ -155,29 +164,47 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
     return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
                        {message.name, message.opponent_name});
   }
-  const core::Text text_about_card =
-      message.type == ChatMessage::TYPE_CARDUPGRADE
-          ? core::Text("%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4")
-      : message.type == ChatMessage::TYPE_SHARDCARD
-          ? core::Text("%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards")
-          : core::Text("%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery");
-  const std::string rank = runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank]));
-  const std::string card = runtime::toUpper(items_->find(message.card_id)->name);
-  return language.tr(text_about_card, {rank, message.name, card, message.card_level + 1});
+  return textAboutCard(message);
 }
 
-void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
+// Such as "Knight Ben wins card 'EXECUTOR' in the lottery"
+std::string Dialog_Chat::textAboutCard(const ChatMessage& message) const {
+  core::Text text;
+  if (message.type == ChatMessage::TYPE_CARDUPGRADE) {
+    text = {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"};
+  } else if (message.type == ChatMessage::TYPE_SHARDCARD) {
+    text = {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"};
+  } else {
+    text = {"%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery"};
+  }
+
+  const core::Language& language = gui.language;
+  const std::string rank = runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank]));
+  const std::string card = runtime::toUpper(items_->find(message.card_id)->name);
+  const std::uint32_t shown_level = message.card_level + 1;  // texts count levels from 1
+  return language.tr(text, {rank, message.name, card, shown_level});
+}
+
+// Whether a new message can be shown below the others of a block, without a header of its own.
+bool Dialog_Chat::canBeMergedInto(const Block& block, const ChatMessage& message) {
   constexpr int mostMergedMessages = 6;
-  const auto canBeMergedInto = [&](const Block& block) {
-    return message.type == ChatMessage::TYPE_TALK && block.message.type == ChatMessage::TYPE_TALK &&
-           block.message.qvuid == message.qvuid && block.merged_messages < mostMergedMessages &&
-           !block.banned;
-  };
-  if (!channel.blocks.empty() && canBeMergedInto(channel.blocks.back())) {
+  const ChatMessage& first = block.message;
+  const bool areBothTalk = first.type == ChatMessage::TYPE_TALK && message.type == ChatMessage::TYPE_TALK;
+  const bool isSamePlayer = first.qvuid == message.qvuid;
+  const bool isFull = block.merged_messages >= mostMergedMessages;
+  return areBothTalk && isSamePlayer && !isFull && !block.banned;
+}
+
+// Adds a message at the end of the channel.
+void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
+  if (!channel.blocks.empty()) {
     Block& last = channel.blocks.back();
-    ++last.merged_messages;
-    setTextAndFitHeight(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
-    return;
+    if (canBeMergedInto(last, message)) {
+      ++last.merged_messages;
+      const std::string former_text = last.content->textField("lbl_text").text();
+      setTextAndFitHeight(last, former_text + "\n" + textOf(message));
+      return;
+    }
   }
 
   const bool isAboutUnknownCard = message.isAboutCard() && !items_->find(message.card_id);
@@ -188,7 +215,8 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   constexpr std::size_t mostOlderBlocks = 15;  // above the new one
   while (!isBannedPlayer && channel.blocks.size() > mostOlderBlocks) dropOldest(channel);
 
-  const double top = channel.blocks.empty() ? 0 : channel.blocks.back().bottom() + gap;
+  double top = 0;
+  if (!channel.blocks.empty()) top = channel.blocks.back().bottom() + gap;
   Block& block = channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>()});
   block.container->y = top;
   addHeader(block);
@@ -197,6 +225,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   channel.wg_list->addChild(block.container);
 }
 
+// Adds the line with the sender's name and the buttons.
 void Dialog_Chat::addHeader(Block& block) {
   const ChatMessage& message = block.message;
   Symbol& header = block.container->make<Symbol>(gui, "asset_mc_chat_header_element");
@@ -211,21 +240,24 @@ void Dialog_Chat::addHeader(Block& block) {
   header.textField("lbl_date").setText(message.date);
 }
 
+// Adds the text below the header.
 void Dialog_Chat::addContent(Block& block) {
   const ChatMessage& message = block.message;
   Symbol& content = block.container->make<Symbol>(gui, "asset_mc_chat_content_element");
   block.content = &content;
   content.y = block.height;  // below the header
 
+  const bool isAboutDuel = message.type == ChatMessage::TYPE_ARENAVICTORY;
   // Only duels of this version of the game can be played back.
-  const bool hasReplay = message.type == ChatMessage::TYPE_ARENAVICTORY &&
-                         message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+  const bool isSameVersion = message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+  const bool hasReplay = isAboutDuel && isSameVersion;
   Button& btn_watch = content.button("btn_watch");
   btn_watch.visible = hasReplay;
   onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
 
   TextField& lbl_text = content.textField("lbl_text");
-  const double width = hasReplay ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth;
+  double width = lbl_text.style().boxWidth;
+  if (hasReplay) width = btn_watch.x - lbl_text.x - gap;  // the text ends before the button
   constexpr double asHighAsText = 0;
   lbl_text.resize(width, asHighAsText);
   setTextAndFitHeight(block, textOf(message));
@@ -237,17 +269,19 @@ void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
                                             /*upgrade*/ 0x59B12F, /*shards*/ 0xB12F2F,
                                             /*lottery*/ 0x9933FF, /*arena*/ 0xFF6666};
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
-  constexpr double textMargins = 8, buttonMargins = 6;
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");
   lbl_text.setText(text);
+  constexpr double textMargins = 8, buttonMargins = 6;
+  double height = std::ceil(lbl_text.textSize().y) + textMargins;
   const Button& btn_watch = content.button("btn_watch");
-  const double button_height = btn_watch.visible ? btn_watch.bounds().height + buttonMargins : 0;
-  const double height = std::max(std::ceil(lbl_text.textSize().y) + textMargins, button_height);
+  if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + buttonMargins);
 
-  // The layout contains a box for talk and one for news.
+  // The layout contains a box for talk and one for news. Only one of them is shown.
+  const char* used_box = "wg_ground";
+  const char* other_box = "wg_talk";
   const bool isTalk = block.message.type == ChatMessage::TYPE_TALK;
-  const char *used_box = isTalk ? "wg_talk" : "wg_ground", *other_box = isTalk ? "wg_ground" : "wg_talk";
+  if (isTalk) std::swap(used_box, other_box);
   content.displayObject(other_box).visible = false;
   gui::Panel& box = content.child(used_box);
   box.resize({box.size().x, height});
@@ -263,28 +297,40 @@ void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
   const bool isTalk = message.type == ChatMessage::TYPE_TALK;
   const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
   const bool isFromOthers = message.qvuid != own_qvuid_;
-  Button &btn_reply = block.header->button("btn_reply"), &btn_info = block.header->button("btn_info"),
-         &btn_mute = block.header->button("btn_mute");
+
+  Button& btn_mute = block.header->button("btn_mute");
   btn_mute.visible = isFromOthers && isTalk;
+  onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
+
+  Button& btn_info = block.header->button("btn_info");
   btn_info.visible = isFromOthers && !isBannedPlayer;
+  onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
+
+  Button& btn_reply = block.header->button("btn_reply");
   // In the list of banned players, this button ends the ban.
   btn_reply.visible = isFromOthers && (isTalk || isBannedPlayer);
   btn_reply.displayObject("wg_unban").visible = isBannedPlayer;
   btn_reply.displayObject("wg_reply").visible = !isBannedPlayer;
-
-  onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
-  onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
   if (isBannedPlayer) {
     onTap(block, btn_reply, [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
-    return;
+  } else {
+    onTap(block, btn_reply, [this, &channel, name = message.name] { toggleReply(channel, name); });
   }
-  onTap(block, btn_reply, [this, &channel, name = message.name] {
-    const bool isAlreadyReplying = channel.replying_to == name;
-    channel.replying_to = isAlreadyReplying ? std::nullopt : std::optional(name);
-    showReply();
-  });
 }
 
+// Called when the player taps the button for replying. The next message replies to this player; a second tap
+// cancels that.
+void Dialog_Chat::toggleReply(Channel& channel, const std::string& name) {
+  const bool isAlreadyReplying = channel.replying_to == name;
+  if (isAlreadyReplying) {
+    channel.replying_to.reset();
+  } else {
+    channel.replying_to = name;
+  }
+  showReply();
+}
+
+// Calls the handler when the player taps the button, but not when the list is dragged there.
 void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> handler) {
   const auto playSoundAndHandle = [this, handler = std::move(handler)](DisplayObject& tapped) {
     gui.ClickHandlerShim(&tapped, handler);
@@ -304,7 +350,9 @@ void Dialog_Chat::dropOldest(Channel& channel) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   const bool isShown = active_tab_ && channels_[*active_tab_].get() == &channel;
-  if (isShown) scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - distance)});
+  if (!isShown) return;
+  const double new_position = scroll.scrollPosition().y - distance;
+  scroll.scrollTo({0, std::max(0., new_position)});
 }
 
 void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid) {
@@ -324,7 +372,9 @@ void Dialog_Chat::showAsBanned(Block& block) {
   TextField& lbl_name = block.header->textField("lbl_name");
   lbl_name.setOverflow(TextField::Overflow::smaller);
   lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
-  for (const char* name : {"btn_reply", "btn_info", "btn_mute"}) block.header->button(name).visible = false;
+  block.header->button("btn_reply").visible = false;
+  block.header->button("btn_info").visible = false;
+  block.header->button("btn_mute").visible = false;
   setTextAndFitHeight(block, "...");  // instead of the message
 }
 

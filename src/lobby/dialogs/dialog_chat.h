@@ -37,8 +37,9 @@ class Dialog_Chat : public Symbol {
   void setActiveTab(std::size_t tab);
   // Not set before the first one is opened
   std::optional<std::size_t> activeTab() const { return active_tab_; }
-  void fillupHistory(std::size_t chan_idx, const History& history);
+  void fillupHistory(std::size_t chan_idx, const History& history);  // replaces all messages of the tab
   void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
+  // Hides the messages of a player who has been banned.
   void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);
   void clear();  // clears all tabs, for another player
 
@@ -72,14 +73,18 @@ class Dialog_Chat : public Symbol {
     DisplayObject* wg_exclamation = nullptr;  // shown if there are new messages
   };
   void insert(Channel& channel, const ChatMessage& message);
+  static bool canBeMergedInto(const Block& block, const ChatMessage& message);
   void addHeader(Block& block);
   void addContent(Block& block);
   std::string textOf(const ChatMessage& message) const;
+  std::string textAboutCard(const ChatMessage& message) const;
   void setTextAndFitHeight(Block& block, const std::string& text);
   void setUpButtons(Channel& channel, Block& block);
+  void toggleReply(Channel& channel, const std::string& name);
   void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);
   void showAsBanned(Block& block);
+  void fadeOutMark(DisplayObject& exclamation);
   void orderTabs();
   void showLatest(Channel& channel, bool animated = false);
   void showReply();

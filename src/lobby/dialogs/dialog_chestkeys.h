@@ -13,16 +13,19 @@ class Dialog_Chestkeys : public Symbol {
   void fillup(std::uint32_t chestkeys, std::uint32_t speedup_price, bool friends_can_be_asked) {
     const bool isEnough = speedup_price <= chestkeys;
     lbl_total_chestkeys_value_.setText(std::to_string(chestkeys));
-    lbl_total_chestkeys_value_.setColor(isEnough ? 0xFFFFFF : 0xFF0000);
+    constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
+    lbl_total_chestkeys_value_.setColor(isEnough ? white : red);
     btn_yes.setEnabled(isEnough);
+
     btn_ask_friends.visible = friends_can_be_asked;
-    lbl_tip_.setText(
-        friends_can_be_asked
-            ? gui.language.tr(
-                  "Ключи можно найти на Карте Мира, а также попросить у друзей в социальной сети.",
-                  "Trophy keys can be found on the World Map, and your friends can send you some.")
-            : gui.language.tr("Ключи можно найти на Карте Мира, побеждая Боссов.",
-                              "Trophy keys are found by beating bosses on the World Map."));
+    if (friends_can_be_asked) {
+      lbl_tip_.setText(
+          gui.language.tr("Ключи можно найти на Карте Мира, а также попросить у друзей в социальной сети.",
+                          "Trophy keys can be found on the World Map, and your friends can send you some."));
+    } else {
+      lbl_tip_.setText(gui.language.tr("Ключи можно найти на Карте Мира, побеждая Боссов.",
+                                       "Trophy keys are found by beating bosses on the World Map."));
+    }
   }
 
   Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no"), &btn_ask_friends = child("btn_ask_friends");

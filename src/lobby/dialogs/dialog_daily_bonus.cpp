@@ -6,28 +6,33 @@
 
 namespace lobby {
 
-// Such as "+20 000" for coins, and "5 shards" on two lines
+// Returns a text such as "+20 000" for coins and emeralds, or "5 shards" on two lines.
 static std::string amountCaption(const core::Language& language, const DailyBonus& bonus) {
-  if (bonus.kind != "LOYALTY_CARD_SHARDS") return "+" + core::FormatPrice(bonus.amount);
-  return core::OnTwoLines(language.trCount(static_cast<std::int32_t>(bonus.amount),
-                                           {"осколок", "осколка", "осколков"},
-                                           {"shard", "shards", "shards"}));
+  const bool isCurrency = bonus.kind != "LOYALTY_CARD_SHARDS";
+  if (isCurrency) return "+" + core::FormatPrice(bonus.amount);
+
+  const auto num_shards = static_cast<std::int32_t>(bonus.amount);
+  const std::string shards =
+      language.trCount(num_shards, {"осколок", "осколка", "осколков"}, {"shard", "shards", "shards"});
+  return core::OnTwoLines(shards);
 }
 
+// `today` is the index of the bonus that the player receives now. The other days are grey.
 void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, std::uint32_t today) {
   ASSERT(dailybonus_tab.size() == slots_.size(), "the table of bonuses has another length");
-  static constexpr std::pair<std::string_view, const char*> kinds[] = {
-      {"SOFTCURRENCY", "wg_coins"}, {"HARDCURRENCY", "wg_emeralds"}, {"LOYALTY_CARD_SHARDS", "wg_shards"}};
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     const DailyBonus& bonus = dailybonus_tab[i];
     Symbol& slot = *slots_[i];
-    for (const auto& [kind, icon] : kinds) slot.displayObject(icon).visible = kind == bonus.kind;
+    slot.displayObject("wg_coins").visible = bonus.kind == "SOFTCURRENCY";
+    slot.displayObject("wg_emeralds").visible = bonus.kind == "HARDCURRENCY";
+    slot.displayObject("wg_shards").visible = bonus.kind == "LOYALTY_CARD_SHARDS";
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
     slot.textField("lbl_bonus").setText(amountCaption(gui.language, bonus));
 
     slot.displayObject("wg_taken").visible = i < today;
     slot.filters.clear();
-    if (i != today) slot.filters.push_back(gui.looks.filter_desat100);
+    const bool isToday = i == today;
+    if (!isToday) slot.filters.push_back(gui.looks.filter_desat100);
   }
 }
 
@@ -37,10 +42,13 @@ void Dialog_ShardsReceived::fillup(ItemIcons& icons, const InventoryUnitCardSKU&
   const bool isComplete = !shards;
   lbl_shards_.visible = !isComplete;
   btn_info.visible = !isComplete;
-  lbl_note_.setText(isComplete
-                        ? gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!")
-                        : gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:"));
-  if (shards) lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
+  if (isComplete) {
+    lbl_note_.setText(gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!"));
+  } else {
+    lbl_note_.setText(gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:"));
+    const std::string owned = std::to_string(shards->amount);
+    lbl_shards_.setText(owned + "/" + std::to_string(required));  // such as "3/10"
+  }
   showCardPrize(wg_frame_, icons, card, shards, std::move(on_card_click_fn));
 }
 

@@ -1,6 +1,5 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "bridge/lobby_connection.h"
@@ -14,7 +13,8 @@ namespace lobby {
 
 namespace result = bridge::result;
 
-static constexpr std::pair<std::string_view, core::Text> reasons[] = {
+// What the dialog says about each result
+static constexpr std::pair<std::string_view, core::Text> duelReasons[] = {
     {result::VICTORY, {"Заслуженная победа!", "A decisive victory!"}},
     {result::DEFEAT, {"Повезет в следующий раз!", "Better luck next time!"}},
     {result::DRAW, {"Боевая ничья", "A draw"}},
@@ -25,10 +25,26 @@ static constexpr std::pair<std::string_view, core::Text> reasons[] = {
     {result::AFK, {"Пропущены 3 хода за игру", "3 turns skipped"}},
     {result::ENEMY_AFK, {"Противник пропустил 3 хода", "The enemy skipped 3 turns"}}};
 
-static std::string withSign(long number) {
-  return (number > 0 ? "+" : "") + core::FormatIntegerWithTriplets(static_cast<std::int32_t>(number));
+// Returns "" for unknown results.
+static std::string_view duelReason(const core::Language& language, std::string_view duel_result) {
+  for (const auto& [known_result, reason] : duelReasons) {
+    if (known_result == duel_result) return language.tr(reason);
+  }
+  return "";
 }
-static std::string withSignOrDash(long number) { return number == 0 ? "-" : withSign(number); }
+
+// Such as "+12 345", "-5" or "0"
+static std::string withSign(long number) {
+  const std::string digits = core::FormatIntegerWithTriplets(static_cast<std::int32_t>(number));
+  const bool needsPlus = number > 0;  // negative numbers have their sign already
+  return needsPlus ? "+" + digits : digits;
+}
+
+// Such as "+12 345", "-5", or "-" for 0
+static std::string withSignOrDash(long number) {
+  if (number == 0) return "-";
+  return withSign(number);
+}
 
 Dialog_DuelResults::Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {
   wg_vip_reason_.filters.push_back(gui.looks.filter_desat100);  // grey: only players with VIP get this
@@ -40,14 +56,13 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   wg_draw_.visible = isDraw;
   wg_victory_.visible = isVictory;
   wg_defeat_.visible = !isDraw && !isVictory;
-  const auto reason =
-      std::ranges::find(reasons, results.result, &std::pair<std::string_view, core::Text>::first);
-  lbl_reason_.setText(reason == std::end(reasons) ? "" : gui.language.tr(reason->second));
+  lbl_reason_.setText(duelReason(gui.language, results.result));
 
   lbl_rating_.setText(withSignOrDash(results.rating_gain));
-  const std::string mmr_change = results.mmr_gain ? " (" + withSign(results.mmr_gain) + ")" : "";
-  lbl_mmr_.setText(core::FormatPrice(results.new_mmr) + mmr_change);
   lbl_coins_.setText(withSignOrDash(results.softcurrency_gain));
+  std::string mmr = core::FormatPrice(results.new_mmr);
+  if (results.mmr_gain != 0) mmr += " (" + withSign(results.mmr_gain) + ")";
+  lbl_mmr_.setText(mmr);  // such as "1 210 (+15)"
   wg_emeralds_.visible = results.first_victory_emeralds > 0;
   lbl_emeralds_.setText("+" + std::to_string(results.first_victory_emeralds));
   lbl_time_.setText(core::FormatClockTimeInterval(results.duration_sec * 1000));
@@ -58,9 +73,12 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   const bool couldGainByVip = !results.vip_used && !results.arena && !results.fights_too_often;
   wg_vip_reason_.visible = couldGainByVip;
   btn_purchase_vip.visible = couldGainByVip;
-  const double center = (bounds().width - btn_close.bounds().width) / 2;
-  btn_close.x = couldGainByVip ? close_x_ : center;  // centred if it is the only button
-  if (couldGainByVip) showGainsWithVip(results, vip);
+  if (couldGainByVip) {
+    btn_close.x = close_x_;
+    showGainsWithVip(results, vip);
+  } else {
+    btn_close.x = (bounds().width - btn_close.bounds().width) / 2;  // centred, since it is the only button
+  }
 }
 
 // Explains how VIP has changed the reward, or why there is none.
@@ -81,15 +99,21 @@ void Dialog_DuelResults::showRewardNote(const DuelResults& results) {
   lbl_reward_note_.setText(gui.language.tr(note));
 }
 
+// Increases the gain by this percentage. If the percentage is negative, the gain gets closer to 0.
+static long changedByPercent(int gain, int percent) {
+  const double changed = gain * (100 + percent) / 100.;
+  return static_cast<long>(std::ceil(changed));
+}
+
 // Shows what the player would have received with a VIP account.
 void Dialog_DuelResults::showGainsWithVip(const DuelResults& results, const VipParams& vip) {
-  const auto changedBy = [](int percent, int gain) {
-    return static_cast<long>(std::ceil(gain * (100 + percent) / 100.));
-  };
-  // A defeat's gain is negative. VIP brings it closer to 0, by `defeat_rating_mod` percent.
-  const int rating_percent = results.rating_gain > 0 ? vip.victory_rating_mod : -vip.defeat_rating_mod;
-  lbl_vip_rating_.setText(withSign(changedBy(rating_percent, results.rating_gain)));
-  const long coins = changedBy(vip.softcurrency_mod, results.softcurrency_gain);
+  const bool hasGainedRating = results.rating_gain > 0;
+  int rating_percent = vip.victory_rating_mod;
+  if (!hasGainedRating) rating_percent = -vip.defeat_rating_mod;  // with VIP, players lose less
+  const long rating = changedByPercent(results.rating_gain, rating_percent);
+  lbl_vip_rating_.setText(withSign(rating));
+
+  const long coins = changedByPercent(results.softcurrency_gain, vip.softcurrency_mod);
   lbl_vip_coins_.setText(coins == 0 ? "+0" : withSign(coins));
 }
 

@@ -12,14 +12,21 @@ void Dialog_DungeonResult::fillup(bool show_chest, bool show_recipe, std::uint32
   wg_loot_.visible = !hasLoot;    // the title "LOOT", for the monsters' coins
   btn_get_loot.visible = hasLoot;
   lbl_boss_loot_caption_.visible = hasLoot;
-  constexpr double distance = 280;                                     // between the two buttons
-  btn_close.x = btn_get_loot.x + (hasLoot ? distance : distance / 2);  // centred if it is the only button
+
+  constexpr double distance = 280;  // between the two buttons
+  if (hasLoot) {
+    btn_close.x = btn_get_loot.x + distance;
+  } else {
+    btn_close.x = btn_get_loot.x + distance / 2;  // centred, since it is the only button
+  }
+
   wg_chest_.visible = show_chest;
   wg_recipe_icon_.visible = show_recipe;
   lbl_reason_.setText(text);
   lbl_mobs_loot_.setText(core::FormatPrice(mobs_reward));
-  lbl_boss_loot_caption_.setText(chest_from_boss ? gui.language.tr("Добыча с Босса:", "Boss loot:")
-                                                 : gui.language.tr("Найденный трофей:", "Your trophy:"));
+  core::Text caption("Найденный трофей:", "Your trophy:");
+  if (chest_from_boss) caption = {"Добыча с Босса:", "Boss loot:"};
+  lbl_boss_loot_caption_.setText(gui.language.tr(caption));
 }
 
 }  // namespace lobby

@@ -11,22 +11,32 @@
 
 namespace lobby {
 
+// Such as "02:05"
+static std::string countdownText(double seconds_left) {
+  const double milliseconds_left = seconds_left * 1000;
+  return core::FormatClockTimeInterval(milliseconds_left);
+}
+
 void Dialog_SecretChest::update(std::optional<double> seconds_left) {
-  static constexpr double secondsPerTurn = 30;
-  if (!gui.mobile) {
-    wg_underglow_.rotation =
-        2 * std::numbers::pi * std::fmod(gui.loop.clock.now(), secondsPerTurn) / secondsPerTurn;
-  }
+  if (!gui.mobile) rotateGlow();
   const bool isLocked = seconds_left && *seconds_left >= 0;
   wg_timer_.visible = isLocked;
   lbl_note_.visible = isLocked;
   btn_open.visible = !isLocked;
   lbl_ready_.visible = !isLocked;
-  if (isLocked) lbl_timer_.setText(core::FormatClockTimeInterval(*seconds_left * 1000));
+  if (isLocked) lbl_timer_.setText(countdownText(*seconds_left));
+}
+
+// Lets the rays behind the chest turn slowly.
+void Dialog_SecretChest::rotateGlow() {
+  constexpr double secondsPerTurn = 30;
+  const double secondsInTurn = std::fmod(gui.loop.clock.now(), secondsPerTurn);
+  constexpr double fullTurn = 2 * std::numbers::pi;
+  wg_underglow_.rotation = fullTurn * secondsInTurn / secondsPerTurn;
 }
 
 void Dialog_WeeklyEventGoblin::update(double seconds_left) {
-  lbl_timer_.setText(core::FormatClockTimeInterval(seconds_left * 1000));
+  lbl_timer_.setText(countdownText(seconds_left));
 }
 
 // Riddles
@@ -39,7 +49,9 @@ void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4
   lbl_riddle_.setText(riddle.question);
   for (std::size_t i = 0; i < btn_answers.size(); ++i) {
     Button& button = *btn_answers[i];
-    button.setText(std::to_string(i + 1) + ". " + runtime::toUpper(riddle.answers[permutations[i]]));
+    const std::string number = std::to_string(i + 1);
+    const std::string answer = runtime::toUpper(riddle.answers[permutations[i]]);
+    button.setText(number + ". " + answer);  // such as "1. A PIANO"
     button.setEnabled(true);
     button.alpha = 1;
     goblins_[i]->visible = i == element;  // there is a goblin for each element
@@ -55,6 +67,7 @@ void Dialog_Riddle::enter(State state) {
   state_began_at_ = gui.loop.clock.now();
 }
 
+// Fades the answers to half of their opacity within this time, measured from the start of the current state.
 void Dialog_Riddle::fadeAnswers(double seconds) {
   const double progress = gui.loop.clock.progress(state_began_at_, seconds);
   for (Button* button : btn_answers) button->alpha = 1 - 0.5 * progress;
@@ -64,7 +77,7 @@ void Dialog_Riddle::update() {
   const double passed = gui.loop.clock.elapsed(state_began_at_);
   switch (state_) {
     case State::asking:
-      lbl_timer_.setText(core::FormatClockTimeInterval((timeToAnswer - passed) * 1000));
+      lbl_timer_.setText(countdownText(timeToAnswer - passed));
       if (passed >= timeToAnswer) endTime();
       break;
     case State::answered:  // in time; onAnswer will show the verdict
@@ -75,14 +88,19 @@ void Dialog_Riddle::update() {
     case State::verdict:
       fadeAnswers(verdictFadeIn);
       wg_tooltip_.alpha = std::min(passed / verdictFadeIn, 1.);
-      if (passed >= verdictFadeIn + verdictStay && on_verdict_shown_) {
-        const auto on_verdict_shown = std::exchange(on_verdict_shown_, nullptr);  // called only once
-        on_verdict_shown();
-      }
+      if (passed >= verdictFadeIn + verdictStay) endVerdict();
       break;
   }
 }
 
+// Calls `on_verdict_shown_`, but only the first time.
+void Dialog_Riddle::endVerdict() {
+  if (!on_verdict_shown_) return;
+  const auto on_verdict_shown = std::exchange(on_verdict_shown_, nullptr);
+  on_verdict_shown();
+}
+
+// Called when the player hasn't answered in time.
 void Dialog_Riddle::endTime() {
   for (Button* button : btn_answers) {
     button->setText(gui.language.tr("время вышло...", "time is up..."));
@@ -96,11 +114,15 @@ void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_verdict_show
   on_verdict_shown_ = std::move(on_verdict_shown);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setClickable(false);
-  lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours")
-                               : gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
-  constexpr runtime::Color green{0.2f, 1, 0.2f}, red{1, 0.2f, 0.2f};
-  wg_tooltip_.color = correct ? green : red;
-  wg_tooltip_.alpha = 0;
+
+  if (correct) {
+    lbl_tooltip_.setText(gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours"));
+    wg_tooltip_.color = runtime::Color{0.2f, 1, 0.2f};  // green
+  } else {
+    lbl_tooltip_.setText(gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
+    wg_tooltip_.color = runtime::Color{1, 0.2f, 0.2f};  // red
+  }
+  wg_tooltip_.alpha = 0;  // `update` lets it appear
   wg_tooltip_.visible = true;
 }
 

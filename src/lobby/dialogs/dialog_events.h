@@ -18,6 +18,8 @@ class Dialog_SecretChest : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
+  void rotateGlow();
+
   DisplayObject& wg_underglow_ = child("wg_underglow");
   DisplayObject &wg_timer_ = child("wg_timer"), &lbl_note_ = child("lbl_note"),
                 &lbl_ready_ = child("lbl_ready");
@@ -57,6 +59,7 @@ class Dialog_Riddle : public Symbol {
   enum class State { asking, answered, timeIsUp, verdict };
   void enter(State state);
   void endTime();
+  void endVerdict();
   void fadeAnswers(double seconds);
 
   State state_ = State::timeIsUp;

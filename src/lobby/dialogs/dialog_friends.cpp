@@ -11,7 +11,10 @@ namespace lobby {
 
 Dialog_UserSelector::Dialog_UserSelector(Gui& gui) : Symbol(gui, "asset_dlg_user_selector") {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
-    slots_[i].btn_select.onClick([this, i] { on_select_fn_(profiles_.at(page_ * slots_.size() + i)); });
+    slots_[i].btn_select.onClick([this, i] {
+      const std::size_t index = page_ * slots_.size() + i;
+      on_select_fn_(profiles_.at(index));
+    });
   }
 }
 
@@ -25,34 +28,41 @@ void Dialog_UserSelector::fillup(std::vector<Profile> profiles, bool can_invite,
 }
 
 void Dialog_UserSelector::setPage(std::size_t page) {
-  static constexpr std::size_t longestName = 13;
   page_ = page;
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     Slot& slot = slots_[i];
     const std::size_t index = page * slots_.size() + i;
-    slot.slot.visible = index < profiles_.size();
-    if (!slot.slot.visible) continue;
-    const Profile& profile = profiles_[index];
-    slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longestName));
-
-    const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
-    const auto avatar = gui.images.GetAvatarInstance(
-        {profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url}, frame.width, frame.height,
-        /*wheel_outer_diameter=*/75, /*wheel_inner_diameter=*/35, ImageLoaderCache::AVATAR_NORMAL_SIZE);
-    slot.slot.replaceChild(avatar, "avatar", frame.x, frame.y);
+    const bool isUsed = index < profiles_.size();
+    slot.slot.visible = isUsed;
+    if (isUsed) fillSlot(slot, profiles_[index]);
   }
 
-  const std::size_t last_page = profiles_.empty() ? 0 : (profiles_.size() - 1) / slots_.size();
+  std::size_t last_page = 0;
+  if (!profiles_.empty()) last_page = (profiles_.size() - 1) / slots_.size();
   btn_scroll_left.setEnabled(page > 0);
   btn_scroll_right.setEnabled(page < last_page);
+}
+
+// Shows a friend's name and picture.
+void Dialog_UserSelector::fillSlot(Slot& slot, const Profile& profile) {
+  constexpr std::size_t longestName = 13;
+  slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longestName));
+
+  const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
+  const auto avatar = gui.images.GetAvatarInstance(
+      {profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url}, frame.width, frame.height,
+      /*wheel_outer_diameter=*/75, /*wheel_inner_diameter=*/35, ImageLoaderCache::AVATAR_NORMAL_SIZE);
+  slot.slot.replaceChild(avatar, "avatar", frame.x, frame.y);
 }
 
 // The quest
 
 void Dialog_ReferralProgram::fillup(std::uint32_t task1_progress, std::uint32_t task2_progress) {
-  const bool isTask1Done = task1_progress >= 1, isTask2Done = task2_progress >= 2;
+  const bool isTask1Done = task1_progress >= 1;
+  const bool isTask2Done = task2_progress >= 2;
+  const std::uint32_t shown_task2_progress = std::min(task2_progress, 2u);  // more friends may have done so
   lbl_task1_progress_.setText(std::to_string(task1_progress) + " / 1");
-  lbl_task2_progress_.setText(std::to_string(std::min(task2_progress, 2u)) + " / 2");
+  lbl_task2_progress_.setText(std::to_string(shown_task2_progress) + " / 2");
   btn_task1.setEnabled(!isTask1Done);
   btn_take.setEnabled(isTask1Done && isTask2Done);
 }

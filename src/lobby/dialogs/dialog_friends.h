@@ -32,6 +32,8 @@ class Dialog_UserSelector : public Symbol {
     Button& btn_select = slot.child("btn_select");
     DisplayObject& wg_frame = slot.child("wg_frame");
   };
+  void fillSlot(Slot& slot, const Profile& profile);
+
   std::array<Slot, 8> slots_ = children("wg_slot");
   std::vector<Profile> profiles_;
   std::size_t page_ = 0;

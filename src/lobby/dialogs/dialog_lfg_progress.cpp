@@ -11,20 +11,26 @@ namespace lobby {
 
 void Dialog_LFGProgress::startTimer() { start_time_ = gui.loop.clock.now(); }
 
-// Seconds and milliseconds, as in 05:250, preceded by longer units if needed: 1:01:00:00:000
+// Shows how long the search has taken: seconds and milliseconds, as in 05:250, preceded by longer units if
+// needed: 1:01:00:00:000
 void Dialog_LFGProgress::update() {
-  const auto elapsed = static_cast<long long>(std::max(0.0, gui.loop.clock.now() - start_time_) * 1000);
-  const long long seconds = elapsed / 1000, minutes = seconds / 60, hours = minutes / 60, days = hours / 24;
+  const double elapsed_seconds = std::max(0.0, gui.loop.clock.now() - start_time_);
+  const auto milliseconds = static_cast<long long>(elapsed_seconds * 1000);
+  const long long seconds = milliseconds / 1000;
+  const long long minutes = seconds / 60;
+  const long long hours = minutes / 60;
+  const long long days = hours / 24;
+
   char text[64];
   int length = 0;
-  const auto add = [&](const char* format, long long value) {
+  const auto append = [&](const char* format, long long value) {
     length += std::snprintf(text + length, sizeof text - length, format, value);
   };
-  if (days > 0) add("%lld:", days);
-  if (hours > 0) add("%02lld:", hours % 24);
-  if (minutes > 0) add("%02lld:", minutes % 60);
-  add("%02lld:", seconds % 60);
-  add("%03lld", elapsed % 1000);
+  if (days > 0) append("%lld:", days);
+  if (hours > 0) append("%02lld:", hours % 24);
+  if (minutes > 0) append("%02lld:", minutes % 60);
+  append("%02lld:", seconds % 60);
+  append("%03lld", milliseconds % 1000);
   lbl_timer_.setText(text);
 }
 
@@ -32,10 +38,12 @@ Dialog_ArenaLFGProgress::Dialog_ArenaLFGProgress(Gui& gui) : Dialog_LFGProgress(
   lbl_caption_.setText(gui.language.tr("ОЖИДАНИЕ ПРОТИВНИКА...", "WAITING FOR AN OPPONENT..."));
 }
 
+// Also shows on the button how long the player has to wait before cancelling the search.
 void Dialog_ArenaLFGProgress::update() {
   Dialog_LFGProgress::update();
   constexpr double seconds_until_cancellable = 15;
-  const double seconds_left = seconds_until_cancellable - (gui.loop.clock.now() - start_time_);
+  const double elapsed_seconds = gui.loop.clock.now() - start_time_;
+  const double seconds_left = seconds_until_cancellable - elapsed_seconds;
   const bool isCancellable = seconds_left <= 0;
   btn_cancel.setEnabled(isCancellable);
   if (isCancellable) {

@@ -54,6 +54,7 @@ class Dialog_EMail : public Symbol {
          &btn_delete = child("btn_delete");
 
  private:
+  void showText(const std::string& text);
   std::shared_ptr<DisplayObject> createIcon(const ReceivedMail& mail, double width, double height);
 
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),

@@ -8,10 +8,14 @@ namespace lobby {
 
 void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorialRuns) {
   btn_close.visible = enable_cancel;
-  constexpr double centred = 46;
+  constexpr double centred = 46;  // the texts move down, since there is no button below them
   wg_texts_.y = enable_cancel ? 0 : centred;
-  lbl_progress_.setText(tutorialRuns ? gui.language.tr("Создаем мир", "Creating the world")
-                                     : gui.language.tr("Противник найден!", "Opponent found!"));
+
+  if (tutorialRuns) {
+    lbl_progress_.setText(gui.language.tr("Создаем мир", "Creating the world"));
+  } else {
+    lbl_progress_.setText(gui.language.tr("Противник найден!", "Opponent found!"));
+  }
 }
 
 void Dialog_MapLoading::setProgress(unsigned loaded, unsigned total) {

@@ -15,6 +15,7 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.setText(message);
   const double height = lbl_message_.textSize().y;
   fitBoxTo(height);
+
   lbl_message_.y = original_message_center_ - height / 2;
   constexpr double margin = 4;
   lbl_message_.resize(lbl_message_.style().boxWidth, height + margin);
@@ -23,21 +24,31 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // Shrinks the box for a short message and enlarges it for a long one. Moves the children above and below the
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
-  constexpr double lowest = 100, margins = 30, most_growth = 150;
-  const double original_height = original_message_height_, needed_height = text_height + margins;
-  const bool canOnlyShrink = text_height <= original_height;  // the margins alone don't enlarge the box
-  const double new_height = canOnlyShrink ? std::clamp(needed_height, lowest, original_height)
-                                          : std::min(needed_height, original_height + most_growth);
-  const double growth = new_height - original_height;  // negative if the box shrinks
+  const double growth = boxGrowth(text_height);
   for (std::size_t i = 0; i < original_y_of_children_.size(); ++i) {
-    const bool isAboveCenter = original_y_of_children_[i] < original_message_center_;
-    childAt(static_cast<int>(i)).y = original_y_of_children_[i] + (isAboveCenter ? -growth / 2 : growth / 2);
+    const double original_y = original_y_of_children_[i];
+    const bool isAboveCenter = original_y < original_message_center_;
+    const double shift = isAboveCenter ? -growth / 2 : growth / 2;
+    childAt(static_cast<int>(i)).y = original_y + shift;
   }
   wg_pad_.resize({wg_pad_.size().x, original_pad_height_ + growth});
 }
 
+// Returns how much higher than in its layout the box has to be. The result is negative if the box can shrink.
+double MsgBox::boxGrowth(double text_height) const {
+  constexpr double lowest = 100, margins = 30, most_growth = 150;
+  const double original_height = original_message_height_;
+  const double needed_height = text_height + margins;
+  const bool canOnlyShrink = text_height <= original_height;  // the margins alone don't enlarge the box
+  if (canOnlyShrink) return std::clamp(needed_height, lowest, original_height) - original_height;
+
+  const double highest = original_height + most_growth;
+  return std::min(needed_height, highest) - original_height;
+}
+
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {
-  MsgBox::fillup(title ? *title : gui.language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"), message);
+  const std::string_view default_title = gui.language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION");
+  MsgBox::fillup(title.value_or(default_title), message);
 }
 
 }  // namespace lobby

@@ -18,6 +18,7 @@ class MsgBox : public Symbol {
 
  private:
   void fitBoxTo(double text_height);
+  double boxGrowth(double text_height) const;
 
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");

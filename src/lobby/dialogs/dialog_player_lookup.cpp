@@ -15,7 +15,8 @@ namespace lobby {
 
 void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSession& session) {
   const UserPersonalData& personal = player.personalData();
-  wg_admin_.visible = session.login->superuser_level && !gui.mobile;
+  const bool isDeveloper = session.login->superuser_level.has_value();
+  wg_admin_.visible = isDeveloper && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
   // Players without a page have a short placeholder such as "?" instead of an address.
   constexpr std::size_t longest_placeholder = 5;
@@ -25,33 +26,47 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   fillupStatsPage(user_stats_pages_, player, session);
   const std::uint32_t rank = player.militaryRank();
   const std::string rank_name = runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank)));
-  lbl_player_name_.setText(rank_name + " " + personal.name);
+  lbl_player_name_.setText(rank_name + " " + personal.name);  // such as "Knight Ben"
   fillupRankIcon(wg_rank_icon_, rank);
   wg_vip_.filters.clear();
   if (!player.vipAccountActive()) wg_vip_.filters.push_back(gui.looks.filter_desat100);
-
-  const runtime::Rectangle frame = wg_avatar_frame_.getBounds(this);
-  const std::string avatar = platform::StaticConfig::GetAvatarUrl(player.qvuid(), personal.avatar_url);
-  replaceChildUnder(createSquareAvatarWidget(gui, avatar, frame.width, frame.height), "avatar",
-                    wg_avatar_frame_, frame.x, frame.y);
-
-  // The icon of the login platform is in the avatar's lower right corner.
-  constexpr double badgeSize = 40, badgeMargin = 10;
-  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(player.qvuid());
-  const auto badge = std::make_shared<runtime::Image>(
-      gui.picture(std::string(platform::StaticConfig::loginplatformIcon(login_platform))));
-  replaceChild(badge, "icn", frame.x + frame.width - badgeMargin - badgeSize,
-               frame.y + frame.height - badgeMargin - badgeSize);
-  if (badge->texture) {
-    badge->setWidth(badgeSize);
-    badge->setHeight(badgeSize);
-  }
+  showAvatar(player);
 
   wg_clan_.visible = clan != nullptr;
-  const bool isFromOwnClan = clan && clan == session.user_clan();
-  btn_clan_kick.visible =
-      isFromOwnClan && clan->leader_qvuid == session.user.qvuid() && clan->leader_qvuid != player.qvuid();
   if (clan) fillupClanBrief(wg_clan_, *clan);
+  btn_clan_kick.visible = canKick(player, clan, session);
+}
+
+// Shows the player's picture, with the icon of the login platform in its lower right corner.
+void Dialog_PlayerLookup::showAvatar(const User& player) {
+  const runtime::Rectangle frame = wg_avatar_frame_.getBounds(this);
+  const std::string url =
+      platform::StaticConfig::GetAvatarUrl(player.qvuid(), player.personalData().avatar_url);
+  const auto avatar = createSquareAvatarWidget(gui, url, frame.width, frame.height);
+  replaceChildUnder(avatar, "avatar", wg_avatar_frame_, frame.x, frame.y);
+
+  constexpr double badgeSize = 40, badgeMargin = 10;
+  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(player.qvuid());
+  const std::string badge_name(platform::StaticConfig::loginplatformIcon(login_platform));
+  const auto badge = std::make_shared<runtime::Image>(gui.picture(badge_name));
+  const double badge_x = frame.right() - badgeMargin - badgeSize;
+  const double badge_y = frame.bottom() - badgeMargin - badgeSize;
+  replaceChild(badge, "icn", badge_x, badge_y);
+
+  const bool isKnownPlatform = badge->texture != nullptr;
+  if (!isKnownPlatform) return;  // without a picture, there is nothing to resize
+  badge->setWidth(badgeSize);
+  badge->setHeight(badgeSize);
+}
+
+// Whether the player who has opened the dialog can remove this player from their common clan. `clan` is that
+// of `player`, or null.
+bool Dialog_PlayerLookup::canKick(const User& player, const Clan* clan, const GameSession& session) {
+  const bool isFromOwnClan = clan && clan == session.user_clan();
+  if (!isFromOwnClan) return false;
+  const bool isLeader = clan->leader_qvuid == session.user.qvuid();
+  const bool isPlayerLeader = clan->leader_qvuid == player.qvuid();  // leaders can't remove themselves
+  return isLeader && !isPlayerLeader;
 }
 
 }  // namespace lobby

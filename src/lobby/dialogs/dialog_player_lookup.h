@@ -20,6 +20,9 @@ class Dialog_PlayerLookup : public Symbol {
   Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // opens the player's page in the social network
 
  private:
+  void showAvatar(const User& player);
+  static bool canKick(const User& player, const Clan* clan, const GameSession& session);
+
   Widget_UserStatsPane user_stats_pages_{symbol("wg_stats")};
   TextField& lbl_player_name_ = child("lbl_player_name");
   DisplayObject& wg_avatar_frame_ = child("wg_avatar_frame");

@@ -7,22 +7,31 @@
 #include "gui/gui.h"
 #include "lobby/dialogs/resource_icon.h"
 #include "lobby/rules/daily_quest.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 
-// Shows the amount with its icon, in the colour of the resource
-static void showReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
+// Shows the amount with its icon, in the colour of the resource. `type` is a ResourceType.
+static void showQuestReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
   showResource(dialog, type);
+  runtime::Rgb color = 0xFF7979;  // light red, for other resources
+  if (type == ResourceType::EMERALDS) color = 0x9BFF59;
+  if (type == ResourceType::COINS) color = 0xFF9900;
   TextField& lbl_reward = dialog.child("lbl_reward");
   lbl_reward.setText("+" + core::FormatPrice(reward));
-  lbl_reward.setColor(type == "emeralds" ? 0x9BFF59 : type == "coins" ? 0xFF9900 : 0xFF7979);
+  lbl_reward.setColor(color);
 }
 
 void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
                                  std::uint32_t rating_reward, std::string_view type) {
   lbl_note_.setText(text);
-  showReward(*this, reward, reward_type);
-  lbl_rating_reward_.setText(rating_reward > 0 ? "+" + std::to_string(rating_reward) : "00");
+  showQuestReward(*this, reward, reward_type);
+  if (rating_reward > 0) {
+    lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
+  } else {
+    lbl_rating_reward_.setText("00");
+  }
+
   // Some quests share a background, so all are hidden first.
   for (const QuestType& quest : QuestType::all_known) displayObject(quest.back).visible = false;
   displayObject(QuestType::find(type)->back).visible = true;
@@ -31,8 +40,9 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
 void Dialog_QuestTracker::update(double seconds_left) {
   // When a day has just ended, the time is infinite until the server sends the end of the next one. Shows 0
   // in that case.
-  const double shown_seconds = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
-  lbl_timer_.setText(core::FormatClockTimeInterval(shown_seconds * 1000));
+  double shown_seconds = 0;
+  if (std::isfinite(seconds_left)) shown_seconds = std::max(0., seconds_left);
+  lbl_timer_.setText(core::FormatClockTimeInterval(/*ms=*/shown_seconds * 1000));
 }
 
 void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, std::uint32_t reward,
@@ -40,7 +50,7 @@ void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, 
                                  const std::optional<std::string>& new_league_name) {
   lbl_title_.setText(title);
   lbl_note_.setText(text);
-  showReward(*this, reward, reward_type);
+  showQuestReward(*this, reward, reward_type);
   lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
   lbl_new_league_.visible = new_league_name.has_value();
   if (new_league_name) {

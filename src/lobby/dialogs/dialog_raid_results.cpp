@@ -7,19 +7,25 @@ namespace lobby {
 
 void Dialog_RaidResults::fillup(std::uint32_t reward) {
   const bool isWon = reward > 0;
-  wg_victory_.visible = wg_coin_icon_.visible = lbl_coins_.visible = isWon;
-  wg_defeat_.visible = wg_lost_.visible = !isWon;
+  wg_victory_.visible = isWon;
+  wg_coin_icon_.visible = isWon;
+  lbl_coins_.visible = isWon;
+  wg_defeat_.visible = !isWon;
+  wg_lost_.visible = !isWon;
+
   lbl_coins_.setText(core::FormatPrice(reward));
-  lbl_note_.setText(
-      isWon
-          ? gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "
-                            "возвращаетесь в королевство с заслуженной наградой!",
-                            "Your strategic genius is unbelievable! The enemy is defeated and you return to "
-                            "your kingdom with awesome loot!")
-          : gui.language.tr(
-                "К сожалению, битва сложилась не в вашу пользу. Вы возвращаетесь в королевство ни с чем.",
-                "Unfortunately, luck was not on your side. You've returned to your kingdom with empty "
-                "pockets."));
+  if (isWon) {
+    lbl_note_.setText(
+        gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "
+                        "возвращаетесь в королевство с заслуженной наградой!",
+                        "Your strategic genius is unbelievable! The enemy is defeated and you return to "
+                        "your kingdom with awesome loot!"));
+  } else {
+    lbl_note_.setText(gui.language.tr(
+        "К сожалению, битва сложилась не в вашу пользу. Вы возвращаетесь в королевство ни с чем.",
+        "Unfortunately, luck was not on your side. You've returned to your kingdom with empty "
+        "pockets."));
+  }
 }
 
 }  // namespace lobby

@@ -18,21 +18,24 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
   lbl_cardlevel_.setText(gui::CardLevelCaption(gui.language, static_cast<int>(recipe.base_level)));
 
   InventorySpecialCard special(*special_kind);
-  special.amount = recipe.special_amount;
+  special.amount = recipe.special_amount;  // shown on the card's icon
   fillupCardFrame(wg_special_card_, icons, &special, recipe.has_special);
   std::string special_text = special_kind->name;
-  if (recipe.specials_owned) {
-    special_text +=
-        " " + std::to_string(*recipe.specials_owned) + "/" + std::to_string(recipe.special_amount);
+  if (recipe.specials_owned) {  // not set for a black card, which isn't used up
+    const std::string owned = std::to_string(*recipe.specials_owned);
+    const std::string required = std::to_string(recipe.special_amount);
+    special_text += " " + owned + "/" + required;  // such as " 1/3"
   }
   lbl_special_name_.setText(special_text);
 
   wg_alchemylab_.filters.clear();
   if (!recipe.has_lab) wg_alchemylab_.filters.push_back(gui.looks.filter_desat100);
-  lbl_lab_.setText(lab->name + " " + std::to_string(recipe.lab_level + 1));
+  const std::string lab_level = std::to_string(recipe.lab_level + 1);  // texts count levels from 1
+  lbl_lab_.setText(lab->name + " " + lab_level);
 
   fillupCardPlaceholder(wg_result_card_, icons, InventoryUnitCard(card));
-  btn_goto_fuse.setEnabled(recipe.has_base && recipe.has_special && recipe.has_lab);
+  const bool hasAllIngredients = recipe.has_base && recipe.has_special && recipe.has_lab;
+  btn_goto_fuse.setEnabled(hasAllIngredients);
 }
 
 }  // namespace lobby

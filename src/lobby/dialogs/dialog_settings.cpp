@@ -9,6 +9,7 @@ namespace lobby {
 
 Dialog_Settings::Dialog_Settings(Gui& gui) : Symbol(gui, "asset_dlg_settings") {
   if (!gui.mobile) return;
+  // Phones and tablets have no buttons for full screen.
   lbl_fullscreen_.visible = false;
   btn_turn_fullscreen_on.visible = false;
   btn_turn_fullscreen_off.visible = false;
@@ -38,6 +39,7 @@ void Dialog_Settings::showMusic(bool on) {
   btn_music_off.visible = !on;
 }
 
+// Shows whether the game fills the screen, which the player can also change without this dialog.
 void Dialog_Settings::update() {
   if (gui.mobile) return;
   const bool isFullScreen = gui.application.stage.fullScreen;
@@ -48,25 +50,30 @@ void Dialog_Settings::update() {
 void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
   for (std::size_t i = 0; i < accounts.size(); ++i) {
     Button& button = *accounts[i];
-    button.visible = i < shown_accounts.size();
-    if (!button.visible) continue;
-    const Account& account = shown_accounts[i];
-    const auto icon = std::make_shared<runtime::Image>(
-        gui.picture(std::string(platform::StaticConfig::loginplatformIcon(account.login_platform))));
-    icon->touchable = false;
-    const DisplayObject& place = button.displayObject("wg_icon");  // an empty box that marks the place
-    button.replaceChild(icon, "icon", place.x, place.y);           // replaces the icon of the previous call
-    constexpr double size = 113;
-    icon->setWidth(size);
-    icon->setHeight(size);
-    button.textField("lbl_name").setText(account.title);
+    const bool isUsed = i < shown_accounts.size();
+    button.visible = isUsed;
+    if (isUsed) fillupButton(button, shown_accounts[i]);
   }
+}
+
+// Shows the account's name and the icon of its login platform.
+void Dialog_SwitchAccount::fillupButton(Button& button, const Account& account) {
+  button.textField("lbl_name").setText(account.title);
+  const std::string icon_name(platform::StaticConfig::loginplatformIcon(account.login_platform));
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(icon_name));
+  icon->touchable = false;                                       // so that the pointer only hits the button
+  const DisplayObject& place = button.displayObject("wg_icon");  // an empty box that marks the place
+  button.replaceChild(icon, "icon", place.x, place.y);           // replaces the icon of the previous call
+  constexpr double size = 113;
+  icon->setWidth(size);
+  icon->setHeight(size);
 }
 
 void Dialog_SwitchAccount::setActiveAccount(std::size_t index) {
   for (std::size_t i = 0; i < accounts.size(); ++i) {
-    accounts[i]->touchable = i != index;
-    accounts[i]->displayObject("wg_outline").visible = i == index;
+    const bool isActive = i == index;
+    accounts[i]->touchable = !isActive;
+    accounts[i]->displayObject("wg_outline").visible = isActive;
   }
 }
 

@@ -60,6 +60,9 @@ class Dialog_SwitchAccount : public Symbol {
 
   Button& btn_close = child("btn_close");
   std::array<Button*, 4> accounts = children("btn_account");
+
+ private:
+  void fillupButton(Button& button, const Account& account);
 };
 
 }  // namespace lobby

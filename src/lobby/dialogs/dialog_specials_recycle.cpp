@@ -9,12 +9,16 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
                                     const std::vector<std::string>& offer) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     Symbol& slot = *wg_slots[i];
-    const InventoryCard* owned = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
+    const InventoryCard* owned = nullptr;  // stays null if there are fewer cards than slots
+    if (i < offer.size()) owned = owner.inventoryCard(offer[i]);
+
     // The player can take one copy into the next duel. So this shows a new item, whose amount is 1.
     std::optional<InventorySpecialCard> card;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
+
     const bool is_offered = card.has_value();  // otherwise the slot is grey and empty
-    fillupCardFrame(slot, icons, is_offered ? &*card : nullptr, /*exists=*/is_offered);
+    const InventoryCard* shown_card = is_offered ? &*card : nullptr;
+    fillupCardFrame(slot, icons, shown_card, /*exists=*/is_offered);
     slot.setClickable(is_offered);
     slot.alpha = is_offered ? 1 : 0.4;
     lbl_names_[i]->setText(is_offered ? card->sku().name : "");

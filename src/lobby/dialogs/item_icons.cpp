@@ -12,11 +12,9 @@ using runtime::DisplayObject;
 
 ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, double height,
                                    const InventoryItem* real_item) {
-  const auto cached = cached_.find(kind.id);
-  if (!real_item && cached != cached_.end()) {
-    const auto& [icon, whole_width, whole_height] = cached->second;
-    // Sizes with a fraction never match, so their icons are always created again.
-    if (whole_width == width && whole_height == height) return icon;
+  if (!real_item) {
+    const Icon cached = cachedIcon(kind.id, width, height);
+    if (cached) return cached;
   }
 
   const Icon icon = createIcon(kind, width, height, real_item);
@@ -26,64 +24,96 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
   return icon;
 }
 
+// Returns null if the kind's last icon had another size.
+ItemIcons::Icon ItemIcons::cachedIcon(const std::string& id, double width, double height) const {
+  const auto found = cached_.find(id);
+  if (found == cached_.end()) return nullptr;
+  const Cached& cached = found->second;
+  // Sizes with a fraction never match, so their icons are always created again.
+  const bool hasSameSize = cached.whole_width == width && cached.whole_height == height;
+  return hasSameSize ? cached.icon : nullptr;
+}
+
+static ItemIcons::Icon stretchedIcon(const ItemIcons::Icon& icon, double width, double height) {
+  icon->setWidth(width);
+  icon->setHeight(height);
+  return icon;
+}
+
+// Scales the icon to this height, and keeps its proportions.
+static ItemIcons::Icon proportionalIcon(const ItemIcons::Icon& icon, double height) {
+  gui::SetHeightProportionally(*icon, height);
+  return icon;
+}
+
 ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, double height,
                                       const InventoryItem* real_item) {
-  const auto stretchToBox = [&](Icon icon) {
-    icon->setWidth(width);
-    icon->setHeight(height);
-    return icon;
-  };
-  const auto scaleToHeight = [&](Icon icon) {
-    gui::SetHeightProportionally(*icon, height);
-    return icon;
-  };
-
-  if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind))
-    return stretchToBox(createCardIcon(*card, real_item));
-  if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind))
-    return scaleToHeight(createRankIcon(*rank));
-  if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind))
-    return stretchToBox(createShardIcon(*shard));
+  if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind)) {
+    return stretchedIcon(createCardIcon(*card, real_item), width, height);
+  }
+  if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind)) {
+    return proportionalIcon(createRankIcon(*rank), height);
+  }
+  if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind)) {
+    return stretchedIcon(createShardIcon(*shard), width, height);
+  }
+  if (const auto* building = dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
+    return createBuildingIcon(*building);  // in its own size, since the dialogs of buildings scale it
+  }
 
   const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&kind);
   ASSERT(generic, "this kind of item has no icon");
   const auto symbol = std::make_shared<Symbol>(gui_, generic->icon_symbol);
-  if (dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
-    for (const char* part_for_board : {"lbl_title", "wg_title_plate", "wg_exclamation"}) {
-      if (auto* child = symbol->find(part_for_board)) child->visible = false;
-    }
-    return symbol;  // in its own size, since the dialogs of buildings scale it
-  }
-  return dynamic_cast<const InventoryVIPSKU*>(&kind) ? scaleToHeight(symbol) : stretchToBox(symbol);
+  const bool isVip = dynamic_cast<const InventoryVIPSKU*>(&kind);
+  if (isVip) return proportionalIcon(symbol, height);
+  return stretchedIcon(symbol, width, height);
 }
 
+// Returns the building as it is on the board, but without the parts that only the board needs.
+ItemIcons::Icon ItemIcons::createBuildingIcon(const InventoryBuildingSKU& kind) {
+  const auto symbol = std::make_shared<Symbol>(gui_, kind.icon_symbol);
+  for (const char* part_for_board : {"lbl_title", "wg_title_plate", "wg_exclamation"}) {
+    DisplayObject* part = symbol->find(part_for_board);
+    if (part) part->visible = false;
+  }
+  return symbol;
+}
+
+// Shows the rank on a pad.
 ItemIcons::Icon ItemIcons::createRankIcon(const InventoryMilitaryRankSKU& kind) {
-  constexpr double left = 25, top = 23, size = 63;
   const auto pad = std::make_shared<Symbol>(gui_, "asset_mc_clanshop_mrank_pad");
   auto& icons_of_all_ranks = pad->make<Symbol>(gui_, "asset_mc_rank_title_stack");
-  for (int i = 0; i < icons_of_all_ranks.numChildren(); ++i)
-    icons_of_all_ranks.childAt(i).visible = i == static_cast<int>(kind.rank);
+  for (int rank = 0; rank < icons_of_all_ranks.numChildren(); ++rank) {
+    icons_of_all_ranks.childAt(rank).visible = rank == static_cast<int>(kind.rank);
+  }
+  constexpr double left = 25, top = 23, size = 63;
   icons_of_all_ranks.setPosition({left, top});
   icons_of_all_ranks.setWidth(size);
   icons_of_all_ranks.setHeight(size);
   return pad;
 }
 
+// Shows the shard in the middle of a glowing frame.
 ItemIcons::Icon ItemIcons::createShardIcon(const InventoryFactionCardShardSKU& kind) {
   const auto frame = std::make_shared<Symbol>(gui_, "asset_mc_shop_faction_card");
-  auto& picture = frame->make<runtime::Image>(gui_.picture(kind.id)).center();
-  picture.setPosition(frame->displayObject("wg_glow").getBounds(frame.get()).center());
+  auto& picture = frame->make<runtime::Image>(gui_.picture(kind.id));
+  picture.center();  // its position is that of its centre now
+  const runtime::Rectangle glow = frame->displayObject("wg_glow").getBounds(frame.get());
+  picture.setPosition(glow.center());
   return frame;
 }
 
+// Shows a golden or black card with the amount that the player owns. `owned` is null if there is none.
 ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned) {
   bridge::CardLook look{.kind = bridge::CardLook::special, .picture = id};
   if (!owned) look.numberColor = 0xFF0000;  // the amount 0 is red
   const auto icon = std::make_shared<CardIcon>(gui_, look);
-  if (owned && owned->black) {
+  if (!owned) {
+    icon->showAmount(0);
+  } else if (owned->black) {
     icon->showSkilled();  // marks it as black; it has no amount, since it isn't used up
   } else {
-    icon->showAmount(owned ? static_cast<int>(owned->amount) : 0);
+    icon->showAmount(static_cast<int>(owned->amount));
   }
   return icon;
 }
@@ -101,8 +131,9 @@ static std::shared_ptr<CardIcon> createElementalIcon(gui::Gui& gui, bridge::Card
   return icon;
 }
 
+// `owned` is null to show the unit without upgrades.
 ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned) {
-  bridge::Corners values{};
+  bridge::Corners values{};  // top, right, bottom, left
   for (std::size_t i = 0; i < values.size(); ++i) {
     const std::uint32_t added_by_level = owned ? owned->corners_grind[i] : 0;
     values[i] = static_cast<int>(kind.default_corners[i] + added_by_level);
@@ -113,21 +144,26 @@ ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, cons
 }
 
 ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item) {
-  if (dynamic_cast<const InventorySpecialCardSKU*>(&kind))
-    return createSpecialCardIcon(kind.id, dynamic_cast<const InventorySpecialCard*>(real_item));
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind))
-    return createUnitIcon(*unit, dynamic_cast<const InventoryUnitCard*>(real_item));
+  const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&kind);
+  if (isSpecial) {
+    const auto* owned = dynamic_cast<const InventorySpecialCard*>(real_item);
+    return createSpecialCardIcon(kind.id, owned);
+  }
+  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
+    const auto* owned = dynamic_cast<const InventoryUnitCard*>(real_item);
+    return createUnitIcon(*unit, owned);
+  }
 
   // Spells and weapons only have one value, to which each level adds 1.
   const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
   const std::uint32_t level = owned ? owned->level : 0;
   if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
     const int power = static_cast<int>(spell->spell_power + level);
-    return createElementalIcon(gui_, bridge::CardLook::spell, *spell, {power});
+    return createElementalIcon(gui_, bridge::CardLook::spell, *spell, /*values=*/{power});
   }
   const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
   const int power = static_cast<int>(weapon.power + level);
-  return createElementalIcon(gui_, bridge::CardLook::weapon, weapon, {power});
+  return createElementalIcon(gui_, bridge::CardLook::weapon, weapon, /*values=*/{power});
 }
 
 }  // namespace lobby

@@ -26,6 +26,8 @@ class ItemIcons {
   void purgeIcon(const InventorySKU& kind) { cached_.erase(kind.id); }
 
  private:
+  Icon cachedIcon(const std::string& id, double width, double height) const;
+  Icon createBuildingIcon(const InventoryBuildingSKU& kind);
   Icon createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item);
   Icon createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned);
   Icon createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned);

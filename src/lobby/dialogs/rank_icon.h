@@ -6,7 +6,9 @@
 namespace lobby {
 
 inline void fillupRankIcon(Symbol& stack, std::uint32_t rank) {
-  for (int i = 0; i < stack.numChildren(); ++i) stack.childAt(i).visible = i == static_cast<int>(rank);
+  for (int i = 0; i < stack.numChildren(); ++i) {
+    stack.childAt(i).visible = i == static_cast<int>(rank);
+  }
 }
 
 }  // namespace lobby

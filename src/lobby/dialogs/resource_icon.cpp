@@ -24,9 +24,12 @@ std::shared_ptr<Symbol> createResourceIcon(Gui& gui, std::string_view type, cons
   const bool isAmountShown = amount > 1;
   lbl_amount.visible = isAmountShown;
   icon->displayObject("wg_amount").visible = isAmountShown;
-  constexpr std::size_t most_characters = 4;
-  lbl_amount.setText(amount < 100 ? "x" + std::to_string(amount)
-                                  : core::FormatAndFitValue(amount, most_characters));
+  if (amount < 100) {
+    lbl_amount.setText("x" + std::to_string(amount));
+  } else {
+    constexpr std::size_t most_characters = 4;
+    lbl_amount.setText(core::FormatAndFitValue(amount, most_characters));  // such as "500"
+  }
   icon->displayObject("wg_frame").visible = enable_frame;
   icon->setWidth(width);
   icon->setHeight(height);

@@ -23,9 +23,13 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
+  std::size_t page = 0;
   const bool isVisible = lbl_title_.stage();
-  const std::size_t last_page = content_.size() - 1;
-  showPage(isVisible ? std::min(page_, last_page) : 0);
+  if (isVisible) {
+    const std::size_t last_page = content_.size() - 1;
+    page = std::min(page_, last_page);  // there may be fewer pages now
+  }
+  showPage(page);
 }
 
 void Widget_UserStatsPane::showPage(std::size_t index) {
@@ -34,26 +38,97 @@ void Widget_UserStatsPane::showPage(std::size_t index) {
   lbl_title_.setText(page.title);
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    line.row.visible = i < page.rows.size();
-    if (!line.row.visible) continue;
+    const bool isUsed = i < page.rows.size();
+    line.row.visible = isUsed;
+    if (!isUsed) continue;
+
     const Row& row = page.rows[i];
     line.lbl_name.setText(row.name + ":");
     line.lbl_value.setText(row.value);
     line.lbl_name.setColor(row.color);
     line.lbl_value.setColor(row.color);
   }
+
+  const std::size_t last_page = content_.size() - 1;
   btn_prev_.setEnabled(index > 0);
-  btn_next_.setEnabled(index + 1 < content_.size());
+  btn_next_.setEnabled(index < last_page);
 }
 
-// The player's best unit of each element among those that the league admits; null if there is none
+using StatsPage = Widget_UserStatsPane::Page;
+using StatsRow = Widget_UserStatsPane::Row;
+
+static constexpr runtime::Rgb standingColor = 0xFF7A66;  // for rating, MMR and league
+
+static StatsRow statsRow(const core::Language& language, const core::Text& name, std::string value,
+                         runtime::Rgb color = Widget_UserStatsPane::plain) {
+  return {std::string(language.tr(name)), std::move(value), color};
+}
+static StatsRow statsRow(const core::Language& language, const core::Text& name, std::uint32_t number) {
+  return statsRow(language, name, core::FormatPrice(number));  // such as "12 345"
+}
+
+// Returns the percentage of victories, such as "52.3%", or "-" if there were no battles.
+static std::string victoryRatio(double victories, double battles) {
+  const bool hasFought = battles > 0;
+  if (!hasFought) return "-";
+  const double percent = 100 * victories / battles;
+  char text[16];
+  std::snprintf(text, sizeof text, "%.1f%%", percent);
+  return text;
+}
+
+// Shows the health that the player has in the next duel.
+static StatsRow healthRow(const User& player, const GameSession& session) {
+  const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
+  const std::uint32_t health = session.login->duel_hp_tab[league];
+  const core::Text name("ОЧКИ ЗДОРОВЬЯ", "HEALTH");
+  if (!player.hasBonusHP()) return statsRow(session.language, name, health);
+
+  constexpr runtime::Rgb green = 0x7FE36A;
+  const std::string health_with_bonus = core::FormatPrice(health + 1) + " (+1)";
+  return statsRow(session.language, name, health_with_bonus, green);
+}
+
+static StatsPage duelsPage(const User& player, const GameSession& session) {
+  const core::Language& language = session.language;
+  const PlayerStats& stats = player.stats;
+  const std::string rating = core::FormatPrice(player.rating());
+  const std::string mmr = core::FormatPrice(player.MMR());
+  const std::string win_ratio = victoryRatio(stats.duel_victories, stats.duels_played);
+  const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
+  const std::string league_name(language.tr(LeagueType::names[league]));
+  return {language.tr("Статистика PvP", "PvP statistics"),
+          {healthRow(player, session), statsRow(language, {"РЕЙТИНГ", "RATING"}, rating, standingColor),
+           statsRow(language, {"MMR", "MMR"}, mmr, standingColor),
+           statsRow(language, {"ДУЭЛИ", "DUELS PLAYED"}, stats.duels_played),
+           statsRow(language, {"ПОБЕДЫ", "VICTORIES"}, stats.duel_victories),
+           statsRow(language, {"ДОЛЯ ПОБЕД", "WIN RATIO"}, win_ratio),
+           statsRow(language, {"ЛИГА", "LEAGUE"}, league_name, standingColor)}};
+}
+
+// What the player has done outside duels
+static StatsPage adventuresPage(const PlayerStats& stats, const core::Language& language) {
+  const std::uint32_t boss_kills = stats.boss_kills + stats.resboss_kills;  // with those of revived bosses
+  return {language.tr("Статистика PvE", "PvE statistics"),
+          {statsRow(language, {"РЕЙДЫ", "RAIDS"}, stats.raids_made),
+           statsRow(language, {"ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETED"}, stats.portals_completed),
+           statsRow(language, {"КВЕСТОВ СДЕЛАНО", "QUESTS DONE"}, stats.quests_done),
+           statsRow(language, {"БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED"}, stats.boosters_got),
+           statsRow(language, {"БОССОВ УБИТО", "BOSSES KILLED"}, boss_kills),
+           statsRow(language, {"ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS"}, stats.card_upgrade_attempts),
+           statsRow(language, {"ЛАРЦОВ СОБРАНО", "TROPHY CHESTS"}, stats.trophies_got)}};
+}
+
+// Returns the player's best unit of each element. It is null if the player has none that the league admits.
 static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits(const User& player,
                                                                                  const GameSession& session) {
   std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
+  const std::uint32_t highest_tier = player.league() + 1;  // that the league admits
   for (const std::string& id : session.items.unit_cards) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
-    const bool isAdmitted = card && card->sku().tier <= player.league() + 1;
+    const bool isAdmitted = card && card->sku().tier <= highest_tier;
     if (!isAdmitted) continue;
+
     const InventoryCard*& best_of_element = best.at(card->sku().element_type);
     const double value_to_beat = best_of_element ? best_of_element->rankValue() : 0;
     if (card->rankValue() > value_to_beat) best_of_element = card;
@@ -61,94 +136,73 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
   return best;
 }
 
-// The percentage of victories; "-" if there were no battles
-static std::string victoryRatio(double victories, double battles) {
-  if (!(battles > 0)) return "-";
-  char text[16];
-  std::snprintf(text, sizeof text, "%.1f%%", 100 * victories / battles);
-  return text;
+// Shows the player's best units, and the powers of all cards in clan wars.
+static StatsPage unitsPage(const User& player, const GameSession& session) {
+  const core::Language& language = session.language;
+  StatsPage page{language.tr("Лучшие бойцы", "Best units"), {}};
+  const auto best = bestUnits(player, session);
+  for (std::uint32_t element = 0; element < best.size(); ++element) {
+    std::string name(language.tr(CardElementType::names[element]));  // the element's, if there is no unit
+    std::string level = "-";
+    if (const InventoryCard* card = best[element]) {
+      name = card->sku().name;
+      level = language.tr("ур. %1", "Lvl. %1", {card->level + 1});  // texts count levels from 1
+    }
+    page.rows.push_back({runtime::toUpper(name), level, CardElementType::hex_colors[element]});
+  }
+
+  const auto [unit_power, spell_power, weapon_power] = player.evalClanWarPowers();
+  page.rows.push_back(statsRow(language, {"МОЩЬ БОЙЦОВ", "UNIT POWER"}, unit_power));
+  page.rows.push_back(statsRow(language, {"МОЩЬ ЗАКЛЯТИЙ", "SPELL POWER"}, spell_power));
+  page.rows.push_back(statsRow(language, {"МОЩЬ ОРУЖИЯ", "WEAPON POWER"}, weapon_power));
+  return page;
+}
+
+// What has happened since the player's registration
+static StatsPage historyPage(const User& player, const GameSession& session) {
+  const core::Language& language = session.language;
+  const double now = session.serverTime();  // milliseconds, like the other times
+  std::string membership = "-";             // such as "300D"
+  if (const std::optional<double> registration = player.registrationDate()) {
+    membership = core::FormatRemainingTimeInShortFormCeil(language, now - *registration);
+  }
+  std::string absence = "-";  // such as "3H"
+  const std::optional<double> last_login = player.lastLoginTimeMS();
+  if (last_login && now >= *last_login) {
+    absence = core::FormatRemainingTimeInShortForm(language, now - *last_login);
+  }
+
+  const PlayerStats& stats = player.stats;
+  return {language.tr("За время игры", "Since joining"),
+          {statsRow(language, {"В ИГРЕ УЖЕ", "PLAYING FOR"}, membership),
+           statsRow(language, {"ПОСЛЕДНИЙ ВХОД", "LAST LOGIN"}, absence),
+           statsRow(language, {"ВОСКРЕШЕНИЯ", "REVIVALS"}, stats.ressurections),
+           statsRow(language, {"КАРТ СКЛЕЕНО", "CARDS FUSED"}, stats.cards_fused),
+           statsRow(language, {"СПЕЦУМЕНИЯ КАРТ", "SKILLS UNLOCKED"}, stats.unit_skills_unlocked),
+           statsRow(language, {"КАТАЛИЗАТОРЫ", "CATALYSTS EARNED"}, stats.catalysts_earned),
+           statsRow(language, {"ПОЛУЧЕНО ЧЕСТИ", "HONOR EARNED"}, stats.honor_earned)}};
 }
 
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
-  using core::FormatPrice;
-  using Row = Widget_UserStatsPane::Row;
-  constexpr runtime::Rgb raised = 0x7FE36A;    // the colour of values that are increased by a bonus
-  constexpr runtime::Rgb standing = 0xFF7A66;  // the colour of rating, MMR and league
-  const core::Language& language = session.language;
-  const auto row = [&](std::string_view ru, std::string_view en, std::string value,
-                       runtime::Rgb color = Widget_UserStatsPane::plain) {
-    return Row{std::string(language.tr(ru, en)), std::move(value), color};
-  };
-  const auto number = [](auto value) { return FormatPrice(static_cast<std::uint32_t>(value)); };
-  const PlayerStats& stats = player.stats;
-
-  const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
-  const std::uint32_t hp = session.login->duel_hp_tab[league];
-  const bool hasBonus = player.hasBonusHP();
-  std::vector<Widget_UserStatsPane::Page> pages;
-  pages.push_back({language.tr("Статистика PvP", "PvP statistics"),
-                   {row("ОЧКИ ЗДОРОВЬЯ", "HEALTH", hasBonus ? number(hp + 1) + " (+1)" : number(hp),
-                        hasBonus ? raised : Widget_UserStatsPane::plain),
-                    row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), standing),
-                    row("MMR", "MMR", FormatPrice(player.MMR()), standing),
-                    row("ДУЭЛИ", "DUELS PLAYED", number(stats.duels_played)),
-                    row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
-                    row("ДОЛЯ ПОБЕД", "WIN RATIO", victoryRatio(stats.duel_victories, stats.duels_played)),
-                    row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
-  pages.push_back({language.tr("Статистика PvE", "PvE statistics"),
-                   {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
-                    row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETED", number(stats.portals_completed)),
-                    row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
-                    row("БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED", number(stats.boosters_got)),
-                    row("БОССОВ УБИТО", "BOSSES KILLED", number(stats.boss_kills + stats.resboss_kills)),
-                    row("ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS", number(stats.card_upgrade_attempts)),
-                    row("ЛАРЦОВ СОБРАНО", "TROPHY CHESTS", number(stats.trophies_got))}});
-
-  Widget_UserStatsPane::Page units{language.tr("Лучшие бойцы", "Best units"), {}};
-  const auto best = bestUnits(player, session);
-  for (std::uint32_t element = 0; element < best.size(); ++element) {
-    const InventoryCard* card = best[element];
-    const std::string name(card ? std::string_view(card->sku().name)
-                                : language.tr(CardElementType::names[element]));
-    units.rows.push_back({runtime::toUpper(name),
-                          card ? language.tr("ур. %1", "Lvl. %1", {card->level + 1}) : "-",
-                          CardElementType::hex_colors[element]});
-  }
-  const auto [unit_power, spell_power, weapon_power] = player.evalClanWarPowers();
-  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNIT POWER", number(unit_power)));
-  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELL POWER", number(spell_power)));
-  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPON POWER", number(weapon_power)));
-  pages.push_back(std::move(units));
-
-  const double now = session.serverTime();
-  const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
-  pages.push_back(
-      {language.tr("За время игры", "Since joining"),
-       {row("В ИГРЕ УЖЕ", "PLAYING FOR",
-            registered ? core::FormatRemainingTimeInShortFormCeil(language, now - *registered) : "-"),
-        row("ПОСЛЕДНИЙ ВХОД", "LAST LOGIN",
-            login && now >= *login ? core::FormatRemainingTimeInShortForm(language, now - *login) : "-"),
-        row("ВОСКРЕШЕНИЯ", "REVIVALS", number(stats.ressurections)),
-        row("КАРТ СКЛЕЕНО", "CARDS FUSED", number(stats.cards_fused)),
-        row("СПЕЦУМЕНИЯ КАРТ", "SKILLS UNLOCKED", number(stats.unit_skills_unlocked)),
-        row("КАТАЛИЗАТОРЫ", "CATALYSTS EARNED", number(stats.catalysts_earned)),
-        row("ПОЛУЧЕНО ЧЕСТИ", "HONOR EARNED", number(stats.honor_earned))}});
-  pane.setContent(std::move(pages));
+  pane.setContent({duelsPage(player, session), adventuresPage(player.stats, session.language),
+                   unitsPage(player, session), historyPage(player, session)});
 }
 
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language) {
-  const ClanStats stats = clan.clan_stats.value_or(ClanStats());
-  Widget_UserStatsPane::Page page{language.tr("Общие данные", "General"), {}};
-  const std::pair<core::Text, std::string> rows[] = {
-      {{"Очки клана", "Clan points"}, core::FormatPrice(clan.points)},
-      {{"Участники", "Members"}, std::to_string(clan.members_count)},
-      {{"Уровень Цитадели", "Citadel level"}, std::to_string(stats.citadel + 1)},
-      {{"Всего войн", "Total wars"}, std::to_string(stats.clanwars)},
-      {{"Выиграно войн", "Wars won"}, std::to_string(stats.clanwars_victories)},
-      {{"Доля побед", "Win ratio"}, victoryRatio(stats.clanwars_victories, stats.clanwars)},
-      {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6, core::is_price)}};
-  for (const auto& [name, value] : rows) page.rows.push_back({std::string(language.tr(name)), value});
-  pane.setContent({std::move(page)});
+  const ClanStats stats = clan.clan_stats.value_or(ClanStats());  // all 0 if only a brief record is known
+  const std::string citadel_level = std::to_string(stats.citadel + 1);  // texts count levels from 1
+  const std::string win_ratio = victoryRatio(stats.clanwars_victories, stats.clanwars);
+  const std::string treasury = core::FormatAndFitValue(clan.softcurrency, /*max_chars=*/6, core::is_price);
+  const StatsPage page{
+      language.tr("Общие данные", "General"),
+      {statsRow(language, {"Очки клана", "Clan points"}, clan.points),
+       statsRow(language, {"Участники", "Members"}, std::to_string(clan.members_count)),
+       statsRow(language, {"Уровень Цитадели", "Citadel level"}, citadel_level),
+       statsRow(language, {"Всего войн", "Total wars"}, std::to_string(stats.clanwars)),
+       statsRow(language, {"Выиграно войн", "Wars won"}, std::to_string(stats.clanwars_victories)),
+       statsRow(language, {"Доля побед", "Win ratio"}, win_ratio),
+       statsRow(language, {"Казна", "Treasury"}, treasury)}};
+  pane.setContent({page});
 }
 
 }  // namespace lobby
