@@ -7,6 +7,8 @@ namespace lobby {
 
 class Client;
 
+// Shows the bonuses of all days, from which the player can take today's. Calls `on_end` when all dialogs have
+// closed.
 void showDailyBonus(Client& client, runtime::Done on_end);
 
 }  // namespace lobby

@@ -16,9 +16,11 @@ DailyQuests::DailyQuests(Client& client) : client_(client) {
 
 void DailyQuests::showQuestTracker(const std::string& type) {
   const auto& trackers = client_.session->login->daily_quests_tracker;
-  const auto tracker = trackers.find(type);
-  if (tracker == trackers.end() || tracker->second.consumed()) return;
-  if (tracker->second.complete()) return consume(type);
+  const auto found = trackers.find(type);
+  if (found == trackers.end()) return;
+  const QuestTracker& tracker = found->second;
+  if (tracker.consumed()) return;  // the reward has been collected already
+  if (tracker.complete()) return collectReward(type);
 
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
@@ -26,51 +28,64 @@ void DailyQuests::showQuestTracker(const std::string& type) {
     const double now = client_.loop.clock.now();
     const LoginData& login = *client_.session->login;
     // The day has ended, but the server may begin the next one later. Asks for it every 2 seconds.
-    if (login.waitsForNextDay() && now >= next_request_at) {
+    const bool is_request_due = login.waitsForNextDay() && now >= next_request_at;
+    if (is_request_due) {
       constexpr double max_delay = 1;  // seconds; spreads the requests of all players
       client_.requests.renewSessionWhenFree(max_delay);
       next_request_at = now + 2;
     }
-    dialog.update(/*seconds_left=*/login.next_day_time - now);
+    const double seconds_left = login.next_day_time - now;
+    dialog.update(seconds_left);
   };
+  const auto fill = [this, type] { fillQuestTracker(type); };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog,
-                                {.fill = [this, type] { fillQuestTracker(type); }, .on_tick = updateTimer});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = updateTimer});
 }
 
-// Closes the dialog if the quest has been completed or has ended in the meantime.
+// Called when the dialog opens, and when the server has sent newer data of the player. Closes the dialog if
+// the quest has been completed or has ended in the meantime.
 void DailyQuests::fillQuestTracker(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   const GameSession& session = *client_.session;
-  const auto found = session.login->daily_quests_tracker.find(type);
-  const bool is_running = found != session.login->daily_quests_tracker.end() && !found->second.complete();
+  const auto& trackers = session.login->daily_quests_tracker;
+  const auto found = trackers.find(type);
+  const bool is_running = found != trackers.end() && !found->second.complete();
   if (!is_running) return client_.frame.closeModalDialog(dialog);
+
   const QuestTracker& tracker = found->second;
-  const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
+  const std::string task = QuestType::Description(type, tracker.threshold, client_.language);
   const std::string resource = tracker.rewardResourceType();
-  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
-                session.user.withBonuses(resource, tracker.rewardAmount()), resource,
-                /*rating_reward=*/is_in_top_league ? 0 : tracker.rating_reward, type);
+  const std::uint32_t reward = session.user.withBonuses(resource, tracker.rewardAmount());
+  std::uint32_t rating_reward = tracker.rating_reward;
+  const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
+  if (is_in_top_league) rating_reward = 0;
+  dialog.fillup(task, reward, resource, rating_reward, type);
 }
 
-void DailyQuests::consume(const std::string& type) {
-  client_.requests.modalCommand(
-      "misc", "consume_quest_reward", {{"id", type}}, [this, type](const runtime::RecordPtr& answer) {
-        if (!answer || answer->contains("error")) return;
-        const core::Language& language = client_.language;
-        client_.gui.sounds.Play("victory");
-        client_.gui.sounds.Play("income");
-        GameSession& session = *client_.session;
-        ++session.user.stats.quests_done;
-        const auto tracker = session.login->daily_quests_tracker.find(type);
-        if (tracker != session.login->daily_quests_tracker.end()) tracker->second.consume();
-        client_.track.CustomEvent(platform::Metric::QUEST_CONSUMED);
-        processAndShowQuestReward(
-            client_, language.tr("КВЕСТ", "DAILY QUEST"),
-            language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
-                        "You've completed this quest with honor and get these rewards:"),
-            *answer);
-      });
+void DailyQuests::collectReward(const std::string& type) {
+  const auto on_answer = [this, type](const runtime::RecordPtr& answer) {
+    const bool is_collected = answer && !answer->contains("error");
+    if (is_collected) showReward(type, *answer);
+  };
+  client_.requests.modalCommand("misc", "consume_quest_reward", {{"id", type}}, on_answer);
+}
+
+void DailyQuests::showReward(const std::string& type, const runtime::Record& answer) {
+  client_.gui.sounds.Play("victory");
+  client_.gui.sounds.Play("income");
+  GameSession& session = *client_.session;
+  ++session.user.stats.quests_done;
+  auto& trackers = session.login->daily_quests_tracker;
+  const auto tracker = trackers.find(type);
+  if (tracker != trackers.end()) tracker->second.consume();  // marks the reward as collected
+  client_.track.CustomEvent(platform::Metric::QUEST_CONSUMED);
+
+  const core::Language& language = client_.language;
+  const std::string_view title = language.tr("КВЕСТ", "DAILY QUEST");
+  const std::string_view text =
+      language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
+                  "You've completed this quest with honor and get these rewards:");
+  processAndShowQuestReward(client_, title, text, answer);
 }
 
 }  // namespace lobby

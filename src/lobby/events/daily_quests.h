@@ -1,7 +1,9 @@
-// The quests of a day.
+// The quests of a day. Each is opened by `Navigator::showQuestTracker`.
 #pragma once
 
 #include <string>
+
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -16,7 +18,8 @@ class DailyQuests {
 
  private:
   void fillQuestTracker(const std::string& type);
-  void consume(const std::string& type);  // collects the reward
+  void collectReward(const std::string& type);
+  void showReward(const std::string& type, const runtime::Record& answer);
 
   Client& client_;
 };

@@ -7,6 +7,7 @@
 
 namespace lobby {
 
+// Returns those of the cards that the player doesn't own.
 inline ItemIds missingCards(const User& user, const ItemIds& cards) {
   ItemIds missing;
   for (const std::string& card : cards) {
@@ -15,9 +16,11 @@ inline ItemIds missingCards(const User& user, const ItemIds& cards) {
   return missing;
 }
 
-// Whole hours of Unix time, as the server counts it
+// Returns the number of whole hours since 1970, by the server's clock.
 inline std::uint32_t currentHour(const GameSession& session) {
-  return static_cast<std::uint32_t>(std::floor(session.serverTime() / 3600e3));
+  constexpr double millisecondsPerHour = 3600e3;
+  const double hours = session.serverTime() / millisecondsPerHour;
+  return static_cast<std::uint32_t>(std::floor(hours));
 }
 
 }  // namespace lobby

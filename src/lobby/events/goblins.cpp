@@ -16,23 +16,27 @@ using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
-static constexpr std::size_t leastKnownCells = 25;  // of the map, before a goblin comes
+static constexpr std::size_t leastKnownCells = 25;  // before a goblin appears on the map
 
 Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy(*client.application.clock)) {
   client.navigator.showGoblins = [this] { showGoblins(); };
+  // If the file is missing or broken, the error is logged, and there are no riddles.
   client.application.errors.guard([&] {
-    const Record file = runtime::parse(client.application.readText("assets/data/riddles.json"));
-    riddles_ = readRiddles(member(file, std::string(client.language.code()).c_str()), client.application.log);
+    const Record lists = runtime::parse(client.application.readText("assets/data/riddles.json"));
+    const std::string language(client.language.code());  // such as "en"
+    riddles_ = readRiddles(member(lists, language.c_str()), client.application.log);
   });
 }
+
+static bool isText(const Record& value) { return value.is_string(); }
 
 std::vector<Riddle> Goblins::readRiddles(const Record& list, runtime::Log& log) {
   std::vector<Riddle> riddles;
   // Such as ["What has keys but opens no doors?", "A piano", "A thief", "A castle", "A goblin"];
   // the first answer is correct.
   for (const Record& texts : list) {
-    const bool is_valid = texts.is_array() && texts.size() == 5 &&
-                          std::ranges::all_of(texts, [](const Record& text) { return text.is_string(); });
+    const bool has_five_entries = texts.is_array() && texts.size() == 5;
+    const bool is_valid = has_five_entries && std::ranges::all_of(texts, isText);
     if (is_valid) {
       riddles.push_back({texts[0], {texts[1], texts[2], texts[3], texts[4]}});
     } else {
@@ -47,19 +51,23 @@ bool Goblins::areHere() const {
   return event && event->type == WeeklyEventType::GOBLINS;
 }
 
+// Shows how long the goblins will stay.
 void Goblins::showGoblins() {
   Dialog_WeeklyEventGoblin& dialog = client_.dialogs.get<Dialog_WeeklyEventGoblin>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto tick = [this, &dialog] {
     if (!areHere()) return client_.frame.closeModalDialog(dialog);
-    dialog.update(client_.session->active_weeklyevent()->finish_time - client_.loop.clock.now());
+    const double event_end = client_.session->active_weeklyevent()->finish_time;
+    const double seconds_left = event_end - client_.loop.clock.now();
+    dialog.update(seconds_left);
   };
   client_.frame.showModalDialog(dialog, {.on_tick = tick});
 }
 
 std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t> storage) {
   const GameSession& session = *client_.session;
-  if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
+  const bool canAskRiddle = areHere() && session.user.weeklyEventAttemptAllowed() && !riddles_.empty();
+  if (!canAskRiddle) return {};
 
   // Each word of the storage contains a cell and its coordinates. Later words replace earlier ones.
   std::map<std::uint32_t, std::uint32_t> words_by_coordinates;
@@ -69,23 +77,34 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   }
   const bool is_map_hardly_known = words_by_coordinates.size() < leastKnownCells;
   if (is_map_hardly_known) return {};
+
   std::vector<std::uint32_t> empty_cells;
   for (const auto& [coordinates, word] : words_by_coordinates) {
     const Cell cell = Cell::Decode(CellWord::cell(word));
     const bool is_empty = cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS;
     if (is_empty) empty_cells.push_back(word);
   }
-
-  std::vector<std::uint32_t> elements;  // those whose goblin has a card that the player lacks
-  const auto& cards_by_element = session.items.goblin_cards_by_element;
-  for (std::uint32_t element = 0; element < cards_by_element.size(); ++element) {
-    if (!missingCards(session.user, cards_by_element[element]).empty()) elements.push_back(element);
-  }
+  const std::vector<std::uint32_t> elements = elementsWithPrizes();
   if (empty_cells.empty() || elements.empty()) return {};
 
-  const std::uint32_t word = empty_cells[rng_.Exclusive(static_cast<std::uint32_t>(empty_cells.size()))];
-  return CustomObject{.cell = {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))},
-                      .element = elements[currentHour(session) % elements.size()]};
+  const auto num_cells = static_cast<std::uint32_t>(empty_cells.size());
+  const std::uint32_t word = empty_cells[rng_.Exclusive(num_cells)];
+  CustomObject goblin;
+  goblin.cell = {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
+  goblin.element = elements[currentHour(session) % elements.size()];  // a different one every hour
+  return goblin;
+}
+
+// There is a goblin for each element. Returns the elements whose goblin has a card that the player lacks.
+std::vector<std::uint32_t> Goblins::elementsWithPrizes() const {
+  const GameSession& session = *client_.session;
+  const auto& cards_by_element = session.items.goblin_cards_by_element;
+  std::vector<std::uint32_t> elements;
+  for (std::uint32_t element = 0; element < cards_by_element.size(); ++element) {
+    const ItemIds missing = missingCards(session.user, cards_by_element[element]);
+    if (!missing.empty()) elements.push_back(element);
+  }
+  return elements;
 }
 
 void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin) {
@@ -93,47 +112,64 @@ void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> re
   const auto on_answer = [this, element = goblin.element,
                           removeGoblin = std::move(removeGoblin)](const RecordPtr& answer) {
     const bool can_try_again = !answer && areHere();
-    if (can_try_again) return;
+    if (can_try_again) return;  // the goblin stays on the map
     removeGoblin();
-    if (!answer) return;
-    client_.session->user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
-    const std::uint32_t riddle_index = toUnsigned(member(*answer, "qidx"));
-    if (riddle_index < riddles_.size()) return showGoblinRiddle(element, riddles_[riddle_index]);
-    client_.requests.showNoticeBox(
-        client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
-        client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
-                            "The goblin forgot his riddle and ran away. Look for him later!"));
+    if (answer) askRiddle(element, *answer);
   };
-  // The server draws one of this many riddles.
-  client_.requests.modalCommand("misc", "start_weeklyevent_goblin_session", {{"nq", riddles_.size()}},
-                                on_answer);
+  const std::size_t num_riddles = riddles_.size();  // the server draws one of them
+  client_.requests.modalCommand("misc", "start_weeklyevent_goblin_session", {{"nq", num_riddles}}, on_answer);
+}
+
+// Shows the riddle that the server has drawn for the player.
+void Goblins::askRiddle(std::uint32_t element, const Record& answer) {
+  const double next_attempt_ms = toNumber(member(answer, "new_cd_ms"));
+  client_.session->user.resetWeeklyEventCooldown(next_attempt_ms * 0.001);  // in seconds
+
+  const std::uint32_t riddle_index = toUnsigned(member(answer, "qidx"));
+  if (riddle_index < riddles_.size()) return showGoblinRiddle(element, riddles_[riddle_index]);
+  client_.requests.showNoticeBox(
+      client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
+      client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
+                          "The goblin forgot his riddle and ran away. Look for him later!"));
 }
 
 void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  std::array<std::size_t, 4> permutations{0, 1, 2, 3};  // the answer on each button; 0 is correct
+
+  // The index of the answer on each button. Answer 0 is correct.
+  std::array<std::size_t, 4> permutations{0, 1, 2, 3};
   for (std::size_t i = 0; i < permutations.size(); ++i) {
+    // Exchanges this answer for a random one of those that haven't got their place yet.
     const auto answers_left = static_cast<std::uint32_t>(permutations.size() - i);
-    std::swap(permutations[i], permutations[i + rng_.Exclusive(answers_left)]);
+    const std::size_t chosen = i + rng_.Exclusive(answers_left);
+    std::swap(permutations[i], permutations[chosen]);
     const bool is_correct = permutations[i] == 0;
-    client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, is_correct] {
-      client_.gui.sounds.Play(is_correct ? "win" : "gong");
-      dialog.stopTimer();
-      if (is_correct) return collectPrize(element);
-      showVerdict(/*correct=*/false, /*on_closed=*/{});
-    });
+    client_.frame.onClick(*dialog.btn_answers[i],
+                          [this, element, is_correct] { chooseAnswer(element, is_correct); });
   }
   dialog.fillup(riddle, permutations, element);
   client_.frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
-// Shows the verdict for a while, then closes the riddle.
+// Called when the player clicks one of the riddle's answers.
+void Goblins::chooseAnswer(std::uint32_t element, bool is_correct) {
+  client_.gui.sounds.Play(is_correct ? "win" : "gong");
+  client_.dialogs.get<Dialog_Riddle>().stopTimer();
+  if (is_correct) {
+    collectPrize(element);
+  } else {
+    showVerdict(/*correct=*/false, /*on_closed=*/{});
+  }
+}
+
+// Shows for a while whether the answer was correct, then closes the riddle.
 void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
-  dialog.onAnswer(correct, [this, &dialog, on_closed = std::move(on_closed)] {
+  const auto close = [this, &dialog, on_closed = std::move(on_closed)] {
     client_.frame.closeModalDialog(dialog, on_closed, Frame::instantly);
-  });
+  };
+  dialog.onAnswer(correct, /*on_verdict_shown=*/close);
 }
 
 // Requests the prize for the correct answer, and shows the verdict and then the prize.
@@ -141,6 +177,7 @@ void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);  // the server expects one
+
   const auto is_verdict_shown = std::make_shared<bool>(false);
   const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
     // Null if the server can't be reached. This is called again when it has answered.
@@ -148,15 +185,20 @@ void Goblins::collectPrize(std::uint32_t element) {
       *is_verdict_shown = true;
       return showVerdict(/*correct=*/true, /*on_closed=*/{});
     }
+
     const std::string card_id = toText(member(*answer, "card_id"));
-    client_.session->user.appendConquestCardShards(card_id, toUnsigned(member(*answer, "shards_gain")));
+    const std::uint32_t shards_gain = toUnsigned(member(*answer, "shards_gain"));
+    client_.session->user.appendConquestCardShards(card_id, shards_gain);
     const auto showPrize = [this, card_id] {
       client_.gui.sounds.Play("prize_mystery");
       client_.gui.sounds.Play("victory");
       showShards(client_, card_id);
     };
-    if (*is_verdict_shown) return showPrize();
-    showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
+    if (*is_verdict_shown) {
+      showPrize();
+    } else {
+      showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
+    }
   };
   client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
                                on_answer);

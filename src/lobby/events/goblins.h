@@ -1,4 +1,5 @@
 // Goblins who are on the world map in some weeks, and reward answers to their riddles.
+// `Navigator::showGoblins` shows how long they will stay.
 #pragma once
 
 #include <functional>
@@ -29,7 +30,10 @@ class Goblins {
 
  private:
   void showGoblins();
+  std::vector<std::uint32_t> elementsWithPrizes() const;
+  void askRiddle(std::uint32_t element, const runtime::Record& answer);
   void showGoblinRiddle(std::uint32_t element, const Riddle& riddle);
+  void chooseAnswer(std::uint32_t element, bool is_correct);
   void showVerdict(bool correct, std::function<void()> on_closed);
   void collectPrize(std::uint32_t element);
   bool areHere() const;

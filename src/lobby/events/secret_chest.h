@@ -1,5 +1,7 @@
-// A crystal chest that can be opened after a while.
+// A crystal chest that can be opened after a while. Shown by `Navigator::showSecretChest`.
 #pragma once
+
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -12,6 +14,8 @@ class SecretChest {
 
  private:
   void open();
+  void takeCoins(const runtime::RecordPtr& answer);
+
   Client& client_;
 };
 

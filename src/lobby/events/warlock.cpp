@@ -26,16 +26,21 @@ std::string Warlock::findOfferedCard() const {
   const bool is_here = event && event->type == WeeklyEventType::WARLOCK;
   const ItemIds cards = missingCards(session.user, session.items.warlock_cards);
   if (!is_here || cards.empty()) return "";
+
   runtime::PRNG random(/*seed=*/currentHour(session));  // draws the same card during the whole hour
-  return cards[random.nextUnsignedInt() % cards.size()];
+  const std::size_t index = random.nextUnsignedInt() % cards.size();
+  return cards[index];
 }
 
 // Shows the card that the player can win with an attempt, or the time until the next attempt.
 void Warlock::refill_attempt() {
   offered_card_ = findOfferedCard();
   const bool is_attempt_allowed = !offered_card_.empty() && client_.session->user.weeklyEventAttemptAllowed();
-  if (!is_attempt_allowed) return showWaiting(/*after_reveal=*/false);
-  showOfferedCard();
+  if (is_attempt_allowed) {
+    showOfferedCard();
+  } else {
+    showWaiting(/*after_reveal=*/false);
+  }
 }
 
 void Warlock::showOfferedCard() {
@@ -49,11 +54,33 @@ void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next_attempt = session.user.nextWeeklyEventAttemptTime();
   const bool is_over = findOfferedCard().empty();  // the event has ended, or no card is left to win
-  if (is_over || next_attempt >= session.active_weeklyevent()->finish_time) next_attempt.reset();
+  if (is_over) {
+    next_attempt.reset();
+  } else {
+    const double event_end = session.active_weeklyevent()->finish_time;
+    if (next_attempt >= event_end) next_attempt.reset();
+  }
   client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
 }
 
 void Warlock::showWarlock() {
+  setClickHandlers();
+  // Called when the screen opens, and when the player returns to it from another view
+  const auto fill = [this] {
+    const bool has_to_choose_cup = hidden_prize_.has_value();  // the player has already paid
+    if (has_to_choose_cup) {
+      shuffle();
+    } else {
+      refill_attempt();
+    }
+  };
+  const auto tick = [this] { updateScreen(); };
+  const auto forgetPrize = [this] { hidden_prize_.reset(); };
+  client_.frame.showScreen(client_.screens.get<Screen_WarlockEvent>(),
+                           {.fill = fill, .on_tick = tick, .on_end = forgetPrize});
+}
+
+void Warlock::setClickHandlers() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_gamble, [this] { bet(); });
@@ -62,28 +89,26 @@ void Warlock::showWarlock() {
   for (std::size_t cup = 0; cup < screen.reveal_buttons.size(); ++cup) {
     frame.onClick(*screen.reveal_buttons[cup], [this, cup] { on_reveal(cup); });
   }
-  // Called when the screen opens, and when the player returns to it from another view
-  const auto fill = [this] {
-    const bool has_to_choose_cup = hidden_prize_.has_value();  // the player has already paid
-    if (has_to_choose_cup) return shuffle();
-    refill_attempt();
-  };
-  const auto tick = [this, &screen] {
-    const User& user = client_.session->user;
-    screen.update(user.catalysts());
-    const bool is_waiting_over = screen.attemptBlocked() && user.weeklyEventAttemptAllowed();
-    if (!is_waiting_over) return;
-    refill_attempt();  // looks for a card that the player can win now
-    if (!offered_card_.empty()) client_.gui.sounds.Play("restocking");
-  };
-  frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = [this] { hidden_prize_.reset(); }});
 }
 
+// Called in each frame.
+void Warlock::updateScreen() {
+  Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
+  const User& user = client_.session->user;
+  screen.update(user.catalysts());
+  const bool is_waiting_over = screen.attemptBlocked() && user.weeklyEventAttemptAllowed();
+  if (!is_waiting_over) return;
+
+  refill_attempt();  // looks for a card that the player can win now
+  if (!offered_card_.empty()) client_.gui.sounds.Play("restocking");
+}
+
+// Called when the player clicks the button for an attempt. Asks whether to pay for it.
 void Warlock::bet() {
-  client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS,
-                                             [this](bool yes, const Requests::Price& agreed) {
-                                               if (yes) requestPrize(agreed);
-                                             });
+  const auto on_decision = [this](bool yes, const Requests::Price& agreed) {
+    if (yes) requestPrize(agreed);
+  };
+  client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS, on_decision);
 }
 
 // Pays for an attempt. The server's answer already contains the result, but the player only sees it after
@@ -93,18 +118,24 @@ void Warlock::requestPrize(const Requests::Price& agreed) {
   client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
     if (!answer) return refill_attempt();  // another click repeats this request, and isn't paid twice
-    User& user = client_.session->user;
-    user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
-    user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
-    hidden_prize_ = toText(member(*answer, "card_id"));
-    const bool has_won = !hidden_prize_->empty();
-    if (has_won) {
-      user.appendConquestCardShards(*hidden_prize_, toUnsigned(member(*answer, "shards_gain")));
-    }
+    takePrize(*answer);
     shuffle();
   };
   client_.requests.modalCommand("misc", "start_weeklyevent_warlock_session",
                                 {{"target_card_id", offered_card_}}, agreed, on_answer);
+}
+
+// Updates the player's record, and remembers the prize until the player has chosen a cup.
+void Warlock::takePrize(const runtime::Record& answer) {
+  User& user = client_.session->user;
+  const double next_attempt_ms = toNumber(member(answer, "new_cd_ms"));
+  user.resetWeeklyEventCooldown(next_attempt_ms * 0.001);  // in seconds
+  user.adjustCatalysts(toUnsigned(member(answer, "catalysts")));
+
+  const std::string card_id = toText(member(answer, "card_id"));
+  hidden_prize_ = card_id;
+  const bool has_won = !card_id.empty();
+  if (has_won) user.appendConquestCardShards(card_id, toUnsigned(member(answer, "shards_gain")));
 }
 
 // Shuffles the cups. Called again if the player opens another view before choosing one.
@@ -116,16 +147,18 @@ void Warlock::shuffle() {
   screen.animateGamble();
 }
 
+// Called when the player has chosen a cup. Any cup contains the prize, if there is one.
 void Warlock::on_reveal(std::size_t cup) {
   client_.gui.sounds.Play("prize_mystery");
   const std::string card_id = hidden_prize_.value_or("");
   hidden_prize_.reset();
   const bool has_won = !card_id.empty();
-  client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, [this, has_won, card_id] {
+  const auto showPrize = [this, has_won, card_id] {
     client_.gui.sounds.Play(has_won ? "win" : "gong");
     if (has_won) showShards(client_, card_id);
     showWaiting(/*after_reveal=*/true);
-  });
+  };
+  client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, /*on_close=*/showPrize);
 }
 
 }  // namespace lobby

@@ -1,4 +1,5 @@
-// The warlock's game: catalysts for a chance to win shards of one of his cards.
+// The warlock's game: catalysts for a chance to win shards of one of his cards. Opened by
+// `Navigator::showWarlock`.
 #pragma once
 
 #include <cstdint>
@@ -20,10 +21,13 @@ class Warlock {
  private:
   std::string findOfferedCard() const;  // the card of this hour, or "" if there is none
   void refill_attempt();
+  void setClickHandlers();
+  void updateScreen();
   void showOfferedCard();
   void showWaiting(bool after_reveal);
   void bet();
   void requestPrize(const Requests::Price& agreed);
+  void takePrize(const runtime::Record& answer);
   void shuffle();
   void on_reveal(std::size_t cup);
   std::uint32_t price() const;
