@@ -92,6 +92,7 @@ void Arena::createOffer() {
            .success_metric = Metric::ARENA_OFFER_CREATED});
 }
 
+// `place` is the offer's place on the screen. Accepting it costs the same bet.
 void Arena::acceptOffer(std::size_t place) {
   const ArenaOffer& offer = *offers_[place];
   makeBet({.coins = offer.bet,

@@ -17,38 +17,48 @@ static const struct {
   const char *board, *map_setting;
   double stupid_move_chance;
 } missions[] = {
-    {"c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
-     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
-     "c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
-     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
-     2,
-     10,
-     "tutorial",
-     "water",
-     0.7},
-    {"c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
-     "w_yellow_catpaw:3;w_red_hatchet:3",
-     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
-     "c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
-     "w_yellow_catpaw:3;w_red_hatchet:3",
-     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "w_blue_wand", "w_green_needler"},
-     2,
-     20,
-     "mode_boss",
-     "air",
-     0.6},
-    {"sp_red_smash:1;w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;"
-     "w_yellow_catpaw:1;c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;"
-     "d_blue_cascade:2",
-     {"d_green_vines", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "sp_red_smash"},
-     "w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;w_yellow_catpaw:1;"
-     "c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;d_blue_cascade:2",
-     {"d_green_vines", "c_yellow_imp", "w_yellow_catpaw", "c_green_driad", "c_yellow_imp", "d_red_arrow"},
-     3,
-     30,
-     "mode_boss",
-     "fire",
-     0.5},
+    {.deck = "c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
+     .hand = {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp",
+              "c_blue_sprite"},
+     .boss_deck = "c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
+     .boss_hand = {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp",
+                   "c_blue_sprite"},
+     .boss_hp = 2,
+     .boss_rating = 10,
+     .board = "tutorial",
+     .map_setting = "water",
+     .stupid_move_chance = 0.7},
+    {.deck =
+         "c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
+         "w_yellow_catpaw:3;w_red_hatchet:3",
+     .hand = {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp",
+              "c_blue_sprite"},
+     .boss_deck =
+         "c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
+         "w_yellow_catpaw:3;w_red_hatchet:3",
+     .boss_hand = {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "w_blue_wand",
+                   "w_green_needler"},
+     .boss_hp = 2,
+     .boss_rating = 20,
+     .board = "mode_boss",
+     .map_setting = "air",
+     .stupid_move_chance = 0.6},
+    {.deck =
+         "sp_red_smash:1;w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;"
+         "w_yellow_catpaw:1;c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;"
+         "d_blue_cascade:2",
+     .hand = {"d_green_vines", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp",
+              "sp_red_smash"},
+     .boss_deck =
+         "w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;w_yellow_catpaw:1;"
+         "c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;d_blue_cascade:2",
+     .boss_hand = {"d_green_vines", "c_yellow_imp", "w_yellow_catpaw", "c_green_driad", "c_yellow_imp",
+                   "d_red_arrow"},
+     .boss_hp = 3,
+     .boss_rating = 30,
+     .board = "mode_boss",
+     .map_setting = "fire",
+     .stupid_move_chance = 0.5},
 };
 static_assert(std::size(missions) == NUM_MISSIONS);
 

@@ -87,6 +87,7 @@ void OpponentWait::handlePush(const Record& push) {
   if (isEndOfDuel && isAboutFoundDuel) handleCalledOffDuel();
 }
 
+// Called when the server has found an opponent. `push` describes the duel.
 void OpponentWait::handleFoundDuel(const Record& push) {
   try {
     found_duel_ = readDuel(push);
@@ -100,7 +101,7 @@ void OpponentWait::handleFoundDuel(const Record& push) {
   if (isAgainstBot) {
     startFoundDuel();
   } else {
-    sendReady();
+    sendReady();  // the duel starts when both players are ready
   }
 }
 

@@ -24,33 +24,36 @@ static const struct {
   std::uint32_t tried_metric, won_metric;
   core::Text help;
 } trials[numTrials] = {
-    {titanTrial,
-     nullptr,
-     platform::StaticConfig::PORTAL_SEAL2_ID,
-     Metric::PORTAL_STAGE1_TRIED,
-     Metric::PORTAL_STAGE1_VICTORY,
-     {"Проверьте благосклонность госпожи удачи. Поразите случайных врагов гневом самой мощной карты, "
-      "остерегайтесь заминированных ячеек. Количество попыток ограничено.",
-      "Test your luck. Strike random enemies with the wrath of the mighty Titan. Beware of mines. The "
-      "number of attempts is limited."}},
-    {mortalTrial,
-     platform::StaticConfig::PORTAL_SEAL2_ID,
-     platform::StaticConfig::PORTAL_SEAL3_ID,
-     Metric::PORTAL_STAGE2_TRIED,
-     Metric::PORTAL_STAGE2_VICTORY,
-     {"Аккуратно и с умом выкладывайте карты заклятий, чтобы одержать верх в этом режиме. Победа "
-      "присуждается игроку с наибольшим показателем здоровья.",
-      "Test your skill. Use powerful spell cards to weaken your opponent's cards, but keep an eye on yours. "
-      "Whoever has more health left wins."}},
-    {powerTrial,
-     platform::StaticConfig::PORTAL_SEAL3_ID,
-     nullptr,
-     Metric::PORTAL_STAGE3_TRIED,
-     Metric::PORTAL_STAGE3_VICTORY,
-     {"Бойцы вашей колоды по очереди выходят против 20 врагов. Награда зависит от того, насколько далеко "
-      "вы пройдете по тропе испытаний.",
-      "Test your might. Use 20 unit cards from your deck to match enemy cards on the Path of Trials. Your "
-      "reward depends on how far you get."}},
+    {.prepare = titanTrial,
+     .seal = nullptr,
+     .next_seal = platform::StaticConfig::PORTAL_SEAL2_ID,
+     .tried_metric = Metric::PORTAL_STAGE1_TRIED,
+     .won_metric = Metric::PORTAL_STAGE1_VICTORY,
+     .help =
+         {"Проверьте благосклонность госпожи удачи. Поразите случайных врагов гневом самой мощной карты, "
+          "остерегайтесь заминированных ячеек. Количество попыток ограничено.",
+          "Test your luck. Strike random enemies with the wrath of the mighty Titan. Beware of mines. The "
+          "number of attempts is limited."}},
+    {.prepare = mortalTrial,
+     .seal = platform::StaticConfig::PORTAL_SEAL2_ID,
+     .next_seal = platform::StaticConfig::PORTAL_SEAL3_ID,
+     .tried_metric = Metric::PORTAL_STAGE2_TRIED,
+     .won_metric = Metric::PORTAL_STAGE2_VICTORY,
+     .help =
+         {"Аккуратно и с умом выкладывайте карты заклятий, чтобы одержать верх в этом режиме. Победа "
+          "присуждается игроку с наибольшим показателем здоровья.",
+          "Test your skill. Use powerful spell cards to weaken your opponent's cards, but keep an eye on yours. "
+          "Whoever has more health left wins."}},
+    {.prepare = powerTrial,
+     .seal = platform::StaticConfig::PORTAL_SEAL3_ID,
+     .next_seal = nullptr,
+     .tried_metric = Metric::PORTAL_STAGE3_TRIED,
+     .won_metric = Metric::PORTAL_STAGE3_VICTORY,
+     .help =
+         {"Бойцы вашей колоды по очереди выходят против 20 врагов. Награда зависит от того, насколько далеко "
+          "вы пройдете по тропе испытаний.",
+          "Test your might. Use 20 unit cards from your deck to match enemy cards on the Path of Trials. Your "
+          "reward depends on how far you get."}},
 };
 
 // Explain how the trials are unlocked
