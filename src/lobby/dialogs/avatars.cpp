@@ -50,7 +50,7 @@ static std::shared_ptr<runtime::Image> createAvatarImage(const PicturePtr& pictu
   if (picture) texture = std::make_shared<runtime::Texture>(picture);
   const auto image = std::make_shared<runtime::Image>(texture);
   image->name = widgetName;
-  image->hitByPixels = true;
+  image->hitByPixels = true;  // clicks beside a triangular avatar don't hit it
   image->setWidth(width);
   image->setHeight(height);
   return image;

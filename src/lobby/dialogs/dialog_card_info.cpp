@@ -75,12 +75,13 @@ void Dialog_CardInfo::placeCloseButton() {
 
 // Resizes the description to the space that the parts below it leave.
 void Dialog_CardInfo::fitDescription() {
-  double height = 304;
+  double height = 304;  // if there is nothing below it
   if (wg_skill_.visible) {
     height = 110;
   } else if (wg_dissipation_.visible || upgraded_card_mode) {
     height = 138;
   }
+
   constexpr double margins = 12;
   wg_description_.resize({wg_description_.size().x, height});
   lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - margins);
@@ -189,7 +190,7 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
   const std::string& name = session.items.find(workshop)->name;
   const bool isWorkshopBuilt = session.user.inventoryBuilding(workshop);
   if (isWorkshopBuilt) {
-    const std::uint32_t needed_level = item.sku().tier;
+    const std::uint32_t needed_level = item.sku().tier;  // as in texts, which count levels from 1
     lbl_upgrade_caution_.setText(gui.language.tr("* Для апгрейда нужно здание «%1» ур. %2",
                                                  "* '%1' level %2 is required for upgrades",
                                                  {name, needed_level}));

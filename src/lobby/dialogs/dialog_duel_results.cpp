@@ -65,7 +65,7 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   lbl_mmr_.setText(mmr);  // such as "1 210 (+15)"
   wg_emeralds_.visible = results.first_victory_emeralds > 0;
   lbl_emeralds_.setText("+" + std::to_string(results.first_victory_emeralds));
-  lbl_time_.setText(core::FormatClockTimeInterval(results.duration_sec * 1000));
+  lbl_time_.setText(core::FormatClockTimeInterval(/*ms=*/results.duration_sec * 1000));
   lbl_turns_.setText(std::to_string(results.total_turns));
   lbl_special_cards_.setText(std::to_string(results.special_cards_used.size()));
 
