@@ -32,9 +32,12 @@ void Account::showSettings() {
   handleSwitches();
   frame.onClick(dialog.btn_support, [this] { showSupport(); });
   frame.onClick(dialog.btn_switch_account, [this] { showAccounts(); });
-  frame.onClick(dialog.btn_goto_community,
-                [this] { client_.device.openURL(client_.launcher.currentAccount()->community_uri); });
-  sync_active_account();
+  frame.onClick(dialog.btn_goto_community, [this] {
+    const UserAccountBundle& account = *client_.launcher.currentAccount();
+    client_.device.openURL(account.community_uri);  // the game's page in the social network
+  });
+
+  sync_active_account();  // fills the dialog
   frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
@@ -47,6 +50,7 @@ void Account::handleSwitches() {
   frame.onClick(dialog.btn_sound_on, [this] { setSound(false); });
   frame.onClick(dialog.btn_music_off, [this] { setMusic(true); });
   frame.onClick(dialog.btn_music_on, [this] { setMusic(false); });
+
   // These say what a click does.
   frame.onClick(dialog.btn_turn_fullscreen_on, [this] {
     client_.track.CustomEvent(Metric::ENTERED_FULLSCREEN);
@@ -72,20 +76,32 @@ void Account::sync_active_account() {
   const Launcher& launcher = client_.launcher;
   client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(launcher.currentAccountIndex());
 
-  // Such as "v1.1.0en (de)", if the game is in English and the device in German
-  const std::string version = "v" + client_.device.appVersion().value_or("") +
-                              std::string(client_.language.code()) + " (" + client_.device.language() + ")";
   const GameSession& session = *client_.session;
+  Dialog_Settings::Account account;
+  account.qvuid = session.user.qvuid();
+  account.avatar_url = session.user_profile.pic_normal_url;
+  account.has_community = !launcher.currentAccount()->community_uri.empty();
+  account.can_switch = launcher.accounts().size() > 1;
+  account.can_ask_support = canAskSupport();
+  account.version = versionAndLanguages();
+  client_.dialogs.get<Dialog_Settings>().fillup(account, client_.options.sound_on, client_.options.music_on);
+}
+
+// Players can send a ticket every 20 hours.
+bool Account::canAskSupport() const {
   constexpr double secondsBetweenTickets = 20 * 3600;
-  const auto& last_ticket = session.login->last_support_ticket_sent;
-  client_.dialogs.get<Dialog_Settings>().fillup(
-      {.qvuid = session.user.qvuid(),
-       .avatar_url = session.user_profile.pic_normal_url,
-       .has_community = !launcher.currentAccount()->community_uri.empty(),
-       .can_switch = launcher.accounts().size() > 1,
-       .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > secondsBetweenTickets,
-       .version = version},
-      client_.options.sound_on, client_.options.music_on);
+  const std::optional<double>& last_ticket = client_.session->login->last_support_ticket_sent;
+  if (!last_ticket) return true;
+  const double seconds_passed = client_.loop.clock.now() - *last_ticket;
+  return seconds_passed > secondsBetweenTickets;
+}
+
+// Such as "v1.1.0en (de)", if the game is in English and the device in German
+std::string Account::versionAndLanguages() const {
+  const std::string version = client_.device.appVersion().value_or("");
+  const std::string game_language(client_.language.code());
+  const std::string device_language = client_.device.language();
+  return "v" + version + game_language + " (" + device_language + ")";
 }
 
 // A request for help
@@ -95,86 +111,107 @@ void Account::showSupport() {
   Frame& frame = client_.frame;
   frame.closeOnClick(dialog.btn_close, dialog);
   frame.onClick(dialog.btn_send, [this] { sendTicket(); });
-  frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_text.takeFocus(); }});
+  const auto focusTextField = [&dialog] { dialog.lbl_text.takeFocus(); };
+  frame.showModalDialog(dialog, {.on_open = focusTextField});
 }
 
 static bool containsSwearings(Client& client, const std::string& text) {
-  const auto word_lists = runtime::parse(client.application.readText("assets/data/chat_filter.json"));
-  return core::ChatBadwordsFilter(word_lists, client.application.random).containsSwearings(text);
+  const std::string word_lists = client.application.readText("assets/data/chat_filter.json");
+  const core::ChatBadwordsFilter filter(runtime::parse(word_lists), client.application.random);
+  return filter.containsSwearings(text);
 }
 
 void Account::sendTicket() {
   constexpr std::size_t minLength = 15;  // characters; shorter texts can't explain anything
-  Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
-  const std::string text = dialog.lbl_text.text();
+  const std::string text = client_.dialogs.get<Dialog_Support>().lbl_text.text();
   // Malformed tickets are sent, too. They are only marked for the support.
   const bool isMalformed = runtime::length(text) < minLength || containsSwearings(client_, text);
-  client_.requests.modalCommand(
-      "misc", "support_ticket", {{"text", text}, {"malformed", isMalformed}},
-      [this, &dialog](const runtime::RecordPtr& answer) {
-        client_.frame.closeModalDialog(dialog);
-        if (!answer) return;
-        client_.session->login->last_support_ticket_sent = client_.loop.clock.now();
-        client_.dialogs.get<Dialog_Settings>().btn_support.setEnabled(false);
-        client_.requests.showNoticeBox(
-            client_.language.tr("ЗАПРОС", "TICKET"),
-            client_.language.tr(
-                "Ваше обращение принято. В ближайшее время оно будет рассмотрено. Удачи в игре!",
-                "Your ticket is being processed. Good luck in the game!"));
-      });
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Support>());
+    if (answer) onTicketSent();
+  };
+  client_.requests.modalCommand("misc", "support_ticket", {{"text", text}, {"malformed", isMalformed}},
+                                on_answer);
+}
+
+void Account::onTicketSent() {
+  client_.session->login->last_support_ticket_sent = client_.loop.clock.now();
+  client_.dialogs.get<Dialog_Settings>().btn_support.setEnabled(false);
+  const std::string_view title = client_.language.tr("ЗАПРОС", "TICKET");
+  const std::string_view message =
+      client_.language.tr("Ваше обращение принято. В ближайшее время оно будет рассмотрено. Удачи в игре!",
+                          "Your ticket is being processed. Good luck in the game!");
+  client_.requests.showNoticeBox(title, message);
 }
 
 // Accounts
 
+// Lets the player switch to another account of this device.
 void Account::showAccounts() {
   Dialog_SwitchAccount& dialog = client_.dialogs.get<Dialog_SwitchAccount>();
   Frame& frame = client_.frame;
   frame.closeOnClick(dialog.btn_close, dialog);
+
   std::vector<Dialog_SwitchAccount::Account> accounts;
   for (const UserAccountBundle& account : client_.launcher.accounts()) {
-    accounts.push_back({account.title, account.login_api->loginPlatform()});
+    const std::uint32_t login_platform = account.login_api->loginPlatform();
+    accounts.push_back({account.title, login_platform});
   }
-  for (std::size_t i = 0; i < std::min(accounts.size(), dialog.accounts.size()); ++i) {
+  const std::size_t used_buttons = std::min(accounts.size(), dialog.accounts.size());
+  for (std::size_t i = 0; i < used_buttons; ++i) {
     frame.onClick(*dialog.accounts[i], [this, i] { switch_account(i); });
   }
   dialog.fillup(accounts);
   frame.showModalDialog(dialog);
 }
 
+// First closes all screens above the kingdom, as their BACK buttons do.
 void Account::switch_account(std::size_t idx) {
-  client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>(), [this, idx] {
-    Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
-    processing.fillup(client_.language.tr("Происходит переключение на новый аккаунт...",
-                                          "Switching to the new account..."));
-    client_.frame.showModalDialog(processing, {}, Frame::instantly);
-    const UserAccountBundle& account = client_.launcher.accounts().at(idx);
-    client_.launcher.switchAccount(account, [this, &account, &processing](bool success) {
-      client_.frame.closeModalDialog(processing, {}, Frame::instantly);
-      if (success) return onSwitched(account);
-      client_.requests.showNoticeBox(
-          client_.language.tr(captions::failure),
-          client_.language.tr("Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
-                              "Could not log in to the account '%1'. You are still in the previous one.",
-                              {account.title}));
-    });
-  });
+  const auto login = [this, idx] { loginTo(client_.launcher.accounts().at(idx)); };
+  client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>(), login);
+}
+
+void Account::loginTo(const UserAccountBundle& account) {
+  Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
+  processing.fillup(
+      client_.language.tr("Происходит переключение на новый аккаунт...", "Switching to the new account..."));
+  client_.frame.showModalDialog(processing, {}, Frame::instantly);
+
+  const auto on_result = [this, &account, &processing](bool success) {
+    client_.frame.closeModalDialog(processing, {}, Frame::instantly);
+    if (success) {
+      onSwitched(account);
+    } else {
+      showSwitchFailure(account);
+    }
+  };
+  client_.launcher.switchAccount(account, on_result);
+}
+
+void Account::showSwitchFailure(const UserAccountBundle& account) {
+  const std::string message = client_.language.tr(
+      "Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
+      "Could not log in to the account '%1'. You are still in the previous one.", {account.title});
+  client_.requests.showNoticeBox(client_.language.tr(captions::failure), message);
 }
 
 void Account::onSwitched(const UserAccountBundle& account) {
   sync_active_account();
-  client_.options.last_account_id =
-      std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
+  const std::uint32_t login_platform = account.login_api->loginPlatform();
+  const std::string_view code = platform::LoginPlatform::shortcodes.at(login_platform);  // such as "fb"
+  client_.options.last_account_id = std::string(code);
   client_.navigator.endTutorials();
-  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), [this] {
-    client_.requests.showNoticeBox(
-        client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),
-        client_.language.tr(
-            "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
-            "сможете переключиться на любой из ваших аккаунтов.",
-            "You've successfully switched to the new account. Everything in the previous one has been "
-            "saved. You can switch back any time."),
-        on_switched_);
-  });
+
+  const auto showSuccess = [this] {
+    const std::string_view title = client_.language.tr("ВЫПОЛНЕНО", "SUCCESS");
+    const std::string_view message = client_.language.tr(
+        "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
+        "сможете переключиться на любой из ваших аккаунтов.",
+        "You've successfully switched to the new account. Everything in the previous one has been "
+        "saved. You can switch back any time.");
+    client_.requests.showNoticeBox(title, message, on_switched_);
+  };
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), showSuccess);
 }
 
 // The player's possessions
@@ -183,13 +220,15 @@ void Account::showPlayerInfoScreen(User& user) {
   Screen_PlayerInfo& screen = client_.screens.get<Screen_PlayerInfo>();
   client_.track.CustomEvent(Metric::VISIT_PLAYERINFO);
   client_.track.ScreenView("player_info");
+  // A click on the amount of a resource explains what the resource is for.
   for (const auto& [resource, btn_info] : screen.counts) {
-    client_.frame.onClick(btn_info, [this, &resource = resource] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(resource.help));
+    const core::Text& explanation = resource.help;
+    client_.frame.onClick(btn_info, [this, &explanation] {
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(explanation));
     });
   }
-  client_.frame.showScreen(screen,
-                           {.fill = [this, &screen, &user] { screen.fillup(user, *client_.session); }});
+  const auto fill = [this, &screen, &user] { screen.fillup(user, *client_.session); };
+  client_.frame.showScreen(screen, {.fill = fill});
 }
 
 }  // namespace lobby

@@ -20,13 +20,18 @@ class Account {
 
  private:
   void sync_active_account();
+  bool canAskSupport() const;
+  std::string versionAndLanguages() const;
   void handleSwitches();
   void setSound(bool on);
   void setMusic(bool on);
   void showSupport();
   void sendTicket();
+  void onTicketSent();
   void showAccounts();
   void switch_account(std::size_t idx);
+  void loginTo(const UserAccountBundle& account);
+  void showSwitchFailure(const UserAccountBundle& account);
   void onSwitched(const UserAccountBundle& account);
 
   Client& client_;

@@ -25,72 +25,92 @@ void Achievements::showAchievements(const User& player) {
   Dialog_Achievements& dialog = client_.dialogs.get<Dialog_Achievements>();
   client_.track.CustomEvent(Metric::VISIT_ACHIEMENTS);
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const auto fill = [this, &dialog, &player] {
-    dialog.fillup(player, *client_.session,
-                  [this](auto row_index, auto button_idx, const auto& reward_slots) {
-                    collect(row_index, button_idx, reward_slots);
-                  });
+  const Dialog_Achievements::Collect collectRewards = [this](std::uint32_t row_index, std::size_t button_idx,
+                                                             const std::vector<std::uint32_t>& reward_slots) {
+    collect(row_index, button_idx, reward_slots);
+  };
+  const auto fill = [this, &dialog, &player, collectRewards] {
+    dialog.fillup(player, *client_.session, collectRewards);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
+// Collects rewards from one row of the dialog. `reward_slots` are the columns whose rewards the player hasn't
+// collected yet, and `button_idx` is the index of the row's button.
 void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
                            const std::vector<std::uint32_t>& reward_slots) {
-  client_.requests.modalCommand(
-      "misc", "collect_achievement_reward", {{"row_index", row_index}, {"reward_slots", reward_slots}},
-      [this, row_index, button_idx, reward_slots](const runtime::RecordPtr& answer) {
-        if (!answer || answer->contains("error")) return;
-        client_.gui.sounds.Play("win");
-        User& user = client_.session->user;
-        for (const std::uint32_t slot : reward_slots) {
-          // Owning this item means that the reward has been collected.
-          const InventorySKU* mark = client_.items.find(AchievementsSet::rewardID(row_index, slot));
-          if (mark) user.putGenericItem(std::make_unique<InventoryItem>(*mark));
-        }
-        client_.requests.applyTotals(*answer);
-        client_.dialogs.get<Dialog_Achievements>().disableRewardButton(button_idx);
-        showCollectedResources(
-            client_,
-            client_.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
-                                "You have truly earned this prize."),
-            ResourceType::EMERALDS, runtime::toUnsigned(runtime::member(*answer, "hardcurrency_gain")));
-        client_.track.CustomEvent(Metric::GOT_ACHIEMENTS_REWARD);
-      });
+  const auto on_answer = [this, row_index, button_idx, reward_slots](const runtime::RecordPtr& answer) {
+    const bool isCollected = answer && !answer->contains("error");
+    if (!isCollected) return;
+    client_.gui.sounds.Play("win");
+    markAsCollected(row_index, reward_slots);
+    client_.requests.applyTotals(*answer);  // sets the player's emeralds
+    client_.dialogs.get<Dialog_Achievements>().disableRewardButton(button_idx);
+    showReward(*answer);
+    client_.track.CustomEvent(Metric::GOT_ACHIEMENTS_REWARD);
+  };
+  client_.requests.modalCommand("misc", "collect_achievement_reward",
+                                {{"row_index", row_index}, {"reward_slots", reward_slots}}, on_answer);
+}
+
+// Players own an item for each reward that they have collected.
+void Achievements::markAsCollected(std::uint32_t row, const std::vector<std::uint32_t>& columns) {
+  for (const std::uint32_t column : columns) {
+    const InventorySKU* mark = client_.items.find(AchievementsSet::rewardID(row, column));
+    if (mark) client_.session->user.putGenericItem(std::make_unique<InventoryItem>(*mark));
+  }
+}
+
+void Achievements::showReward(const runtime::Record& answer) {
+  const std::uint32_t emeralds = runtime::toUnsigned(runtime::member(answer, "hardcurrency_gain"));
+  const std::string_view text = client_.language.tr(
+      "Вы по праву заслужили эту награду за череду тяжких испытаний.", "You have truly earned this prize.");
+  showCollectedResources(client_, text, ResourceType::EMERALDS, emeralds);
 }
 
 // New achievements
 
 void Achievements::checkAndPopupLatestAchievements() {
-  auto& queue = client_.session->achievement_popup_queue;
+  std::deque<std::uint32_t>& queue = client_.session->achievement_popup_queue;
   const bool isLobbyVisible = client_.gui.displayList.container().visible;  // false during battles
-  if (isLobbyVisible && !queue.empty() && !client_.loop.task.exists(popupTask)) {
-    popup(runtime::takeFirst(queue));
-  }
+  const bool isPopupVisible = client_.loop.task.exists(popupTask);
+  const bool canShowNext = isLobbyVisible && !isPopupVisible;
+  if (canShowNext && !queue.empty()) popup(runtime::takeFirst(queue));
   addGrantedAchievements();
 }
 
 // Adds the achievements that the server has granted since the last call.
 void Achievements::addGrantedAchievements() {
   GameSession& session = *client_.session;
-  const std::uint32_t granted = session.latest_server_achmask;  // one bit for each achievement
+  // Both masks have one bit for each achievement.
+  const std::uint32_t granted = session.latest_server_achmask;  // 0 if the server has sent none yet
   const std::uint32_t known = session.user.achievementsMask();
   if (granted == 0 || granted == known) return;
   session.user.adjustAchievements(granted);
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
-    const bool isNew = (granted & ~known) >> bit & 1;
-    if (!isNew) continue;
-    session.achievement_popup_queue.push_back(bit);
-    client_.track.AchievementUnlock("ach_" + std::to_string(bit));
-    if (client_.config.STEAM_APP != 0) {
-      client_.launcher.currentAccount()->social_api->setAchievement(
-          AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
-    }
+    const std::uint32_t mask = 1U << bit;
+    const bool isNew = (granted & mask) && !(known & mask);
+    if (isNew) addAchievement(bit);
   }
+
   // Refills only the list of achievements. Refilling other dialogs would interrupt the opening of the booster
   // that has earned the achievement.
-  if (client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>()) client_.frame.refill();
+  const bool isListOpen = client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>();
+  if (isListOpen) client_.frame.refill();
 }
 
+// Queues the achievement's popup, and reports the achievement to analytics and Steam.
+void Achievements::addAchievement(std::uint32_t bit) {
+  client_.session->achievement_popup_queue.push_back(bit);
+  client_.track.AchievementUnlock("ach_" + std::to_string(bit));
+  const bool isSteamBuild = client_.config.STEAM_APP != 0;
+  if (!isSteamBuild) return;
+  const AchievementCategory& category = AchievementsSet::GetCategory(bit);
+  const std::string steam_id = category.Steam_id(AchievementsSet::GetTier(bit));  // "ACH_GATHERER_1"
+  client_.launcher.currentAccount()->social_api->setAchievement(steam_id);
+}
+
+// Shows an achievement for some seconds. It slides in and out.
 void Achievements::popup(unsigned bit) {
   const auto popup = std::make_shared<AchievementPopup>(client_.gui);
   popup->fillup(bit, client_.session->server_vars);

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "runtime/record.h"
+
 namespace lobby {
 
 class Client;
@@ -18,7 +20,10 @@ class Achievements {
  private:
   void collect(std::uint32_t row_index, std::size_t button_idx,
                const std::vector<std::uint32_t>& reward_slots);
+  void markAsCollected(std::uint32_t row, const std::vector<std::uint32_t>& columns);
+  void showReward(const runtime::Record& answer);
   void addGrantedAchievements();
+  void addAchievement(std::uint32_t bit);
   void popup(unsigned bit);
 
   Client& client_;

@@ -14,7 +14,7 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-static constexpr std::size_t keptLines = 15;
+static constexpr std::size_t keptLines = 15;  // of each channel, until the chat is first shown
 static constexpr char channelPrefix[] = "/chat/";
 
 struct Chat::Line {
@@ -48,60 +48,68 @@ void Chat::subscribeAfterLogin() {
   channels_ = {};
   channels_[CHAT_GLOBAL].name = "global_" + std::string(client_.language.code());
   channels_[CHAT_EVENTS].name = "events";  // the clan's channel is set by `updateSubscriptions`
-  reconnections_ = client_.server.transport->reconnections.add([this] {
+
+  const auto resubscribe = [this] {
     client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
     for (Channel& channel : channels_) channel.subscription = {};  // lost by the new login
     updateSubscriptions();
-  });
+  };
+  reconnections_ = client_.server.transport->reconnections.add(resubscribe);
   updateSubscriptions();
 }
 
 // Subscribes to all channels whose subscription is missing. The clan's channel changes with the clan.
 void Chat::updateSubscriptions() {
   const std::string clan = client_.session->user.clanTag.value_or("");
-  if (channels_[CHAT_CLAN].name != clan) {
+  const bool hasClanChanged = channels_[CHAT_CLAN].name != clan;
+  if (hasClanChanged) {
     channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
     if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
-    const bool isMissing = !channels_[tab].name.empty() && !channels_[tab].subscription;
-    if (isMissing) subscribe(tab);
+    const Channel& channel = channels_[tab];
+    const bool exists = !channel.name.empty();  // without a clan, there is no clan channel
+    if (exists && !channel.subscription) subscribe(tab);
   }
 }
 
 void Chat::subscribe(Tab tab) {
+  const auto on_news = [this, tab](const Record& news) {
+    const Record& packed_line = member(news, "msg");
+    if (packed_line.is_string()) addNewLine(tab, runtime::parseOrNull(toText(packed_line)));
+  };
   Channel& channel = channels_[tab];
-  channel.subscription = client_.server.transport->subscribeChannel(
-      channelPrefix + channel.name, [this, tab](const Record& news) {
-        if (member(news, "msg").is_string()) addNewLine(tab, runtime::parseOrNull(toText(news["msg"])));
-      });
+  channel.subscription = client_.server.transport->subscribeChannel(channelPrefix + channel.name, on_news);
   fetchHistory(tab);
 }
 
+// Requests the channel's latest lines, and updates the tab when they arrive.
 void Chat::fetchHistory(Tab tab) {
-  const Channel& channel = channels_[tab];
-  const auto on_answer = [this, tab, name = channel.name,
-                          newest_before_fetch = channel.newest](const RecordPtr& answer) {
+  const std::string name = channels_[tab].name;
+  const RecordPtr newest_before_fetch = channels_[tab].newest;
+  const auto on_answer = [this, tab, name, newest_before_fetch](const RecordPtr& answer) {
     const bool hasChannelChanged = channels_[tab].name != name;  // the player is in another clan now
-    if (!answer || !answer->is_string() || hasChannelChanged) return;
+    if (hasChannelChanged) return;
+    if (!answer || !answer->is_string()) return;
     const Record lines = runtime::parseOrNull(toText(*answer));
     if (!lines.is_array()) {
       return client_.application.log.once("chat, " + name + ": its history can't be read");
     }
     updateHistory(tab, lines.get_ref<const Record::array_t&>(), newest_before_fetch);
   };
-  client_.server.transport->serverPublish(channelPrefix + channel.name + "/fetch", Record::object(),
-                                          on_answer);
+  client_.server.transport->serverPublish(channelPrefix + name + "/fetch", Record::object(), on_answer);
 }
 
 // Returns how many lines there are up to `last`, including it; 0 if the history doesn't contain it any more.
 static std::size_t countLinesUpTo(const Record& last, std::span<const Record> lines) {
   const auto found = std::ranges::find(lines, last);
-  return found == lines.end() ? 0 : found - lines.begin() + 1;
+  if (found == lines.end()) return 0;
+  const std::size_t lines_before = found - lines.begin();
+  return lines_before + 1;
 }
 
-// Lines after `newest_before_fetch` were missed, and are treated like new ones. It is null if the whole
-// history has to be shown, such as after a login.
+// Called with all lines that the server has kept. Those after `newest_before_fetch` were missed, and are
+// treated like new ones. It is null if the whole history has to be shown, such as after a login.
 void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& newest_before_fetch) {
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
   channels_[tab].newest = newest;
@@ -110,32 +118,43 @@ void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr
   if (!hasMissedLines) return;
 
   const std::size_t old_count = countLinesUpTo(*newest_before_fetch, lines);
-  replaceHistory(tab, lines.first(old_count));
-  for (const Record& missed_line : lines.subspan(old_count)) addNewLine(tab, missed_line);
+  const std::span<const Record> old_lines = lines.first(old_count);
+  const std::span<const Record> missed_lines = lines.subspan(old_count);
+  replaceHistory(tab, old_lines);
+  for (const Record& line : missed_lines) addNewLine(tab, line);
 }
 
+// Replaces the tab's lines by these. Lines that the player must not see are left out.
 void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
   Dialog_Chat::History history;
   for (const Record& line : lines) {
-    if (auto message = readVisible(line)) history.push_back(std::move(*message));
+    const std::optional<ChatMessage> message = readVisible(line);
+    if (message) history.push_back(*message);
   }
   if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
-  if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
+
+  if (history.size() > keptLines) {
+    const auto first_kept = history.end() - keptLines;
+    history.erase(history.begin(), first_kept);
+  }
   channels_[tab].history = std::move(history);
 }
 
 std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
   try {
-    ChatMessage message(line, *client_.application.clock);
-    const bool isVisible = message.ofKnownType() && message.type != ChatMessage::TYPE_BANLIST &&
-                           !runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
-    if (isVisible) return message;
+    const ChatMessage message(line, *client_.application.clock);
+    if (!message.ofKnownType()) return std::nullopt;
+    if (message.type == ChatMessage::TYPE_BANLIST) return std::nullopt;  // only used within the lobby
+    const bool isSenderBanned = runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
+    if (isSenderBanned) return std::nullopt;
+    return message;
   } catch (const std::exception& error) {
     client_.application.log.once("chat: a line can't be read: " + std::string(error.what()));
+    return std::nullopt;
   }
-  return std::nullopt;
 }
 
+// Called for each line that was just said, and for those that were missed during a lost connection.
 void Chat::addNewLine(Tab tab, const Record& line) {
   // `newest` stays null until the history has arrived, so that the history's lines don't count as new ones.
   const bool hasHistoryArrived = channels_[tab].newest != nullptr;
@@ -143,16 +162,19 @@ void Chat::addNewLine(Tab tab, const Record& line) {
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
   storeLine(tab, *message);
+
+  // The lobby shows a mark if there are new messages.
   const bool isOpen = lines_are_in_dialog_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
   const bool isOwn = message->qvuid == client_.session->user.qvuid();
-  if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
+  const bool isEvent = tab == CHAT_EVENTS;  // these don't count
+  if (!isOpen && !isOwn && !isEvent) client_.session->unread_chat_message = true;
 }
 
 void Chat::storeLine(Tab tab, const ChatMessage& message) {
   if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, message);
   Dialog_Chat::History& history = channels_[tab].history;
   history.push_back(message);
-  if (history.size() > keptLines) history.erase(history.begin());
+  if (history.size() > keptLines) history.erase(history.begin());  // the oldest one
 }
 
 // Showing the dialog and sending
@@ -161,138 +183,177 @@ void Chat::show() {
   client_.track.CustomEvent(Metric::VISIT_CHAT);
   updateSubscriptions();
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
-  Frame& frame = client_.frame;
   if (!filter_) {
-    filter_ = std::make_unique<core::ChatBadwordsFilter>(
-        runtime::parse(client_.application.readText("assets/data/chat_filter.json")),
-        client_.application.random);
+    const std::string word_lists = client_.application.readText("assets/data/chat_filter.json");
+    filter_ =
+        std::make_unique<core::ChatBadwordsFilter>(runtime::parse(word_lists), client_.application.random);
   }
+
+  Frame& frame = client_.frame;
   frame.closeOnClick(dialog.btn_close, dialog);
   for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
     frame.onClick(*dialog.btn_tabs[tab], [this, tab] { open(tab); });
   }
   frame.onClick(*dialog.btn_tabs[CHAT_BANLIST], [this] { showBanlist(); });
   frame.onClick(dialog.btn_post, [this] { post(); });
-  dialog.fillup(client_.session->user.qvuid(), client_.items,
-                {.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); },
-                 .on_user_click_fn =
-                     [this](const std::string& qvuid) {
-                       client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/{});
-                     },
-                 .on_unban_player_click_fn = [this](const std::string& qvuid) { unban(qvuid); },
-                 .on_keydown_fn =
-                     [this](int code) {
-                       if (code == '\r') post();
-                     },
-                 .on_action_fn = [this](const ChatMessage& message) { watchDuel(message); }});
-  dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
+
+  dialog.fillup(client_.session->user.qvuid(), client_.items, dialogHandlers());
+  const bool isInClan = client_.session->user_clan() != nullptr;
+  dialog.btn_tabs[CHAT_CLAN]->setEnabled(isInClan);
   const bool isFirstTime = !lines_are_in_dialog_;
-  if (isFirstTime) {  // moves the lines to the dialog, which stores them from now on
-    for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
-      dialog.fillupHistory(tab, channels_[tab].history);
-      channels_[tab].history = {};
-    }
-    lines_are_in_dialog_ = true;
-  }
+  if (isFirstTime) moveLinesToDialog();
   open(CHAT_GLOBAL);
-  frame.showModalDialog(dialog, {.on_open = [this] { client_.session->unread_chat_message = false; }});
+  const auto markAsRead = [this] { client_.session->unread_chat_message = false; };
+  frame.showModalDialog(dialog, {.on_open = markAsRead});
+}
+
+// What happens when the player clicks on parts of a message, or types
+Dialog_Chat::Handlers Chat::dialogHandlers() {
+  Dialog_Chat::Handlers handlers;
+  handlers.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); };
+  handlers.on_unban_player_click_fn = [this](const std::string& qvuid) { askAndUnban(qvuid); };
+  handlers.on_user_click_fn = [this](const std::string& qvuid) {
+    client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/{});
+  };
+  handlers.on_action_fn = [this](const ChatMessage& message) { watchDuel(message); };
+  handlers.on_keydown_fn = [this](int code) {
+    const bool isEnter = code == '\r';
+    if (isEnter) post();
+  };
+  return handlers;
+}
+
+// From now on, the dialog stores the lines.
+void Chat::moveLinesToDialog() {
+  Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
+  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
+    dialog.fillupHistory(tab, channels_[tab].history);
+    channels_[tab].history = {};
+  }
+  lines_are_in_dialog_ = true;
 }
 
 void Chat::open(Tab tab) {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   dialog.setActiveTab(tab);
-  dialog.enableInput(tab == CHAT_GLOBAL || tab == CHAT_CLAN);
+  const bool canWrite = tab == CHAT_GLOBAL || tab == CHAT_CLAN;
+  dialog.enableInput(canWrite);
 }
 
+// Called when the player clicks on the button or presses Enter. Sends the text after a second.
 void Chat::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
   const std::optional<std::size_t> active_tab = dialog.activeTab();
-  const bool hasInput = active_tab == CHAT_GLOBAL || active_tab == CHAT_CLAN;
-  if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || !hasInput) {
+  const bool canWrite = active_tab == CHAT_GLOBAL || active_tab == CHAT_CLAN;
+  const bool isTooShort = runtime::length(typed) < 2;
+  const bool isPreviousWaiting = !dialog.btn_post.enabled();  // it is still to be sent
+  if (!canWrite || isTooShort || isPreviousWaiting) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
-  const Tab tab = static_cast<Tab>(*active_tab);
-  const std::optional<std::string> reply = dialog.replyingTo();
-  const Line new_line{.tab = tab,
-                      .channel = channelPrefix + channels_[tab].name + "/say",
-                      .typed = typed,
-                      .data = {{"text", filter_->replaceSwearings(typed)},
-                               {"reply", reply ? Record(*reply) : Record()},
-                               {"number", line_ids_.generateGUID()}}};
+
   // If the last line got no answer and the player sends the same text again, that line is sent once more. The
   // server recognises its number, and doesn't post it twice.
+  const Line new_line = composeLine(static_cast<Tab>(*active_tab), typed);
   const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(new_line);
   if (!is_retry) unanswered_line_ = std::make_shared<const Line>(new_line);
+
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  constexpr double secondsBetweenLines = 1;  // each line is only sent after this time
-  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line = unanswered_line_, is_retry] {
+  const auto sendLine = [this, &dialog, line = unanswered_line_, is_retry] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
     send(line, is_retry);
-  });
+  };
+  constexpr double secondsBetweenLines = 1;  // each line is only sent after this time
+  client_.loop.task.event(secondsBetweenLines, sendLine);
 }
 
-// A line without an answer is sent once more. If that fails, too, the text returns to the input field, unless
-// the player is writing something else.
+Chat::Line Chat::composeLine(Tab tab, const std::string& typed) {
+  const std::optional<std::string> reply = client_.dialogs.get<Dialog_Chat>().replyingTo();
+  Line line;
+  line.tab = tab;
+  line.channel = channelPrefix + channels_[tab].name + "/say";
+  line.typed = typed;
+  line.data["text"] = filter_->replaceSwearings(typed);
+  line.data["reply"] = reply ? Record(*reply) : Record();  // the name of another player, or null
+  line.data["number"] = line_ids_.generateGUID();
+  return line;
+}
+
+// A line without an answer is sent once more. If that fails, too, the text returns to the input field.
 void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
-  static constexpr double secondsBeforeRetry = 1;
-  const auto returnText = [this, line] {
-    runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
-    if (lbl_text.text().empty()) lbl_text.setText(line->typed);
-  };
-  const auto on_answer = [this, line, is_retry, returnText](const RecordPtr& answer) {
+  const auto on_answer = [this, line, is_retry](const RecordPtr& answer) {
     if (answer) {
-      client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
-      if (unanswered_line_ == line) unanswered_line_.reset();  // the same text would now be a new line
-      if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
+      onPosted(line, is_retry);
     } else if (is_retry) {
       // `unanswered_line_` stays set: if the player posts the text again, `post` sends this line with the
       // same number, so that the server doesn't show it twice.
-      returnText();
+      returnText(*line);
     } else {
+      constexpr double secondsBeforeRetry = 1;
       client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_retry=*/true); });
     }
   };
   const net::SentRequest request =
       client_.server.transport->serverPublish(line->channel, line->data, on_answer);
-  if (!request.sent()) returnText();  // without a connection, on_answer isn't called
+  const bool isOffline = !request.sent();
+  if (isOffline) returnText(*line);  // since there will be no answer
+}
+
+void Chat::onPosted(const std::shared_ptr<const Line>& line, bool is_retry) {
+  client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
+  if (unanswered_line_ == line) unanswered_line_.reset();  // the same text would now be a new line
+  if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
+}
+
+// Puts the text back into the input field, unless the player is writing something else.
+void Chat::returnText(const Line& line) {
+  runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
+  if (lbl_text.text().empty()) lbl_text.setText(line.typed);
 }
 
 // Other players
 
+// Asks first. The player won't see any messages of this sender then.
 void Chat::banSender(const ChatMessage& message) {
-  const core::Language& language = client_.language;
-  client_.requests.showConfirmationBox(
-      {},
-      language.tr("Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
-                  "Do you really want to stop seeing this player's messages in your chat?"),
-      [this, qvuid = message.qvuid](bool yes) {
-        if (!yes) return;
-        client_.requests.modalCommand(
-            "misc", "chat_ban_user", {{"qvuid", qvuid}}, [this, qvuid](const RecordPtr& answer) {
-              if (!answer) return;
-              client_.session->user.banChatUser(qvuid);
-              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN})
-                client_.dialogs.get<Dialog_Chat>().affectBannedUserMessage(tab, qvuid);
-              client_.track.CustomEvent(Metric::CHAT_USER_BANNED);
-            });
-      });
+  const std::string_view question = client_.language.tr(
+      "Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
+      "Do you really want to stop seeing this player's messages in your chat?");
+  const auto on_result = [this, qvuid = message.qvuid](bool yes) {
+    if (yes) ban(qvuid);
+  };
+  client_.requests.showConfirmationBox(/*title=*/{}, question, on_result);
 }
 
+void Chat::ban(const std::string& qvuid) {
+  const auto on_answer = [this, qvuid](const RecordPtr& answer) {
+    if (answer) onBanned(qvuid);
+  };
+  client_.requests.modalCommand("misc", "chat_ban_user", {{"qvuid", qvuid}}, on_answer);
+}
+
+void Chat::onBanned(const std::string& qvuid) {
+  client_.session->user.banChatUser(qvuid);
+  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {
+    client_.dialogs.get<Dialog_Chat>().affectBannedUserMessage(tab, qvuid);
+  }
+  client_.track.CustomEvent(Metric::CHAT_USER_BANNED);
+}
+
+// Opens the tab of banned players, once their names are known.
 void Chat::showBanlist() {
   const std::vector<std::string> ids = client_.session->user.chatBanlist();
   const auto on_result = [this, ids](const std::optional<PersonalData::People>& people) {
-    if (!people) return;
+    if (!people) return;  // the server hasn't answered
     banlist_.clear();
     for (std::size_t i = 0; i < ids.size(); ++i) {
       const std::optional<UserPersonalData>& person = (*people)[i];
       const std::string name = person ? person->name : UserPersonalData::EMPTY;
       // The list consists of messages, so that the dialog can show it like a channel.
-      banlist_.emplace_back(Record::array({ChatMessage::TYPE_BANLIST, ids[i], name}),
-                            *client_.application.clock);
+      const Record entry = Record::array({ChatMessage::TYPE_BANLIST, ids[i], name});
+      banlist_.emplace_back(entry, *client_.application.clock);
     }
     client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
     open(CHAT_BANLIST);
@@ -300,18 +361,20 @@ void Chat::showBanlist() {
   people_.modalRequestPersonalData(ids, /*only_names=*/true, on_result);
 }
 
+void Chat::askAndUnban(const std::string& qvuid) {
+  const std::string_view question = client_.language.tr(
+      "Вы хотите убрать этого игрока из списка забаненных в чате?", "Do you want to unban this player?");
+  const auto on_result = [this, qvuid](bool yes) {
+    if (yes) unban(qvuid);
+  };
+  client_.requests.showConfirmationBox(/*title=*/{}, question, on_result);
+}
+
 void Chat::unban(const std::string& qvuid) {
-  client_.requests.showConfirmationBox(
-      {},
-      client_.language.tr("Вы хотите убрать этого игрока из списка забаненных в чате?",
-                          "Do you want to unban this player?"),
-      [this, qvuid](bool yes) {
-        if (!yes) return;
-        client_.requests.modalCommand("misc", "chat_unban_user", {{"qvuid", qvuid}},
-                                      [this, qvuid](const RecordPtr& answer) {
-                                        if (answer) onUnbanned(qvuid);
-                                      });
-      });
+  const auto on_answer = [this, qvuid](const RecordPtr& answer) {
+    if (answer) onUnbanned(qvuid);
+  };
+  client_.requests.modalCommand("misc", "chat_unban_user", {{"qvuid", qvuid}}, on_answer);
 }
 
 void Chat::onUnbanned(const std::string& qvuid) {
@@ -320,19 +383,24 @@ void Chat::onUnbanned(const std::string& qvuid) {
   client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
   for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {
     channels_[tab].newest.reset();  // makes the dialog show all lines again, including this player's
-    if (!channels_[tab].name.empty()) fetchHistory(tab);
+    const bool exists = !channels_[tab].name.empty();
+    if (exists) fetchHistory(tab);
   }
   client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
 }
 
+// Plays the duel that an event reports. The chat closes first.
 void Chat::watchDuel(const ChatMessage& message) {
-  const auto on_answer = [this, uuid = message.arena_uuid](const RecordPtr& answer) {
-    if (!answer || member(*answer, "duel").is_null()) return;
-    const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
-    client_.frame.closeModalDialog(
-        client_.dialogs.get<Dialog_Chat>(), [this, duel] { launchReplay(client_, duel); }, Frame::instantly);
+  const std::string uuid = message.arena_uuid;
+  const auto on_answer = [this, uuid](const RecordPtr& answer) {
+    const bool hasDuel = answer && !member(*answer, "duel").is_null();
+    if (!hasDuel) return;
+    const std::string packed_duel = toText((*answer)["duel"]);
+    const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, packed_duel);
+    const auto play = [this, duel] { launchReplay(client_, duel); };
+    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Chat>(), play, Frame::instantly);
   };
-  client_.requests.modalCommand("misc", "fetch_duel", {{"uuid", message.arena_uuid}}, on_answer);
+  client_.requests.modalCommand("misc", "fetch_duel", {{"uuid", uuid}}, on_answer);
 }
 
 }  // namespace lobby

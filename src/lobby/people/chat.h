@@ -55,14 +55,22 @@ class Chat {
 
   // Showing the dialog and sending
   void show();
+  Dialog_Chat::Handlers dialogHandlers();
+  void moveLinesToDialog();
   void open(Tab tab);
   void post();
   struct Line;
+  Line composeLine(Tab tab, const std::string& typed);
   void send(const std::shared_ptr<const Line>& line, bool is_retry);
+  void onPosted(const std::shared_ptr<const Line>& line, bool is_retry);
+  void returnText(const Line& line);
 
   // Other players
   void banSender(const ChatMessage& message);
+  void ban(const std::string& qvuid);
+  void onBanned(const std::string& qvuid);
   void showBanlist();
+  void askAndUnban(const std::string& qvuid);
   void unban(const std::string& qvuid);
   void onUnbanned(const std::string& qvuid);
   void watchDuel(const ChatMessage& message);

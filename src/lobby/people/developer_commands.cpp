@@ -16,7 +16,8 @@ namespace lobby {
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 static std::vector<std::string> wordsOf(const std::string& text) {
-  return text.empty() ? std::vector<std::string>() : runtime::split(text, " ");
+  if (text.empty()) return {};  // `split` would return one empty word
+  return runtime::split(text, " ");
 }
 
 void DeveloperCommands::bindConsoleCommands() {
@@ -45,8 +46,11 @@ void DeveloperCommands::ask(const std::string& command, Record data, AnswerCallb
       return;
     }
     const Record& error = member(*answer, "error_msg");
-    if (!error.is_null()) return console_->error("error: " + toText(error));
-    on_success(*answer);
+    if (error.is_null()) {
+      on_success(*answer);
+    } else {
+      console_->error("error: " + toText(error));
+    }
   };
   client_.server.Command("admin", command, std::move(data), on_answer);
 }
@@ -60,7 +64,8 @@ void DeveloperCommands::showRecord(const Record& answer, const char* field, cons
 }
 
 std::string DeveloperCommands::idOf(const std::string& word) const {
-  return word == "me" ? client_.session->user_profile.uid : word;
+  if (word == "me") return client_.session->user_profile.uid;
+  return word;
 }
 
 std::string DeveloperCommands::tagOf(const std::string& word) const {
@@ -76,26 +81,19 @@ void DeveloperCommands::bindInspection() {
   console_->addCommand("me", [this](const auto&) { console_->info(client_.session->user_profile.uid); });
   console_->addCommand("exit", [this](const auto&) { console_->hide(); });
   console_->addCommand("tree", [this](const auto&) {
-    console_->info(gui::TraceDisplayObject(client_.gui.displayList.container()));
+    const std::string tree = gui::TraceDisplayObject(client_.gui.displayList.container());
+    console_->info(tree);
   });
   console_->addCommand("frames", [this](const std::string& off) {
     if (off == "off") return console_->removeGraph("frame, ms");
-    console_->addGraph("frame, ms", [this] { return client_.loop.lastFrameTime() * 1000; });
+    const auto frameTime = [this] { return client_.loop.lastFrameTime() * 1000; };
+    console_->addGraph("frame, ms", frameTime);
   });
   console_->addCommand("clear_options", [this](const auto&) {
     client_.options.clear();
     console_->info("done");
   });
-  console_->addCommand("user", [this](const std::string& id) {
-    ask("user_info", {{"uid", idOf(id)}}, [this](const Record& answer) {
-      showRecord(answer, "session", "user_session", "session:");
-      showRecord(answer, "info", "user_info", "user:");
-      showRecord(answer, "personal", "personal_info", "personal:");
-      if (const Record& value = member(answer, "donation_value"); !value.is_null()) {
-        console_->info("donation_value:", value.dump());
-      }
-    });
-  });
+  console_->addCommand("user", [this](const std::string& id) { showUser(idOf(id)); });
   // The example's id contains the tag, power and insignia of both clans, the setting, the map's size and the
   // start in Unix seconds.
   console_->addCommand("watch_clanwar", [this](const std::string& id) {
@@ -108,17 +106,32 @@ void DeveloperCommands::bindInspection() {
   });
 }
 
+// Prints what the server has stored about a player.
+void DeveloperCommands::showUser(const std::string& id) {
+  const auto on_success = [this](const Record& answer) {
+    showRecord(answer, "session", "user_session", "session:");
+    showRecord(answer, "info", "user_info", "user:");
+    showRecord(answer, "personal", "personal_info", "personal:");
+    const Record& donation = member(answer, "donation_value");
+    if (!donation.is_null()) console_->info("donation_value:", donation.dump());
+  };
+  ask("user_info", {{"uid", id}}, on_success);
+}
+
+// Saves a finished duel as duel_log.json, in the form that replays have.
 void DeveloperCommands::saveDuelLog(const std::string& uuid) {
-  ask("fetch_duel", {{"uuid", uuid}}, [this, uuid](const Record& answer) {
-    if (const Record& error = member(answer, "error"); !error.is_null()) {
-      return console_->error("error: " + toText(error));
-    }
-    const std::string text =
-        parseAndPrepareDuelForReplay(client_.items, uuid, toText(member(answer, "duel")))->dump();
+  const auto on_success = [this, uuid](const Record& answer) {
+    const Record& error = member(answer, "error");
+    if (!error.is_null()) return console_->error("error: " + toText(error));
+
+    const std::string packed_duel = toText(member(answer, "duel"));
+    const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, packed_duel);
+    const std::string text = duel->dump();
     const std::filesystem::path file = client_.application.userFile("duel_log.json");
     std::ofstream(file) << text;
     console_->info("done.", file.string(), "(" + std::to_string(text.size()) + " bytes)");
-  });
+  };
+  ask("fetch_duel", {{"uuid", uuid}}, on_success);
 }
 
 // Changes
@@ -126,58 +139,72 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
 void DeveloperCommands::bindChanges() {
   const auto done = [this](const Record&) { console_->info("done"); };
   console_->addCommand("add", [this](const std::string& arguments) { add_resource_cmd(arguments); });
-  console_->addCommand(
-      "addme", [this](const std::string& arguments) { add_resource_cmd(idOf("me") + " " + arguments); });
-  addWithSyntax("addcard", 2, "addcard uid card_id", [this, done](const Words& words) {
-    const std::string& player = words[0];
-    const std::string& card_id = words[1];
-    const auto* card = client_.items.find<InventoryCardSKU>(card_id);
-    if (!card) return console_->error("card " + card_id + " is not found in database");
-    const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
-    const bool isSkilled = unit && unit->tierless();  // other units unlock their skill later
-    ask("add_card", {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", isSkilled}}, done);
+  console_->addCommand("addme", [this](const std::string& arguments) {
+    const std::string own_id = idOf("me");
+    add_resource_cmd(own_id + " " + arguments);
   });
+  addWithSyntax("addcard", 2, "addcard uid card_id",
+                [this](const Words& words) { addCard(words[0], words[1]); });
   console_->addCommand("reset_tops", [this, done](const std::string& id) {
     ask("reset_tops", {{"uid", idOf(id)}}, done);
   });
-  addWithSyntax("reset", 1, "reset uid", [this, done](const Words& words) {
-    const std::string id = idOf(words[0]);
-    ask("reset_user", {{"uid", id}}, [this, id, done](const Record& answer) {
-      if (id == idOf("me")) client_.options.clear();
-      done(answer);
-    });
-  });
+  addWithSyntax("reset", 1, "reset uid", [this](const Words& words) { resetUser(idOf(words[0])); });
   addWithSyntax("copy", 1, "copy uid", [this, done](const Words& words) {
     ask("copy_user", {{"uid", idOf(words[0])}}, done);
   });
   console_->addCommand("broadcast", [this](const std::string& pincode) { broadcast(pincode); });
 }
 
-// Arguments: player, resource, amount
+// `args_str` contains player, resource and amount, such as "me coins 500".
 void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
   const Words words = wordsOf(args_str);
   if (words.size() != 3) {
     const std::string resources =
         "[emeralds|coins|catalysts|miners|scrolls|tomes|rating|honor|base|league|all] amount";
     console_->info("syntax: /add uid " + resources);
-    return console_->info("syntax: /addme " + resources);
+    console_->info("syntax: /addme " + resources);
+    return;
   }
-  // Support cards (spells and weapons) by id. The server adds them if the resource is "base" or "all".
-  Record highest_levels = Record::object();
+
+  const std::string id = idOf(words[0]);
+  const std::string& resource = words[1];
+  const auto amount = runtime::toInteger(std::string_view(words[2]));
+  const Record data = {
+      {"uid", id}, {"resource", resource}, {"amount", amount}, {"support_cards", highestSupportCardLevels()}};
+  const auto on_success = [this](const Record& answer) { console_->info(toText(member(answer, "result"))); };
+  ask("add_resource", data, on_success, OnTimeout::printError);
+}
+
+// Returns the highest level of each support card (spells and weapons) by id. The server adds these cards if
+// the resource is "base" or "all".
+Record DeveloperCommands::highestSupportCardLevels() const {
+  Record levels = Record::object();
   for (std::uint32_t tier = 1; tier <= 5; ++tier) {
-    const auto& set = client_.items.cards_by_tier[tier];
-    for (const auto* ids : {&set.spells, &set.weapons}) {
-      for (const std::string& id : *ids) highest_levels[id] = supportCardMaxLevel(tier);
-    }
+    const auto& cards = client_.items.cards_by_tier[tier];
+    const std::uint32_t highest_level = supportCardMaxLevel(tier);
+    for (const std::string& spell : cards.spells) levels[spell] = highest_level;
+    for (const std::string& weapon : cards.weapons) levels[weapon] = highest_level;
   }
-  ask(
-      "add_resource",
-      {{"uid", idOf(words[0])},
-       {"resource", words[1]},
-       {"amount", runtime::toInteger(std::string_view(words[2]))},
-       {"support_cards", highest_levels}},
-      [this](const Record& answer) { console_->info(toText(member(answer, "result"))); },
-      OnTimeout::printError);
+  return levels;
+}
+
+void DeveloperCommands::addCard(const std::string& player, const std::string& card_id) {
+  const auto* card = client_.items.find<InventoryCardSKU>(card_id);
+  if (!card) return console_->error("card " + card_id + " is not found in database");
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);  // null for spells and weapons
+  const bool isSkilled = unit && unit->tierless();                     // other units unlock their skill later
+  const Record data = {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", isSkilled}};
+  ask("add_card", data, [this](const Record&) { console_->info("done"); });
+}
+
+// Lets a player start from the beginning.
+void DeveloperCommands::resetUser(const std::string& id) {
+  const auto on_success = [this, id](const Record&) {
+    const bool isOwnId = id == idOf("me");
+    if (isOwnId) client_.options.clear();
+    console_->info("done");
+  };
+  ask("reset_user", {{"uid", id}}, on_success);
 }
 
 // Sends the letter in broadcast.json to all players.
@@ -186,44 +213,52 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
   std::ifstream stream(file);
   if (!stream) return console_->error(file.string() + " is missing");
   console_->info("It reads " + file.string());
-  const Record letter = runtime::parseOrNull(std::string(std::istreambuf_iterator(stream), {}));
+  const auto text = std::string(std::istreambuf_iterator(stream), {});
+  const Record letter = runtime::parseOrNull(text);
   if (!letter.is_object()) return console_->error("JSON file corrupted");
+
   Record data = {{"pincode", pincode}};
   for (const char* field : {"locale", "text", "reward_type", "reward_amount", "expiration_days"}) {
     if (!letter.contains(field)) return console_->error("'" + std::string(field) + "' field not found");
     data[field] = letter[field];
   }
-  for (const char* number : {"reward_amount", "expiration_days"})
-    data[number] = runtime::toUnsigned(data[number]);
-  client_.server.Command("admin", "broadcast_email", data, [this](const RecordPtr& answer) {
+  // These may be written as texts.
+  data["reward_amount"] = runtime::toUnsigned(data["reward_amount"]);
+  data["expiration_days"] = runtime::toUnsigned(data["expiration_days"]);
+
+  const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) {
       console_->error("unknown server error occurred");
     } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
       console_->error("error occurred: " + toText(error));
     }
     console_->info("done.");  // marks the end of the command, even if it has failed
-  });
+  };
+  client_.server.Command("admin", "broadcast_email", data, on_answer);
 }
 
 // Bans
 
+// Adds the commands ban, unban, mute and unmute.
 void DeveloperCommands::bindRestrictions() {
   for (const std::string type : {"ban", "mute"}) {
-    const auto restrict_user = [this](Record data) {
-      ask(
-          "restrict_user", std::move(data), [this](const Record&) { console_->info("done"); },
-          OnTimeout::printError);
-    };
-    addWithSyntax(type, 3, type + " uid minutes reason", [=, this](const Words& words) {
-      restrict_user({{"type", type},
-                     {"uid", idOf(words[0])},
-                     {"period", runtime::toInteger(std::string_view(words[1]))},
-                     {"reason", words[2]}});
+    addWithSyntax(type, 3, type + " uid minutes reason", [this, type](const Words& words) {
+      const std::string id = idOf(words[0]);
+      const auto minutes = runtime::toInteger(std::string_view(words[1]));
+      const std::string& reason = words[2];
+      restrictUser({{"type", type}, {"uid", id}, {"period", minutes}, {"reason", reason}});
     });
-    addWithSyntax("un" + type, 1, "un" + type + " uid", [=, this](const Words& words) {
-      restrict_user({{"type", "un" + type}, {"uid", idOf(words[0])}});
+
+    const std::string opposite = "un" + type;
+    addWithSyntax(opposite, 1, opposite + " uid", [this, opposite](const Words& words) {
+      restrictUser({{"type", opposite}, {"uid", idOf(words[0])}});
     });
   }
+}
+
+void DeveloperCommands::restrictUser(Record data) {
+  const auto on_success = [this](const Record&) { console_->info("done"); };
+  ask("restrict_user", std::move(data), on_success, OnTimeout::printError);
 }
 
 // Clans
@@ -237,20 +272,28 @@ void DeveloperCommands::bindClans() {
     const Words words = wordsOf(arguments);
     if (words.size() != 1) return console_->error("syntax: /clan_info tag");
     const std::string tag = tagOf(words[0]);
-    if (tag.empty()) return;  // tagOf has printed the error
-    ask("clan_info", {{"tag", tag}},
-        [this](const Record& answer) { showRecord(answer, "clan", "clan_info", "clan:"); });
+    if (!tag.empty()) showClan(tag);  // otherwise tagOf has printed the error
   });
   console_->addCommand("clan_add_funds", [this](const std::string& arguments) {
     const Words words = wordsOf(arguments);
     if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
     const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));  // 0 if it isn't a number
     const std::string tag = tagOf(words[1]);
-    if (tag.empty()) return;  // tagOf has printed the error
-    ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, [this](const Record& answer) {
-      if (member(answer, "clan").is_string()) console_->info("done");
-    });
+    if (!tag.empty()) addClanFunds(tag, amount);  // otherwise tagOf has printed the error
   });
+}
+
+void DeveloperCommands::showClan(const std::string& tag) {
+  const auto on_success = [this](const Record& answer) { showRecord(answer, "clan", "clan_info", "clan:"); };
+  ask("clan_info", {{"tag", tag}}, on_success);
+}
+
+void DeveloperCommands::addClanFunds(const std::string& tag, std::uint32_t amount) {
+  const auto on_success = [this](const Record& answer) {
+    const bool isAdded = member(answer, "clan").is_string();
+    if (isAdded) console_->info("done");
+  };
+  ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, on_success);
 }
 
 }  // namespace lobby

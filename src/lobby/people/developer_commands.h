@@ -2,6 +2,7 @@
 // a developer.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>
@@ -46,9 +47,16 @@ class DeveloperCommands {
   // "my" stands for the player's clan. If there is none, prints an error and returns "".
   std::string tagOf(const std::string& word) const;
 
-  void add_resource_cmd(const std::string& args_str);
-  void broadcast(const std::string& pincode);
+  void showUser(const std::string& id);
   void saveDuelLog(const std::string& uuid);
+  void add_resource_cmd(const std::string& args_str);
+  runtime::Record highestSupportCardLevels() const;
+  void addCard(const std::string& player, const std::string& card_id);
+  void resetUser(const std::string& id);
+  void broadcast(const std::string& pincode);
+  void restrictUser(runtime::Record data);
+  void showClan(const std::string& tag);
+  void addClanFunds(const std::string& tag, std::uint32_t amount);
 
   Client& client_;
   gui::DeveloperConsole* console_ = nullptr;

@@ -23,74 +23,87 @@ Friends::Friends(Client& client) : client_(client) {
 // Invitations
 
 bool Friends::networkLetsPlayerChooseFriends() const {
-  return SocialNetworkCapabilities::canInviteFriendsViaDialog(
-      client_.launcher.currentAccount()->social_api->capabilities());
+  const platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
+  return SocialNetworkCapabilities::canInviteFriendsViaDialog(network.capabilities());
 }
 
 void Friends::onInviteFriendsClick() {
   if (networkLetsPlayerChooseFriends()) return showInviteDialog(/*selected_uids=*/{});
+
   // Otherwise a friend is chosen here, before the network's dialog opens.
-  const auto thankIfInvited = [this](const auto& invited_uids) {
+  const auto thankIfInvited = [this](const std::optional<std::vector<std::string>>& invited_uids) {
     if (!invited_uids) return;
-    client_.requests.showNoticeBox(
-        client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"),
-        client_.language.tr(
-            "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
-            "установит ее.",
-            "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
-            "the list once the game is installed."));
+    const std::string_view message = client_.language.tr(
+        "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
+        "установит ее.",
+        "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
+        "the list once the game is installed.");
+    client_.requests.showNoticeBox(client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"), message);
   };
-  showUserSelector(FriendFilter::nonPlayers, [this, thankIfInvited](const Profile* chosen) {
+  const auto on_chosen = [this, thankIfInvited](const Profile* chosen) {
     if (chosen) showInviteDialog({chosen->uid}, thankIfInvited);
-  });
+  };
+  showUserSelector(FriendFilter::nonPlayers, on_chosen);
 }
 
+// Opens the social network's own dialog for invitations.
 void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback) {
-  client_.launcher.currentAccount()->social_api->showInvitationDialog(
-      [callback = std::move(callback)](const auto& invited) {
-        if (callback) callback(invited);
-      },
-      std::string(
-          client_.language.tr("Интересная игра, советую попробовать.", "Awesome game, check it out!")),
-      selected_uids);
+  const std::string text(
+      client_.language.tr("Интересная игра, советую попробовать.", "Awesome game, check it out!"));
+  const auto on_closed = [callback](const std::optional<std::vector<std::string>>& invited_uids) {
+    if (callback) callback(invited_uids);
+  };
+  client_.launcher.currentAccount()->social_api->showInvitationDialog(on_closed, text, selected_uids);
 }
 
 // Choosing a friend
 
 void Friends::showUserSelector(FriendFilter filter, std::function<void(const Profile*)> callback) {
-  const GameSession& session = *client_.session;
-  std::vector<Profile> profiles;
-  const auto addProfiles = [&](const std::vector<std::string>& uids) {
-    for (const std::string& uid : uids) profiles.push_back(session.socialuser_map.at(uid));
-  };
-  const bool listsAll = filter == FriendFilter::all;
-  if (listsAll || filter == FriendFilter::players) addProfiles(session.appfriends);
-  // Despite their name, these are friends, too. They don't play the game.
-  if (listsAll || filter == FriendFilter::nonPlayers) addProfiles(session.appfoes);
-
+  const std::vector<Profile> friends = friendsFor(filter);
   Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
-  const auto select_and_close = [this, &dialog,
-                                 callback = std::move(callback)](const std::optional<Profile>& chosen) {
-    client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(chosen ? &*chosen : nullptr); });
-  };
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [select_and_close] { select_and_close(std::nullopt); });
+  const auto closeWithoutChoice = [this, &dialog, callback] {
+    client_.frame.closeModalDialog(dialog, [callback] { callback(nullptr); });
+  };
+  const auto closeWithChoice = [this, &dialog, callback](const Profile& chosen) {
+    client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(&chosen); });
+  };
+
+  frame.onClick(dialog.btn_close, closeWithoutChoice);
   frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.setPage(dialog.page() - 1); });
   frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.setPage(dialog.page() + 1); });
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
     frame.onClick(*invite, [this] { showInviteDialog(/*selected_uids=*/{}); });
   }
-  dialog.fillup(std::move(profiles), /*can_invite=*/networkLetsPlayerChooseFriends(), select_and_close);
+  dialog.fillup(friends, /*can_invite=*/networkLetsPlayerChooseFriends(), closeWithChoice);
   frame.showModalDialog(dialog);
+}
+
+std::vector<Friends::Profile> Friends::friendsFor(FriendFilter filter) const {
+  const GameSession& session = *client_.session;
+  const bool listsPlayers = filter != FriendFilter::nonPlayers;
+  const bool listsNonPlayers = filter != FriendFilter::players;
+  std::vector<Profile> profiles;
+  if (listsPlayers) {
+    for (const std::string& uid : session.appfriends) profiles.push_back(session.socialuser_map.at(uid));
+  }
+  if (listsNonPlayers) {
+    // Despite their name, `appfoes` are friends, too. They don't play the game.
+    for (const std::string& uid : session.appfoes) profiles.push_back(session.socialuser_map.at(uid));
+  }
+  return profiles;
 }
 
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles) {
   const auto likelihoodToPlay = [](const platform::SocialNetworkUser& profile) {
+    std::int32_t likelihood = profile.age;
     const bool isBestAge = profile.age >= 30 && profile.age <= 55;
-    return profile.age * (isBestAge ? 2 : 1) * (profile.is_man ? 1 : 2);
+    if (isBestAge) likelihood *= 2;
+    if (!profile.is_man) likelihood *= 2;
+    return likelihood;
   };
-  std::ranges::stable_sort(profiles, std::greater(), likelihoodToPlay);
+  std::ranges::stable_sort(profiles, std::greater(), likelihoodToPlay);  // the most likely first
   return profiles;
 }
 
@@ -107,21 +120,30 @@ void Friends::showReferralProgram() {
     client_.track.CustomEvent(Metric::REFPROG_INVITED_FRIENDS);
     onInviteFriendsClick();
   });
+
   const auto fill = [this, &dialog] {
-    const bool hasPrize =
-        client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID) != nullptr;
-    if (hasPrize) return client_.frame.closeModalDialog(dialog);
-    fillQuest();
+    // Players who have the prize own this item.
+    const InventoryItem* mark =
+        client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+    const bool hasPrize = mark != nullptr;
+    if (hasPrize) {
+      client_.frame.closeModalDialog(dialog);
+    } else {
+      fillQuest();
+    }
   };
   frame.showModalDialog(dialog, {.fill = fill});
 }
 
+// Shows the progress of both tasks.
 void Friends::fillQuest() {
   const User& user = client_.session->user;
-  client_.dialogs.get<Dialog_ReferralProgram>().fillup(user.referrer.has_value(),
-                                                       static_cast<std::uint32_t>(user.referrals().size()));
+  const std::uint32_t named_referrers = user.referrer ? 1 : 0;
+  const auto referrals = static_cast<std::uint32_t>(user.referrals().size());
+  client_.dialogs.get<Dialog_ReferralProgram>().fillup(named_referrers, referrals);
 }
 
+// Lets the player choose the friend who sent the invitation.
 void Friends::nameReferrer() {
   showUserSelector(FriendFilter::players, [this](const Profile* chosen) {
     if (chosen) sendReferrer(chosen->uid);
@@ -129,46 +151,55 @@ void Friends::nameReferrer() {
 }
 
 void Friends::sendReferrer(const std::string& uid) {
-  client_.requests.modalCommand("misc", "commit_referrer", {{"uid", uid}},
-                                [this, uid](const RecordPtr& answer) {
-                                  if (!answer) return;
-                                  if (answer->contains("error")) {
-                                    return client_.requests.showNoticeBox(
-                                        client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
-                                        client_.language.tr("Этот игрок пришел в игру после вас.",
-                                                            "This player joined the game after you."));
-                                  }
-                                  client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
-                                  client_.session->user.referrer = uid;
-                                  fillQuest();
-                                });
+  const auto on_answer = [this, uid](const RecordPtr& answer) {
+    if (!answer) return;
+    const bool isRejected = answer->contains("error");
+    if (isRejected) {
+      client_.requests.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+                                     client_.language.tr("Этот игрок пришел в игру после вас.",
+                                                         "This player joined the game after you."));
+    } else {
+      onReferrerNamed(uid);
+    }
+  };
+  client_.requests.modalCommand("misc", "commit_referrer", {{"uid", uid}}, on_answer);
+}
+
+void Friends::onReferrerNamed(const std::string& uid) {
+  client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
+  client_.session->user.referrer = uid;
+  fillQuest();
 }
 
 void Friends::takePrize() {
-  client_.requests.modalCommand(
-      "misc", "take_referral_program_prize", runtime::Record::object(), [this](const RecordPtr& answer) {
-        if (!answer) return;
-        client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
-        GameSession& session = *client_.session;
-        // Owning this item means that the quest is complete. The lobby then hides its button.
-        session.user.putGenericItem(
-            std::make_unique<InventoryItem>(*client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
-        client_.screens.get<Screen_Lobby>().fillup(
-            session, client_.launcher.currentAccount()->social_api->capabilities());
-        const auto* card =
-            client_.items.find<InventoryUnitCardSKU>(runtime::toText(runtime::member(*answer, "card_id")));
-        if (card) session.user.putInventoryConquestUnitCard(*card);
-        const auto showCard = [this, card] {
-          if (!card) return;
-          client_.gui.sounds.Play("win");
-          client_.navigator.showCardInfo({.sku = card,
-                                          .item = client_.session->user.inventoryCard(card->id),
-                                          .disable_dissipation = true,
-                                          .disable_upgrade = true});
-        };
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), showCard,
-                                       Frame::instantly);
-      });
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (answer) onPrizeTaken(*answer);
+  };
+  client_.requests.modalCommand("misc", "take_referral_program_prize", runtime::Record::object(), on_answer);
+}
+
+// Adds the card that the player has got, closes the quest and shows the card.
+void Friends::onPrizeTaken(const runtime::Record& answer) {
+  client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
+  GameSession& session = *client_.session;
+  // Owning this item means that the quest is complete. The lobby then hides its button.
+  const InventorySKU& mark = *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID);
+  session.user.putGenericItem(std::make_unique<InventoryItem>(mark));
+  const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
+  client_.screens.get<Screen_Lobby>().fillup(session, capabilities);
+
+  const std::string card_id = runtime::toText(runtime::member(answer, "card_id"));
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);
+  if (card) session.user.putInventoryConquestUnitCard(*card);
+  const auto showCard = [this, card] {
+    if (!card) return;
+    client_.gui.sounds.Play("win");
+    client_.navigator.showCardInfo({.sku = card,
+                                    .item = client_.session->user.inventoryCard(card->id),
+                                    .disable_dissipation = true,
+                                    .disable_upgrade = true});
+  };
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), showCard, Frame::instantly);
 }
 
 }  // namespace lobby

@@ -8,6 +8,7 @@
 
 #include "lobby/navigator.h"
 #include "platform/social_network_user.h"
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -27,10 +28,13 @@ class Friends {
   using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
   bool networkLetsPlayerChooseFriends() const;  // in the social network's own dialog for invitations
+  std::vector<Profile> friendsFor(FriendFilter filter) const;
   void fillQuest();
   void nameReferrer();
   void sendReferrer(const std::string& uid);
+  void onReferrerNamed(const std::string& uid);
   void takePrize();
+  void onPrizeTaken(const runtime::Record& answer);
 
   Client& client_;
 };

@@ -20,87 +20,121 @@ Mail::Mail(Client& client)
 void Mail::showMailbox() {
   client_.track.CustomEvent(Metric::VISIT_MAILBOX);
   Mailbox& mailbox = client_.session->mailbox;
-  if (!mailbox.has_unfetched_mail && mailbox.had_initial_fetch()) {
+  const bool isUpToDate = mailbox.had_initial_fetch() && !mailbox.has_unfetched_mail;
+  if (isUpToDate) {
     mailbox.removeDeleted();
-    return showEntries();
+    showEntries();
+  } else {
+    fetchMail();
   }
-  client_.requests.modalCommand("mail", "fetch", Record::object(), [this](const RecordPtr& answer) {
-    if (!answer) {
-      return client_.requests.showNoticeBox(
+}
+
+// Shows the mail once it has arrived.
+void Mail::fetchMail() {
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (answer) {
+      onMailFetched(*answer);
+      showEntries();
+    } else {
+      client_.requests.showNoticeBox(
           client_.language.tr(captions::error),
           client_.language.tr("Не удалось загрузить почту, попробуйте еще раз.",
                               "Your mail could not be loaded. Please try again later."));
     }
-    Mailbox& mailbox = client_.session->mailbox;
-    try {
-      mailbox.init(toText(member(*answer, "mailbox")), client_.application.log);
-      mailbox.has_unfetched_mail = false;
-    } catch (const std::exception& error) {
-      client_.application.log.write("invalid mail: " + std::string(error.what()));
-      if (!mailbox.entries) mailbox.entries.emplace();
-    }
-    showEntries();
-  });
+  };
+  client_.requests.modalCommand("mail", "fetch", Record::object(), on_answer);
+}
+
+void Mail::onMailFetched(const Record& answer) {
+  Mailbox& mailbox = client_.session->mailbox;
+  try {
+    const std::string packed_mail = toText(member(answer, "mailbox"));
+    mailbox.init(packed_mail, client_.application.log);
+    mailbox.has_unfetched_mail = false;
+  } catch (const std::exception& error) {
+    client_.application.log.write("invalid mail: " + std::string(error.what()));
+    // Without older mail, the player sees an empty list.
+    if (!mailbox.entries) mailbox.entries.emplace();
+  }
 }
 
 void Mail::showEntries() {
   Dialog_Mailbox& dialog = client_.dialogs.get<Dialog_Mailbox>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
-  dialog.fillup(entries, client_.session->serverTime(), [this, &entries](std::size_t index, bool open) {
+  const auto on_click = [this, &entries](std::size_t index, bool open) {
     const ReceivedMail& email = entries.at(index);
     if (open) {
       showEMail(email);
     } else {
-      emailDelete(email.id, [](bool) {});
+      emailDelete(email.id, /*callback=*/[](bool) {});
     }
-  });
+  };
+  dialog.fillup(entries, client_.session->serverTime(), on_click);
+
   const auto updateAges = [this, &dialog] { dialog.setTime(client_.session->serverTime()); };
   client_.frame.showModalDialog(dialog, {.fill = updateAges});
 }
 
-// After a lost answer, some messages may no longer exist on the server. Their rows turn grey, and if one of
-// them is open, it is closed. Nothing else changes; new messages appear at the next opening.
+// Called when the session has been updated, for instance after a lost answer. Some messages may no longer
+// exist on the server then. Their rows turn grey, and if one of them is open, it is closed. Nothing else
+// changes; new messages appear at the next opening.
 void Mail::markMissingAsDeleted() {
-  const auto& entries = client_.session->mailbox.entries;
-  if (!entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
+  const bool hasMail = client_.session->mailbox.entries.has_value();
+  if (!hasMail || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (answer) compareWith(*answer);
+  };
   // "compares" keeps the server from marking the mail as read.
-  client_.server.Command("mail", "fetch", {{"compares", true}}, [this](const RecordPtr& answer) {
-    const auto& entries = client_.session->mailbox.entries;
-    if (!answer || !entries) return;
-    Mailbox server_mailbox;
-    server_mailbox.init(toText(member(*answer, "mailbox")), client_.application.log);
-    const std::vector<ReceivedMail>& remaining = *server_mailbox.entries;
-    for (const ReceivedMail& email : *entries) {
-      const bool isMissing = std::ranges::find(remaining, email.id, &ReceivedMail::id) == remaining.end();
-      if (isMissing && !email.deleted) markDeleted(email.id);
-    }
-    client_.frame.refill();
-  });
+  client_.server.Command("mail", "fetch", {{"compares", true}}, on_answer);
+}
+
+// `answer` contains the messages that still exist on the server.
+void Mail::compareWith(const Record& answer) {
+  const std::optional<std::vector<ReceivedMail>>& entries = client_.session->mailbox.entries;
+  if (!entries) return;  // there has been a new login since the request
+  Mailbox server_mailbox;
+  server_mailbox.init(toText(member(answer, "mailbox")), client_.application.log);
+  const std::vector<ReceivedMail>& remaining = *server_mailbox.entries;
+  for (const ReceivedMail& email : *entries) {
+    const auto found = std::ranges::find(remaining, email.id, &ReceivedMail::id);
+    const bool isMissing = found == remaining.end();
+    if (isMissing && !email.deleted) markDeleted(email.id);
+  }
+  client_.frame.refill();
 }
 
 ReceivedMail* Mail::find(const std::string& id) const {
-  auto& entries = client_.session->mailbox.entries;
+  std::optional<std::vector<ReceivedMail>>& entries = client_.session->mailbox.entries;
   if (!entries) return nullptr;
-  const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
-  return email == entries->end() ? nullptr : &*email;
+  for (ReceivedMail& email : *entries) {
+    if (email.id == id) return &email;
+  }
+  return nullptr;
 }
 
+// Marks the message as deleted. Its row turns grey.
 void Mail::markDeleted(const std::string& id) {
-  if (ReceivedMail* email = find(id)) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
+  ReceivedMail* email = find(id);
+  if (email) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
   // `accepted` is still true after a failed attempt, and the deleted message would then show "Accepted".
-  if (ReceivedMail* entry = find(id)) entry->accepted = false;
-  client_.requests.modalCommand(
-      "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {
-        const bool isDeleted = answer && (!answer->contains("error") || (*answer)["error"] == "missing");
-        if (!isDeleted) return callback(/*success=*/false);
-        markDeleted(id);
-        client_.track.CustomEvent(Metric::EMAIL_DELETED);
-        callback(/*success=*/true);
-      });
+  ReceivedMail* email = find(id);
+  if (email) email->accepted = false;
+
+  const auto on_answer = [this, id, callback](const RecordPtr& answer) {
+    if (!answer) return callback(/*success=*/false);
+    const std::string error = toText(member(*answer, "error"));
+    const bool wasDeletedBefore = error == "missing";
+    const bool isDeleted = !answer->contains("error") || wasDeletedBefore;
+    if (!isDeleted) return callback(/*success=*/false);
+    markDeleted(id);
+    client_.track.CustomEvent(Metric::EMAIL_DELETED);
+    callback(/*success=*/true);
+  };
+  client_.requests.modalCommand("mail", "delete", {{"id", id}}, on_answer);
 }
 
 // A single message
@@ -114,11 +148,14 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.onClick(dialog.btn_lookup_sender, [this, sender = email.sender_qvuid] {
     client_.navigator.fetchAndShowPlayerLookup(sender, /*on_close=*/{});
   });
-  frame.onClick(dialog.btn_delete,
-                [this, close, id = email.id] { emailDelete(id, [close](bool) { close(); }); });
+  frame.onClick(dialog.btn_delete, [this, close, id = email.id] {
+    emailDelete(id, [close](bool) { close(); });  // closes even if it fails
+  });
   frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, /*accept=*/true); });
   frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, /*accept=*/false); });
+
   dialog.fillup(email);
+  // Also called after `markMissingAsDeleted`.
   const auto closeIfDeleted = [this, close, id = email.id] {
     const ReceivedMail* email = find(id);
     if (!email || email->deleted) close();
@@ -126,28 +163,32 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.showModalDialog(dialog, {.fill = closeIfDeleted});
 }
 
+// Accepts or declines what the message offers.
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
-  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // set at once: the answer may get lost
-  client_.requests.modalCommand(
-      "mail", "action", {{"id", email.id}, {"accept", accept}},
-      [this, email, accept](const RecordPtr& answer) {
-        if (!answer) return;
-        client_.requests.applyTotals(*answer);
-        const std::string error = toText(member(*answer, "error"));
-        const bool isMissing = error == "missing";  // the server has deleted the message already
-        if (error.empty() || isMissing) markDeleted(email.id);
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(),
-                                       [this, email, accept, error, isMissing, answer] {
-                                         if (isMissing) return;
-                                         if (!error.empty()) return showActionError(error);
-                                         if (email.resource) client_.gui.sounds.Play("income");
-                                         if (accept) onAccepted(email, *answer);
-                                       });
-      });
+  ReceivedMail* entry = find(email.id);
+  if (entry) entry->accepted = accept;  // set at once: the answer may get lost
+  const auto on_answer = [this, email, accept](const RecordPtr& answer) {
+    if (answer) onActionAnswer(email, accept, *answer);
+  };
+  client_.requests.modalCommand("mail", "action", {{"id", email.id}, {"accept", accept}}, on_answer);
+}
+
+void Mail::onActionAnswer(const ReceivedMail& email, bool accept, const Record& answer) {
+  client_.requests.applyTotals(answer);  // the message may have contained coins, for example
+  const std::string error = toText(member(answer, "error"));
+  const bool isMissing = error == "missing";  // the server has deleted the message already
+  if (error.empty() || isMissing) markDeleted(email.id);
+
+  const auto showResult = [this, email, accept, answer, error, isMissing] {
+    if (isMissing) return;
+    if (!error.empty()) return showActionError(error);
+    if (email.resource) client_.gui.sounds.Play("income");
+    if (accept) onAccepted(email, answer);
+  };
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), showResult);
 }
 
 void Mail::showActionError(const std::string& error) {
-  const core::Language& language = client_.language;
   core::Text reason{"неизвестная ошибка", "unknown error"};
   if (error == "already_in_clan") {
     reason = {"вы уже состоите в клане", "you are already a clan member"};
@@ -156,9 +197,10 @@ void Mail::showActionError(const std::string& error) {
   } else if (error == "not_leader") {
     reason = {"теперь этим кланом руководит другой игрок", "somebody else leads this clan now"};
   }
-  client_.requests.showNoticeBox(
-      language.tr(captions::error),
-      language.tr("Это невозможно: %1", "This is not possible: %1", {language.tr(reason)}));
+  const core::Language& language = client_.language;
+  const std::string message =
+      language.tr("Это невозможно: %1", "This is not possible: %1", {language.tr(reason)});
+  client_.requests.showNoticeBox(language.tr(captions::error), message);
 }
 
 void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
@@ -172,6 +214,7 @@ void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
   }
 }
 
+// Asks whether the player wants to watch the clan war that the message reports.
 void Mail::offerClanWarReplay(const ReceivedMail& email) {
   const auto showWar = [this, email] {
     client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
@@ -181,10 +224,9 @@ void Mail::offerClanWarReplay(const ReceivedMail& email) {
   const auto on_result = [this, showWar](bool yes) {
     if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), showWar);
   };
-  client_.requests.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"),
-                                       client_.language.tr("Хотите посмотреть повтор клановой битвы?",
-                                                           "Do you want to watch this clan war replay?"),
-                                       on_result);
+  const std::string_view question = client_.language.tr("Хотите посмотреть повтор клановой битвы?",
+                                                        "Do you want to watch this clan war replay?");
+  client_.requests.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"), question, on_result);
 }
 
 }  // namespace lobby

@@ -20,10 +20,14 @@ class Mail {
   void showEMail(const ReceivedMail& email);
 
  private:
+  void fetchMail();
+  void onMailFetched(const runtime::Record& answer);
   void showEntries();
   void markMissingAsDeleted();
+  void compareWith(const runtime::Record& answer);
   ReceivedMail* find(const std::string& id) const;  // null if there is no such message
   void emailAction(const ReceivedMail& email, bool accept);
+  void onActionAnswer(const ReceivedMail& email, bool accept, const runtime::Record& answer);
   void showActionError(const std::string& error);
   void onAccepted(const ReceivedMail& email, const runtime::Record& answer);
   void offerClanWarReplay(const ReceivedMail& email);

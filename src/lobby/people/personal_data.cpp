@@ -9,52 +9,64 @@ namespace lobby {
 using runtime::member, runtime::Record, runtime::toText;
 
 // If only names were requested, `entry` is the name itself. Otherwise it is a record with short keys, such as
-// {"N": "Ben", "A": URL of the picture, "L": "en", "G": false}.
+// {"N": "Ben", "A": URL of the picture, "L": "en", "G": false}. Returns nothing if the player is unknown.
 static std::optional<UserPersonalData> readPerson(const Record& entry, bool only_names) {
   const Record& name = only_names ? entry : member(entry, "N");
   if (!name.is_string()) return std::nullopt;
   UserPersonalData person;
-  if (name != "") person.name = toText(name);
+  if (name != "") person.name = toText(name);  // otherwise it stays "?"
   if (only_names) return person;
+
   person.avatar_url = toText(member(entry, "A"));
   person.lang = toText(member(entry, "L"));
   person.gender_woman = member(entry, "G") == true;
   return person;
 }
 
+// Returns null if the player has to be requested.
+const UserPersonalData* PersonalData::cachedPerson(const std::string& qvuid, bool only_names) const {
+  const auto found = personal_data_cache_.find(qvuid);
+  if (found == personal_data_cache_.end()) return nullptr;
+  const UserPersonalData& person = found->second;
+  // Players whose names were requested alone are cached without a picture.
+  const bool hasPicture = person.avatar_url != UserPersonalData::EMPTY;
+  if (!only_names && !hasPicture) return nullptr;
+  return &person;
+}
+
 void PersonalData::modalRequestPersonalData(
     const std::vector<std::string>& qvuids, bool only_names,
     std::function<void(const std::optional<People>& people)> on_result) {
-  People people(qvuids.size());
+  People cached_people(qvuids.size());
   std::vector<std::size_t> missing;  // indices of players who have to be requested
+  Record missing_qvuids = Record::array();
   for (std::size_t i = 0; i < qvuids.size(); ++i) {
-    const auto cached = personal_data_cache_.find(qvuids[i]);
-    // Players whose names were requested alone are cached without a picture.
-    const bool isCached = cached != personal_data_cache_.end() &&
-                          (only_names || cached->second.avatar_url != UserPersonalData::EMPTY);
-    if (isCached) {
-      people[i] = cached->second;
+    const UserPersonalData* person = cachedPerson(qvuids[i], only_names);
+    if (person) {
+      cached_people[i] = *person;
     } else {
       missing.push_back(i);
+      missing_qvuids.push_back(qvuids[i]);
     }
   }
-  if (missing.empty()) return on_result(people);
+  if (missing.empty()) return on_result(cached_people);
 
-  Record missing_qvuids = Record::array();
-  for (const std::size_t index : missing) missing_qvuids.push_back(qvuids[index]);
-  client_.requests.modalServerRequest(
-      "users.fetch_personal_data", {{"qvuids", missing_qvuids}, {"only_names", only_names}},
-      [=, this, people = std::move(people),
-       on_result = std::move(on_result)](const runtime::RecordPtr& answer) mutable {
-        if (!answer) return on_result(std::nullopt);
-        const Record& entries = member(*answer, only_names ? "names" : "list");
-        for (std::size_t i = 0; i < std::min(missing.size(), entries.size()); ++i) {
-          const std::size_t index = missing[i];
-          people[index] = readPerson(entries[i], only_names);
-          if (people[index]) personal_data_cache_[qvuids[index]] = *people[index];
-        }
-        on_result(people);
-      });
+  const auto on_answer = [this, qvuids, only_names, on_result, cached_people,
+                          missing](const runtime::RecordPtr& answer) {
+    if (!answer) return on_result(std::nullopt);
+    People people = cached_people;
+    // The server answers in the order of the request.
+    const Record& entries = member(*answer, only_names ? "names" : "list");
+    const std::size_t count = std::min(missing.size(), entries.size());
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::size_t index = missing[i];
+      people[index] = readPerson(entries[i], only_names);
+      if (people[index]) personal_data_cache_[qvuids[index]] = *people[index];
+    }
+    on_result(people);
+  };
+  client_.requests.modalServerRequest("users.fetch_personal_data",
+                                      {{"qvuids", missing_qvuids}, {"only_names", only_names}}, on_answer);
 }
 
 }  // namespace lobby

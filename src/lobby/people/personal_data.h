@@ -25,6 +25,7 @@ class PersonalData {
                                 std::function<void(const std::optional<People>& people)> on_result);
 
  private:
+  const UserPersonalData* cachedPerson(const std::string& qvuid, bool only_names) const;
   Client& client_;
   std::map<std::string, UserPersonalData> personal_data_cache_;
 };

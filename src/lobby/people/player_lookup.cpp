@@ -20,24 +20,37 @@ PlayerLookup::PlayerLookup(Client& client) : client_(client) {
 }
 
 void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_close) {
-  GameSession& session = *client_.session;
-  // Players see their own record, because they can collect rewards there.
-  if (qvuid == session.user.qvuid()) return show(session.user, on_close);
-  const auto cached_user = session.cached_users.find(qvuid);
-  if (cached_user != session.cached_users.end()) {
-    User& player = *cached_user->second;
-    const bool isClanMissing = player.clanTag && !session.cachedClan(*player.clanTag);
-    if (!isClanMissing) return show(player, on_close);
-  }
+  User* cached_player = cachedPlayer(qvuid);
+  if (cached_player) return show(*cached_player, on_close);
+
   const auto on_answer = [this, qvuid, on_close](const runtime::RecordPtr& answer) {
     User* player = nullptr;
-    client_.application.errors.guard([&] {
-      if (answer && !answer->contains("error")) player = &readAndCache(qvuid, *answer);
-    });
-    if (!player) return on_close();
-    show(*player, on_close);
+    const bool exists = answer && !answer->contains("error");
+    if (exists) {
+      // Logs an error if the record is broken. `player` stays null then.
+      client_.application.errors.guard([&] { player = &readAndCache(qvuid, *answer); });
+    }
+    if (player) {
+      show(*player, on_close);
+    } else {
+      on_close();
+    }
   };
   client_.requests.modalServerRequest("users.fetch", {{"qvuid", qvuid}, {"fetch_clan", true}}, on_answer);
+}
+
+// Returns null if the player or the player's clan has to be fetched.
+User* PlayerLookup::cachedPlayer(const std::string& qvuid) const {
+  GameSession& session = *client_.session;
+  // Players see their own record, because they can collect rewards there.
+  if (qvuid == session.user.qvuid()) return &session.user;
+
+  const auto found = session.cached_users.find(qvuid);
+  if (found == session.cached_users.end()) return nullptr;
+  User& player = *found->second;
+  const bool isClanMissing = player.clanTag && !session.cachedClan(*player.clanTag);
+  if (isClanMissing) return nullptr;
+  return &player;
 }
 
 // Replaces an older record of this player (whose id is `qvuid`). The dialog that showed it has closed.
@@ -45,11 +58,12 @@ User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer)
   GameSession& session = *client_.session;
   auto player = std::make_unique<User>(session);
   Faults faults;
-  player->init(qvuid, core::DecompressJSON(toText(member(answer, "user"))), faults);
+  const Record record = core::DecompressJSON(toText(member(answer, "user")));
+  player->init(qvuid, record, faults);
   faults.throwIfAny();
   player->initPersonalData(runtime::parse(toText(member(answer, "pdata"))));
   player->adjustVipStatus(secondsFromMs(answer, "vip_ends_ms"));
-  const Record& clan = member(answer, "clan");
+  const Record& clan = member(answer, "clan");  // null if the player is in no clan
   if (!clan.is_null()) session.parseAndCacheClan(toText(clan));
 
   std::unique_ptr<User>& cached_user = session.cached_users[qvuid];
@@ -59,30 +73,38 @@ User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer)
 
 void PlayerLookup::show(User& player, const Done& on_close) {
   Dialog_PlayerLookup& dialog = client_.dialogs.get<Dialog_PlayerLookup>();
-  const GameSession& session = *client_.session;
-  client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
-  client_.frame.onClick(dialog.btn_achievements,
-                        [this, &player] { client_.navigator.showAchievements(player); });
-  client_.frame.closeOnClick(dialog.btn_clan_kick, dialog,
-                             [this, qvuid = player.qvuid(), on_close] { kick(qvuid, on_close); });
-  client_.frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
+  Frame& frame = client_.frame;
+  frame.closeOnClick(dialog.btn_close, dialog, on_close);
+  frame.onClick(dialog.btn_achievements, [this, &player] { client_.navigator.showAchievements(player); });
+  frame.closeOnClick(dialog.btn_clan_kick, dialog,
+                     [this, qvuid = player.qvuid(), on_close] { kick(qvuid, on_close); });
+  frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
     // These addresses come from other players' clients, so only web pages are opened.
-    if (url.starts_with("https://") || url.starts_with("http://")) client_.device.openURL(url);
+    const bool isWebPage = url.starts_with("https://") || url.starts_with("http://");
+    if (isWebPage) client_.device.openURL(url);
   });
-  dialog.fillup(player, player.clanTag ? session.cachedClan(*player.clanTag) : nullptr, session);
-  client_.frame.showModalDialog(dialog);
+
+  const GameSession& session = *client_.session;
+  const Clan* clan = nullptr;
+  if (player.clanTag) clan = session.cachedClan(*player.clanTag);
+  dialog.fillup(player, clan, session);
+  frame.showModalDialog(dialog);
 }
 
+// Asks first. Players without a VIP account are offered one before that.
 void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
-  const auto askAndKick = [this, qvuid, on_close] {
-    client_.requests.showConfirmationBox(
-        client_.language.tr(captions::confirm),
+  const auto on_result = [this, qvuid, on_close](bool yes) {
+    if (yes) {
+      client_.navigator.kickClanMember(qvuid, on_close);
+    } else {
+      on_close();
+    }
+  };
+  const auto askAndKick = [this, on_result] {
+    const std::string_view question =
         client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
-                            "Do you really want to banish this player from the clan?"),
-        [this, qvuid, on_close](bool yes) {
-          if (!yes) return on_close();
-          client_.navigator.kickClanMember(qvuid, on_close);
-        });
+                            "Do you really want to banish this player from the clan?");
+    client_.requests.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
   };
   checkVipStatusForClanManagement(client_, askAndKick, /*on_refused=*/on_close);
 }

@@ -1,4 +1,4 @@
-// The dialog that shows a player.
+// The dialog that shows a player. Opened by `Navigator::fetchAndShowPlayerLookup`.
 #pragma once
 
 #include <functional>
@@ -20,6 +20,7 @@ class PlayerLookup {
   void fetchAndShowPlayerLookup(const std::string& qvuid, runtime::Done on_close);
 
  private:
+  User* cachedPlayer(const std::string& qvuid) const;
   void show(User& player, const runtime::Done& on_close);
   User& readAndCache(const std::string& qvuid, const runtime::Record& answer);
   void kick(const std::string& qvuid, const runtime::Done& on_close);

@@ -25,31 +25,36 @@ void Ranking::showRanking() {
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_season_prev, [this] { changeSeason(-1); });
   frame.onClick(screen.btn_season_next, [this] { changeSeason(1); });
-  frame.onClick(screen.btn_info, [this] {
-    client_.requests.showNoticeBox(
-        client_.language.tr(captions::help),
-        client_.language.tr(
-            "После окончания сезона меняются лишь таблицы "
-            "ТОП-100, все предметы и достижения остаются при вас.",
-            "After the end of the season only the TOP-100 tables change. All your items and achievements "
-            "stay yours."));
-  });
+  frame.onClick(screen.btn_info, [this] { showHelp(); });
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
-    frame.onClick(*screen.btn_categories[i], [this, i] { selectCategory(ScoreTableType::all[i].id); });
+    const std::string_view category = ScoreTableType::all[i].id;
+    frame.onClick(*screen.btn_categories[i], [this, category] { selectCategory(category); });
   }
+
   shown_period_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
   frame.showScreen(screen, {.fill = [this] { updateSeasonControls(); },
                             .on_tick = [this] { showNewSeasonWhenItBegins(); }});
 }
 
-const TopRankTabCategoryInfo& Ranking::seasons() const {
-  const std::string& category = client_.screens.get<Screen_Ranking>().activeCategory();
-  const auto info = client_.session->login->toprank_tab_info.find(category);
-  ASSERT(info != client_.session->login->toprank_tab_info.end(), category.c_str());
-  return info->second;
+void Ranking::showHelp() {
+  const std::string_view message = client_.language.tr(
+      "После окончания сезона меняются лишь таблицы "
+      "ТОП-100, все предметы и достижения остаются при вас.",
+      "After the end of the season only the TOP-100 tables change. All your items and achievements "
+      "stay yours.");
+  client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
 }
 
+const TopRankTabCategoryInfo& Ranking::seasons() const {
+  const std::string& category = client_.screens.get<Screen_Ranking>().activeCategory();
+  const auto& seasons_by_category = client_.session->login->toprank_tab_info;
+  const auto found = seasons_by_category.find(category);
+  ASSERT(found != seasons_by_category.end(), category.c_str());
+  return found->second;
+}
+
+// Shows the category's current season.
 void Ranking::selectCategory(std::string_view id) {
   client_.screens.get<Screen_Ranking>().setActiveCategory(id);
   shown_season_ = seasons().current_season_id;
@@ -57,6 +62,7 @@ void Ranking::selectCategory(std::string_view id) {
   loadTable();
 }
 
+// `step` is -1 for the previous season and 1 for the next one.
 void Ranking::changeSeason(int step) {
   shown_season_ += step;
   updateSeasonControls();
@@ -65,53 +71,70 @@ void Ranking::changeSeason(int step) {
 
 // If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::showNewSeasonWhenItBegins() {
-  static constexpr double msUntilNextIsKnown = 2000, msBetweenRequests = 10000;
   const bool showsEarlierSeason = shown_season_ != last_known_season_;
   if (showsEarlierSeason) return;
-  const double now = client_.session->serverTime();
-  const bool hasSeasonEnded = shown_period_ && now >= shown_period_->end + msUntilNextIsKnown;
-  const bool mayAskAgain = now >= last_request_time_ + msBetweenRequests;
+
   const bool hasNewSeason = seasons().current_season_id != last_known_season_;
   if (hasNewSeason) {
     // Selecting a category, even the same one, shows its current season.
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
-  } else if (hasSeasonEnded && mayAskAgain) {
+    return;
+  }
+
+  constexpr double msUntilNextIsKnown = 2000;  // after the end of a season
+  constexpr double msBetweenRequests = 10000;
+  const double now = client_.session->serverTime();
+  const bool hasSeasonEnded = shown_period_ && now >= shown_period_->end + msUntilNextIsKnown;
+  const bool mayAskAgain = now >= last_request_time_ + msBetweenRequests;
+  if (hasSeasonEnded && mayAskAgain) {
     last_request_time_ = now;
     client_.requests.renewSession();  // the answer updates `seasons()`
   }
 }
 
+// Requests the table of the active category and the shown season.
 void Ranking::loadTable() {
   last_known_season_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
-  client_.requests.modalServerRequest("ranktable.fetch",
-                                      {{"season_id", shown_season_}, {"table_type", screen.activeCategory()}},
+  const Record params = {{"season_id", shown_season_}, {"table_type", screen.activeCategory()}};
+  client_.requests.modalServerRequest("ranktable.fetch", params,
                                       [this](const RecordPtr& answer) { showTable(answer); });
 }
 
+// `answer` is null if the server hasn't answered. The table is empty then.
 void Ranking::showTable(const RecordPtr& answer) {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(false);
-  std::optional<std::string> table;
-  if (answer && member(*answer, "table").is_string()) {
-    try {
-      table = core::DecompressString(toText((*answer)["table"]));
-    } catch (const std::exception& error) {
-      client_.application.log.write("invalid ranking: " + std::string(error.what()));
-    }
-  }
   const bool listsClans = screen.activeCategory() == ScoreTableType::CLAN;
-  screen.fillup(table, client_.session->user.qvuid(), [this, listsClans](const std::string& id) {
-    if (listsClans) return client_.navigator.fetchAndShowClanInfo(id);
-    client_.navigator.fetchAndShowPlayerLookup(id, /*on_close=*/{});
-  });
+  const auto on_entry_click = [this, listsClans](const std::string& id) {
+    if (listsClans) {
+      client_.navigator.fetchAndShowClanInfo(id);
+    } else {
+      client_.navigator.fetchAndShowPlayerLookup(id, /*on_close=*/{});
+    }
+  };
+  screen.fillup(readTable(answer), client_.session->user.qvuid(), on_entry_click);
+
   shown_period_.reset();
   if (answer) {
-    shown_period_ = {.start = toNumber(member(*answer, "period_start")),
-                     .end = toNumber(member(*answer, "period_end"))};
+    const double start = toNumber(member(*answer, "period_start"));
+    const double end = toNumber(member(*answer, "period_end"));
+    shown_period_ = Period{start, end};
   }
   updateSeasonControls();
+}
+
+// Returns nothing if there is no table, or if it is broken.
+std::optional<std::string> Ranking::readTable(const RecordPtr& answer) {
+  const bool hasTable = answer && member(*answer, "table").is_string();
+  if (!hasTable) return std::nullopt;
+  try {
+    return core::DecompressString(toText((*answer)["table"]));
+  } catch (const std::exception& error) {
+    client_.application.log.write("invalid ranking: " + std::string(error.what()));
+    return std::nullopt;
+  }
 }
 
 void Ranking::updateSeasonControls() {
@@ -119,11 +142,18 @@ void Ranking::updateSeasonControls() {
   const TopRankTabCategoryInfo& info = seasons();
   screen.btn_season_prev.setEnabled(shown_season_ > info.first_season_id);
   screen.btn_season_next.setEnabled(shown_season_ < info.current_season_id);
+
   const std::int32_t number = 1 + shown_season_ - info.first_season_id;
   screen.lbl_season.setText(client_.language.tr("Сезон #%1", "Season #%1", {number}));
-  const auto format = [&](double date) { return core::FormatMediumDate(client_.language, date); };
-  screen.lbl_season_info.setText(
-      shown_period_ ? format(shown_period_->start) + " –\n" + format(shown_period_->end) : "");
+  screen.lbl_season_info.setText(datesOfSeason());
+}
+
+// The start and the end of the shown season, in two lines; "" until the table has arrived
+std::string Ranking::datesOfSeason() const {
+  if (!shown_period_) return "";
+  const std::string start = core::FormatMediumDate(client_.language, shown_period_->start);
+  const std::string end = core::FormatMediumDate(client_.language, shown_period_->end);
+  return start + " –\n" + end;
 }
 
 }  // namespace lobby

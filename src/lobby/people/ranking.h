@@ -1,4 +1,4 @@
-// The best players and clans of this season and of earlier ones.
+// The best players and clans of this season and of earlier ones. Opened by `Navigator::showRanking`.
 #pragma once
 
 #include <cstdint>
@@ -18,11 +18,14 @@ class Ranking {
   void showRanking();
 
  private:
+  void showHelp();
   void selectCategory(std::string_view id);
   void changeSeason(int step);
   void showNewSeasonWhenItBegins();  // called once a frame
   void loadTable();
   void showTable(const runtime::RecordPtr& answer);
+  std::optional<std::string> readTable(const runtime::RecordPtr& answer);
+  std::string datesOfSeason() const;
   void updateSeasonControls();
   const TopRankTabCategoryInfo& seasons() const;  // seasons of the active category
 
