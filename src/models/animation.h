@@ -75,6 +75,9 @@ class AnimTrack {
     bool hasKeys() const { return valuesOffset != 0; }
   };
   void readChannels(runtime::ByteReader& reader);
+  void readPositions(runtime::ByteReader& reader, bool has_keys);
+  void readRotations(runtime::ByteReader& reader, bool has_keys);
+  void readScales(runtime::ByteReader& reader, bool has_keys);
   Channel readKeys(runtime::ByteReader& reader, std::size_t value_size) const;
   runtime::ByteReader valueOf(int key, const Channel& channel, std::size_t value_size) const;
 

@@ -15,17 +15,18 @@ using ArchivePtr = std::unique_ptr<zip_t, void (*)(zip_t*)>;
   throw std::runtime_error("an archive is broken: " + reason);
 }
 
-// Frees the error.
+// Throws the error's message, and frees the error.
 [[noreturn]] void throwBroken(zip_error_t& error) {
   const std::string reason = zip_error_strerror(&error);
   zip_error_fini(&error);
   throwBroken(reason);
 }
 
+// The bytes have to exist as long as the archive is open.
 ArchivePtr openArchive(std::string_view bytes) {
   zip_error_t error;
   zip_error_init(&error);
-  zip_source_t* source = zip_source_buffer_create(bytes.data(), bytes.size(), 0, &error);
+  zip_source_t* source = zip_source_buffer_create(bytes.data(), bytes.size(), /*freep=*/0, &error);
   if (!source) throwBroken(error);
   zip_t* archive = zip_open_from_source(source, ZIP_RDONLY, &error);
   if (!archive) {
@@ -33,19 +34,21 @@ ArchivePtr openArchive(std::string_view bytes) {
     throwBroken(error);
   }
   zip_error_fini(&error);
-  return {archive, zip_discard};
+  return {archive, zip_discard};  // closes it without writing anything
 }
 
+// Throws if the file has more than `maxBytes`, even if the archive claims another size.
 std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes) {
-  const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(zip_fopen_index(archive, index, 0),
-                                                               zip_fclose);
-  if (!file) throwBroken(zip_strerror(archive));
+  zip_file_t* opened = zip_fopen_index(archive, index, /*flags=*/0);
+  if (!opened) throwBroken(zip_strerror(archive));
+  const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(opened, zip_fclose);
+
   std::string bytes;
   std::array<char, 65536> part;
   for (;;) {
     const zip_int64_t size = zip_fread(file.get(), part.data(), part.size());
     if (size < 0) throwBroken(zip_file_strerror(file.get()));
-    if (size == 0) return bytes;
+    if (size == 0) return bytes;  // the file's end
     bytes.append(part.data(), static_cast<std::size_t>(size));
     if (bytes.size() > maxBytes) throw std::runtime_error("an archive is too long");
   }
@@ -55,17 +58,20 @@ std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes)
 
 Files unpackArchive(std::string_view archive, std::size_t limit) {
   const ArchivePtr opened = openArchive(archive);
+  const zip_int64_t numEntries = zip_get_num_entries(opened.get(), /*flags=*/0);
   std::size_t bytesLeft = limit;
   Files files;
-  for (zip_int64_t i = 0; i < zip_get_num_entries(opened.get(), 0); ++i) {
+  for (zip_int64_t i = 0; i < numEntries; ++i) {
     const auto index = static_cast<zip_uint64_t>(i);
-    const char* nameOrNull = zip_get_name(opened.get(), index, 0);
-    const std::string name = nameOrNull ? nameOrNull : "";
-    const bool isFile = !name.empty() && !name.ends_with('/');
-    if (!isFile) continue;
-    auto bytes = std::make_shared<const std::string>(unpackFile(opened.get(), index, bytesLeft));
-    bytesLeft -= bytes->size();
-    files[name] = std::move(bytes);
+    const char* nameOrNull = zip_get_name(opened.get(), index, /*flags=*/0);
+    if (!nameOrNull) continue;
+    const std::string name = nameOrNull;
+    const bool isFolder = name.ends_with('/');
+    if (name.empty() || isFolder) continue;
+
+    std::string bytes = unpackFile(opened.get(), index, bytesLeft);
+    bytesLeft -= bytes.size();
+    files[name] = std::make_shared<const std::string>(std::move(bytes));
   }
   return files;
 }

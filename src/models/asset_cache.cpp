@@ -4,36 +4,44 @@ namespace models {
 
 namespace {
 
+// Removes the entries of objects that nobody uses any more.
 template <class ObjectsByFile>
 void removeFreed(ObjectsByFile& objects) {
-  std::erase_if(objects, [](const auto& entry) { return entry.second.expired(); });
+  std::erase_if(objects, [](const auto& entry) {
+    const auto& [file, object] = entry;
+    return object.expired();
+  });
 }
 
-// Returns null if the file's object isn't in use.
+// Returns the file's model or animation; null if it isn't in use.
 template <class ObjectsByFile>
-auto find(const ObjectsByFile& objects, const AssetCache::File& file) {
+auto findUsed(const ObjectsByFile& objects, const AssetCache::File& file) {
   const auto entry = objects.find(file);
   return entry == objects.end() ? nullptr : entry->second.lock();
 }
 
 }  // namespace
 
+// Loads a model, or copies it if the file's model is already in use.
 Model3DPtr AssetCache::ModelInstance(const File& source, const std::vector<std::string>& texture_packages) {
   removeFreed(models_);
-  if (const auto first = find(models_, source)) {
+  if (const auto first = findUsed(models_, source)) {
     const Model3DPtr copy = first->instance();
-    copy->instance_of = first;
+    copy->instance_of = first;  // keeps the first model, which is copied for further instances
     return copy;
   }
+
   ModelLoader loader({log_, clock_, context_, blocks_, packages_, techniques});
   const Model3DPtr loaded = loader.loadFromMemory(*source, texture_packages);
   models_[source] = loaded;
   return loaded;
 }
 
+// Returns the file's animation, which all models share.
 AnimationSetPtr AssetCache::AnimlInstance(const File& source) {
   removeFreed(animations_);
-  if (auto cached = find(animations_, source)) return cached;
+  if (AnimationSetPtr cached = findUsed(animations_, source)) return cached;
+
   const AnimationSetPtr loaded = AnimationSet::loadFromMemory(source, context_, blocks_);
   animations_[source] = loaded;
   return loaded;

@@ -7,68 +7,111 @@
 namespace models {
 
 void BezierFunction3D::setFromEnds(Vector3 start, Vector3 start_tangent, Vector3 end, Vector3 end_tangent) {
-  setFromControlPoints(start, start + start_tangent * (1 / 3.), end - end_tangent * (1 / 3.), end);
+  // A Bezier curve's derivative at its start is three times the way from the first control point to the
+  // second one. The same applies to its end.
+  const Vector3 second = start + start_tangent * (1 / 3.);
+  const Vector3 third = end - end_tangent * (1 / 3.);
+  setFromControlPoints(start, second, third, end);
 }
 
 void BezierFunction3D::setFromControlPoints(Vector3 b0, Vector3 b1, Vector3 b2, Vector3 b3) {
-  B0 = b0, B1 = b1, B2 = b2, B3 = b3;
+  B0 = b0;
+  B1 = b1;
+  B2 = b2;
+  B3 = b3;
 }
 
 Vector3 BezierFunction3D::getValue(double t) const {
-  const double s = 1 - t;  // B0 has the whole weight at the beginning, B3 at the end
-  return B0 * (s * s * s) + B1 * (3 * s * s * t) + B2 * (3 * s * t * t) + B3 * (t * t * t);
+  // The weights of the control points add up to 1. B0 has the whole weight at the beginning, B3 at the end.
+  const double s = 1 - t;
+  const double weight0 = s * s * s;
+  const double weight1 = 3 * s * s * t;
+  const double weight2 = 3 * s * t * t;
+  const double weight3 = t * t * t;
+  return B0 * weight0 + B1 * weight1 + B2 * weight2 + B3 * weight3;
 }
 
 Vector3 BezierFunction3D::getDerivative(double t) const {
+  // It only depends on the ways between the control points.
+  const Vector3 way1 = B1 - B0;
+  const Vector3 way2 = B2 - B1;
+  const Vector3 way3 = B3 - B2;
   const double s = 1 - t;
-  return (B1 - B0) * (3 * s * s) + (B2 - B1) * (6 * t * s) + (B3 - B2) * (3 * t * t);
+  return way1 * (3 * s * s) + way2 * (6 * t * s) + way3 * (3 * t * t);
 }
 
 Vector3 BezierFunction3D::get2ndDerivative(double t) const {
-  return ((B2 - B1 * 2 + B0) * (1 - t) + (B3 - B2 * 2 + B1) * t) * 6;
+  // It changes linearly from the start to the end.
+  const Vector3 sixthAtStart = B2 - B1 * 2 + B0;
+  const Vector3 sixthAtEnd = B3 - B2 * 2 + B1;
+  return (sixthAtStart * (1 - t) + sixthAtEnd * t) * 6;
 }
 
 double BezierFunction3D::computePartialLength(double start, double end, double dt) const {
-  double length = 0, measuredUpTo = start;
+  double length = 0;
+  double measuredUpTo = start;
   Vector3 lastPoint = getValue(start);
-  const auto addLengthUpTo = [&](double t) {
+  for (double t = start + dt; t <= end; t += dt) {
     const Vector3 point = getValue(t);
     length += Distance(lastPoint, point);
     lastPoint = point;
     measuredUpTo = t;
-  };
-  for (double t = start + dt; t <= end; t += dt) addLengthUpTo(t);
-  if (measuredUpTo < end) addLengthUpTo(end);
+  }
+  const bool hasRest = measuredUpTo < end;  // shorter than a step
+  if (hasRest) length += Distance(lastPoint, getValue(end));
   return length;
 }
 
 void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
   ASSERT(pKnots.size() > 1);
-  const std::size_t last = pKnots.size() - 1;
-  segments.assign(last, {});
+  const std::size_t lastKnot = pKnots.size() - 1;
+  const std::size_t numCurves = lastKnot;  // one from each knot to the next one
+  segments.assign(numCurves, {});
   double length = 0;
-  for (std::size_t i = 0; i < segments.size(); ++i) {
-    const Vector3 start = pKnots[i], end = pKnots[i + 1];
+  for (std::size_t i = 0; i < numCurves; ++i) {
+    const Vector3 start = pKnots[i];
+    const Vector3 end = pKnots[i + 1];
+    // The first knot and the last one have no neighbour on one side, and count as this neighbour themselves.
+    const Vector3 beforeStart = pKnots[i > 0 ? i - 1 : 0];
+    const Vector3 afterEnd = pKnots[std::min(i + 2, lastKnot)];
     // At each knot, the spline runs parallel to the line between the knots before and after it.
-    const Vector3 beforeStart = pKnots[i > 0 ? i - 1 : 0], afterEnd = pKnots[std::min(i + 2, last)];
-    segments[i].setFromEnds(start, (end - beforeStart) * 0.5, end, (afterEnd - start) * 0.5);
-    length += segments[i].computePartialLength(0, 1, /*dt=*/0.01);
-    segments[i].accumLength = length;
+    const Vector3 startTangent = (end - beforeStart) * 0.5;
+    const Vector3 endTangent = (afterEnd - start) * 0.5;
+
+    CurveSegment& curve = segments[i];
+    curve.setFromEnds(start, startTangent, end, endTangent);
+    length += curve.computePartialLength(/*start=*/0, /*end=*/1, /*dt=*/0.01);
+    curve.accumLength = length;
   }
-  const bool areAllKnotsEqual = length == 0;  // then the first curve takes up the whole time
+  distributeTime();
+}
+
+// Gives each curve a part of the time from 0 to 1, according to its length.
+void BezierSpline3D::distributeTime() {
+  const double length = segments.back().accumLength;
+  const bool areAllKnotsEqual = length == 0;
   for (CurveSegment& segment : segments) {
-    segment.accumTime = areAllKnotsEqual ? 1 : segment.accumLength / length;
+    if (areAllKnotsEqual) {
+      segment.accumTime = 1;  // so the first curve takes up the whole time
+    } else {
+      segment.accumTime = segment.accumLength / length;
+    }
   }
 }
 
 // Finds the curve for a time, and the time within this curve. Where two curves meet, it is the first one.
 BezierSpline3D::Place BezierSpline3D::find(double t) const {
   ASSERT(t >= 0 && t <= 1 && !segments.empty());
+  // The first curve that doesn't end before `t`. Each curve begins when the one before it ends.
   const auto segment = std::ranges::lower_bound(segments, t, {}, &CurveSegment::accumTime);
   ASSERT(segment != segments.end());
-  const double begin = segment == segments.begin() ? 0 : std::prev(segment)->accumTime;
+  const bool isFirst = segment == segments.begin();
+  const double begin = isFirst ? 0 : std::prev(segment)->accumTime;
   const double duration = segment->accumTime - begin;
-  return {*segment, duration > 0 ? std::clamp((t - begin) / duration, 0., 1.) : 0};
+
+  double timeInSegment = 0;
+  if (duration > 0) timeInSegment = std::clamp((t - begin) / duration, 0., 1.);
+  return {*segment, timeInSegment};
 }
 
 Vector3 BezierSpline3D::evalPosition(double t) const {

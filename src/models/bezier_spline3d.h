@@ -46,6 +46,7 @@ class BezierSpline3D {
     const CurveSegment& segment;
     double t;
   };
+  void distributeTime();
   Place find(double t) const;
 
   std::vector<CurveSegment> segments;

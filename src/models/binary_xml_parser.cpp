@@ -6,14 +6,16 @@
 namespace models {
 
 std::string_view BinaryXMLParser::take(std::size_t size) {
-  const std::string_view bytes = runtime::ByteReader(stream_.substr(position_)).take(size);
+  runtime::ByteReader rest(stream_.substr(position_));
+  const std::string_view bytes = rest.take(size);  // throws if fewer are left
   position_ += size;
   return bytes;
 }
 
 template <class Number>
 Number BinaryXMLParser::read() {
-  return runtime::ByteReader(take(sizeof(Number))).read<Number>();
+  const std::string_view bytes = take(sizeof(Number));
+  return runtime::ByteReader(bytes).read<Number>();
 }
 
 template <std::size_t count>
@@ -23,6 +25,7 @@ std::array<double, count> BinaryXMLParser::readFloats() {
   return values;
 }
 
+// Reads the outermost element, with all elements in it.
 void BinaryXMLParser::parse(std::string_view file) {
   stream_ = file;
   position_ = 0;
@@ -30,18 +33,20 @@ void BinaryXMLParser::parse(std::string_view file) {
   do {
     const Tag tag{read<std::uint8_t>()};
     const Tag innermost = open_elements.empty() ? TAG_INVALID : open_elements.back();
-    if (tag == TAG_TERMINAL) {
-      if (!open_elements.empty()) open_elements.pop_back();
+    const bool isEndOfElement = tag == TAG_TERMINAL;
+    if (isEndOfElement) {
+      if (!open_elements.empty()) open_elements.pop_back();  // empty if a broken file begins with an end
       onScopeClosed(innermost);
     } else {
       open_elements.push_back(tag);
-      onScopeOpened(tag, innermost);
+      onScopeOpened(tag, /*parent_tag=*/innermost);  // reads the element's attributes
     }
   } while (!open_elements.empty());
 }
 
 void BinaryXMLParser::verifyAttributesNumber(int expected_num) {
-  ASSERT(read<std::uint8_t>() == expected_num, "an element has another number of attributes");
+  const int number = read<std::uint8_t>();
+  ASSERT(number == expected_num, "an element has another number of attributes");
 }
 
 int BinaryXMLParser::verifyAttributesNumberAtleast(int minimum) {
@@ -53,9 +58,10 @@ int BinaryXMLParser::verifyAttributesNumberAtleast(int minimum) {
 // Reads the code that precedes an attribute's value.
 void BinaryXMLParser::readCode(Attribute expected) {
   const int found = read<std::uint8_t>();
-  ASSERT(found == expected,
-         ("attribute " + std::to_string(found) + " stands where " + std::to_string(expected) + " is expected")
-             .c_str());
+  if (found == expected) return;
+  const std::string message =
+      "attribute " + std::to_string(found) + " stands where " + std::to_string(expected) + " is expected";
+  ASSERT(false, message.c_str());
 }
 
 std::string BinaryXMLParser::readString(Attribute expected_attrib) {
@@ -98,7 +104,7 @@ XForm3D BinaryXMLParser::readXForm() {
 Matrix4 BinaryXMLParser::readRawMatrix() {
   read<std::uint8_t>();  // skips the attribute's code
   Matrix4 tm = Matrix4().setIdentity();
-  for (int i = 0; i < 12; ++i) tm.column_major[i] = read<float>();  // without the last column
+  for (int i = 0; i < 12; ++i) tm.column_major[i] = read<float>();  // the last column is always (0, 0, 0, 1)
   return tm;
 }
 

@@ -7,35 +7,48 @@
 namespace models {
 
 std::array<Vector3, 8> OBB3D::extractCorners() const {
-  const Vector3 x = axes[0] * extents.x, y = axes[1] * extents.y, z = axes[2] * extents.z;
-  const Vector3 front = center + z, back = center - z;
+  // From the centre to the middle of a side
+  const Vector3 x = axes[0] * extents.x;
+  const Vector3 y = axes[1] * extents.y;
+  const Vector3 z = axes[2] * extents.z;
+
+  const Vector3 front = center + z;
+  const Vector3 back = center - z;
   return {front + x + y, front + x - y, front - x - y, front - x + y,
           back + x + y,  back + x - y,  back - x - y,  back - x + y};
 }
 
-OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
-  OBB3D output;
-  output.center = Matrix4::TransformPoint(tm, source.center);
-  // If the matrix scales, the extents change, and the axes keep a length of 1. But where the box is flat, the
-  // extent is 0, and the length of its axis doesn't matter.
-  const std::array extents{source.extents.x, source.extents.y, source.extents.z};
-  std::array<double, 3> newExtents{};
-  for (int i = 0; i < 3; ++i) {
-    const bool isFlat = extents[i] <= 0;
-    const bool isDamaged = std::isnan(extents[i]);  // counts as 1, so that the box stays finite
-    const double extent = isFlat || isDamaged ? 1 : extents[i];
-    const Vector3 centerToSide = Matrix4::TransformVector(tm, source.axes[i] * extent);
-    newExtents[i] = isFlat ? 0 : centerToSide.length();
-    output.axes[i] = newExtents[i] == 0 ? centerToSide : centerToSide * (1 / newExtents[i]);
+// `axis` has the length 1, and `extent` is half the box's size in its direction. If the matrix scales the
+// box, only the extent changes.
+static void transformAxis(const Matrix4& tm, Vector3& axis, double& extent) {
+  const bool isFlat = extent <= 0;
+  if (isFlat) {
+    extent = 0;
+    axis = Matrix4::TransformVector(tm, axis);  // its length doesn't matter then
+    return;
   }
-  output.extents = {newExtents[0], newExtents[1], newExtents[2]};
+
+  if (std::isnan(extent)) extent = 1;  // keeps a damaged box finite
+  const Vector3 centerToSide = Matrix4::TransformVector(tm, axis * extent);
+  extent = centerToSide.length();
+  axis = centerToSide;
+  if (extent != 0) axis = axis * (1 / extent);  // gives it the length 1 again
+}
+
+OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
+  OBB3D output = source;
+  output.center = Matrix4::TransformPoint(tm, source.center);
+  transformAxis(tm, output.axes[0], output.extents.x);
+  transformAxis(tm, output.axes[1], output.extents.y);
+  transformAxis(tm, output.axes[2], output.extents.z);
   return output;
 }
 
+// Sets the smallest box along the coordinate axes that contains all corners of the other box.
 void AABB3D::setFromOBB(const OBB3D& obb) {
   constexpr double infinity = std::numeric_limits<double>::infinity();
   mins = {infinity, infinity, infinity};
-  maxs = -mins;
+  maxs = {-infinity, -infinity, -infinity};
   for (const Vector3& corner : obb.extractCorners()) {
     mins = {std::min(mins.x, corner.x), std::min(mins.y, corner.y), std::min(mins.z, corner.z)};
     maxs = {std::max(maxs.x, corner.x), std::max(maxs.y, corner.y), std::max(maxs.z, corner.z)};
@@ -43,9 +56,14 @@ void AABB3D::setFromOBB(const OBB3D& obb) {
 }
 
 BoundingSphere3D BoundingSphere3D::Transform(const Matrix4& tm, const BoundingSphere3D& source) {
-  const auto squaredScale = [&tm](int axis) { return Matrix4::ExtractRow3(tm, axis).lengthSquared(); };
-  const double largestScale = std::sqrt(std::max({squaredScale(0), squaredScale(1), squaredScale(2)}));
-  return {source.radius * largestScale, Matrix4::TransformPoint(tm, source.center)};
+  // The first three rows are the transformed axes. Their lengths are the scales in these directions.
+  const double xScaleSquared = Matrix4::ExtractRow3(tm, 0).lengthSquared();
+  const double yScaleSquared = Matrix4::ExtractRow3(tm, 1).lengthSquared();
+  const double zScaleSquared = Matrix4::ExtractRow3(tm, 2).lengthSquared();
+  const double largestScale = std::sqrt(std::max({xScaleSquared, yScaleSquared, zScaleSquared}));
+
+  const Vector3 center = Matrix4::TransformPoint(tm, source.center);
+  return {.radius = source.radius * largestScale, .center = center};
 }
 
 }  // namespace models

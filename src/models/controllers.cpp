@@ -12,10 +12,14 @@ namespace models {
 // Requests
 
 EvaluatedControllerData EvaluatedControllerData::requestSameParts(XForm3D& output) const {
-  return {.in_pos = in_pos ? &output.pos : nullptr,
-          .in_rot = in_rot ? &output.rot : nullptr,
-          .in_scale = in_scale ? &output.scale : nullptr,
-          .in_scale_dsign = in_scale ? &output.dsign : nullptr};
+  EvaluatedControllerData request;
+  if (in_pos) request.in_pos = &output.pos;
+  if (in_rot) request.in_rot = &output.rot;
+  if (in_scale) {
+    request.in_scale = &output.scale;
+    request.in_scale_dsign = &output.dsign;
+  }
+  return request;
 }
 
 void EvaluatedControllerData::set(const XForm3D& pose) const {
@@ -48,27 +52,30 @@ static const Kind* pointerTo(const ExternalSource& source) {
   return pointer ? *pointer : nullptr;
 }
 
+// Sets a member such as `pos_override`, or removes it if the source is null. What can't be bound at the same
+// time is removed: `excluded`, such as `pos_offset`, and the matrix that replaces the whole transform.
+template <class Kind>
+void ExternalTransforms::bindPart(const Kind*& bound, const Kind*& excluded, const ExternalSource& source) {
+  bound = pointerTo<Kind>(source);
+  if (!bound) return;
+  excluded = nullptr;
+  tm_override = nullptr;
+}
+
 void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& source) {
-  // Sets a member such as `pos_override`, and removes what it excludes: `pos_offset` and the whole transform.
-  const auto bindPart = [&]<class Kind>(const Kind*& bound, const Kind*& excluded) {
-    bound = pointerTo<Kind>(source);
-    if (!bound) return;
-    excluded = nullptr;
-    tm_override = nullptr;
-  };
   switch (type) {
     case ExternalTransform::POSITION:
-      return bindPart(pos_override, pos_offset);
+      return bindPart(pos_override, /*excluded=*/pos_offset, source);
     case ExternalTransform::POSITION_OFFSET:
-      return bindPart(pos_offset, pos_override);
+      return bindPart(pos_offset, /*excluded=*/pos_override, source);
     case ExternalTransform::ROTATION:
-      return bindPart(rot_override, rot_offset);
+      return bindPart(rot_override, /*excluded=*/rot_offset, source);
     case ExternalTransform::ROTATION_OFFSET:
-      return bindPart(rot_offset, rot_override);
+      return bindPart(rot_offset, /*excluded=*/rot_override, source);
     case ExternalTransform::SCALE:
-      return bindPart(scale_override, scale_offset);
+      return bindPart(scale_override, /*excluded=*/scale_offset, source);
     case ExternalTransform::SCALE_OFFSET:
-      return bindPart(scale_offset, scale_override);
+      return bindPart(scale_offset, /*excluded=*/scale_override, source);
     case ExternalTransform::SCALE_DSIGN:
       dsign_override = pointerTo<double>(source);  // -1 if the scale contains a reflection, otherwise 1
       if (dsign_override) tm_override = nullptr;
@@ -85,17 +92,20 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
   Vector3* const position = data.in_pos;
   Quaternion3D* const rotation = data.in_rot;
   Matrix4* const scale = data.in_scale;
+  double* const scaleSign = data.in_scale_dsign;  // -1 if the node is mirrored, otherwise 1
+
   if (position && pos_override) *position = *pos_override;
   if (position && pos_offset) {
     if (rot_offset && rotates_position) *position = Quaternion3D::RotatePoint(*rot_offset, *position);
     *position = *position + *pos_offset;
   }
+
   if (rotation && rot_override) *rotation = *rot_override;
   if (rotation && rot_offset) *rotation = Quaternion3D::RotateBy(*rotation, *rot_offset);
+
   if (scale && scale_override) *scale = *scale_override;
   if (scale && scale_offset) scale->multiply(*scale_offset);
-  // The scale's sign, which is requested together with it: -1 if the node is mirrored, otherwise 1
-  if (data.in_scale_dsign && dsign_override) *data.in_scale_dsign = *dsign_override;
+  if (scaleSign && dsign_override) *scaleSign = *dsign_override;
 
   const bool changesPosition = position && (pos_override || pos_offset);
   const bool changesRotation = rotation && (rot_override || rot_offset);
@@ -109,8 +119,10 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 double BiChannelPRSController::Channel::played(double t) const {
   // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
   if (pause) return std::max(0., own_time_at_pause - start);
+
   const double lengthOfPauses = pause_time;
-  return std::max(0., (t - start - lengthOfPauses) * play_speed);
+  const double elapsed = t - start - lengthOfPauses;
+  return std::max(0., elapsed * play_speed);  // not below 0 if `t` is before the start
 }
 
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
@@ -120,30 +132,40 @@ void BiChannelPRSController::bindExternalTransform(ExternalTransform type, Exter
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
 bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
   const Channel& playing = channels.at(channel);
-  return auto_crossfade && isBlended(channel) && playing.evaluator && !playing.isReplaced();
+  const bool canFade = auto_crossfade && isBlended(channel);
+  const bool hasAnimation = playing.evaluator != nullptr;
+  const bool fadesOutAlready = playing.isReplaced();
+  return canFade && hasAnimation && !fadesOutAlready;
 }
 
+// Sets the animation of a channel. It isn't played before `startChannelPlayback`.
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
-  if (fadesOutWhenReplaced(channel)) {
-    Channel &current = channels[channel], &other = otherBlendedChannel(channel);
-    other = {};                        // removes an older animation, even if it hasn't faded out yet
-    const bool isPlayed = current.on;  // false for an animation that was never started, or was stopped
-    if (isPlayed) {
-      // Moves the current animation to the other channel. It fades out there once the new one has started.
-      other = std::move(current);
-      other.crossfade_channel = true;
-    }
-  }
-  channels.at(channel) = {std::move(evaluator)};
+  if (fadesOutWhenReplaced(channel)) moveToOtherChannel(channel);
+  channels.at(channel) = {.evaluator = std::move(evaluator)};  // everything else is reset, such as the speed
 }
 
+// Lets the current animation make room for a new one. It fades out on the other channel, once the new one
+// has started.
+void BiChannelPRSController::moveToOtherChannel(int channel) {
+  Channel& current = channels[channel];
+  Channel& other = otherBlendedChannel(channel);
+  other = {};                        // removes an older animation, even if it hasn't faded out yet
+  const bool isPlayed = current.on;  // false for an animation that was never started, or was stopped
+  if (!isPlayed) return;
+  other = std::move(current);
+  other.crossfade_channel = true;
+}
+
+// Called before a new animation is set. Keeps the old one if it is to fade out.
 void BiChannelPRSController::resetEvaluator(int channel) {
   if (!fadesOutWhenReplaced(channel)) channels[channel] = {};
 }
 
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
-  if (!started.evaluator || started.isReplaced()) return;  // nothing to play, or an old animation fading out
+  if (!started.evaluator) return;
+  if (started.isReplaced()) return;  // an old animation, which is fading out
+
   // Keeps the animation, and resets everything else, such as pauses and the speed.
   EvaluatorPtr animation = std::move(started.evaluator);
   started = {.evaluator = std::move(animation), .on = true, .start = start_time, .play_type = playback_type};
@@ -157,38 +179,55 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
 void BiChannelPRSController::stopChannelPlayback(int channel) {
   Channel& stopped = channels.at(channel);
   if (stopped.isReplaced()) return;  // it ends by fading out
-  stopped.on = stopped.pause = false;
+  stopped.on = false;
+  stopped.pause = false;
   stopped.pause_time = 0;
 }
 
 void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double speed) {
   ASSERT(speed > 0);
   Channel& adjusted = channels.at(channel);
-  if (adjusted.evaluator && !adjusted.isReplaced()) adjusted.play_speed = speed;
+  if (!adjusted.evaluator) return;
+  if (adjusted.isReplaced()) return;  // an old animation, which fades out at its own speed
+  adjusted.play_speed = speed;
 }
 
+// Pauses an animation or continues it. A pause stops the animation's own clock, which is `pause_time` behind
+// the game clock.
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
-  if (!playing.evaluator || !playing.on || playing.isReplaced()) return;
+  const bool isPlayed = playing.evaluator && playing.on;
+  if (!isPlayed || playing.isReplaced()) return;
   if (playing.pause == paused) return;
+
   playing.pause = paused;
-  // A pause stops the animation's own clock, which is `pause_time` behind the game clock.
-  if (paused) playing.own_time_at_pause = clock_.now() - playing.pause_time;
-  if (!paused) playing.pause_time = clock_.now() - playing.own_time_at_pause;  // it continues from there
+  if (paused) {
+    playing.own_time_at_pause = clock_.now() - playing.pause_time;
+  } else {
+    playing.pause_time = clock_.now() - playing.own_time_at_pause;  // the own clock continues from there
+  }
+}
+
+// Returns how far a blend has come at the time `t`, from 0 to 1. It begins and ends slowly.
+static double blendProgress(double t, double start, double duration) {
+  const bool takesTime = duration > 0;
+  if (!takesTime) return 1;
+  const double passed = std::clamp((t - start) / duration, 0., 1.);
+  return core::scurve(passed);
 }
 
 // Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
 double BiChannelPRSController::weightOfSecondChannel(double t) const {
-  const auto progress = [t](double start, double duration) {  // from 0 to 1; 1 for an empty interval
-    return duration > 0 ? core::scurve(std::clamp((t - start) / duration, 0., 1.)) : 1;
-  };
   // An animation that is replaced fades out, while the new one on the other channel fades in.
-  const Channel &first = channels[0], &second = channels[1];
-  if (first.isReplaced()) return progress(first.crossfade_start, crossfade_period);
-  if (second.isReplaced()) return 1 - progress(second.crossfade_start, crossfade_period);
+  const Channel& first = channels[0];
+  const Channel& second = channels[1];
+  if (first.isReplaced()) return blendProgress(t, first.crossfade_start, crossfade_period);
+  if (second.isReplaced()) return 1 - blendProgress(t, second.crossfade_start, crossfade_period);
+
   // Otherwise, both are blended as the program has set it: from channel 0 to 1, or in reverse.
-  const double blended = progress(blend_start_time, blend_end_time - blend_start_time);
-  return blend_reverse ? 1 - blended : blended;
+  const double blend_duration = blend_end_time - blend_start_time;
+  const double progress = blendProgress(t, blend_start_time, blend_duration);
+  return blend_reverse ? 1 - progress : progress;
 }
 
 // Returns the requested parts of a channel's pose; not set if the channel has none at this time.
@@ -206,17 +245,24 @@ std::optional<XForm3D> BiChannelPRSController::sampleChannel(int channel, double
   return pose;
 }
 
+// Called by the node to get its pose at the time `t`. `data` requests the parts that the node needs.
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
   // A matrix that the program has bound replaces the whole pose.
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
 
   // Channels 0 and 1 are blended. Channel 2 contains offsets, which are added to the result.
-  const std::optional<XForm3D> first = sampleChannel(0, t, data), second = sampleChannel(1, t, data),
-                               offsets = sampleChannel(2, t, data);
-  if (first) data.set(*first);
-  if (second && !first) data.set(*second);
-  if (second && first) data.blendWith(*second, weightOfSecondChannel(t));
+  const std::optional<XForm3D> first = sampleChannel(0, t, data);
+  const std::optional<XForm3D> second = sampleChannel(1, t, data);
+  const std::optional<XForm3D> offsets = sampleChannel(2, t, data);
+  if (first && second) {
+    data.set(*first);
+    data.blendWith(*second, weightOfSecondChannel(t));
+  } else if (first) {
+    data.set(*first);
+  } else if (second) {
+    data.set(*second);
+  }
   const bool isAnimated = first || second;
   if (isAnimated && offsets) data.add(*offsets);  // without an animation, there is nothing to add them to
 
@@ -227,20 +273,26 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
 
 // The controller with a single channel
 
+// Lets the program replace or change the position or rotation. Throws for scales.
 void SingleChannelPRController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
   const bool isScale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||
                        type == ExternalTransform::SCALE_DSIGN;
   ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
   external_transforms_.bind(type, source);
+
   const bool changesAnimation = evaluator_ && external_transforms_.any();
   can_be_lerp = !changesAnimation;  // since bound values may change between two samples
 }
 
+// Called by the node to get its pose at the time `t`. `data` requests the parts that the node needs.
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
+  // A matrix that the program has bound replaces the whole pose.
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
+
   if (!evaluator_) return false;  // without an animation, other bound transforms have no effect
-  const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
+  const double playedSeconds = timeBeingPlayed(t);
+  const bool isAnimated = evaluator_->getValue(playedSeconds, play_type_, data);
   const bool isTransformed = external_transforms_.apply(data);
   return isAnimated || isTransformed;
 }
@@ -250,9 +302,10 @@ void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator
   evaluator_ = std::move(evaluator);
 }
 
+// Removes the animation.
 void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
-  evaluator_.reset();  // the animation
+  evaluator_.reset();
   // Removes what was bound to change the animation. A bound matrix stays, since it replaces the whole pose.
   const Matrix4* whole = external_transforms_.wholeMatrix();
   external_transforms_ = {};

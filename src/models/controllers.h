@@ -29,9 +29,10 @@ struct EvaluatedControllerData {
   void add(const XForm3D& offsets) const;
 };
 
-class IControllerChannelEvaluator {
+class IControllerChannelEvaluator {  // an animation for a controller's channel
  public:
   virtual ~IControllerChannelEvaluator() = default;
+  // Sets the requested parts to the pose after `t` seconds. Returns false if there is none.
   virtual bool getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const = 0;
 };
 using EvaluatorPtr = std::unique_ptr<IControllerChannelEvaluator>;
@@ -86,6 +87,9 @@ class ExternalTransforms {
   bool apply(EvaluatedControllerData& data, bool rotates_position = false) const;
 
  private:
+  template <class Kind>
+  void bindPart(const Kind*& bound, const Kind*& excluded, const ExternalSource& source);
+
   const Vector3 *pos_override = nullptr, *pos_offset = nullptr;
   const Quaternion3D *rot_override = nullptr, *rot_offset = nullptr;
   const Matrix4 *scale_override = nullptr, *scale_offset = nullptr, *tm_override = nullptr;
@@ -138,6 +142,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   };
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added
   bool fadesOutWhenReplaced(int channel) const;
+  void moveToOtherChannel(int channel);
   Channel& otherBlendedChannel(int channel) { return channels[channel == 0 ? 1 : 0]; }
   std::optional<XForm3D> sampleChannel(int channel, double t, const EvaluatedControllerData& requested) const;
   double weightOfSecondChannel(double t) const;

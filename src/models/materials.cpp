@@ -17,7 +17,8 @@ void RenderContext::setWorld(const Matrix4& mat) {
   mworld = mat;
   inv_mworld = Matrix4(mat).invert();
   // With the transposed inverse, normals stay perpendicular to surfaces even if the scale isn't uniform.
-  w4normal = Matrix4::RemoveScaling(Matrix4(inv_mworld).transpose3x3());
+  const Matrix4 transposed = Matrix4(inv_mworld).transpose3x3();
+  w4normal = Matrix4::RemoveScaling(transposed);
   Matrix4::OrthogonalizeInplace(w4normal);
   mworldviewproj = Matrix4::Multiply(mat, mviewproj);
 }

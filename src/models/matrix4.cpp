@@ -10,6 +10,7 @@ namespace models {
 
 namespace {
 
+// Both contain the same 16 numbers in the same order.
 glm::dmat4 toGlm(const Matrix4& matrix) { return std::bit_cast<glm::dmat4>(matrix.column_major); }
 Matrix4 fromGlm(const glm::dmat4& matrix) { return {std::bit_cast<std::array<double, 16>>(matrix)}; }
 
@@ -22,41 +23,45 @@ Matrix4& Matrix4::setTranslation(double x, double y, double z) {
   return *this;
 }
 
-// Turns one axis towards another one. For example, a rotation about x turns y towards z.
-static Matrix4 makeRotation(Axis turned, Axis other, double radians) {
-  const double cosine = std::cos(radians), sine = std::sin(radians);
+// Returns the rotation that turns the axis `from` towards the axis `to`.
+static Matrix4 rotationFromTo(Axis from, Axis to, double radians) {
+  const double cosine = std::cos(radians);
+  const double sine = std::sin(radians);
   Matrix4 matrix = Matrix4().setIdentity();
   // The rows are the turned axes, such as x = (cosine, sine, 0) and y = (-sine, cosine, 0).
-  matrix.element(turned, turned) = cosine;
-  matrix.element(turned, other) = sine;
-  matrix.element(other, turned) = -sine;
-  matrix.element(other, other) = cosine;
+  matrix.element(from, from) = cosine;
+  matrix.element(from, to) = sine;
+  matrix.element(to, from) = -sine;
+  matrix.element(to, to) = cosine;
   return matrix;
 }
 
-Matrix4& Matrix4::setRotateX(double radians) { return *this = makeRotation(AXIS_Y, AXIS_Z, radians); }
-Matrix4& Matrix4::setRotateY(double radians) { return *this = makeRotation(AXIS_Z, AXIS_X, radians); }
-Matrix4& Matrix4::setRotateZ(double radians) { return *this = makeRotation(AXIS_X, AXIS_Y, radians); }
+// A rotation about x turns the y axis towards the z axis, and so on.
+Matrix4& Matrix4::setRotateX(double radians) { return *this = rotationFromTo(AXIS_Y, AXIS_Z, radians); }
+Matrix4& Matrix4::setRotateY(double radians) { return *this = rotationFromTo(AXIS_Z, AXIS_X, radians); }
+Matrix4& Matrix4::setRotateZ(double radians) { return *this = rotationFromTo(AXIS_X, AXIS_Y, radians); }
 
 Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
-  for (int row = 0; row < 4; ++row) {  // the axes and the translation
+  for (int row = 0; row < 4; ++row) {  // the three axes and the translation
     const auto [x, y, z] = ExtractRow3(*this, row);
-    SetRow3(*this, {x * xscale, y * yscale, z * zscale}, row);
+    const Vector3 scaled{x * xscale, y * yscale, z * zscale};
+    SetRow3(*this, scaled, row);
   }
   return *this;
 }
 
 Matrix4& Matrix4::appendTranslation(double x, double y, double z) {
-  SetRow3(*this, extractTranslation() + Vector3{x, y, z}, translationRow);
+  const Vector3 sum = extractTranslation() + Vector3{x, y, z};
+  SetRow3(*this, sum, translationRow);
   return *this;
 }
 
 Matrix4& Matrix4::transpose() { return *this = fromGlm(glm::transpose(toGlm(*this))); }
 
 Matrix4& Matrix4::transpose3x3() {
-  std::swap(column_major[1], column_major[4]);
-  std::swap(column_major[2], column_major[8]);
-  std::swap(column_major[6], column_major[9]);
+  std::swap(element(0, 1), element(1, 0));
+  std::swap(element(0, 2), element(2, 0));
+  std::swap(element(1, 2), element(2, 1));
   return *this;
 }
 
@@ -64,9 +69,12 @@ Matrix4& Matrix4::invert() { return *this = fromGlm(glm::inverse(toGlm(*this)));
 
 Matrix4 Matrix4::Multiply(const Matrix4& a, const Matrix4& b) { return fromGlm(toGlm(a) * toGlm(b)); }
 
+// Multiplies a row vector by the matrix: each new coordinate is the dot product with one column.
 Vector3 Matrix4::TransformVector(const Matrix4& tm, Vector3 vec) {
-  return {DotProduct(ExtractColumn3(tm, 0), vec), DotProduct(ExtractColumn3(tm, 1), vec),
-          DotProduct(ExtractColumn3(tm, 2), vec)};
+  const double x = DotProduct(ExtractColumn3(tm, 0), vec);
+  const double y = DotProduct(ExtractColumn3(tm, 1), vec);
+  const double z = DotProduct(ExtractColumn3(tm, 2), vec);
+  return {x, y, z};
 }
 
 Vector3 Matrix4::TransformPoint(const Matrix4& tm, Vector3 pt) {
@@ -93,17 +101,27 @@ void Matrix4::SetColumn3(Matrix4& output, Vector3 source, int col_idx) {
   output.element(2, col_idx) = source.z;
 }
 
+// Returns a list of the matrix's rows, or of its columns.
 Matrix4::Raw Matrix4::ExtractRawMatrix(const Matrix4& source, bool row_major) {
   Raw raw;
-  for (int i = 0; i < 4; ++i) {
-    for (int k = 0; k < 4; ++k) raw[i][k] = row_major ? source.element(i, k) : source.element(k, i);
+  for (int row = 0; row < 4; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      const double value = source.element(row, column);
+      if (row_major) {
+        raw[row][column] = value;
+      } else {
+        raw[column][row] = value;
+      }
+    }
   }
   return raw;
 }
 
 Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up) {
-  const Vector3 forward = (target - eye).normalized(), right = CrossProduct(forward, world_up).normalized(),
-                up = CrossProduct(right, forward);
+  const Vector3 forward = (target - eye).normalized();
+  const Vector3 right = CrossProduct(forward, world_up).normalized();
+  const Vector3 up = CrossProduct(right, forward);
+
   Matrix4 view = Matrix4().setIdentity();
   SetColumn3(view, right, 0);
   SetColumn3(view, up, 1);
@@ -115,35 +133,48 @@ Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up)
 
 Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz) {
-  // After the division by the distance, depths are 0 at the near plane and 1 at the far one.
+  const double xScale = 1 / std::tan(fov_horiz / 2);
+  const double yScale = 1 / std::tan(fov_vert / 2);
   const double depthScale = far_plane / (far_plane - near_plane);
-  return {{1 / std::tan(fov_horiz / 2), 0, 0, 0,        //
-           0, 1 / std::tan(fov_vert / 2), 0, 0,         //
-           0, 0, depthScale, -depthScale * near_plane,  //
-           0, 0, 1, 0}};
+  const double depthOffset = -depthScale * near_plane;
+  // Each line is a column of the matrix, and computes one coordinate. The device then divides x', y' and z'
+  // by w'. So distant objects are drawn smaller, and depths are 0 at the near plane and 1 at the far one.
+  return {{xScale, 0, 0, 0,                // x' = xScale * x
+           0, yScale, 0, 0,                // y' = yScale * y
+           0, 0, depthScale, depthOffset,  // z' = depthScale * z + depthOffset
+           0, 0, 1, 0}};                   // w' = z
 }
 
 Matrix4 Matrix4::MakeOrthoProjection(double near_plane, double far_plane, double width, double height) {
-  // Written column by column. The third line, for example, means z' = (z - near_plane) / depth.
   const double depth = far_plane - near_plane;
-  return {{2 / width, 0, 0, 0,                    //
-           0, 2 / height, 0, 0,                   //
-           0, 0, 1 / depth, -near_plane / depth,  //
-           0, 0, 0, 1}};
+  // Each line is a column of the matrix, and computes one coordinate.
+  return {{2 / width, 0, 0, 0,                    // x' = 2 * x / width
+           0, 2 / height, 0, 0,                   // y' = 2 * y / height
+           0, 0, 1 / depth, -near_plane / depth,  // z' = (z - near_plane) / depth
+           0, 0, 0, 1}};                          // w' = 1
 }
 
 Matrix4 Matrix4::RemoveScaling(const Matrix4& source) {
   Matrix4 output = source;
-  for (int row = 0; row < 3; ++row) SetRow3(output, ExtractRow3(source, row).normalized(), row);
+  for (int row = 0; row < 3; ++row) {
+    const Vector3 axis = ExtractRow3(source, row);
+    SetRow3(output, axis.normalized(), row);
+  }
   return output;
 }
 
 Matrix4& Matrix4::OrthogonalizeInplace(Matrix4& mat) {
   const Vector3 first = ExtractColumn3(mat, 0).normalized();
-  const Vector3 second = core::ProjectToPlane(ExtractColumn3(mat, 1), first).normalized();
-  const Vector3 old = ExtractColumn3(mat, 2);
-  const Vector3 third =
-      (old - core::ProjectToAxis(old, first) - core::ProjectToAxis(old, second)).normalized();
+
+  // What remains of the second column after removing its part in the direction of the first one
+  const Vector3 oldSecond = ExtractColumn3(mat, 1);
+  const Vector3 second = core::ProjectToPlane(oldSecond, first).normalized();
+
+  const Vector3 oldThird = ExtractColumn3(mat, 2);
+  const Vector3 alongFirst = core::ProjectToAxis(oldThird, first);
+  const Vector3 alongSecond = core::ProjectToAxis(oldThird, second);
+  const Vector3 third = (oldThird - alongFirst - alongSecond).normalized();
+
   SetColumn3(mat, first, 0);
   SetColumn3(mat, second, 1);
   SetColumn3(mat, third, 2);
@@ -156,8 +187,9 @@ Matrix4 Matrix4::Lerp3x3(const Matrix4& a, const Matrix4& b, double t) {
 
 Matrix4 Matrix4::Lerp3x4(const Matrix4& a, const Matrix4& b, double t) {
   Matrix4 output;
+  // The first three columns have 12 elements. The fourth one is always (0, 0, 0, 1).
   for (int i = 0; i < 12; ++i) output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
-  output.column_major[15] = 1;  // the fourth column is always (0, 0, 0, 1)
+  output.column_major[15] = 1;
   return output;
 }
 

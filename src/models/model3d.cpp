@@ -9,12 +9,14 @@ namespace models {
 
 namespace {
 
-// Creates a controller, unless the node already has one of this kind.
+// Gives the node a new controller, unless it already has one of this kind.
 template <class Kind>
 void provideController(Node3D& node, const core::GameClock& clock) {
-  if (!dynamic_cast<Kind*>(node.ctrl.get())) node.ctrl = std::make_unique<Kind>(clock);
+  const bool hasOne = dynamic_cast<Kind*>(node.ctrl.get()) != nullptr;
+  if (!hasOne) node.ctrl = std::make_unique<Kind>(clock);
 }
 
+// Returns the node's controller, which is created if it has none of this kind.
 IMultichannelPlaybackController& provideController(Node3D& node, AnimationController kind,
                                                    const core::GameClock& clock) {
   switch (kind) {
@@ -26,6 +28,7 @@ IMultichannelPlaybackController& provideController(Node3D& node, AnimationContro
       break;
     case AnimationController::PR:
       provideController<SingleChannelPRController>(node, clock);
+      break;
   }
   return dynamic_cast<IMultichannelPlaybackController&>(*node.ctrl);
 }
@@ -49,9 +52,10 @@ void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
 void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part) {
   if (part == all_nodes) {
     for (const auto& bone : model.bones) push(*bone);
-    pushRigidModel(model);
+    pushRigidModel(model);  // adds all other nodes
     return;
   }
+
   // Adds all bones up to the last one that moves the skin. This includes its parents, since they come first.
   std::size_t numBones = 0;
   for (const auto& chunk : *model.mesh->chunks) {
@@ -60,25 +64,33 @@ void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedMod
   for (std::size_t i = 0; i < numBones; ++i) push(model.bones[i]);
 }
 
+// Removes the node's controller, and the vertex animation if the node is a mesh.
+static void removeAnimations(Node3D& node) {
+  if (!node.ctrl) return;  // `bindAnimation` hasn't animated it
+  node.ctrl.reset();
+  auto* mesh = dynamic_cast<TriMesh3D*>(&node);
+  if (mesh) mesh->setVertexAnim(nullptr);
+}
+
 void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality quality,
                                       AnimationController controller_class, bool reset_unaffected,
                                       int channel_idx) {
   constexpr std::array secondsBetweenSamples{0., 1 / 12., 0.125, 0.25};  // by quality
   for (Node3D* node : nodes) {
     const AnimTrackPtr track = anim.getTrack(node->name_hash);
-    auto* mesh = dynamic_cast<TriMesh3D*>(node);
-    if (!track) {  // the animation doesn't move this node
-      const bool losesController = reset_unaffected && node->ctrl;
-      if (losesController) node->ctrl.reset();
-      if (losesController && mesh) mesh->setVertexAnim(nullptr);
+    const bool isUnaffected = track == nullptr;
+    if (isUnaffected) {
+      if (reset_unaffected) removeAnimations(*node);
       continue;
     }
+
     IMultichannelPlaybackController& controller = provideController(*node, controller_class, clock_);
     // Replaces the channel's animation. If the controller crossfades, the old one isn't reset, but fades out.
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
     node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));
     if (track->vanim) {  // otherwise, a mesh keeps its earlier vertex animation
+      auto* mesh = dynamic_cast<TriMesh3D*>(node);
       ASSERT(mesh);
       mesh->setVertexAnim(track->vanim.get());
     }
@@ -89,11 +101,12 @@ void AnimatableNodeSet::startPlayback(unsigned playback_type, std::optional<doub
                                       int channel_idx) {
   const double start = start_time.value_or(clock_.now());
   for (Node3D* node : nodes) {
-    if (auto* controller = dynamic_cast<IMultichannelPlaybackController*>(node->ctrl.get())) {
-      controller->startChannelPlayback(channel_idx, start, playback_type);
-    }
+    auto* controller = dynamic_cast<IMultichannelPlaybackController*>(node->ctrl.get());
+    if (controller) controller->startChannelPlayback(channel_idx, start, playback_type);
+
     auto* mesh = dynamic_cast<TriMesh3D*>(node);
-    if (mesh && mesh->applied_vanim_ctrl) mesh->applied_vanim_ctrl->start(start, playback_type);
+    const bool hasVertexAnimation = mesh && mesh->applied_vanim_ctrl;
+    if (hasVertexAnimation) mesh->applied_vanim_ctrl->start(start, playback_type);
   }
 }
 
@@ -114,6 +127,7 @@ void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
   copyNodes(splines, source.splines, related_nodes);
 }
 
+// Creates another instance, which shares the buffers and materials, but not the animation.
 Model3DPtr RigidModel3D::instance() const {
   auto model = std::make_shared<RigidModel3D>(clock_);
   NodeMap copiesByOriginal;  // filled by the next call, which needs it to find the parents of copies
@@ -122,9 +136,10 @@ Model3DPtr RigidModel3D::instance() const {
   return model;
 }
 
+// Creates another instance, which shares the buffers and materials, but not the animation.
 Model3DPtr SkinnedModel3D::instance() const {
   auto model = std::make_shared<SkinnedModel3D>(clock_);
-  model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);
+  model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);  // the skin
   NodeMap copiesByOriginal;  // filled by the next calls, which need it to find the parents of copies
   copyNodes(model->bones, bones, copiesByOriginal);
   model->initUsing(*this, copiesByOriginal);  // copies all other nodes
@@ -134,14 +149,16 @@ Model3DPtr SkinnedModel3D::instance() const {
   return model;
 }
 
+// Moves the bones before all other nodes, which may be attached to them.
 void SkinnedModel3D::update(double t) {
   for (const auto& bone : bones) bone->update(t);
   Model3D::update(t);
 }
 
 void SkinnedModel3D::extractBoneTransforms(std::span<float> storage, std::size_t start_offset) const {
-  constexpr std::size_t numbersPerBone = 12;
-  ASSERT(start_offset <= storage.size() && storage.size() - start_offset >= numbersPerBone * bones.size());
+  constexpr std::size_t numbersPerBone = 12;  // the fourth column is always (0, 0, 0, 1)
+  ASSERT(start_offset <= storage.size());
+  ASSERT(storage.size() - start_offset >= numbersPerBone * bones.size());
   std::size_t offset = start_offset;
   for (const auto& bone : bones) {
     for (std::size_t i = 0; i < numbersPerBone; ++i) {

@@ -1,7 +1,6 @@
 #include "models/model_loader.h"
 
 #include <algorithm>
-#include <iterator>
 #include <sstream>
 
 #include "gpu/managed_context.h"
@@ -14,7 +13,9 @@ namespace {
 
 using runtime::ByteReader;
 
-constexpr int noEarlierMesh = -1;  // the mesh or chunk has its own data, instead of sharing a mesh's
+// The value of ATTRIB_CACHE for a mesh or chunk that has its own data, instead of using that of an earlier
+// mesh
+constexpr int noEarlierMesh = -1;
 
 // Parses the indices of bones, after their number, such as "3: 0 4 7".
 std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
@@ -23,7 +24,9 @@ std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
   std::size_t count = 0;
   char colon = 0;
   words >> count >> colon;
-  std::vector<std::uint32_t> bones(std::istream_iterator<std::uint32_t>(words), {});
+  std::vector<std::uint32_t> bones;
+  std::uint32_t bone = 0;
+  while (words >> bone) bones.push_back(bone);
   ASSERT(colon == ':' && bones.size() == count, "a bone group is broken");
   return bones;
 }
@@ -32,6 +35,23 @@ const gpu::VertexDeclaration& findVertexFormat(const std::string& name) {
   const gpu::VertexDeclaration* declaration = gpu::KnownVertexDeclarations::find(name);
   ASSERT(declaration, ("unknown vertex format: " + name).c_str());
   return *declaration;
+}
+
+// Throws if a file's vertices don't have the size of their format.
+void checkVertexSize(const gpu::VertexDeclaration& format, std::int32_t sizeInFile) {
+  const std::size_t expectedSize = format.vertexSizeInBytes();
+  if (static_cast<std::size_t>(sizeInFile) == expectedSize) return;
+  const std::string message =
+      "valid vertex size " + std::to_string(sizeInFile) + " while should be " + std::to_string(expectedSize);
+  ASSERT(false, message.c_str());
+}
+
+// `indices` are bytes from the file, two for each index.
+void checkIndices(std::string_view indices, std::uint64_t numVertices) {
+  for (ByteReader reader(indices); reader.left() > 0;) {
+    const auto index = reader.read<std::uint16_t>();
+    ASSERT(index < numVertices, "an index has no vertex");
+  }
 }
 
 }  // namespace
@@ -43,18 +63,19 @@ Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
   texture_packages_ = &texture_packages;
   // The file ends with the raw vertices and indices, and then their offset.
   constexpr std::size_t offsetSize = 4;
-  const std::size_t end = file.size() - std::min(file.size(), offsetSize);
+  const std::size_t end = file.size() - std::min(file.size(), offsetSize);  // 0 if the file is too short
   const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
   ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
   mesh_data_ = file.substr(mesh_data_offset, end - mesh_data_offset);
   mesh_data_left_ = mesh_data_.size();
 
-  parse(file.substr(0, mesh_data_offset));
+  parse(file.substr(0, mesh_data_offset));  // calls `onScopeOpened` and `onScopeClosed` for each element
   ASSERT(model_ && !curr_model, "a file holds no model");
   model_->materials = std::make_shared<const std::vector<std::shared_ptr<Material>>>(std::move(materials_));
   return model_;
 }
 
+// Called at the beginning of each element. Reads its attributes.
 void ModelLoader::onScopeOpened(Tag tag, Tag) {
   switch (tag) {
     case TAG_MODEL:
@@ -72,7 +93,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
       return openFaceChunk();
     case TAG_INITTM:
       verifyAttributesNumber(1);
-      curr_xform = readXForm();
+      curr_xform = readXForm();  // the default pose of its node
       return;
     case TAG_BOUNDINGSPHERE:
     case TAG_AABB:
@@ -87,7 +108,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
     case TAG_TM:
     case TAG_UVTRANSFORM:
       verifyAttributesNumber(1);
-      curr_tm = readRawMatrix();
+      curr_tm = readRawMatrix();  // used at the end of its bone or sampler
       return;
     case TAG_BONE:
       return openBone();
@@ -123,6 +144,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
   }
 }
 
+// Called at the end of each element, after those that it contains.
 void ModelLoader::onScopeClosed(Tag tag) {
   switch (tag) {
     case TAG_RIGIDMODEL:
@@ -140,7 +162,7 @@ void ModelLoader::onScopeClosed(Tag tag) {
       return closeMaterial();
     case TAG_SUBMATERIAL:
       ASSERT(curr_mtl);
-      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);
+      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);  // whose element continues now
       return;
     case TAG_SAMPLER:
       return closeSampler();
@@ -169,19 +191,21 @@ void ModelLoader::openSkinnedModel() {
   verifyAttributesNumber(7);
   skipString(ATTRIB_NAME);
   skipString(ATTRIB_FILENAME);
-  ASSERT(readString(ATTRIB_PARENT).empty());
+  const std::string parent = readString(ATTRIB_PARENT);
+  ASSERT(parent.empty());
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   skipInteger(ATTRIB_VERTEXSIZE);
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
   const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
   ASSERT(earlierMesh == noEarlierMesh);  // the skin has its own vertices, before those of all meshes
 
-  const std::string_view vertices =
-      takeMeshData(/*offset=*/0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
+  const std::uint64_t vertexSize = declaration.vertexSizeInBytes();
+  const std::string_view vertices = takeMeshData(/*offset=*/0, numVertices * vertexSize);
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
   skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices);
-  skin->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
-  curr_node = skin.get();
+  skin->vbuff->fillup(/*offset_bytes=*/0, std::as_bytes(std::span(vertices)));
+  curr_node = skin.get();  // the next triangles belong to it
+
   const auto skinnedModel = std::make_shared<SkinnedModel3D>(services_.clock);
   skinnedModel->mesh = std::move(skin);
   model_ = skinnedModel;
@@ -196,10 +220,12 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
   }
 }
 
+// Called after all nodes of the model have been read.
 void ModelLoader::closeModel() {
   const bool hasRigidMeshes = rigid_vblock_vdecl != nullptr;  // set by `openMesh`, so not for a skin
   if (hasRigidMeshes) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
+
   // Animations can be bound to `allNodes`, or only to a skin's bones. Sealed lists accept no more nodes.
   if (SkinnedModel3D* skinned = skinnedModel()) {
     checkBoneGroups(*skinned);
@@ -229,26 +255,26 @@ void ModelLoader::createRigidVertexBuffer() {
 // Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
 // contains, so that a small file can't produce a huge model. Meshes that share data have to use a cache.
 std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t size) {
-  ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= mesh_data_.size() &&
-             size <= mesh_data_.size() - static_cast<std::uint64_t>(offset) && size <= mesh_data_left_,
-         "a model's vertices or indices lie outside its file");
+  const auto begin = static_cast<std::uint64_t>(offset);
+  const bool beginsInFile = offset >= 0 && begin <= mesh_data_.size();
+  const bool endsInFile = beginsInFile && size <= mesh_data_.size() - begin;
+  ASSERT(endsInFile && size <= mesh_data_left_, "a model's vertices or indices lie outside its file");
   mesh_data_left_ -= size;
-  return mesh_data_.substr(static_cast<std::size_t>(offset), size);
+  return mesh_data_.substr(begin, size);
 }
 
 // Puts the indices of all waiting chunks into one buffer.
 void ModelLoader::finalizeCommonIndexBlock() {
   std::size_t totalIndices = 0;
   for (const WaitingChunk& waiting : common_iblock_chunks) totalIndices += waiting.chunk->num_indices;
+
   const gpu::BufferBlock* firstBlock = nullptr;
   for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
-    const std::uint64_t numVertices =
-        belongs_to_skin ? skinnedModel()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
-    for (ByteReader reader(indices); reader.left() > 0;) {
-      const auto index = reader.read<std::uint16_t>();
-      ASSERT(index < numVertices, "an index has no vertex");
-    }
+    std::uint64_t numVertices = rigid_vblock_verts;  // of all meshes except the skin, which share a buffer
+    if (belongs_to_skin) numVertices = skinnedModel()->mesh->vbuff->elementsNumber();
+    checkIndices(indices, numVertices);
     if (indices.empty()) continue;
+
     // The first call passes null, which creates a buffer for all indices. Further blocks join the first one.
     chunk->ibuffer_block =
         services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, firstBlock, totalIndices);
@@ -263,7 +289,7 @@ void ModelLoader::finalizeCommonIndexBlock() {
 // Begins to read a node. `more` is passed to its constructor.
 template <class Node, class... More>
 Node& ModelLoader::openNode(More&... more) {
-  model();  // throws outside of a model
+  model();  // throws if the node isn't part of a model
   auto node = std::make_unique<Node>(more...);
   Node& opened = *node;
   opened.name = readString(ATTRIB_NAME);
@@ -273,11 +299,13 @@ Node& ModelLoader::openNode(More&... more) {
   return opened;
 }
 
-// Moves the node that was read to the model's list.
+// Moves the node that was read to the model's list. `kind` is for error messages, such as "bones".
 template <class Node>
 void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
-  ASSERT(dynamic_cast<Node*>(opened_node_.get()));
-  std::unique_ptr<Node> node(static_cast<Node*>(opened_node_.release()));
+  auto* opened = dynamic_cast<Node*>(opened_node_.get());
+  ASSERT(opened);  // null if a broken file nests nodes
+  opened_node_.release();
+  std::unique_ptr<Node> node(opened);
   curr_node = nullptr;  // triangles and properties that follow don't belong to this node
   node->setDefault(curr_xform);
   const std::string name = node->name;
@@ -285,12 +313,16 @@ void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
   ASSERT(isNameNew, ("two " + std::string(kind) + " with the same name found: " + name).c_str());
 }
 
+// Returns null for an unknown name.
 Node3D* ModelLoader::findBoneOrMesh(const std::string& name) const {
-  Node3D* bone = skinnedModel() ? skinnedModel()->bones.find(name) : nullptr;
-  return bone ? bone : model().meshes.find(name);
+  if (const SkinnedModel3D* skinned = skinnedModel()) {
+    if (Node3D* bone = skinned->bones.find(name)) return bone;
+  }
+  return model().meshes.find(name);
 }
 
-// Sets the parent of the current node. An empty name means that it has none.
+// Sets the parent of the current node, which is null if there is no node of this name. An empty name means
+// that the current node has no parent.
 void ModelLoader::setParent(const std::string& parent_name, Node3D* parent, const char* kind) {
   if (parent_name.empty()) return;
   ASSERT(parent, ("cannot find parent node " + parent_name + " for " + kind + " " + curr_node->name).c_str());
@@ -308,24 +340,20 @@ void ModelLoader::openMesh() {
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
   const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);  // index of the mesh whose data it uses
-  if (earlierMesh != noEarlierMesh) {
-    ASSERT(earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < model().meshes.size(),
-           "a mesh uses one that isn't there");
+  if (earlierMesh == noEarlierMesh) {
+    const gpu::VertexDeclaration& declaration = findVertexFormat(format);
+    // `closeModel` puts the vertices of all these meshes into one buffer, so they need the same format.
+    if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
+    ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
+    checkVertexSize(declaration, vertexSize);
+    const std::uint64_t size = numVertices * std::uint64_t{declaration.vertexSizeInBytes()};
+    rigid_vblock_ranges.push_back(takeMeshData(offset, size));
+    rigid_vblock_verts += numVertices;  // their total number
+  } else {
+    const bool isKnown = earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < model().meshes.size();
+    ASSERT(isKnown, "a mesh uses one that isn't there");
     mesh.shares_earlier_mesh = true;  // its face chunks also name the earlier mesh, and use its indices
-    return;
   }
-
-  const gpu::VertexDeclaration& declaration = findVertexFormat(format);
-  // `closeModel` puts the vertices of all these meshes into one buffer, so they need the same format.
-  if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
-  ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
-  const std::size_t expectedSize = declaration.vertexSizeInBytes();
-  ASSERT(
-      static_cast<std::size_t>(vertexSize) == expectedSize,
-      ("valid vertex size " + std::to_string(vertexSize) + " while should be " + std::to_string(expectedSize))
-          .c_str());
-  rigid_vblock_ranges.push_back(takeMeshData(offset, numVertices * std::uint64_t{expectedSize}));
-  rigid_vblock_verts += numVertices;  // their total number
 }
 
 void ModelLoader::closeMesh() {
@@ -338,6 +366,7 @@ void ModelLoader::closeMesh() {
   closeNode(model().meshes, "meshes");
 }
 
+// Reads triangles of one material, which belong to the current mesh.
 void ModelLoader::openFaceChunk() {
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   ASSERT(mesh);
@@ -356,10 +385,11 @@ void ModelLoader::openFaceChunk() {
   const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
 
   if (earlierMesh == noEarlierMesh) {
-    const std::string_view indices =
-        takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
+    const std::uint64_t size = sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices};
+    const std::string_view indices = takeMeshData(offset, size);
     const bool belongsToSkin = skinnedModel() && mesh == skinnedModel()->mesh.get();
-    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});  // gets its buffer later
+    // `finalizeCommonIndexBlock` puts the indices into a buffer.
+    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
     const std::size_t chunkIndex = mesh->chunks->size();
@@ -374,10 +404,12 @@ void ModelLoader::openFaceChunk() {
 std::shared_ptr<const TrianglesChunk> ModelLoader::findSharedChunk(std::int32_t meshIndex,
                                                                    std::size_t chunkIndex) const {
   const auto& meshes = model().meshes;
-  ASSERT(meshIndex >= 0 && static_cast<std::size_t>(meshIndex) < meshes.size() &&
-             chunkIndex < meshes[meshIndex].chunks->size(),
-         "a face chunk uses one that isn't there");
-  const std::shared_ptr<const TrianglesChunk>& found = (*meshes[meshIndex].chunks)[chunkIndex];
+  const bool isMeshKnown = meshIndex >= 0 && static_cast<std::size_t>(meshIndex) < meshes.size();
+  ASSERT(isMeshKnown, "a face chunk uses one that isn't there");
+  const TrianglesChunks& chunks = *meshes[meshIndex].chunks;
+  ASSERT(chunkIndex < chunks.size(), "a face chunk uses one that isn't there");
+
+  const std::shared_ptr<const TrianglesChunk>& found = chunks[chunkIndex];
   return found->sharesIndices() ? found->cache : found;
 }
 
@@ -408,22 +440,28 @@ void ModelLoader::openSpline() {
   verifyAttributesNumber(7);
   auto& spline = openNode<SplineCurve3D>();
   skipInteger(ATTRIB_ID);
-  const std::string parent = readString(ATTRIB_PARENT);
-  Node3D* boneOrMesh = findBoneOrMesh(parent);
-  setParent(parent, boneOrMesh ? boneOrMesh : model().dummies.find(parent), "spline");
+  const std::string parentName = readString(ATTRIB_PARENT);
+  Node3D* parent = findBoneOrMesh(parentName);
+  if (!parent) parent = model().dummies.find(parentName);
+  setParent(parentName, parent, "spline");
   const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
   skipInteger(ATTRIB_MATERIALINDEX);
   const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));
   ASSERT(offset == position(), "a spline's knots don't follow it");
+
   constexpr std::size_t knotSize = 3 * sizeof(float);
+  ByteReader reader(take(knotSize * numKnots));
   std::vector<Vector3> knots;
-  for (ByteReader reader(take(knotSize * numKnots)); reader.left() > 0;) {
-    const double x = reader.read<float>(), y = reader.read<float>(), z = reader.read<float>();
+  while (reader.left() > 0) {
+    const double x = reader.read<float>();
+    const double y = reader.read<float>();
+    const double z = reader.read<float>();
     knots.push_back({x, y, z});
   }
   spline.setWithKnots(knots);
 }
 
+// Reads a bounding sphere or box. The mesh gets it at its end.
 void ModelLoader::readBounds(Tag tag) {
   if (tag == TAG_BOUNDINGSPHERE) {
     verifyAttributesNumber(2);
@@ -436,15 +474,20 @@ void ModelLoader::readBounds(Tag tag) {
   } else {
     verifyAttributesNumber(5);
     curr_obb.center = readVector3(ATTRIB_CENTER);
-    curr_obb.axes = {readVector3(ATTRIB_AXISX), readVector3(ATTRIB_AXISY), readVector3(ATTRIB_AXISZ)};
+    curr_obb.axes[0] = readVector3(ATTRIB_AXISX);
+    curr_obb.axes[1] = readVector3(ATTRIB_AXISY);
+    curr_obb.axes[2] = readVector3(ATTRIB_AXISZ);
     curr_obb.extents = readVector3(ATTRIB_EXTENTS);
   }
 }
 
+// Reads a property of the current node. The property "shader" names a mesh's rendering technique.
 void ModelLoader::openCustomProperty() {
   verifyAttributesNumber(2);
-  const std::string name = readString(ATTRIB_NAME), value = readString(ATTRIB_UTF8VALUE);
+  const std::string name = readString(ATTRIB_NAME);
+  const std::string value = readString(ATTRIB_UTF8VALUE);
   if (!curr_node) return;
+
   auto& properties = curr_node->defined_props;
   if (!properties) properties = std::make_shared<std::map<std::string, std::string>>();
   const bool isNew = properties->emplace(name, value).second;
@@ -478,6 +521,7 @@ void ModelLoader::openMaterial(bool isSubmaterial) {
   curr_sampler = nullptr;
 }
 
+// Called after all submaterials, which `outermost_material_` contains.
 void ModelLoader::closeMaterial() {
   ASSERT(outermost_material_);
   materials_.push_back(std::move(outermost_material_));
@@ -509,48 +553,61 @@ void ModelLoader::openMaterialProperty() {
     case MTLPROP_GLOSSINESSLEVEL:
       params.specular_power = readFloat(ATTRIB_FLOATVALUE);
       return;
-    case MTLPROP_SPECULARPOWER:  // only resets the power, which is set by the glossiness level
-      if (readFloat(ATTRIB_FLOATVALUE) == 0) params.specular_power = 0;
+    case MTLPROP_SPECULARPOWER: {  // only resets the power, which is set by the glossiness level
+      const float power = readFloat(ATTRIB_FLOATVALUE);
+      if (power == 0) params.specular_power = 0;
       return;
+    }
     default:
       ASSERT(false, ("unknown material property: " + std::to_string(code)).c_str());
   }
 }
 
+// `code` is a MaterialCode such as SAMPLERTYPE_DIFFUSE.
+static Sampler& samplerOf(StandartMaterial& material, std::uint32_t code) {
+  if (code == SAMPLERTYPE_DIFFUSE) return material.albedo;
+  if (code == SAMPLERTYPE_NORMAL) return material.bump;
+  if (code == SAMPLERTYPE_SPECULAR) return material.specular;
+  if (code == SAMPLERTYPE_OPACITY) return material.opacity;
+  ASSERT(code == SAMPLERTYPE_REFLECTION, ("unknown sampler type: " + std::to_string(code)).c_str());
+  return material.reflection;
+}
+
+// Reads one of the current material's textures, and how it is used.
 void ModelLoader::openSampler() {
   ASSERT(curr_mtl);
   verifyAttributesNumber(6);
   const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_TYPE));
-  const std::map<std::uint32_t, Sampler*> samplers{{SAMPLERTYPE_DIFFUSE, &curr_mtl->albedo},
-                                                   {SAMPLERTYPE_NORMAL, &curr_mtl->bump},
-                                                   {SAMPLERTYPE_SPECULAR, &curr_mtl->specular},
-                                                   {SAMPLERTYPE_OPACITY, &curr_mtl->opacity},
-                                                   {SAMPLERTYPE_REFLECTION, &curr_mtl->reflection}};
-  const auto sampler = samplers.find(code);
-  ASSERT(sampler != samplers.end(), ("unknown sampler type: " + std::to_string(code)).c_str());
-  curr_sampler = sampler->second;
+  curr_sampler = &samplerOf(*curr_mtl, code);
 
   const std::string name = readString(ATTRIB_FILENAME);
   const auto file = resolveTextureFile(name);
-  if (!file) services_.log.once("texture '" + name + "' not found");
-  curr_sampler->tex = file ? services_.context.TextureInstance(file) : nullptr;
+  if (file) {
+    curr_sampler->tex = services_.context.TextureInstance(file);
+  } else {
+    curr_sampler->tex = nullptr;
+    services_.log.once("texture '" + name + "' not found");
+  }
   curr_sampler->amount = readFloat(ATTRIB_AMOUNT);
   curr_sampler->u_wrap = readInteger(ATTRIB_UWRAP) != 0;
   curr_sampler->v_wrap = readInteger(ATTRIB_VWRAP) != 0;
   curr_sampler->channel = readInteger(ATTRIB_MAPCHANNEL) != 0 ? 1 : 0;
 }
 
+// Texture coordinates have no z, so the matrix's third row isn't needed.
+static Vector3 columnWithoutZ(const Matrix4& tm, int column) {
+  return {tm.element(0, column), tm.element(1, column), tm.element(3, column)};
+}
+
+// Sets how the texture's coordinates are transformed: by the last matrix that was read.
 void ModelLoader::closeSampler() {
   if (!curr_sampler) return;
-  // Texture coordinates have no z, so the matrix's third row isn't needed.
-  const auto columnWithoutZ = [this](int column) {
-    return Vector3{curr_tm.element(0, column), curr_tm.element(1, column), curr_tm.element(3, column)};
-  };
-  curr_sampler->uvtrans_col1 = columnWithoutZ(0);
-  curr_sampler->uvtrans_col2 = columnWithoutZ(1);
+  curr_sampler->uvtrans_col1 = columnWithoutZ(curr_tm, 0);
+  curr_sampler->uvtrans_col2 = columnWithoutZ(curr_tm, 1);
   curr_sampler = nullptr;
 }
 
+// Returns the file from the first texture package that contains it; null if there is none.
 std::shared_ptr<const std::string> ModelLoader::resolveTextureFile(const std::string& fname) const {
   ASSERT(!texture_packages_->empty(), "texture source packages are not specified");
   for (const std::string& package : *texture_packages_) {

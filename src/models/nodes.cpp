@@ -23,10 +23,9 @@ void Node3D::initUsing(const Node3D& source) {
 
 void Node3D::update(double curr_t) {
   if (is_fixated) return;
-  if (ctrl && local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated()) {
-    local_tm = interpolateSamples(curr_t);
-  } else if (ctrl) {
-    local_tm = sampleController(curr_t);
+  if (ctrl) {
+    const bool isInterpolated = local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated();
+    local_tm = isInterpolated ? interpolateSamples(curr_t) : sampleController(curr_t);
   }
   const Matrix4& local = ctrl ? local_tm : default_local_tm;
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
@@ -35,7 +34,8 @@ void Node3D::update(double curr_t) {
 // Returns the pose between two samples of the controller, which are replaced when they have passed.
 Matrix4 Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
-  if (!local_tm_interval_ready || t > local_tm_sample2_time + interval) {
+  const bool areBothTooOld = t > local_tm_sample2_time + interval;
+  if (!local_tm_interval_ready || areBothTooOld) {
     local_tm_sample1_time = t;
     local_tm_sample1 = sampleController(t);
     local_tm_sample2_time = t + interval;
@@ -47,8 +47,18 @@ Matrix4 Node3D::interpolateSamples(double t) {
     local_tm_sample2_time += interval;
     local_tm_sample2 = sampleController(local_tm_sample2_time);
   }
-  const double factor = (t - local_tm_sample1_time) / (local_tm_sample2_time - local_tm_sample1_time);
+
+  const double timeBetweenSamples = local_tm_sample2_time - local_tm_sample1_time;
+  const double factor = (t - local_tm_sample1_time) / timeBetweenSamples;  // 0 at the first one
   return Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
+}
+
+// Only checks the diagonal, so a mere skew is ignored.
+static inline bool isScaled(const Matrix4& scale) {
+  for (int axis = 0; axis < 3; ++axis) {
+    if (std::abs(scale.element(axis, axis) - 1) > 0.0001) return true;
+  }
+  return false;
 }
 
 // Returns the controller's pose at a time, relative to the parent.
@@ -62,24 +72,24 @@ Matrix4 Node3D::sampleController(double t) {
     request.in_scale = &pose.scale;
     request.in_scale_dsign = &pose.dsign;  // -1 if the node is mirrored, otherwise 1
   }
-  if (!ctrl->sample(t, request)) return default_local_tm;
-  if (request.out_override_tm) return *request.out_override_tm;
+  const bool isMoved = ctrl->sample(t, request);
+  if (!isMoved) return default_local_tm;
+  if (request.out_override_tm) return *request.out_override_tm;  // one matrix replaces all parts
 
-  Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(pose.rot);
-  if (pose.dsign < 0) rotationAndPosition.appendScale(-1, -1, -1);  // a reflection
-  rotationAndPosition.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
-  // Without scaling, the product below isn't needed. Only the diagonal is checked, so a mere skew is ignored.
-  const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
-  const bool appliesScale = isScaled(0) || isScaled(1) || isScaled(2);
-  // The first factor of a product is applied first.
-  const Matrix4 local =
-      appliesScale ? Matrix4::Multiply(pose.scale, rotationAndPosition) : rotationAndPosition;
-  if (!pivot_pos && !pivot_rot) return local;
+  Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
+  if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
+  local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
+  if (isScaled(pose.scale)) local = Matrix4::Multiply(pose.scale, local);  // applies the scale first
+  const bool hasPivot = pivot_pos || pivot_rot;
+  return hasPivot ? convertToPivotSpace(local) : local;
+}
 
-  Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
-  const auto [x, y, z] = pivot_pos.value_or(Vector3());
-  pivot.setTranslation(x, y, z);
-  return Matrix4::Multiply(local, pivot.invert());  // converts the pose into the pivot's space
+Matrix4 Node3D::convertToPivotSpace(const Matrix4& local) const {
+  const Quaternion3D rotation = pivot_rot.value_or(Quaternion3D());
+  const Vector3 position = pivot_pos.value_or(Vector3());
+  Matrix4 pivot = Quaternion3D::MakeMatrix(rotation);
+  pivot.setTranslation(position.x, position.y, position.z);
+  return Matrix4::Multiply(local, pivot.invert());
 }
 
 // Meshes
@@ -103,6 +113,7 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
     applied_vanim_ctrl.reset();
     return;
   }
+
   // Each frame replaces all vertices and indices of the mesh. So it needs the same number of them, and the
   // mesh mustn't share those of an earlier one.
   std::size_t numIndices = 0;
@@ -111,7 +122,9 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
   }
   ASSERT(vanim->node_name == name);
   ASSERT(vanim->num_indices_per_frame == numIndices);
-  ASSERT(!shares_earlier_mesh && vbuff && vanim->num_verts_per_frame == vbuff->elementsNumber());
+  ASSERT(!shares_earlier_mesh && vbuff);
+  ASSERT(vanim->num_verts_per_frame == vbuff->elementsNumber());
+
   applied_vanim = *vanim;
   applied_vanim_ctrl.emplace(clock_, static_cast<int>(vanim->num_frames), vanim->duration);
 }
@@ -127,32 +140,40 @@ const AABB3D& TriMesh3D::aabb_ws() const {
 }
 
 const gpu::VertexDeclaration& TriMesh3D::vertexDeclaration() const {
-  return (applied_vanim ? applied_vanim->vbuff : vbuff)->vertexDeclaration;
+  const gpu::ManagedVertexBuffer& drawn = applied_vanim ? *applied_vanim->vbuff : *vbuff;
+  return drawn.vertexDeclaration;
 }
 
+// Also moves the mesh's bounds, and chooses the frame of its vertex animation.
 void TriMesh3D::update(double curr_t) {
   Node3D::update(curr_t);
-  bs_ws = BoundingSphere3D::Transform(tm, bs_os);
-  obb_ws_storage.reset();
+  bs_ws = BoundingSphere3D::Transform(tm, bs_os);  // the bounding sphere
+  obb_ws_storage.reset();                          // the bounding boxes are computed when they are needed
   aabb_ws_storage.reset();
-  if (applied_vanim) applied_vanim->update(applied_vanim_ctrl->findSampleLocation(curr_t));
+  if (applied_vanim) {
+    const core::SampleLocationInfo frames = applied_vanim_ctrl->findSampleLocation(curr_t);
+    applied_vanim->update(frames);
+  }
 }
 
 // Bones and curves
 
 void Bone3D::update(double curr_t) {
   Node3D::update(curr_t);
+  // Moves the skin's vertices from their default place into the bone's space, and then with the bone.
   skin_tm = Matrix4::Multiply(offset_tm, tm);
 }
 
 Vector3 SplineCurve3D::evalPosition(double t, Space space) const {
   const Vector3 ownPosition = curve_.evalPosition(t);
-  return space == world_space ? Matrix4::TransformPoint(tm, ownPosition) : ownPosition;
+  if (space == own_space) return ownPosition;
+  return Matrix4::TransformPoint(tm, ownPosition);
 }
 
 // Converts a direction from the curve's own space.
 Vector3 SplineCurve3D::directionIn(Space space, Vector3 ownDirection) const {
-  return space == world_space ? Matrix4::TransformVector(tm, ownDirection).normalized() : ownDirection;
+  if (space == own_space) return ownDirection;
+  return Matrix4::TransformVector(tm, ownDirection).normalized();
 }
 
 Vector3 SplineCurve3D::evalTangent(double t, Space space) const {

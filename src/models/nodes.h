@@ -53,6 +53,7 @@ class Node3D {
  private:
   Matrix4 sampleController(double t);
   Matrix4 interpolateSamples(double t);
+  Matrix4 convertToPivotSpace(const Matrix4& local) const;
 
   bool local_tm_interval_ready = false;
   double local_tm_sample1_time = 0, local_tm_sample2_time = 0;

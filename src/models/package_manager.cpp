@@ -5,12 +5,14 @@
 
 #include "runtime/application.h"
 #include "runtime/file.h"
+#include "runtime/lists.h"
 
 namespace models {
 
 namespace {
 
-constexpr int maxConnections = 3, maxTries = 3;
+constexpr int maxConnections = 3;  // for each request
+constexpr int maxTries = 3;        // for each package
 
 // Reports the result of a request for several packages: a success after the last one has loaded, and a
 // failure as soon as one of them fails.
@@ -21,7 +23,8 @@ struct Request {
   void onPackageFinished(bool success) {
     if (success) --num_awaited;
     const bool isDecided = !success || num_awaited == 0;
-    if (!isDecided || !result_callback) return;
+    const bool isReported = result_callback == nullptr;
+    if (!isDecided || isReported) return;
     const auto callback = std::exchange(result_callback, nullptr);
     callback(success);
   }
@@ -52,8 +55,9 @@ PackageManager::~PackageManager() = default;
 
 // Requests
 
+// Adds a package to the list, and all packages that it needs.
 void PackageManager::addWithDependencies(const std::string& pkg, std::vector<std::string>& packages) const {
-  if (std::ranges::find(packages, pkg) != packages.end()) return;
+  if (runtime::holds(packages, pkg)) return;
   const auto entry = registry_.find(pkg);
   ASSERT(entry != registry_.end(), ("there is no package " + pkg).c_str());
   packages.push_back(pkg);
@@ -78,46 +82,59 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallbac
   Transfer transfer{std::move(progress_callback)};
   for (const std::string& pkg : unloaded) {
     const auto* address = std::get_if<Address>(&registry_.at(pkg).source);
-    if (!address) {
+    const bool isDownloaded = address != nullptr;
+    if (isDownloaded) {
+      transfer.downloads.push_back({pkg, absoluteUrl(*address)});
+    } else {
       loadLocal(pkg);
-      continue;
     }
-    const bool isAbsolute = address->url.find("://") != std::string::npos;
-    transfer.downloads.push_back({pkg, isAbsolute ? address->url : base_url_ + "/" + address->url});
   }
-  if (transfer.downloads.empty()) return;
-  // No download ends before this function returns, so `started` stays valid.
-  Transfer& started = transfers_.emplace_back(std::move(transfer));
-  for (int i = 0; i < maxConnections; ++i) startNextDownload(started);
+  if (!transfer.downloads.empty()) startTransfer(std::move(transfer));
 }
 
+std::string PackageManager::absoluteUrl(const Address& address) const {
+  const bool isAbsolute = address.url.find("://") != std::string::npos;
+  return isAbsolute ? address.url : base_url_ + "/" + address.url;
+}
+
+// Calls `callback` when the package is loaded, or can't be loaded. Doesn't load it.
 void PackageManager::OnLoad(const std::string& pkg, ResultCallback callback) {
   if (PackageStatus(pkg) == ASSET_STATUS_COMPLETE) return callback(true);
   packages_[pkg].callbacks.push_back(std::move(callback));
 }
 
 PackageManager::AssetStatus PackageManager::PackageStatus(const std::string& pkg) const {
-  const auto state = packages_.find(pkg);
-  return state == packages_.end() ? ASSET_STATUS_UNLOADED : state->second.status;
+  const auto entry = packages_.find(pkg);
+  if (entry == packages_.end()) return ASSET_STATUS_UNLOADED;  // nobody has required it yet
+  return entry->second.status;
 }
 
 // Packages
+
+// Creates the package's assets with its functions. Throws if one of them returns null.
+static std::map<std::string, PackageManager::Asset> makeAssets(const PackageManager::Makers& makers) {
+  std::map<std::string, PackageManager::Asset> assets;
+  for (const auto& [name, make] : makers) {
+    const PackageManager::Asset asset = make();
+    const bool isNull = std::visit([](const auto& pointer) { return !pointer; }, asset);
+    ASSERT(!isNull, name.c_str());
+    assets[name] = asset;
+  }
+  return assets;
+}
 
 // Loads a package that doesn't have to be downloaded.
 void PackageManager::loadLocal(const std::string& pkg) {
   const auto& source = registry_.at(pkg).source;
   load(pkg, [&](State& state) {
     if (const auto* makers = std::get_if<Makers>(&source)) {
-      for (const auto& [name, make] : *makers) {
-        const Asset asset = make();
-        const bool isNull = std::visit([](const auto& pointer) { return !pointer; }, asset);
-        ASSERT(!isNull, name.c_str());
-        state.assets[name] = asset;
-      }
+      state.assets = makeAssets(*makers);
     } else if (const auto* file = std::get_if<File>(&source)) {
-      state.files = unpackArchive(runtime::readFile(application_.file(file->path)));
+      const std::string archive = runtime::readFile(application_.file(file->path));
+      state.files = unpackArchive(archive);
     } else {
-      state.files = unpackArchive(std::get<Bytes>(source).bytes);
+      const std::string_view archive = std::get<Bytes>(source).bytes;
+      state.files = unpackArchive(archive);
     }
   });
 }
@@ -133,15 +150,17 @@ void PackageManager::load(const std::string& pkg, const std::function<void(State
     application_.log.write("package " + pkg + ": " + error.what());
   }
   if (success) {
-    loaded.callbacks = std::move(packages_[pkg].callbacks);
+    loaded.callbacks = std::move(packages_[pkg].callbacks);  // `finishPackage` calls them
     packages_[pkg] = std::move(loaded);
   }
   finishPackage(pkg, success);
 }
 
+// Sets the package's status, and reports the result to all who wait for the package.
 void PackageManager::finishPackage(const std::string& pkg, bool success) {
   State& state = packages_[pkg];
   state.status = success ? ASSET_STATUS_COMPLETE : ASSET_STATUS_UNLOADED;
+  // Callbacks may require the package again, which adds others.
   const std::vector<ResultCallback> callbacks = std::exchange(state.callbacks, {});
   for (const ResultCallback& callback : callbacks) {
     application_.errors.guard([&] { callback(success); });
@@ -150,8 +169,15 @@ void PackageManager::finishPackage(const std::string& pkg, bool success) {
 
 // Downloads
 
+void PackageManager::startTransfer(Transfer transfer) {
+  // No download ends before this function returns, so `started` stays valid.
+  Transfer& started = transfers_.emplace_back(std::move(transfer));
+  for (int i = 0; i < maxConnections; ++i) startNextDownload(started);
+}
+
 void PackageManager::startNextDownload(Transfer& transfer) {
-  if (transfer.num_started == transfer.downloads.size()) return;
+  const bool haveAllStarted = transfer.num_started == transfer.downloads.size();
+  if (haveAllStarted) return;
   const std::size_t index = transfer.num_started;
   ++transfer.num_started;
   download(transfer, index);
@@ -160,21 +186,24 @@ void PackageManager::startNextDownload(Transfer& transfer) {
 void PackageManager::download(Transfer& transfer, std::size_t index) {
   Transfer::Download& download = transfer.downloads[index];
   // The transfer owns the call, so it still exists when the answer arrives.
-  download.call = http_.send({download.url}, [this, &transfer, index](runtime::HttpAnswer answer) {
+  const auto onAnswer = [this, &transfer, index](runtime::HttpAnswer answer) {
     receive(transfer, index, std::move(answer));
-  });
+  };
+  download.call = http_.send({download.url}, onAnswer);
 }
 
+// Called when a download has ended.
 void PackageManager::receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer) {
   Transfer::Download& received = transfer.downloads[index];
   const bool hasFailed = !answer.error.empty() || answer.status != 200;
   if (hasFailed) {
     ++received.tries;
     if (received.tries < maxTries) return download(transfer, index);
-    const std::string reason =
-        answer.error.empty() ? "status " + std::to_string(answer.status) : answer.error;
+
+    std::string reason = answer.error;  // empty if the server has responded with an error
+    if (reason.empty()) reason = "status " + std::to_string(answer.status);
     application_.log.write("package " + received.pkg + ": " + reason);
-    return finishTransfer(transfer, false);
+    return finishTransfer(transfer, /*success=*/false);
   }
 
   received.bytes = std::move(answer.body);
@@ -185,19 +214,19 @@ void PackageManager::receive(Transfer& transfer, std::size_t index, runtime::Htt
     const double fraction = double(transfer.num_finished) / double(count);
     application_.errors.guard([&] { transfer.progress_callback(fraction, transfer.received_bytes); });
   }
-  if (transfer.num_finished == count) return finishTransfer(transfer, true);
+  if (transfer.num_finished == count) return finishTransfer(transfer, /*success=*/true);
   startNextDownload(transfer);
 }
 
 // Removes the transfer, and loads its packages if all downloads have succeeded.
 void PackageManager::finishTransfer(Transfer& transfer, bool success) {
-  const Transfer finished = std::move(transfer);
+  const Transfer finished = std::move(transfer);  // since the next line destroys `transfer`
   transfers_.remove_if([&](const Transfer& other) { return &other == &transfer; });
   for (const Transfer::Download& download : finished.downloads) {
     if (success) {
       load(download.pkg, [&](State& state) { state.files = unpackArchive(download.bytes); });
     } else {
-      finishPackage(download.pkg, false);
+      finishPackage(download.pkg, /*success=*/false);
     }
   }
 }
@@ -205,9 +234,11 @@ void PackageManager::finishTransfer(Transfer& transfer, bool success) {
 // Content
 
 const Files& PackageManager::BinaryFileList(const std::string& pkg) const {
-  const auto state = packages_.find(pkg);
-  ASSERT(state != packages_.end() && state->second.files, "package was not loaded");
-  return *state->second.files;
+  const auto entry = packages_.find(pkg);
+  ASSERT(entry != packages_.end(), "package was not loaded");
+  const std::optional<Files>& files = entry->second.files;
+  ASSERT(files, "package was not loaded");
+  return *files;
 }
 
 // Returns null if the package has no asset of this kind and name. Files are decoded when they are first
@@ -218,12 +249,15 @@ Kind PackageManager::asset(const std::string& pkg, const std::string& name,
   ASSERT(PackageStatus(pkg) == ASSET_STATUS_COMPLETE, "package was not loaded");
   State& state = packages_[pkg];
   const bool isDecoded = state.assets.contains(name);
-  if (!isDecoded && decode && state.files && state.files->contains(name)) {
-    state.assets[name] = decode(*state.files->at(name), name);
+  const bool hasFile = state.files && state.files->contains(name);
+  if (!isDecoded && hasFile && decode) {
+    const std::string& bytes = *state.files->at(name);
+    state.assets[name] = decode(bytes, name);
   }
+
   const auto entry = state.assets.find(name);
   if (entry == state.assets.end()) return nullptr;
-  const Kind* asset = std::get_if<Kind>(&entry->second);
+  const Kind* asset = std::get_if<Kind>(&entry->second);  // null if it is of another kind
   return asset ? *asset : nullptr;
 }
 

@@ -70,9 +70,11 @@ class PackageManager {
   };
 
   void addWithDependencies(const std::string& pkg, std::vector<std::string>& packages) const;
+  std::string absoluteUrl(const Address& address) const;
   void loadLocal(const std::string& pkg);
   void load(const std::string& pkg, const std::function<void(State&)>& fill);
   void finishPackage(const std::string& pkg, bool success);
+  void startTransfer(Transfer transfer);
   void startNextDownload(Transfer& transfer);
   void download(Transfer& transfer, std::size_t index);
   void receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer);

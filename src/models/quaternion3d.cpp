@@ -11,12 +11,12 @@ namespace models {
 
 namespace {
 
-constexpr double smallest = 1e-7;
+constexpr double almostZero = 1e-7;
 
 glm::dquat toGlm(const Quaternion3D& q) { return {q.w, q.x, q.y, q.z}; }
 Quaternion3D fromGlm(const glm::dquat& q) { return {q.x, q.y, q.z, q.w}; }
 
-// For quaternions of length 1
+// Whether a quaternion of length 1 rotates nothing: x, y and z are 0 then.
 bool isIdentity(const Quaternion3D& q) { return q.w == 1; }
 
 }  // namespace
@@ -30,59 +30,85 @@ std::string Quaternion3D::toString() const {
 
 Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, double angle) {
   const double sine = std::sin(angle / 2);
-  *this = {x * sine, y * sine, z * sine, std::cos(angle / 2)};
-  return unify();
+  const double cosine = std::cos(angle / 2);
+  *this = {x * sine, y * sine, z * sine, cosine};
+  return unify();  // since the axis may have any length
 }
 
 Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
   // Callers pass the angles in this order, whatever the parameters are called.
-  const double angleAboutY = ax, angleAboutZ = ay, angleAboutX = az;
-  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, angleAboutX),
-                     aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, angleAboutY),
-                     aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, angleAboutZ);
-  return *this = Multiply(aboutZ, Multiply(aboutY, aboutX));
+  const double angleAboutY = ax;
+  const double angleAboutZ = ay;
+  const double angleAboutX = az;
+
+  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, angleAboutX);
+  const Quaternion3D aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, angleAboutY);
+  const Quaternion3D aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, angleAboutZ);
+  const Quaternion3D aboutXThenY = Multiply(aboutY, aboutX);  // applies the second factor first
+  return *this = Multiply(aboutZ, aboutXThenY);
 }
 
 Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
-  const Vector3 normal = CrossProduct(vec1, vec2);
-  const double sine = normal.length();
-  // Between opposite directions, any axis would do, so none is chosen.
-  const bool haveNoAxis = sine < 0.0001;
-  if (haveNoAxis) return setIdentity();
-  const double angle = std::atan2(sine, DotProduct(vec1, vec2));
-  const Vector3 axis = normal * (std::sin(angle / 2) / sine);
-  return *this = {axis.x, axis.y, axis.z, std::cos(angle / 2)};
+  const Vector3 normal = CrossProduct(vec1, vec2);  // perpendicular to both, so it is the rotation's axis
+  const double sine = normal.length();              // of the angle between them, since their length is 1
+  // Equal directions need no rotation. Opposite ones could be rotated about many axes, so none is chosen.
+  const bool areParallel = sine < 0.0001;
+  if (areParallel) return setIdentity();
+
+  const double cosine = DotProduct(vec1, vec2);
+  const double halfAngle = std::atan2(sine, cosine) / 2;
+  const Vector3 axis = normal * (std::sin(halfAngle) / sine);  // `normal / sine` has the length 1
+  return *this = {axis.x, axis.y, axis.z, std::cos(halfAngle)};
 }
 
-// Uses Shepperd's method.
-Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
-  const auto m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
-  // The matrix of a rotation contains m[1][2] = 2yz + 2wx and m[2][1] = 2yz - 2wx. Their difference is 4wx.
-  const std::array fourWTimesXyz{m[1][2] - m[2][1], m[2][0] - m[0][2], m[0][1] - m[1][0]};
-  const double trace = m[0][0] + m[1][1] + m[2][2];  // 4ww - 1, since xx + yy + zz + ww is 1
-  if (trace >= 0) {                                  // w is large enough to divide by it
-    const double fourW = 2 * std::sqrt(trace + 1), factor = 1 / fourW;
-    const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz;
-    return *this = {fourWX * factor, fourWY * factor, fourWZ * factor, fourW / 4};
-  }
-  // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
-  int largest = m[1][1] > m[0][0] ? 1 : 0;
+// The matrix of a rotation contains, for example, m[1][2] = 2yz + 2wx and m[2][1] = 2yz - 2wx. So their
+// difference is 4wx. Returns 4wx, 4wy and 4wz.
+static std::array<double, 3> fourWTimesXyz(const Matrix4::Raw& m) {
+  return {m[1][2] - m[2][1], m[2][0] - m[0][2], m[0][1] - m[1][0]};
+}
+
+// Computes x, y and z from w, which has to be large enough to divide by it. `trace` is 4ww - 1.
+static Quaternion3D rotationFromW(const Matrix4::Raw& m, double trace) {
+  const double fourW = 2 * std::sqrt(trace + 1);
+  const double factor = 1 / fourW;
+  const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz(m);
+  return {fourWX * factor, fourWY * factor, fourWZ * factor, fourW / 4};
+}
+
+// Begins with the largest of x, y and z, since the others can be computed from it most precisely.
+static Quaternion3D rotationFromLargest(const Matrix4::Raw& m) {
+  int largest = 0;  // 0: x, 1: y, 2: z. The largest one also has the largest element on the diagonal.
+  if (m[1][1] > m[0][0]) largest = 1;
   if (m[2][2] > m[largest][largest]) largest = 2;
-  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;                         // such as y, z and x
-  const double fourTimesLargest = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);  // 2 * sqrt(4yy)
-  ASSERT(fourTimesLargest != 0);
+
+  // If y is the largest one, for example, then i is y, j is z, and k is x.
+  const int i = largest;
+  const int j = (i + 1) % 3;
+  const int k = (i + 2) % 3;
+  const double fourY = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);  // 2 * sqrt(4yy)
+  ASSERT(fourY != 0);
   std::array<double, 3> xyz{};
-  xyz[i] = fourTimesLargest / 4;
-  xyz[j] = (m[i][j] + m[j][i]) / fourTimesLargest;  // if y is the largest one: 4yz / 4y = z
-  xyz[k] = (m[i][k] + m[k][i]) / fourTimesLargest;
-  return *this = {xyz[0], xyz[1], xyz[2], fourWTimesXyz[i] / fourTimesLargest};
+  xyz[i] = fourY / 4;
+  xyz[j] = (m[i][j] + m[j][i]) / fourY;  // 4yz / 4y = z
+  xyz[k] = (m[i][k] + m[k][i]) / fourY;  // 4yx / 4y = x
+  const double w = fourWTimesXyz(m)[i] / fourY;
+  return {xyz[0], xyz[1], xyz[2], w};
+}
+
+// Uses Shepperd's method, which never divides by a small number.
+Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
+  const Matrix4::Raw m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
+  const double trace = m[0][0] + m[1][1] + m[2][2];  // 4ww - 1, since xx + yy + zz + ww is 1
+  const bool isWLarge = trace >= 0;
+  if (isWLarge) return *this = rotationFromW(m, trace);
+  return *this = rotationFromLargest(m);
 }
 
 Quaternion3D& Quaternion3D::setConjugate(const Quaternion3D& a) { return *this = {-a.x, -a.y, -a.z, a.w}; }
 
 Quaternion3D& Quaternion3D::unify() {
   const double norm = modulo();
-  if (norm < smallest) return setIdentity();
+  if (norm < almostZero) return setIdentity();
   return *this = {x / norm, y / norm, z / norm, w / norm};
 }
 
@@ -100,11 +126,14 @@ Quaternion3D Quaternion3D::RotateBy(const Quaternion3D& source, const Quaternion
 
 Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t) {
   if (isIdentity(qa) && isIdentity(qb)) return qa;
-  const double dot = glm::dot(toGlm(qa), toGlm(qb)), cosine = std::abs(dot);
-  double weightA = 1 - t, weightB = t;
-  const bool areAlmostEqual = 1 - cosine < smallest;  // then linear interpolation is precise enough
+  const double dot = glm::dot(toGlm(qa), toGlm(qb));
+  const double cosine = std::abs(dot);  // of the angle between the quaternions
+  double weightA = 1 - t;
+  double weightB = t;
+  const bool areAlmostEqual = 1 - cosine < almostZero;  // then linear interpolation is precise enough
   if (!areAlmostEqual) {
-    const double angle = std::acos(cosine), sine = std::sin(angle);
+    const double angle = std::acos(cosine);
+    const double sine = std::sin(angle);
     weightA = std::sin(weightA * angle) / sine;
     weightB = std::sin(weightB * angle) / sine;
   }
@@ -113,7 +142,8 @@ Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb,
 }
 
 Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
-  const glm::dquat q = toGlm(quat), point(0, v.x, v.y, v.z);
+  const glm::dquat q = toGlm(quat);
+  const glm::dquat point(0, v.x, v.y, v.z);
   const glm::dquat turned = q * point * glm::conjugate(q);
   return {turned.x, turned.y, turned.z};
 }
@@ -127,7 +157,7 @@ Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
     const glm::dvec3& column = rotation[i];
     Matrix4::SetRow3(output, {column.x, column.y, column.z}, i);
   }
-  output.column_major[15] = 1;  // the last row and column are (0, 0, 0, 1)
+  output.element(3, 3) = 1;  // the last row and column are (0, 0, 0, 1)
   return output;
 }
 
