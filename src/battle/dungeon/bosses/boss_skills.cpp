@@ -271,7 +271,8 @@ void StealCharges(Unit& boss, const Unit& hero, int skill, int count, runtime::P
   if (charges == 0) return;
   const int stolenCharges = std::min(charges, count);
   charges -= stolenCharges;
-  EffectDungeonStealedSkillCharge(boss, start, /*element=*/hero.typeID, delay);
+  const int element = hero.typeID;  // each class has the number of its element
+  EffectDungeonStealedSkillCharge(boss, start, element, delay);
 }
 
 // Steals a charge: of skill 3 if the draw is below 10, of 2 if it is below 20, of 1 below 30, and else of 0.

@@ -58,7 +58,7 @@ void DungeonTreasure::DropItems() {
   }
 }
 
-// Drops a potion or a weapon on a free cell beside the chest, or gives the hero a skill charge.
+// Drops a potion or a weapon on a cell around the chest, or gives the hero a skill charge.
 void DungeonTreasure::DropItem() {
   enum { charge, potion, weapon, kinds };
   const int kind = game.random.RandomInt(kinds - 1);

@@ -233,6 +233,7 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   Blow blow;
   blow.start = attacker.position();
   blow.element = attacker.cardInfo->element;
+  // By class of the attacker: knight, mage, ranger, assassin
   static constexpr std::array effectsByClass{EffectDungeonMeleeHit, EffectDungeonSpellAtttack,
                                              EffectDungeonBowAtttack, EffectDungeonMeleeHit};
   ShowAndTake(hit, effectsByClass[attacker.typeID], blow, done);

@@ -93,7 +93,8 @@ runtime::Image& WindowDungeonSkills::AddGlow(double scale, double alpha) {
 // Called in each frame.
 void WindowDungeonSkills::Update(double seconds) {
   if (mode_.heroClass == nobody) return;  // the player hasn't chosen a hero yet
-  if (heroClass_ == nobody) AddSkills();
+  const bool areSkillsShown = heroClass_ != nobody;
+  if (!areSkillsShown) AddSkills();
   for (int i = 0; i < 4; ++i) UpdateSlot(i);
 
   int& newlyChargedSkill = mode_.skills.newlyChargedSkill;
