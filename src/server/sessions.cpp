@@ -88,7 +88,7 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbac
 
 // The client's cookie: "" if it was just started, and that of its last session after standby
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
-  const std::string cookies = exchange.header("Cookie");  // such as "BAYEUX_BROWSER=1a2b.3c4d; path=/"
+  const std::string cookies = exchange.header("Cookie");  // such as "BAYEUX_BROWSER=1a2b.3c4d;__cfduid=5e"
   const std::size_t nameStart = cookies.find(cookieName);
   if (nameStart == std::string::npos) return "";
   const std::size_t valueStart = nameStart + std::strlen(cookieName);
