@@ -187,7 +187,7 @@ void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
 // Called when a bot hasn't moved in time.
 void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
 
-// Called when the computer can't play any card.
+// Called when the computer can't place any unit, or has no health left.
 void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, DuelRecord("skip_turn_limit")); }
 
 runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
