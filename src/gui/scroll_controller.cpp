@@ -396,8 +396,8 @@ void ScrollController::release(Point position) {
 }
 
 void ScrollController::turnWheel(double delta) {
-  const bool canScroll = verticalScrollingEnabled && !contentHeightFitsViewport();
-  if (!canScroll || !inFreeScrollingState()) return;
+  if (!verticalScrollingEnabled || !inFreeScrollingState()) return;
+  if (contentHeightFitsViewport()) return;  // there is nothing to scroll
 
   const bool isTurnedUp = delta > 0;
   const double step = isTurnedUp ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
