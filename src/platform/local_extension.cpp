@@ -78,8 +78,8 @@ static std::string readOrCreateIdentity(const std::filesystem::path& file) {
     throw std::runtime_error(file.string() + ": can't be read: " + std::strerror(errno));
   }
   std::string identity;
-  std::getline(stream, identity);
-  if (identity.empty()) throw std::runtime_error(file.string() + ": contains no id of the device");
+  const bool isRead = static_cast<bool>(std::getline(stream, identity));  // false after an input error
+  if (!isRead || identity.empty()) throw std::runtime_error(file.string() + ": contains no id of the device");
   return identity;
 }
 
