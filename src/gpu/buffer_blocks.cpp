@@ -14,11 +14,13 @@ static constexpr std::optional<VertexDeclaration> noVertexFormat;
 // if there is no such gap.
 std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t count) {
   std::size_t gapBegin = 0;
-  for (const auto& [blockBegin, blockLength] : usedRanges) {
-    if (blockBegin - gapBegin >= count) break;
+  for (const auto& [blockBegin, blockLength] : usedRanges) {  // from the buffer's beginning to its end
+    const std::size_t gapLength = blockBegin - gapBegin;
+    if (gapLength >= count) break;
     gapBegin = blockBegin + blockLength;
   }
-  if (buffer->elementsNumber() - gapBegin < count) return {};  // the last gap
+  const std::size_t numElementsLeft = buffer->elementsNumber() - gapBegin;
+  if (numElementsLeft < count) return {};
   usedRanges.emplace(gapBegin, count);
   return gapBegin;
 }
@@ -29,12 +31,15 @@ BufferBlock::~BufferBlock() {
     std::ranges::fill(lock(), std::byte());
     sharedBuffer_.buffer->upload();
   }
+
   // Erases a single entry, since several empty blocks may have the same range.
-  sharedBuffer_.usedRanges.erase(sharedBuffer_.usedRanges.find({first_, count_}));
-  const bool wasLastOfGroup = sharedBuffer_.reservedForGroup && sharedBuffer_.usedRanges.empty();
-  const auto isSharedBuffer = [this](const BigBuffer& other) { return &other == &sharedBuffer_; };
+  const auto ownRange = sharedBuffer_.usedRanges.find({first_, count_});
+  sharedBuffer_.usedRanges.erase(ownRange);
+
   // Destroys a group's buffer with its last block. Other buffers stay, since new blocks can use them.
-  if (wasLastOfGroup) manager_.buffers_.remove_if(isSharedBuffer);
+  const bool wasLastOfGroup = sharedBuffer_.reservedForGroup && sharedBuffer_.usedRanges.empty();
+  if (!wasLastOfGroup) return;
+  manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &sharedBuffer_; });
 }
 
 ManagedBuffer& BufferBlock::buffer() const { return *sharedBuffer_.buffer; }
@@ -50,31 +55,35 @@ void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std
   writeTriangles(base_vertex, std::array{idx1, idx2, idx3});
 }
 
+// Writes some of the triangles that `indices` describes: `triangles` of them from `first_triangle` on, or all
+// that follow.
 void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
                                  std::size_t first_triangle, std::optional<std::size_t> triangles) {
-  indices = indices.subspan(3 * first_triangle);
-  const std::size_t numTriangles = triangles.value_or(indices.size() / 3);
-  indices = indices.first(3 * numTriangles);
+  const std::span<const std::uint16_t> following = indices.subspan(3 * first_triangle);
+  const std::size_t numTriangles = triangles.value_or(following.size() / 3);
+  const std::span<const std::uint16_t> chosen = following.first(3 * numTriangles);
   const std::size_t numFree = count_ - position;  // the block already contains `position` indices
-  ASSERT(sharedBuffer_.isIndexBuffer() && indices.size() <= numFree);
+  ASSERT(sharedBuffer_.isIndexBuffer() && chosen.size() <= numFree);
 
-  std::vector<std::uint16_t> shifted(indices.begin(), indices.end());
+  std::vector<std::uint16_t> shifted(chosen.begin(), chosen.end());
   for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + base_vertex);
   const std::size_t bufferIndex = first_ + position;  // since the block begins at `first_`
-  buffer().fillup(bufferIndex * sizeof(std::uint16_t), std::as_bytes(std::span(shifted)));
+  const std::size_t offsetInBytes = bufferIndex * sizeof(std::uint16_t);
+  buffer().fillup(offsetInBytes, std::as_bytes(std::span(shifted)));
   position += shifted.size();
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,
                                                                     std::size_t num_verts, bool dynamic) {
-  // A new buffer also has room for further blocks.
-  const std::size_t newBufferSize = std::max<std::size_t>(num_verts + num_verts / 4, 4096);
+  // If a new buffer is needed, it also gets room for further blocks.
+  const std::size_t withReserve = num_verts + num_verts / 4;
+  const std::size_t newBufferSize = std::max<std::size_t>(withReserve, 4096);
   return acquire(vdecl, dynamic, num_verts, newBufferSize);
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::size_t num_triangles) {
   const std::size_t numIndices = 3 * num_triangles;
-  const std::size_t newBufferSize = std::max<std::size_t>(numIndices, 12288);
+  const std::size_t newBufferSize = std::max<std::size_t>(numIndices, 12288);  // has room for further blocks
   return acquire(noVertexFormat, /*dynamic=*/true, numIndices, newBufferSize);
 }
 
@@ -98,12 +107,16 @@ BufferBlockPtr HardwareBufferBlockManager::acquire(const std::optional<VertexDec
                                                    bool dynamic, std::size_t count,
                                                    std::size_t newBufferSize) {
   for (BigBuffer& big : buffers_) {
-    if (big.reservedForGroup || big.dynamic != dynamic || big.vertexFormat != vertexFormat) continue;
-    if (BufferBlockPtr block = createBlock(big, count)) return block;
+    const bool isOfThisKind = big.dynamic == dynamic && big.vertexFormat == vertexFormat;
+    if (!isOfThisKind || big.reservedForGroup) continue;
+    BufferBlockPtr block = createBlock(big, count);
+    if (block) return block;
   }
-  return createBlock(createBuffer(vertexFormat, dynamic, newBufferSize), count);
+  BigBuffer& newBuffer = createBuffer(vertexFormat, dynamic, newBufferSize);
+  return createBlock(newBuffer, count);
 }
 
+// Creates a buffer for vertices of this format, or for indices if there is none.
 HardwareBufferBlockManager::BigBuffer& HardwareBufferBlockManager::createBuffer(
     const std::optional<VertexDeclaration>& vertexFormat, bool dynamic, std::size_t size) {
   std::unique_ptr<ManagedBuffer> buffer;
@@ -118,7 +131,8 @@ HardwareBufferBlockManager::BigBuffer& HardwareBufferBlockManager::createBuffer(
 // Returns null if the buffer has no gap that is large enough.
 BufferBlockPtr HardwareBufferBlockManager::createBlock(BigBuffer& big, std::size_t count) {
   const std::optional<std::size_t> first = big.reserveFirstGap(count);
-  return first ? BufferBlockPtr(new BufferBlock(*this, big, *first, count)) : nullptr;
+  if (!first) return nullptr;
+  return BufferBlockPtr(new BufferBlock(*this, big, *first, count));
 }
 
 }  // namespace gpu

@@ -21,10 +21,13 @@ ManagedBuffer::~ManagedBuffer() {
 }
 
 std::span<std::byte> ManagedBuffer::lock(std::size_t offset_bytes, std::size_t size_bytes) {
-  ASSERT(offset_bytes <= content_.size() && size_bytes <= content_.size() - offset_bytes,
-         "a buffer is too short for what is written");
+  const bool beginsInside = offset_bytes <= content_.size();
+  const bool endsInside = beginsInside && size_bytes <= content_.size() - offset_bytes;
+  ASSERT(endsInside, "a buffer is too short for what is written");
+
+  // Notes that this range has changed. Extends the one that ends here, since blocks are often written one
+  // after another.
   const std::size_t end = offset_bytes + size_bytes;
-  // Extends the range that ends here, since blocks are often written one after another.
   const auto adjacent = std::ranges::find(dirtyRanges_, offset_bytes, &Range::second);
   if (adjacent != dirtyRanges_.end()) {
     adjacent->second = end;
@@ -35,20 +38,24 @@ std::span<std::byte> ManagedBuffer::lock(std::size_t offset_bytes, std::size_t s
 }
 
 void ManagedBuffer::fillup(std::size_t offset_bytes, std::span<const std::byte> source) {
-  std::ranges::copy(source, lock(offset_bytes, source.size()).begin());
+  const std::span<std::byte> target = lock(offset_bytes, source.size());
+  std::ranges::copy(source, target.begin());
 }
 
 unsigned ManagedBuffer::upload() {
   const bool isUpToDate = glName_ && dirtyRanges_.empty();
-  if (isUpToDate || !makeCurrent()) return glName_;
+  if (isUpToDate) return glName_;
+  if (!makeCurrent()) return glName_;  // there is no device
+
   // Uses a separate binding point, so that no vertex array is changed.
   constexpr unsigned bindingPoint = GL_COPY_WRITE_BUFFER;
   const auto glSize = [](std::size_t bytes) { return static_cast<GLsizeiptr>(bytes); };
-  if (!glName_) {
+  const bool isNew = glName_ == 0;
+  if (isNew) {
+    const unsigned usage = is_dynamic_ ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
     glGenBuffers(1, &glName_);
     glBindBuffer(bindingPoint, glName_);
-    glBufferData(bindingPoint, glSize(content_.size()), content_.data(),
-                 is_dynamic_ ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW);
+    glBufferData(bindingPoint, glSize(content_.size()), content_.data(), usage);
   } else {
     glBindBuffer(bindingPoint, glName_);
     for (const auto& [begin, end] : dirtyRanges_) {
@@ -72,19 +79,22 @@ ManagedIndexBuffer::ManagedIndexBuffer(ManagedContext3D& context, std::size_t nu
 }
 
 std::string ManagedIndexBuffer::traceBackingContent(std::size_t first_index, std::size_t num_tris) const {
-  const auto indexAt = [this](std::size_t place) {
-    std::uint16_t index = 0;
-    const std::span<const std::byte> bytes = content().subspan(place * sizeof index, sizeof index);
-    std::memcpy(&index, bytes.data(), sizeof index);
-    return std::to_string(index);
-  };
   std::string lines;
   for (std::size_t triangle = 0; triangle < num_tris; ++triangle) {
-    const std::size_t corner = first_index + 3 * triangle;
-    lines += "tri " + std::to_string(triangle) + ": " + indexAt(corner) + ", " + indexAt(corner + 1) + ", " +
-             indexAt(corner + 2) + "\n";
+    const std::size_t firstCorner = first_index + 3 * triangle;
+    const std::string a = std::to_string(indexAt(firstCorner));
+    const std::string b = std::to_string(indexAt(firstCorner + 1));
+    const std::string c = std::to_string(indexAt(firstCorner + 2));
+    lines += "tri " + std::to_string(triangle) + ": " + a + ", " + b + ", " + c + "\n";
   }
   return lines;
+}
+
+std::uint16_t ManagedIndexBuffer::indexAt(std::size_t position) const {
+  std::uint16_t index = 0;
+  const std::span<const std::byte> bytes = content().subspan(position * sizeof index, sizeof index);
+  std::memcpy(&index, bytes.data(), sizeof index);
+  return index;
 }
 
 }  // namespace gpu

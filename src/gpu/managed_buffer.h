@@ -60,6 +60,9 @@ class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
 
   // Describes triangles for debugging, with one line for each.
   std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;
+
+ private:
+  std::uint16_t indexAt(std::size_t position) const;
 };
 
 }  // namespace gpu

@@ -28,8 +28,10 @@ bool Resource::makeCurrent() const { return context_.makeCurrent(); }
 
 ManagedContext3D::ManagedContext3D(runtime::Application& application, Options options)
     : application_(application), options_(options) {
-  if (!application_.window()) return;
-  deviceNumber_ = application_.window()->deviceNumber();
+  const runtime::Window* window = application_.window();
+  if (!window) return;  // without a display, nothing is drawn
+
+  deviceNumber_ = window->deviceNumber();  // changes when the graphics device is lost
   makeCurrent();
   createObjects();
 }
@@ -37,9 +39,11 @@ ManagedContext3D::ManagedContext3D(runtime::Application& application, Options op
 ManagedContext3D::~ManagedContext3D() {
   whiteTexture_.reset();
   textures_ = {};
-  if (!application_.window()) return;
-  application_.window()->setBackdrop(/*texture=*/0);
-  if (!makeCurrent()) return;
+  runtime::Window* window = application_.window();
+  if (!window) return;
+  window->setBackdrop(/*texture=*/0);  // since its texture is deleted below
+  if (!makeCurrent()) return;          // if the device was lost, nothing is left to delete
+
   freeFrames();
   for (const Program& program : programs_) glDeleteProgram(program.name);
   for (const Shader* shader : {&vertexShader_, &pixelShader_}) glDeleteBuffers(1, &shader->constantsBuffer);
@@ -53,19 +57,21 @@ ManagedContext3D::~ManagedContext3D() {
 bool ManagedContext3D::makeCurrent() const {
   runtime::Window* window = application_.window();
   if (!window || isLost()) return false;
+
   window->makeCurrent();
   return true;
 }
 
+// Creates the OpenGL objects that don't depend on the stage's size.
 void ManagedContext3D::createObjects() {
   glGenVertexArrays(1, &vertexArray_);
   glGenSamplers(static_cast<int>(samplers_.size()), samplers_.data());
   for (Shader* shader : {&vertexShader_, &pixelShader_}) {
+    const auto sizeInBytes = static_cast<GLsizeiptr>(shader->constants.size() * sizeof(Register));
     glGenBuffers(1, &shader->constantsBuffer);
     glBindBuffer(GL_UNIFORM_BUFFER, shader->constantsBuffer);
-    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(shader->constants.size() * sizeof(Register)),
-                 nullptr, GL_DYNAMIC_DRAW);
-    shader->hasNewConstants = true;
+    glBufferData(GL_UNIFORM_BUFFER, sizeInBytes, /*data=*/nullptr, GL_DYNAMIC_DRAW);
+    shader->hasNewConstants = true;  // the next draw fills the buffer
   }
 }
 
@@ -74,9 +80,13 @@ void ManagedContext3D::createObjects() {
 void ManagedContext3D::recover() {
   deviceNumber_ = application_.window()->deviceNumber();
   makeCurrent();
-  width_ = height_ = 0;  // lets `fitFramesToStage` create the frames
-  nextFrame_ = shownFrame_ = {};
-  multisampledFrame_ = multisampledColors_ = depthAndStencil_ = 0;
+  width_ = 0;  // lets `fitFramesToStage` create the frames
+  height_ = 0;
+  nextFrame_ = {};
+  shownFrame_ = {};
+  multisampledFrame_ = 0;
+  multisampledColors_ = 0;
+  depthAndStencil_ = 0;
   programs_.clear();
   createObjects();
   for (Resource* resource : resources_) resource->recover();
@@ -85,10 +95,13 @@ void ManagedContext3D::recover() {
 
 // Creates empty frames if the stage's size has changed.
 void ManagedContext3D::fitFramesToStage() {
-  const int width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
+  const int width = application_.stage.stageWidth();
+  const int height = application_.stage.stageHeight();
   if (width_ == width && height_ == height) return;
+
   freeFrames();
-  width_ = width, height_ = height;
+  width_ = width;
+  height_ = height;
   // Multisampled colours can only be copied to the same format.
   const int format = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
   nextFrame_ = runtime::Layer::make(width, height, format);
@@ -100,6 +113,8 @@ void ManagedContext3D::fitFramesToStage() {
   if (options_.depthstencil) depthAndStencil_ = createRenderBuffer(GL_DEPTH24_STENCIL8);
 }
 
+// Creates a buffer as large as the stage, which can be drawn to, but not used as a texture. Returns its
+// OpenGL name.
 unsigned ManagedContext3D::createRenderBuffer(unsigned format) const {
   const int samplesPerPixel = options_.antialiasing ? 4 : 0;
   unsigned buffer = 0;
@@ -122,13 +137,15 @@ void ManagedContext3D::freeFrames() {
 // Returns false if there is no device. If it was lost, everything is created again.
 bool ManagedContext3D::prepareToDraw() {
   if (!application_.window()) return false;
-  if (!makeCurrent()) recover();
+  const bool isReady = makeCurrent();
+  if (!isReady) recover();
   fitFramesToStage();
   return true;
 }
 
 void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth, int stencil) {
-  if (!prepareToDraw()) return;
+  const bool hasDevice = prepareToDraw();
+  if (!hasDevice) return;
   bindNextFrame();
   resetState();
 
@@ -137,7 +154,7 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   glDepthMask(true);
   glStencilMask(255);
   const runtime::Color channels(color);
-  glClearColor(channels.red, channels.green, channels.blue, 1);
+  glClearColor(channels.red, channels.green, channels.blue, /*alpha=*/1);
   glClearDepthf(depth);
   glClearStencil(stencil);
   unsigned cleared = 0;
@@ -176,7 +193,8 @@ void ManagedContext3D::resetState() {
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
   if (options_.antialiasing) {
-    // Copies from `multisampledFrame_`, which `Clear` has bound for drawing and for reading.
+    // Reduces the samples of each pixel to one colour. Copies from `multisampledFrame_`, which `Clear` has
+    // bound for drawing and for reading.
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, nextFrame_.frameBuffer);
     glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
   }
@@ -186,14 +204,18 @@ void ManagedContext3D::Present() {
 
 void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color) {
   ASSERT(!options_.antialiasing && !options_.depthstencil, "only flat pictures are drawn in parts");
-  if (!prepareToDraw()) return;
+  const bool hasDevice = prepareToDraw();
+  if (!hasDevice) return;
   const runtime::Layer& frame = target == Target::shown ? shownFrame_ : nextFrame_;
   glBindFramebuffer(GL_FRAMEBUFFER, frame.frameBuffer);
   resetState();
+
+  const int width = part.right - part.left;
+  const int height = part.bottom - part.top;
   glEnable(GL_SCISSOR_TEST);  // also limits the next draws to this part
-  glScissor(part.left, part.top, part.right - part.left, part.bottom - part.top);
+  glScissor(part.left, part.top, width, height);
   const runtime::Color channels(color);
-  glClearColor(channels.red, channels.green, channels.blue, 1);
+  glClearColor(channels.red, channels.green, channels.blue, /*alpha=*/1);
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
@@ -207,13 +229,14 @@ void ManagedContext3D::SetShaderConstants(ShaderStage shader, std::size_t index,
                                           std::span<const Register> registers) {
   Shader& changed = shaderOf(shader);
   ASSERT(index + registers.size() <= changed.constants.size());
-  std::ranges::copy(registers, changed.constants.begin() + static_cast<std::ptrdiff_t>(index));
-  changed.hasNewConstants = true;
+  const auto firstChanged = changed.constants.begin() + static_cast<std::ptrdiff_t>(index);
+  std::ranges::copy(registers, firstChanged);
+  changed.hasNewConstants = true;  // the next draw sends them to the device
 }
 
 void ManagedContext3D::SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
                                                std::span<const double, 16> column_major, MatrixPart part) {
-  std::array<Register, 4> columns;
+  std::array<Register, 4> columns;  // each has four elements
   for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(column_major[i]);
   const std::size_t numColumns = part == only_3_columns ? 3 : 4;
   SetShaderConstants(shader, index, std::span(columns).first(numColumns));
@@ -224,7 +247,8 @@ void ManagedContext3D::select(ShaderStage stage, ShaderSourcePtr source) {
   Shader& shader = shaderOf(stage);
   if (shader.source == source) return;
   shader.source = std::move(source);
-  if (!shader.source) return;
+  if (!shader.source) return;  // null deselects the shader
+
   for (const auto& [index, registers] : shader.source->constant_blocks) {
     SetShaderConstants(stage, index, registers);
   }
@@ -241,31 +265,37 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
   if (!makeCurrent()) return;
 
   vertices.upload();  // since vertices that stay bound may have changed
-  for (Shader* shader : {&vertexShader_, &pixelShader_}) {
-    if (!shader->hasNewConstants) continue;
-    shader->hasNewConstants = false;
-    glBindBuffer(GL_UNIFORM_BUFFER, shader->constantsBuffer);
-    glBufferSubData(GL_UNIFORM_BUFFER, 0,
-                    static_cast<GLsizeiptr>(shader->constants.size() * sizeof(Register)),
-                    shader->constants.data());
-  }
+  sendConstants(vertexShader_);
+  sendConstants(pixelShader_);
   useProgram();
   releaseUnusedTextures();
   bindTextures();
-  apply(state, sentState_ ? &*sentState_ : nullptr, samplers_);
+  const RenderState* last = sentState_ ? &*sentState_ : nullptr;  // null after `resetState`
+  apply(state, last, samplers_);
   sentState_ = state;
 
-  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices.upload());
+  const unsigned indexBuffer = indices.upload();
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
+  const auto numIndices = static_cast<int>(3 * num_tris);
   const std::size_t offsetInBytes = first_index * sizeof(std::uint16_t);
-  glDrawElements(GL_TRIANGLES, static_cast<int>(3 * num_tris), GL_UNSIGNED_SHORT,
-                 reinterpret_cast<const void*>(offsetInBytes));
+  glDrawElements(GL_TRIANGLES, numIndices, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(offsetInBytes));
 }
 
-// Tells OpenGL where the bound vertices contain an attribute.
+// Sends a shader's constants to the device if they have changed.
+void ManagedContext3D::sendConstants(Shader& shader) {
+  if (!shader.hasNewConstants) return;
+  shader.hasNewConstants = false;
+  const auto sizeInBytes = static_cast<GLsizeiptr>(shader.constants.size() * sizeof(Register));
+  glBindBuffer(GL_UNIFORM_BUFFER, shader.constantsBuffer);
+  glBufferSubData(GL_UNIFORM_BUFFER, /*offset=*/0, sizeInBytes, shader.constants.data());
+}
+
+// Tells OpenGL where the bound vertices contain an attribute. `stream` is its number in the shader.
 static void bindAttribute(unsigned stream, const VertexDeclaration::Element& element,
                           std::size_t vertexSize) {
   const auto stride = static_cast<int>(vertexSize);
-  const auto* offset = reinterpret_cast<const void*>(sizeof(std::uint32_t) * element.offset);
+  const std::size_t offsetInBytes = sizeof(std::uint32_t) * element.offset;
+  const auto* offset = reinterpret_cast<const void*>(offsetInBytes);  // OpenGL expects a pointer
   glEnableVertexAttribArray(stream);
   if (element.type == VertexAttributeType::BYTES4) {
     constexpr bool isNormalized = true;  // the shader gets numbers from 0 to 1
@@ -280,7 +310,9 @@ static void bindAttribute(unsigned stream, const VertexDeclaration::Element& ele
 void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   const ShaderSource& shader = *vertexShader_.source;
   const std::pair<const ShaderSource*, const ManagedVertexBuffer*> shaderAndVertices(&shader, &vertices);
-  if (boundVertices_ == shaderAndVertices) return;
+  const bool areBoundAlready = boundVertices_ == shaderAndVertices;
+  if (areBoundAlready) return;
+
   const VertexDeclaration& declaration = vertices.vertexDeclaration;
   for (const auto& [stream, semantic] : shader.attributes) {
     ASSERT(declaration.find(semantic),
@@ -290,7 +322,8 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   }
   if (!makeCurrent()) return;
 
-  glBindBuffer(GL_ARRAY_BUFFER, vertices.upload());
+  const unsigned vertexBuffer = vertices.upload();
+  glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
   for (unsigned stream = 0; stream < 8; ++stream) glDisableVertexAttribArray(stream);
   for (const auto& [stream, semantic] : shader.attributes) {
     bindAttribute(stream, *declaration.find(semantic), declaration.vertexSizeInBytes());
@@ -298,6 +331,7 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   boundVertices_ = shaderAndVertices;
 }
 
+// Lets the next triangles be drawn with the selected shaders.
 void ManagedContext3D::useProgram() {
   const unsigned program = findOrCreateProgram();
   if (program == usedProgram_) return;
@@ -305,54 +339,71 @@ void ManagedContext3D::useProgram() {
   usedProgram_ = program;
 }
 
+// Returns the OpenGL name of the program that consists of the selected shaders.
 unsigned ManagedContext3D::findOrCreateProgram() {
   for (const Program& known : programs_) {
-    if (known.vertex.lock() == vertexShader_.source && known.pixel.lock() == pixelShader_.source) {
-      return known.name;
-    }
+    const bool hasVertexShader = known.vertex.lock() == vertexShader_.source;
+    if (hasVertexShader && known.pixel.lock() == pixelShader_.source) return known.name;
   }
-  std::erase_if(programs_, [](const Program& old) {
-    const bool isUnused = old.vertex.expired() || old.pixel.expired();
-    if (isUnused) glDeleteProgram(old.name);
-    return isUnused;
-  });
+
+  deleteUnusedPrograms();
   const unsigned program = createProgram();
   programs_.push_back({vertexShader_.source, pixelShader_.source, program});
   return program;
 }
 
+void ManagedContext3D::deleteUnusedPrograms() {
+  std::erase_if(programs_, [](const Program& program) {
+    const bool isUnused = program.vertex.expired() || program.pixel.expired();
+    if (isUnused) glDeleteProgram(program.name);
+    return isUnused;
+  });
+}
+
+// `name` is the name of the shader's constants in its code. `resetState` binds their buffer to the same
+// point.
+static void bindConstants(unsigned program, const char* name, ShaderStage bindingPoint) {
+  const unsigned block = glGetUniformBlockIndex(program, name);
+  const bool hasConstants = block != GL_INVALID_INDEX;
+  if (hasConstants) glUniformBlockBinding(program, block, bindingPoint);
+}
+
 // Links the selected shaders. Sets where they find their constants and textures.
 unsigned ManagedContext3D::createProgram() const {
   const unsigned program = runtime::makeProgram(vertexShader_.source->code, pixelShader_.source->code);
-  constexpr std::pair<ShaderStage, const char*> constantBlocks[]{{vertex_shader, "VertexConstants"},
-                                                                 {pixel_shader, "PixelConstants"}};
-  for (const auto& [bindingPoint, name] : constantBlocks) {
-    const unsigned block = glGetUniformBlockIndex(program, name);
-    if (block != GL_INVALID_INDEX) glUniformBlockBinding(program, block, bindingPoint);
-  }
+  bindConstants(program, "VertexConstants", vertex_shader);
+  bindConstants(program, "PixelConstants", pixel_shader);
+
   glUseProgram(program);  // since glUniform1i changes the program in use
   for (const std::size_t stage : pixelShader_.source->textureStages) {
-    const std::string name = "stage" + std::to_string(stage);
-    glUniform1i(glGetUniformLocation(program, name.c_str()), static_cast<int>(stage));
+    const std::string name = "stage" + std::to_string(stage);  // of the texture in the shader's code
+    const int location = glGetUniformLocation(program, name.c_str());
+    glUniform1i(location, static_cast<int>(stage));
   }
   return program;
 }
 
+// Releases the textures that the pixel shader doesn't read.
 void ManagedContext3D::releaseUnusedTextures() {
   for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
-    if (!runtime::holds(pixelShader_.source->textureStages, stage)) textures_[stage].reset();
+    const bool isUsed = runtime::holds(pixelShader_.source->textureStages, stage);
+    if (!isUsed) textures_[stage].reset();
   }
 }
 
+// Binds the textures that the pixel shader reads. Each of them has a number, its stage.
 void ManagedContext3D::bindTextures() {
   for (const std::size_t stage : pixelShader_.source->textureStages) {
     const ManagedTexture& texture = *textures_[stage];
-    const bool isBound = boundTextures_[stage] == texture.glName();
-    if (isBound) continue;  // with its sampler, since each stage always has the same one
-    boundTextures_[stage] = texture.glName();
-    glActiveTexture(GL_TEXTURE0 + static_cast<unsigned>(stage));
-    glBindTexture(texture.cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture.glName());
-    glBindSampler(static_cast<unsigned>(stage), samplers_[stage]);
+    const unsigned name = texture.glName();
+    const bool isBoundAlready = boundTextures_[stage] == name;
+    if (isBoundAlready) continue;
+    boundTextures_[stage] = name;
+
+    const auto unit = static_cast<unsigned>(stage);
+    glActiveTexture(GL_TEXTURE0 + unit);
+    glBindTexture(texture.cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
+    glBindSampler(unit, samplers_[stage]);  // determines how the texture is scaled and repeated
   }
 }
 
@@ -361,14 +412,17 @@ void ManagedContext3D::bindTextures() {
 // The options are for a new texture. One that exists is returned as it is.
 template <class Source, class... TextureOptions>
 TexturePtr ManagedContext3D::findOrCreateTexture(const Source& source, TextureOptions... options) {
-  std::erase_if(textureCache_, [](const auto& entry) { return entry.second.expired(); });
+  // Forgets textures that nobody uses any more.
+  std::erase_if(textureCache_, [](const auto& entry) {
+    const auto& [address, texture] = entry;
+    return texture.expired();
+  });
+
   // A texture keeps its source alive, so no other source can have the same address.
   std::weak_ptr<ManagedTexture>& cached = textureCache_[source.get()];
-  TexturePtr texture = cached.lock();
-  if (!texture) {
-    texture = std::make_shared<ManagedTexture>(*this, source, options...);
-    cached = texture;
-  }
+  if (TexturePtr known = cached.lock()) return known;
+  const auto texture = std::make_shared<ManagedTexture>(*this, source, options...);
+  cached = texture;
   return texture;
 }
 
@@ -383,8 +437,8 @@ TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::Pictur
 
 TexturePtr ManagedContext3D::defaultWhiteTexture() {
   if (!whiteTexture_) {
-    constexpr std::uint32_t white = ~0u;
-    const auto pixel = std::make_shared<runtime::Picture>(1, 1, white);
+    constexpr runtime::Picture::Pixel white = 0xFFFFFFFF;
+    const auto pixel = std::make_shared<runtime::Picture>(/*width=*/1, /*height=*/1, white);
     whiteTexture_ = std::make_shared<ManagedTexture>(*this, pixel, /*mipmaps=*/false);
   }
   return whiteTexture_;

@@ -37,8 +37,9 @@ class ManagedContext3D {
 
   std::function<void()> onRecreated;  // called after the device was lost and everything has been restored
 
-  bool isLost() const {
-    return application_.window() && application_.window()->deviceNumber() != deviceNumber_;
+  bool isLost() const {  // whether the device was lost; the next frame restores everything
+    const runtime::Window* window = application_.window();
+    return window && window->deviceNumber() != deviceNumber_;
   }
 
   // A frame begins with Clear and ends with Present, which shows it beneath the stage until the next one. In
@@ -97,8 +98,10 @@ class ManagedContext3D {
   Shader& shaderOf(ShaderStage stage) { return stage == vertex_shader ? vertexShader_ : pixelShader_; }
   void select(ShaderStage stage, ShaderSourcePtr source);
   void bindVertices(ManagedVertexBuffer& vertices);
+  static void sendConstants(Shader& shader);
   void useProgram();
   unsigned findOrCreateProgram();
+  void deleteUnusedPrograms();
   unsigned createProgram() const;
   void releaseUnusedTextures();
   void bindTextures();

@@ -19,7 +19,7 @@ namespace gpu {
 // a row has at most 2^15 bytes.
 static constexpr std::size_t streamSize = 1 << 19;
 
-// Unpacks a container's pixels, one stream after another.
+// Unpacks a container's pixels, one stream after another. A container is a texture file; see TextureHeader.
 class PackedPixels {
  public:
   explicit PackedPixels(std::string_view container)
@@ -30,13 +30,13 @@ class PackedPixels {
   void unpackNextStream(char* target) {
     const std::size_t size = nextStreamSize();
     const std::size_t packedSize = runtime::inflate(packed_, std::span(target, size));
-    packed_.remove_prefix(packedSize);
+    packed_.remove_prefix(packedSize);  // the next stream follows
     bytesLeft_ -= size;
   }
 
  private:
-  std::string_view packed_;
-  std::size_t bytesLeft_;
+  std::string_view packed_;  // the streams that haven't been unpacked yet
+  std::size_t bytesLeft_;    // their unpacked size
 };
 
 namespace {
@@ -48,7 +48,8 @@ constexpr int largestExponent = 13;
 
 // Reads a byte of the header. Throws if the container is too short or has another version.
 unsigned char byteOf(std::string_view container, std::size_t offset) {
-  if (container.size() <= TextureHeader::size || container[versionOffset] != knownVersion) {
+  const bool isTooShort = container.size() <= TextureHeader::size;
+  if (isTooShort || container[versionOffset] != knownVersion) {
     throw std::runtime_error("a texture of no known version");
   }
   return static_cast<unsigned char>(container[offset]);
@@ -62,6 +63,7 @@ TextureFormat formatOf(int code) {
   return formats[code / 2];
 }
 
+// Returns a width or height, which the header contains as an exponent: 10 means 1024 pixels.
 int sizeOf(int exponent) {
   if (exponent > largestExponent) throw std::runtime_error("a texture is too large");
   return 1 << exponent;
@@ -78,9 +80,10 @@ unsigned glFormatOf(TextureFormat format) {
 void fill(const TextureHeader& header, std::string_view container) {
   const auto& [format, cube, width, height] = header;
   const std::string pixels = unpackTexture(container);
-  const std::size_t sides = cube ? 6 : 1, sideSize = pixels.size() / sides;
+  const std::size_t sides = cube ? 6 : 1;
+  const std::size_t sideSize = pixels.size() / sides;  // in bytes
   const unsigned glFormat = glFormatOf(format);
-  glTexStorage2D(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, 1, glFormat, width, height);
+  glTexStorage2D(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, /*levels=*/1, glFormat, width, height);
   for (std::size_t side = 0; side < sides; ++side) {
     const unsigned target = cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + side : GL_TEXTURE_2D;
     const char* sidePixels = pixels.data() + side * sideSize;
@@ -93,33 +96,46 @@ void fill(const TextureHeader& header, std::string_view container) {
   }
 }
 
+// Returns the picture's pixels as textures need them: red is the lowest byte, and colours are multiplied by
+// alpha.
 std::vector<std::uint32_t> premultipliedRgba(const runtime::Picture& picture) {
-  std::vector<std::uint32_t> pixels(static_cast<std::size_t>(picture.width()) * picture.height());
-  std::transform(picture.pixels(), picture.pixels() + pixels.size(), pixels.begin(),
-                 [](auto pixel) { return runtime::swapRedAndBlue(runtime::premultiplied(pixel)); });
+  const std::size_t numPixels = static_cast<std::size_t>(picture.width()) * picture.height();
+  const runtime::Picture::Pixel* source = picture.pixels();
+  std::vector<std::uint32_t> pixels(numPixels);
+  for (std::size_t i = 0; i < numPixels; ++i) {
+    pixels[i] = runtime::swapRedAndBlue(runtime::premultiplied(source[i]));
+  }
   return pixels;
 }
 
 // Reduces pixels, whose lowest byte is red, to 5 bits of red, 6 of green and 5 of blue.
 std::vector<std::uint16_t> toRgb565(const std::vector<std::uint32_t>& pixels) {
   std::vector<std::uint16_t> reduced(pixels.size());
-  std::ranges::transform(pixels, reduced.begin(), [](std::uint32_t pixel) {
-    const std::uint32_t red = pixel >> 3 & 31, green = pixel >> 10 & 63, blue = pixel >> 19 & 31;
-    return static_cast<std::uint16_t>(red << 11 | green << 5 | blue);
-  });
+  for (std::size_t i = 0; i < pixels.size(); ++i) {
+    // The upper bits of each colour's byte
+    const std::uint32_t red = pixels[i] >> 3 & 31;
+    const std::uint32_t green = pixels[i] >> 10 & 63;
+    const std::uint32_t blue = pixels[i] >> 19 & 31;
+    reduced[i] = static_cast<std::uint16_t>(red << 11 | green << 5 | blue);
+  }
   return reduced;
 }
 
 // Fills the bound texture with a picture.
 void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
-  const int width = picture.width(), height = picture.height();
-  const auto largerSide = static_cast<unsigned>(std::max(width, height));
-  const int levels = mipmaps ? std::bit_width(largerSide) : 1;  // each has half the size of the previous one
+  const int width = picture.width();
+  const int height = picture.height();
+  int levels = 1;
+  if (mipmaps) {  // each level has half the size of the previous one, down to a single pixel
+    const auto largerSide = static_cast<unsigned>(std::max(width, height));
+    levels = std::bit_width(largerSide);
+  }
   glTexStorage2D(GL_TEXTURE_2D, levels, glFormatOf(format), width, height);
+
   const std::vector<std::uint32_t> pixels = premultipliedRgba(picture);
   if (format == TextureFormat::BGR565) {
     const std::vector<std::uint16_t> reduced = toRgb565(pixels);
-    glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));
+    glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));  // rows follow each other without gaps
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, reduced.data());
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);  // OpenGL's default
   } else {
@@ -139,23 +155,29 @@ TextureHeader::TextureHeader(std::string_view container)
 std::size_t TextureHeader::numBytes() const {
   const std::size_t sides = cube ? 6 : 1;
   if (format == TextureFormat::BGRA8888) return sides * 4 * width * height;
+
   // Compressed textures consist of blocks of 4 x 4 pixels.
-  const std::size_t blocks = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
+  const std::size_t blocksPerRow = std::size_t(width + 3) / 4;
+  const std::size_t blockRows = std::size_t(height + 3) / 4;
   const std::size_t blockSize = format == TextureFormat::COMPRESSED ? 8 : 16;
-  return sides * blocks * blockSize;
+  return sides * blocksPerRow * blockRows * blockSize;
+}
+
+// The opposite of `sizeOf`: returns 10 for 1024 pixels. Throws for other numbers than powers of two.
+static char exponentOf(int size) {
+  const auto side = static_cast<unsigned>(size);
+  const bool isPowerOfTwo = std::has_single_bit(side);
+  if (!isPowerOfTwo) throw std::runtime_error("a texture's sides have to be powers of two");
+  return static_cast<char>(std::countr_zero(side));
 }
 
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height) {
-  const auto exponentOf = [](int size) {
-    const auto side = static_cast<unsigned>(size);
-    if (!std::has_single_bit(side)) throw std::runtime_error("a texture's sides have to be powers of two");
-    return static_cast<char>(std::countr_zero(side));
-  };
   std::string container(TextureHeader::size, '\0');  // only four bytes of the header are used
   container[versionOffset] = knownVersion;
   container[kindOffset] = uncompressed;  // and no cube map
   container[widthOffset] = exponentOf(width);
   container[heightOffset] = exponentOf(height);
+
   const std::string_view bytes(reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes());
   // Separate streams allow loading a large texture in steps.
   for (std::size_t offset = 0; offset < bytes.size(); offset += streamSize) {
@@ -169,9 +191,9 @@ std::string unpackTexture(std::string_view container) {
   // Grows step by step, since a broken header may claim far more pixels than the file contains.
   std::string pixels;
   while (packed.bytesLeft() > 0) {
-    const std::size_t offset = pixels.size();
-    pixels.resize(offset + packed.nextStreamSize());
-    packed.unpackNextStream(pixels.data() + offset);
+    const std::size_t oldSize = pixels.size();
+    pixels.resize(oldSize + packed.nextStreamSize());
+    packed.unpackNextStream(/*target=*/pixels.data() + oldSize);
   }
   return pixels;
 }
@@ -185,8 +207,9 @@ class ManagedTexture::StepwiseFilling {
   }
 
   bool isDone() const { return packed_.bytesLeft() == 0; }
+  // Unpacks whole streams until the texture has received at least `minBytes`.
   void fill(std::size_t minBytes) {
-    // The streams after the next one aren't longer.
+    // Large enough for all streams, since those after the next one aren't longer
     const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.nextStreamSize());
     std::size_t filledBytes = 0;
     while (filledBytes < minBytes && !isDone()) {
@@ -246,6 +269,7 @@ ManagedTexture::~ManagedTexture() {
   if (glName_ && makeCurrent()) glDeleteTextures(1, &glName_);
 }
 
+// Called when the texture is created, and after the device was lost and replaced.
 void ManagedTexture::recover() {
   glName_ = 0;  // an old name was lost with its context
   stepwiseFilling_.reset();
@@ -254,6 +278,7 @@ void ManagedTexture::recover() {
   fillBoundTexture_();
 }
 
+// Creates an empty texture. OpenGL's next calls refer to it.
 void ManagedTexture::createAndBind() {
   glGenTextures(1, &glName_);
   glActiveTexture(GL_TEXTURE0);
@@ -261,7 +286,8 @@ void ManagedTexture::createAndBind() {
 }
 
 bool ManagedTexture::fillMore(std::size_t bytes) {
-  if (!stepwiseFilling_ || !makeCurrent()) return true;
+  if (!stepwiseFilling_) return true;
+  if (!makeCurrent()) return true;  // the device was lost; `recover` fills the texture at once
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, glName_);
   stepwiseFilling_->fill(bytes);

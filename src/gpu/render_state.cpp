@@ -37,66 +37,83 @@ static_assert(runtime::goesUpTo(blendModes, BlendMode3D::ZERO) &&
               runtime::goesUpTo(filters, SamplerFilter::NEAREST) &&
               runtime::goesUpTo(mipFilters, SamplerMipFilter::NONE));
 
+// Returns OpenGL's constant for one of our enumerators.
 template <class Value, std::size_t size>
 unsigned glValue(const unsigned (&table)[size], Value value) {
   return table[static_cast<std::size_t>(value)];
 }
 
-void enable(unsigned ability, bool isEnabled) { isEnabled ? glEnable(ability) : glDisable(ability); }
+void setEnabled(unsigned capability, bool isEnabled) {
+  if (isEnabled) {
+    glEnable(capability);
+  } else {
+    glDisable(capability);
+  }
+}
 
 void applyCulling(CullMode3D mode) {
   const bool culls = mode != CullMode3D::NONE;
-  enable(GL_CULL_FACE, culls);
+  setEnabled(GL_CULL_FACE, culls);
   if (culls) glCullFace(glValue(faces, mode));
 }
 
 void applyStencil(const RenderState::Stencil& stencil) {
   const bool isUsed = stencil.faces != CullMode3D::NONE;  // the sides that the settings are for
-  enable(GL_STENCIL_TEST, isUsed);
+  setEnabled(GL_STENCIL_TEST, isUsed);
   glStencilMask(stencil.writeMask);
   if (!isUsed) return;
+
   // If this is only one side of the triangles, the other one keeps its previous settings.
   const unsigned side = glValue(faces, stencil.faces);
-  glStencilFuncSeparate(side, glValue(comparisons, stencil.func), stencil.reference, stencil.mask);
-  glStencilOpSeparate(side, glValue(actions, stencil.fail), glValue(actions, stencil.zFail),
-                      glValue(actions, stencil.pass));
+  const unsigned comparison = glValue(comparisons, stencil.func);
+  glStencilFuncSeparate(side, comparison, stencil.reference, stencil.mask);
+  const unsigned onFailure = glValue(actions, stencil.fail);
+  const unsigned onDepthFailure = glValue(actions, stencil.zFail);
+  const unsigned onSuccess = glValue(actions, stencil.pass);
+  glStencilOpSeparate(side, onFailure, onDepthFailure, onSuccess);
 }
 
 // `sampler` is an OpenGL name.
 void applySampler(const RenderState::Sampler& settings, unsigned sampler) {
-  const unsigned wrap = glValue(wraps, settings.wrap), filter = glValue(filters, settings.filter);
+  const auto wrap = static_cast<int>(glValue(wraps, settings.wrap));
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, wrap);
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, wrap);
+
+  const auto filterEnlarged = static_cast<int>(glValue(filters, settings.filter));
+  glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filterEnlarged);
+
+  // Only textures that are drawn smaller use mipmaps.
   const auto& filtersWithMipmaps = mipFilters[static_cast<std::size_t>(settings.mipFilter)];
-  const unsigned minFilter = glValue(filtersWithMipmaps, settings.filter);
-  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, static_cast<int>(wrap));
-  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, static_cast<int>(wrap));
-  glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, static_cast<int>(filter));
-  glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, static_cast<int>(minFilter));
+  const auto filterReduced = static_cast<int>(glValue(filtersWithMipmaps, settings.filter));
+  glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, filterReduced);
 }
 
 }  // namespace
 
 void apply(const RenderState& state, const RenderState* last, const std::array<unsigned, 8>& samplers) {
-  const auto hasChanged = [&](auto RenderState::*part) { return !last || last->*part != state.*part; };
-  if (hasChanged(&RenderState::blend)) {
+  const bool sendsAll = last == nullptr;
+  if (sendsAll || last->blend != state.blend) {
+    const unsigned source = glValue(blendModes, state.blend.source);
+    const unsigned destination = glValue(blendModes, state.blend.destination);
     glEnable(GL_BLEND);
     glBlendEquation(GL_FUNC_ADD);
-    glBlendFunc(glValue(blendModes, state.blend.source), glValue(blendModes, state.blend.destination));
+    glBlendFunc(source, destination);
   }
-  if (hasChanged(&RenderState::colorWriteMask)) {
+  if (sendsAll || last->colorWriteMask != state.colorWriteMask) {
     const int mask = state.colorWriteMask;
     const bool red = mask & 1, green = mask & 2, blue = mask & 4, alpha = mask & 8;
     glColorMask(red, green, blue, alpha);
   }
-  if (hasChanged(&RenderState::cullMode)) applyCulling(state.cullMode);
-  if (hasChanged(&RenderState::depth)) {
+  if (sendsAll || last->cullMode != state.cullMode) applyCulling(state.cullMode);
+  if (sendsAll || last->depth != state.depth) {
     glEnable(GL_DEPTH_TEST);
     glDepthMask(state.depth.write);
     glDepthFunc(glValue(comparisons, state.depth.func));
   }
-  if (hasChanged(&RenderState::stencil)) applyStencil(state.stencil);
+  if (sendsAll || last->stencil != state.stencil) applyStencil(state.stencil);
   for (std::size_t stage = 0; stage < samplers.size(); ++stage) {
-    const bool isSame = last && last->samplers[stage] == state.samplers[stage];
-    if (!isSame) applySampler(state.samplers[stage], samplers[stage]);
+    const RenderState::Sampler& settings = state.samplers[stage];
+    if (sendsAll || last->samplers[stage] != settings) applySampler(settings, samplers[stage]);
   }
 }
 

@@ -15,11 +15,15 @@ using runtime::ByteReader;
 // The numbers with which a package and each description of a parameter begin
 constexpr std::int32_t formatMark = 100, bindingMark = 1;
 
-void require(bool holds) {
-  if (!holds) throw std::runtime_error("a shader package is broken");
+void require(bool condition) {
+  if (!condition) throw std::runtime_error("a shader package is broken");
 }
 
-std::string_view readSection(ByteReader& reader) { return reader.take(reader.read<std::uint32_t>()); }
+// Reads the bytes of a section, which follow its length.
+std::string_view readSection(ByteReader& reader) {
+  const std::size_t length = reader.read<std::uint32_t>();
+  return reader.take(length);
+}
 
 // Looks up a key in a table, which consists of `count` pairs of a key and an offset. Offsets count from the
 // table's end. Returns everything from the offset on; not set if the table doesn't contain the key.
@@ -30,7 +34,8 @@ std::optional<std::string_view> findInTable(std::string_view table, std::uint32_
   const std::string_view content = table.substr(pairSize * count);
   ByteReader pairs(table);
   for (std::uint32_t i = 0; i < count; ++i) {
-    const auto key = pairs.read<std::uint32_t>(), offset = pairs.read<std::uint32_t>();
+    const auto key = pairs.read<std::uint32_t>();
+    const auto offset = pairs.read<std::uint32_t>();
     if (key != wantedKey) continue;
     require(offset <= content.size());
     return content.substr(offset);
@@ -50,6 +55,7 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
     const std::optional<std::string_view> record = findInTable(table, count, binding.hash);
     binding.active = record.has_value();
     if (!record) continue;
+
     ByteReader reader(*record);
     const auto mark = reader.read<std::int32_t>();
     ASSERT(mark == bindingMark);
@@ -60,12 +66,15 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
   }
 }
 
+// Reads the constants that are part of the shader. `numRegisters` is how many constants a shader can have.
 std::vector<ShaderSource::ConstantBlock> readConstantBlocks(ByteReader reader, std::size_t numRegisters) {
   std::vector<ShaderSource::ConstantBlock> blocks;
   while (reader.left() > 0) {
-    ShaderSource::ConstantBlock block{reader.read<std::uint8_t>(), {}};
-    block.registers.resize(reader.read<std::uint8_t>());
-    require(block.index + block.registers.size() <= numRegisters);
+    ShaderSource::ConstantBlock block{};
+    block.index = reader.read<std::uint8_t>();
+    const std::size_t count = reader.read<std::uint8_t>();
+    require(block.index + count <= numRegisters);
+    block.registers.resize(count);
     for (Register& values : block.registers) {
       for (float& value : values) value = reader.read<float>();
     }
@@ -77,14 +86,16 @@ std::vector<ShaderSource::ConstantBlock> readConstantBlocks(ByteReader reader, s
 std::vector<ShaderSource::Attribute> readAttributes(ByteReader reader) {
   std::vector<ShaderSource::Attribute> attributes;
   while (reader.left() > 0) {
-    const auto stream = reader.read<std::uint8_t>(), semantic = reader.read<std::uint8_t>();
+    const auto stream = reader.read<std::uint8_t>();
+    const auto semantic = static_cast<VertexAttributeSemantic>(reader.read<std::uint8_t>());
     reader.read<std::uint8_t>();  // skips the type, which is also in the vertex declaration
-    require(stream < 8 && semantic <= static_cast<std::uint8_t>(VertexAttributeSemantic::XYZRHW));
-    attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
+    require(stream < 8 && semantic <= VertexAttributeSemantic::XYZRHW);  // the last one
+    attributes.push_back({stream, semantic});
   }
   return attributes;
 }
 
+// Returns the stages of the textures that the shader reads.
 std::vector<std::size_t> readTextureStages(ByteReader reader) {
   std::vector<std::size_t> stages;
   while (reader.left() > 0) {
@@ -99,9 +110,12 @@ std::vector<std::size_t> readTextureStages(ByteReader reader) {
 ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
   ShaderSource source;
   source.code = readSection(reader);
-  source.constant_blocks = readConstantBlocks(ByteReader(readSection(reader)), numRegisters);
-  source.attributes = readAttributes(ByteReader(readSection(reader)));
-  source.textureStages = readTextureStages(ByteReader(readSection(reader)));
+  const ByteReader constants(readSection(reader));
+  source.constant_blocks = readConstantBlocks(constants, numRegisters);
+  const ByteReader attributes(readSection(reader));
+  source.attributes = readAttributes(attributes);
+  const ByteReader textureStages(readSection(reader));
+  source.textureStages = readTextureStages(textureStages);
   return source;
 }
 
@@ -115,15 +129,18 @@ ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile
   // After the mark, a table lists the shaders by `entry_hash`. Each has a table of its profiles (for vertices
   // or pixels), and each profile has one of its variants.
   const std::string_view shaders = std::string_view(package_).substr(sizeof formatMark);
-  const auto profiles = findInTable(shaders, entry_hash);
+  const std::optional<std::string_view> profiles = findInTable(shaders, entry_hash);
   ASSERT(profiles.has_value());
-  const auto variants = findInTable(*profiles, profile);
-  const auto variant = variants ? findInTable(*variants, variant_hash) : std::nullopt;
+  const std::optional<std::string_view> variants = findInTable(*profiles, profile);
+  if (!variants) return nullptr;
+  const std::optional<std::string_view> variant = findInTable(*variants, variant_hash);
   if (!variant) return nullptr;
 
   ByteReader reader(*variant);
   const auto numBindings = reader.read<std::uint32_t>();
-  updateBindings(bindtab, readSection(reader), numBindings);  // where this variant has its parameters
+  const std::string_view bindings = readSection(reader);  // where this variant has its parameters
+  updateBindings(bindtab, bindings, numBindings);
+
   // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
   ShaderSourcePtr& source = source_cache_[{entry_hash, variant_hash}];
   if (!source) {

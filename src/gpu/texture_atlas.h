@@ -37,10 +37,14 @@ class TextureAtlas {
     runtime::Point offset;  // offset from the first frame, see core::FrameLayout
   };
   TexRect extractCurrentFrameTexRect(int frame) const {
-    const runtime::Rectangle& uv = layout_.texture(frame);
-    const double lastColumn = texture->width - 1, lastRow = texture->height - 1;
-    const runtime::Rectangle pixels{uv.x * lastColumn, uv.y * lastRow, uv.width * lastColumn,
-                                    uv.height * lastRow};
+    const runtime::Rectangle& uv = layout_.texture(frame);  // from 0 to 1
+    const double lastColumn = texture->width - 1;
+    const double lastRow = texture->height - 1;
+    runtime::Rectangle pixels;
+    pixels.x = uv.x * lastColumn;
+    pixels.y = uv.y * lastRow;
+    pixels.width = uv.width * lastColumn;
+    pixels.height = uv.height * lastRow;
     return {pixels, layout_.offset(frame)};
   }
 
@@ -50,13 +54,16 @@ class TextureAtlas {
   }
   // For a picture that is drawn as a square around the origin
   BakedAtlasElement element(const std::string& filename, double size) const {
-    return element(element(filename), {-size / 2, -size / 2, size, size});
+    const int frame = element(filename);
+    const runtime::Rectangle aroundOrigin{-size / 2, -size / 2, size, size};
+    return element(frame, aroundOrigin);
   }
 
  private:
   const core::FrameLayout layout_;
 };
 
+// Plays all pictures of an atlas, one after another.
 class AtlasBasedAnimation {
  public:
   AtlasBasedAnimation(const core::GameClock& clock, const TextureAtlas& atlas, double duration,

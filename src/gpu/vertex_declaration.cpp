@@ -15,6 +15,7 @@ std::string_view nameOf(VertexAttributeSemantic semantic) {
   return names[static_cast<std::size_t>(semantic)];
 }
 
+// Returns a text such as "VertexDeclaration: float3 POSITION (0); bytes4 DIFFUSE (3)".
 std::string VertexDeclaration::toString() const {
   constexpr const char* types[]{"bytes4", "float1", "float2", "float3", "float4"};
   static_assert(runtime::goesUpTo(types, VertexAttributeType::FLOAT4));
@@ -22,8 +23,9 @@ std::string VertexDeclaration::toString() const {
   for (const auto& [semantic, type, offset] : elements()) {
     const bool isFirst = offset == 0;
     if (!isFirst) text += "; ";
-    text += types[static_cast<std::size_t>(type)];
-    text += " " + std::string(nameOf(semantic)) + " (" + std::to_string(offset) + ")";
+    const std::string typeName = types[static_cast<std::size_t>(type)];
+    const std::string semanticName(nameOf(semantic));
+    text += typeName + " " + semanticName + " (" + std::to_string(offset) + ")";
   }
   return text;
 }
