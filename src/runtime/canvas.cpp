@@ -53,11 +53,20 @@ bool isOutside(const Frame::Quad& quad, const Frame::Box& clip) {
          std::ranges::all_of(quad, isAbove) || std::ranges::all_of(quad, isBelow);
 }
 
-// Whether the quad hides the whole box. Always false for rotated quads.
+// Whether the quad can be drawn. Any invalid number in the object's place or size affects at least one of
+// these opposite corners.
+bool isFinite(const Frame::Quad& quad) {
+  const Frame::Corner& topLeft = quad[0];
+  const Frame::Corner& bottomRight = quad[3];
+  return std::isfinite(topLeft.x + topLeft.y + bottomRight.x + bottomRight.y);
+}
+
+// Whether the quad hides the whole box. Always false for rotated quads, and for infinite ones, which aren't
+// drawn.
 bool covers(const Frame::Quad& quad, const Frame::Box& box) {
   const auto& [topLeft, topRight, bottomLeft, bottomRight] = quad;
   const bool isUpright = topLeft.y == topRight.y && topLeft.x == bottomLeft.x;
-  if (!isUpright) return false;
+  if (!isUpright || !isFinite(quad)) return false;
 
   // If the quad is mirrored, its first corner is on the right or at the bottom.
   const float left = std::min(topLeft.x, bottomRight.x);
@@ -455,9 +464,7 @@ void Canvas::drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurB
 
 // Adds a quad, which is already in its place on the stage, with the current object's looks.
 void Canvas::add(Quad quad, const Paint& paint) {
-  // Any invalid number in the object's place or size affects at least one of these opposite corners.
-  const bool isFinite = std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y);
-  if (!isFinite || isOutside(quad, frame_.clips[state_.clip])) return;
+  if (!isFinite(quad) || isOutside(quad, frame_.clips[state_.clip])) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);
   addToBatch(quad, {.layer = layer_,
                     .blend = paint.isOpaque ? Batch::opaque : blendFor(state_.blendMode),

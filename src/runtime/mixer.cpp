@@ -61,7 +61,7 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// Opens a device that plays nothing, for systems without a real one.
+// Opens a device that plays nothing. Called while no other device is open.
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
   SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts this driver, unless a mixer has already started another one

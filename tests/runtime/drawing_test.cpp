@@ -346,7 +346,8 @@ TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
   image.x = std::nan("");
   stage.make<Image>(plain(0, 0, red));
   stage.make<Image>(plain(4, 4, green)).scaleX = 0;
-  stage.make<Image>();  // without a texture
+  stage.make<Image>();                                  // without a texture
+  stage.make<Image>(plain(4, 48, red)).scaleX = 1e300;  // larger than OpenGL's numbers
   EXPECT_EQ(colorAt(0, 0), black) << "only the background should be shown";
 }
 
