@@ -25,26 +25,20 @@ Bank::Bank(Client& client, StorePurchases& store) : client_(client), store_(stor
 void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   client_.track.CustomEvent(Metric::VISIT_BANK);
   client_.track.ScreenView("bank");
-  Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-  client_.frame.onClick(screen.btn_dragonegg_info, [this] { explainEgg(); });
-  client_.frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
-  // "Rewads" are rewarded ads: videos that bring emeralds.
-  for (gui::Button* button : {&screen.btn_rewads, &screen.btn_rewads_x2}) {
-    client_.frame.onClick(*button, [this] {
-      client_.videos->showRewardedVideo(RewardedVideoType::EMERALDS, ResourceType::EMERALDS,
-                                        client_.session->server_vars.REWADS_EMERALDS_REWARD);
-    });
-  }
+  handleClicks();
 
+  Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   const auto has_bought = std::make_shared<bool>(false);  // whether the last purchase was successful
   const auto on_store_closed = [this, has_bought](const RecordPtr& txn) {
     *has_bought = false;  // even if an earlier purchase was successful
     if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });
   };
-  const auto purchase = [=, this](const auto& sku) { store_.inappPurchase(sku, on_store_closed); };
-  const auto fill = [this, &screen, purchase] {
-    screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase,
-                  [this](std::uint32_t gift_size) { describeGift(gift_size); });
+  const auto purchase = [this, on_store_closed](const platform::InappSKU& sku) {
+    store_.inappPurchase(sku, on_store_closed);
+  };
+  const auto explainGift = [this](std::uint32_t gift_size) { describeGift(gift_size); };
+  const auto fill = [this, &screen, purchase, explainGift] {
+    screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase, explainGift);
   };
   const auto showVideoButtons = [this, &screen] {
     const bool has_video = client_.videos && client_.videos->ready();
@@ -59,49 +53,73 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
       screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .on_closed = {on_close}});
 }
 
+void Bank::handleClicks() {
+  const Screen_Bank& screen = client_.screens.get<Screen_Bank>();
+  Frame& frame = client_.frame;
+  frame.onClick(screen.btn_dragonegg_info, [this] { explainEgg(); });
+  frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
+  // "Rewads" are rewarded ads: videos that bring emeralds.
+  frame.onClick(screen.btn_rewads, [this] { showVideo(); });
+  frame.onClick(screen.btn_rewads_x2, [this] { showVideo(); });
+}
+
+void Bank::showVideo() {
+  const std::uint32_t emeralds = client_.session->server_vars.REWADS_EMERALDS_REWARD;
+  client_.videos->showRewardedVideo(RewardedVideoType::EMERALDS, ResourceType::EMERALDS, emeralds);
+}
+
 void Bank::explainEgg() {
-  client_.requests.showNoticeBox(
-      client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"),
-      client_.language.tr(
-          "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
-          "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize."));
+  const std::string_view message = client_.language.tr(
+      "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
+      "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize.");
+  client_.requests.showNoticeBox(client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"), message);
 }
 
 void Bank::crackEgg() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
-    if (answer->contains("error")) {
-      return client_.requests.showNoticeBox(
+    const bool isTooEarly = answer->contains("error");
+    if (isTooEarly) {
+      client_.requests.showNoticeBox(
           client_.language.tr(captions::error),
           client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
                               "The egg is too hard to crack. Try again later."));
+    } else {
+      onEggCracked(*answer);
     }
-    client_.requests.applyTotals(*answer);
-    client_.session->login->dragonegg_regen_time =
-        runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
-    showCrackingEgg(/*coins=*/toUnsigned(member(*answer, "softcurrency_gain")));
   };
   client_.requests.modalCommand("misc", "pickup_dragonegg", runtime::Record::object(), on_answer);
+}
+
+void Bank::onEggCracked(const runtime::Record& answer) {
+  client_.requests.applyTotals(answer);
+  const double next_egg_ms = runtime::toNumber(member(answer, "next_regen_time_ms"));
+  client_.session->login->dragonegg_regen_time = next_egg_ms * 0.001;  // in seconds
+  const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
+  showCrackingEgg(coins);
 }
 
 // Shows the egg's animation, and then the coins that it contained.
 void Bank::showCrackingEgg(std::uint32_t coins) {
   Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   const auto showCoins = [this, &screen, coins] {
-    showCollectedResources(
-        client_,
+    const std::string_view text =
         client_.language.tr("Яйцо Дракона наконец треснуло и обнажило несметные сокровища!",
-                            "The egg cracks with a loud noise. The treasure is yours now!"),
-        ResourceType::COINS, coins, [&screen] { screen.hideDragonEggPrize(); });
+                            "The egg cracks with a loud noise. The treasure is yours now!");
+    const auto hidePrize = [&screen] { screen.hideDragonEggPrize(); };
+    showCollectedResources(client_, text, ResourceType::COINS, coins, hidePrize);
   };
+
   // Blocks the top panel, too
-  std::shared_ptr<void> input_block = client_.application.stage.blockInput();
-  screen.startDragonEggAnim(client_.completion([showCoins, input_block]() mutable {
-    input_block.reset();
+  const std::shared_ptr<void> input_block = client_.application.stage.blockInput();
+  const auto on_finish = [showCoins, block = std::shared_ptr(input_block)]() mutable {
+    block.reset();
     showCoins();
-  }));
+  };
+  screen.startDragonEggAnim(client_.completion(on_finish));
 }
 
+// Explains the gift that comes with a package of emeralds.
 void Bank::describeGift(std::uint32_t gift_size) {
   static constexpr core::Text texts_by_size[] = {
       {"Малый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
@@ -116,16 +134,17 @@ void Bank::describeGift(std::uint32_t gift_size) {
   const ServerVariables& variables = client_.session->server_vars;
   const std::uint32_t shards = ServerVariables::itemOrZero(variables.LOOTBOX_SHARDS, gift_size);
   const std::uint32_t emeralds = ServerVariables::itemOrZero(variables.LOOTBOX_EMERALDS, gift_size);
+
   const core::Language& language = client_.language;
-  const std::string shards_text =
+  const std::string shards_text =  // such as "5 collectible Conquest Card shards"
       language.trCount(static_cast<std::int32_t>(shards), {"осколок", "осколка", "осколков"},
                        {"collectible Conquest Card shard", "collectible Conquest Card shards",
                         "collectible Conquest Card shards"});
-  const std::string emeralds_text =
+  const std::string emeralds_text =  // such as "50 emeralds"
       core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS, static_cast<std::int32_t>(emeralds),
                               core::GrammaticalCase::accusative);
-  client_.requests.showNoticeBox(language.tr("ПОДАРОК", "GIFT"),
-                                 language.tr(texts_by_size[gift_size], {shards_text, emeralds_text}));
+  const std::string message = language.tr(texts_by_size[gift_size], {shards_text, emeralds_text});
+  client_.requests.showNoticeBox(language.tr("ПОДАРОК", "GIFT"), message);
 }
 
 }  // namespace lobby

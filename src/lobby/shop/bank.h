@@ -1,7 +1,9 @@
-// The bank, which sells emeralds for money, and offers coins from a dragon's egg.
+// The bank, which sells emeralds for money, and offers coins from a dragon's egg. Opened by
+// `Navigator::showBank`.
 #pragma once
 
 #include "lobby/navigator.h"
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -15,8 +17,11 @@ class Bank {
   void showBank(const Navigator::Done& on_close, const BankEvents& events);
 
  private:
+  void handleClicks();
+  void showVideo();
   void explainEgg();
   void crackEgg();
+  void onEggCracked(const runtime::Record& answer);
   void showCrackingEgg(std::uint32_t coins);
   void describeGift(std::uint32_t gift_size);  // 0 small, 1 medium, 2 big
 

@@ -1,4 +1,4 @@
-// The lottery: tickets, and the prizes that they win.
+// The lottery: tickets, and the prizes that they win. Opened by `Navigator::showLottery`.
 #pragma once
 
 #include <cstdint>
@@ -30,8 +30,10 @@ class Lottery {
   void showCard(const InventoryItem& card, std::function<void()> on_close);
   void buyTickets(const std::function<void()>& on_end);
   void spin();
+  void onSpun(const runtime::RecordPtr& answer, std::uint32_t price);
   void offerTickets(std::uint32_t spin_price);
   void creditPrize(const runtime::Record& answer);
+  void creditCard(const std::string& id);
   void showPrize(const runtime::RecordPtr& answer);
   void showWonCard(const std::string& id, const std::function<void()>& on_close);
 

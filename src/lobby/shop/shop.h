@@ -1,5 +1,8 @@
-// The shop, which sells items for coins and emeralds.
+// The shop, which sells items for coins and emeralds. Opened by `Navigator::showShop`.
 #pragma once
+
+#include <memory>
+#include <optional>
 
 #include "lobby/navigator.h"
 #include "lobby/requests.h"
@@ -20,14 +23,16 @@ class Shop {
   void showShop(ShopItemType category, const Navigator::Done& resume_caller);
 
  private:
-  std::function<void()> wireCategories(ShopItemType first_category);
+  void handleCategoryClicks(const std::shared_ptr<ShopItemType>& last_category);
   void fillShop(ShopItemType category);
   void resumeCaller(const Navigator::Done& resume_caller);
   void activateCategory(ShopItemType category);
+  std::optional<double> vipEnd();
   void showSubscriptions();
   void storeSubscriptions(const runtime::RecordPtr& answer);
   void fillSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
+  void onSubscriptionChanged(const runtime::RecordPtr& answer);
   void resumeWaitingCaller();
 
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
@@ -35,16 +40,19 @@ class Shop {
                        const Requests::Price& agreed_price);
   void onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price,
                    const runtime::RecordPtr& answer);
+  void trackPurchase(const InventorySKU& sku, const ShopPricelistEntry& price);
   void addAndShowPurchase(const InventorySKU& sku, const runtime::RecordPtr& answer);
 
   // Handle the answer to a purchase, by kind of item
   void openBooster(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openChest(const InventorySKU& sku, const runtime::RecordPtr& answer);
-  void addSupplies(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void addCatalysts(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void addExplorationPoints(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void becomeVip(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void raiseRating(const InventorySKU& sku, const runtime::RecordPtr& answer);
-  void addFusedCards(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void addFusedCards(const InventorySKU& sku);
 
+  void offerDeckEditor(bool is_first_order);
   void removePackage(const std::string& package);
   void leaveForDeck();
 

@@ -1,4 +1,5 @@
-// The starter pack: a first purchase at a price that is offered only once.
+// The starter pack: a first purchase at a price that is offered only once. Opened by
+// `Navigator::showStarterPack`.
 #pragma once
 
 namespace lobby {
@@ -13,6 +14,7 @@ class StarterPack {
   void showStarterPack();
 
  private:
+  bool isOwned() const;
   Client& client_;
   StorePurchases& store_;
 };

@@ -56,22 +56,25 @@ static void requestOnce(Client& client, const std::string& cmd, Record params,
                         const net::AnswerCallback& on_answer) {
   net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
-  request.ignoreAnswer();
+  request.ignoreAnswer();  // otherwise `on_answer` could be called twice
   on_answer(nullptr);
 }
 
 void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
                           net::AnswerCallback on_answer) {
-  static constexpr double secondsBetweenAttempts = 2;
   const std::weak_ptr<GameSession> session = client.session;
-  requestOnce(client, cmd, params, [=, &client](const RecordPtr& answer) {
+  const auto tryAgain = [&client, session, cmd, params, on_answer] {
+    const bool is_session_over = client.session != session.lock();
+    if (!is_session_over) requestUntilAnswered(client, cmd, params, on_answer);
+  };
+  const auto on_attempt = [&client, session, on_answer, tryAgain](const RecordPtr& answer) {
     const bool is_session_over = client.session != session.lock();
     if (is_session_over) return;
     if (answer) return on_answer(answer);
-    client.loop.task.event(secondsBetweenAttempts, [=, &client] {
-      if (client.session == session.lock()) requestUntilAnswered(client, cmd, params, on_answer);
-    });
-  });
+    constexpr double secondsBetweenAttempts = 2;
+    client.loop.task.event(secondsBetweenAttempts, tryAgain);
+  };
+  requestOnce(client, cmd, params, on_attempt);
 }
 
 // One purchase, from opening the store until the server has credited it
@@ -89,9 +92,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     frame_listener_ = client_.application.stage.frame.add([this](double) { onFrame(); });
   }
   ~Purchase() {
-    for (const auto& widget : std::initializer_list<runtime::DisplayObject*>{tint_.get(), wheel_.get()}) {
-      if (widget && client_.gui.displayList.has(*widget)) client_.gui.displayList.remove(*widget);
-    }
+    // These are only left if the session has ended while the player was waiting.
+    gui::DisplayPriorityList& visible_objects = client_.gui.displayList;
+    if (tint_ && visible_objects.has(*tint_)) visible_objects.remove(*tint_);
+    if (wheel_ && visible_objects.has(*wheel_)) visible_objects.remove(*wheel_);
   }
 
   void onStoreOpened() { is_store_open_ = true; }
@@ -107,17 +111,21 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
  private:
-  // If the session ends, the purchase ends too, and the items are credited at the next login. The fatal
-  // notice explains to the player why the session is over.
+  // Called in every frame. If the session ends, the purchase ends too, and the items are credited at the next
+  // login.
   void onFrame() {
-    const bool is_session_over =
-        client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>());
-    if (!is_session_over) return updateInputBlock();
-    allowNextPurchase();
+    const bool has_new_session = client_.session != session_.lock();
+    // This notice explains to the player why the session is over.
+    const Dialog_FatalMsgBox& fatal_notice = client_.dialogs.get<Dialog_FatalMsgBox>();
+    if (has_new_session || client_.frame.isOpen(fatal_notice)) {
+      allowNextPurchase();
+    } else {
+      updateInputBlock();
+    }
   }
 
-  // This object still exists until the end of the current turn.
   void allowNextPurchase() {
+    // `destroyLater` keeps this object until the end of the loop's turn.
     client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
@@ -146,8 +154,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   void layout() {
-    const double width = client_.application.stage.stageWidth(),
-                 height = client_.application.stage.stageHeight();
+    const double width = client_.application.stage.stageWidth();
+    const double height = client_.application.stage.stageHeight();
     constexpr runtime::Rgb darkBlue = 0x000080;
     tint_->clear();
     tint_->rectangle({0, 0, width, height}, darkBlue, /*alpha=*/0.45);
@@ -155,35 +163,45 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   void pollTransaction(int attempt) {
-    requestOnce(client_, pollTransactions, Record::object(),
-                [self = weak_from_this(), attempt](const RecordPtr& answer) {
-                  if (const auto purchase = self.lock()) purchase->onPolled(attempt, answer);
-                });
+    const std::weak_ptr<Purchase> self = weak_from_this();
+    const auto on_answer = [self, attempt](const RecordPtr& answer) {
+      const std::shared_ptr<Purchase> purchase = self.lock();
+      if (purchase) purchase->onPolled(attempt, answer);
+    };
+    requestOnce(client_, pollTransactions, Record::object(), on_answer);
   }
 
+  // Ends the purchase if the server has credited it. Otherwise asks again after a while.
   void onPolled(int attempt, const RecordPtr& answer) {
-    static constexpr int lastAttempt = 5;
     const bool is_over = owner_.purchase_.get() != this;
     if (is_over) return;
-    if (answer && answer->contains("inapp_txn")) return end(runtime::share(Record((*answer)["inapp_txn"])));
+    const bool is_credited = answer && answer->contains("inapp_txn");
+    if (is_credited) {
+      const Record& txn = (*answer)["inapp_txn"];
+      return end(runtime::share(Record(txn)));
+    }
+
+    constexpr int lastAttempt = 5;
     if (attempt == lastAttempt) return endUnfinished();
+    const std::weak_ptr<Purchase> self = weak_from_this();
+    const auto pollAgain = [self, attempt] {
+      const std::shared_ptr<Purchase> purchase = self.lock();
+      if (purchase) purchase->pollTransaction(attempt + 1);
+    };
     const double delay = 1 + 0.5 * attempt;  // seconds
-    client_.loop.task.event(delay, [self = weak_from_this(), attempt] {
-      if (const auto purchase = self.lock()) purchase->pollTransaction(attempt + 1);
-    });
+    client_.loop.task.event(delay, pollAgain);
   }
 
   // Notifies the player that the items will come later.
   void endUnfinished() {
     close();
     client_.requests.renewSession();  // the items may have been credited just now
-    client_.requests.showNoticeBox(
-        client_.language.tr("ОБРАБОТКА...", "PROCESSING..."),
-        client_.language.tr(
-            "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
-            "некоторое время.",
-            "Your purchase is still being processed. If nothing happens, restart the game in a minute."),
-        [on_result = on_result_] { on_result(nullptr); });
+    const std::string_view message = client_.language.tr(
+        "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
+        "некоторое время.",
+        "Your purchase is still being processed. If nothing happens, restart the game in a minute.");
+    const auto on_read = [on_result = on_result_] { on_result(nullptr); };
+    client_.requests.showNoticeBox(client_.language.tr("ОБРАБОТКА...", "PROCESSING..."), message, on_read);
   }
 
   // `txn` is null if nothing was bought.
@@ -195,8 +213,12 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 
   void close() {
     allowNextPurchase();
-    if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
-    if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
+    const bool is_waiting_shown = tint_ != nullptr;
+    if (!is_waiting_shown) return;
+    client_.gui.displayList.remove(*tint_);
+    client_.gui.displayList.remove(*wheel_);
+    tint_.reset();
+    wheel_.reset();
   }
 
   StorePurchases& owner_;
@@ -216,11 +238,11 @@ StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
   const bool needs_order = client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
-  const auto beginPurchase = [this, sku, needs_order](StoreCallback on_closed) {
+  const auto beginPurchase = [this, sku, needs_order](const StoreCallback& on_closed) {
     if (needs_order) {
-      orderAndOpenStore(sku, std::move(on_closed));
+      orderAndOpenStore(sku, on_closed);
     } else {
-      openStore(sku, /*order=*/Record::object(), std::move(on_closed));
+      openStore(sku, /*order=*/Record::object(), on_closed);
     }
   };
   runPurchase(beginPurchase, std::move(on_result));
@@ -228,43 +250,56 @@ void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback
 
 // For stores whose purchases have to be prepared by the server
 void StorePurchases::orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed) {
+  const auto on_answer = [this, sku, on_closed](const RecordPtr& answer) {
+    const bool is_prepared = answer && !member(*answer, "txn_id").is_null();
+    if (is_prepared) {
+      openStore(sku, /*order=*/*answer, on_closed);
+    } else {
+      on_closed(/*credited=*/false);
+    }
+  };
   requestOnce(client_, "payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
-              [this, sku, on_closed = std::move(on_closed)](const RecordPtr& answer) {
-                const bool is_prepared = answer && !member(*answer, "txn_id").is_null();
-                if (!is_prepared) return on_closed(/*credited=*/false);
-                openStore(sku, /*order=*/*answer, on_closed);
-              });
+              on_answer);
 }
 
+// `order` is the server's answer if it has prepared the purchase, otherwise empty.
 void StorePurchases::openStore(const platform::InappSKU& sku, const Record& order, StoreCallback on_closed) {
-  const auto textIfSet = [&](const char* field) -> std::optional<std::string> {
-    const Record& value = member(order, field);
-    if (value.is_null()) return std::nullopt;
-    return toText(value);
-  };
-  const platform::InappPurchaseAttachment attachment{
-      .cohort = client_.session->user.cohort(),
-      .price_tier = client_.session->user.purchasePowerTier(),
-      .encoded_payload = platform::InappPurchaseAttachment::MakePayload(
-          client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid,
-          sku.currency_code, sku.price_x100()),
-      .order_id = textIfSet("order_id"),
-      .txn_id = textIfSet("txn_id")};
-  const auto on_receipt = [on_closed = std::move(on_closed)](const Record& receipt) {
+  const auto on_receipt = [on_closed](const Record& receipt) {
     // `false` means that nothing was bought, `true` a purchase for which the store has sent no receipt.
-    on_closed(/*credited=*/receipt != Record(false));
+    const bool is_bought = receipt != Record(false);
+    on_closed(/*credited=*/is_bought);
   };
+  const platform::InappPurchaseAttachment attachment = attachmentFor(sku, order);
   if (purchase_) purchase_->onStoreOpened();
   client_.device.purchaseItem(on_receipt, sku, attachment);
+}
+
+// Returns what the store passes on to the server, so that it knows who has bought what.
+platform::InappPurchaseAttachment StorePurchases::attachmentFor(const platform::InappSKU& sku,
+                                                                const Record& order) const {
+  const User& user = client_.session->user;
+  const std::uint32_t login_platform = client_.launcher.currentAccount()->login_api->loginPlatform();
+  platform::InappPurchaseAttachment attachment;
+  attachment.cohort = user.cohort();
+  attachment.price_tier = user.purchasePowerTier();
+  attachment.encoded_payload = platform::InappPurchaseAttachment::MakePayload(
+      login_platform, client_.session->user_profile.uid, sku.currency_code, sku.price_x100());
+  const Record& order_id = member(order, "order_id");
+  const Record& txn_id = member(order, "txn_id");
+  if (!order_id.is_null()) attachment.order_id = toText(order_id);
+  if (!txn_id.is_null()) attachment.txn_id = toText(txn_id);
+  return attachment;
 }
 
 // Calls `begin`, which opens the store or shows a video. After that, asks the server for what was credited.
 void StorePurchases::runPurchase(const Initiate& begin, ResultCallback on_result) {
   if (purchase_ && purchase_->mayBeCancelled()) purchase_->onStoreClosed(/*credited=*/false);
   if (purchase_) return on_result(nullptr);  // only one can run at a time
+
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
-  const auto on_store_closed = [this, started_purchase = std::weak_ptr(purchase_)](bool credited) {
-    const auto purchase = started_purchase.lock();
+  const std::weak_ptr<Purchase> started_purchase = purchase_;
+  const auto on_store_closed = [this, started_purchase](bool credited) {
+    const std::shared_ptr<Purchase> purchase = started_purchase.lock();
     const bool is_running = purchase && purchase == purchase_;
     if (is_running) purchase->onStoreClosed(credited);  // polls the server if something was credited
   };
@@ -275,44 +310,58 @@ void StorePurchases::runPurchase(const Initiate& begin, ResultCallback on_result
 
 void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Callback on_close) {
   const bool is_new = apply(*txn);
-  if (!is_new) return on_close();
-  show(txn, on_close);
+  if (is_new) {
+    show(txn, on_close);
+  } else {
+    on_close();
+  }
 }
 
 // Adds the items to the player's data. Returns false if this has been done before, because the server repeats
 // transactions until it receives the confirmation.
 bool StorePurchases::apply(const Record& txn) {
   const bool is_new_session = client_.session != session_.lock();
-  if (is_new_session) {
-    session_ = client_.session;
-    applied_ids_.clear();
-    show_queue_.clear();
-    is_showing_transaction_ = false;
-  }
+  if (is_new_session) forgetPreviousSession();
+
   const std::string id = toText(member(txn, "id"));
   if (!id.empty()) {
     confirm(id);  // even if it is repeated, since the first confirmation may have got lost
-    const bool is_new = applied_ids_.insert(id).second;
+    const bool is_new = !applied_ids_.contains(id);
     if (!is_new) return false;
+    applied_ids_.insert(id);
   }
   addItems(txn);
   return true;
 }
 
+void StorePurchases::forgetPreviousSession() {
+  session_ = client_.session;
+  applied_ids_.clear();
+  show_queue_.clear();
+  is_showing_transaction_ = false;
+}
+
 void StorePurchases::addItems(const Record& txn) {
   // Players who have paid see fewer advertisements. Even the reward for a video counts as a payment.
   client_.session->login->last_donation_time = client_.loop.clock.now();
+  const bool has_starter_pack = member(txn, "starterpack") == true;
+  if (has_starter_pack) addStarterPack(txn);
+
   User& user = client_.session->user;
-  if (member(txn, "starterpack") == true) addStarterPack(txn);
-  user.adjustLotteryTickets(/*total=*/user.lotteryTickets() + toUnsigned(member(txn, "lottery_tickets")));
-  const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
-  if (emeralds > 0) {
-    client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
-    client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
-    user.increasePaidHardCurrency(emeralds);
-    addGift(txn);
-  }
+  const std::uint32_t tickets = toUnsigned(member(txn, "lottery_tickets"));
+  user.adjustLotteryTickets(/*total=*/user.lotteryTickets() + tickets);
+  addEmeraldPackage(txn);
   addVideoRewards(txn);
+}
+
+// Adds the emeralds, and the gift that comes with them. Does nothing if the transaction contains none.
+void StorePurchases::addEmeraldPackage(const Record& txn) {
+  const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
+  if (emeralds == 0) return;
+  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
+  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
+  client_.session->user.increasePaidHardCurrency(emeralds);
+  addGift(txn);
 }
 
 void StorePurchases::addStarterPack(const Record& txn) {
@@ -320,13 +369,18 @@ void StorePurchases::addStarterPack(const Record& txn) {
   client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
   user.increasePaidSoftCurrency(toUnsigned(member(txn, "starterpack_coins")));
   user.increaseCatalysts(toUnsigned(member(txn, "starterpack_catalysts")));
+
   // This item marks players who have bought the pack.
-  const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
-  if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
-  addSpecialCards(client_, runtime::split(toText(member(txn, "starterpack_special_cards")), ","));
+  const InventorySKU* mark = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  const bool is_marked = user.inventoryGenericItem(mark->id) != nullptr;
+  if (!is_marked) user.putGenericItem(std::make_unique<InventoryItem>(*mark));
+
+  const std::string cards = toText(member(txn, "starterpack_special_cards"));  // ids, separated by ","
+  addSpecialCards(client_, runtime::split(cards, ","));
   user.increase(ResourceType::SCROLLS, toUnsigned(member(txn, "starterpack_scrolls")));
 }
 
+// Adds what the player gets for having watched a video.
 void StorePurchases::addVideoRewards(const Record& txn) {
   User& user = client_.session->user;
   const auto trackReward = [this](Metric::Id event, std::uint32_t gain) {
@@ -354,26 +408,33 @@ void StorePurchases::addGift(const Record& txn) {
   if (!card) {
     const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
     if (emeralds > 0) user.increasePaidHardCurrency(emeralds);
-  } else if (user.inventoryCard(id)) {
-    // nothing to add: the player has the card
-  } else if (member(txn, "lootbox_card_complete") == true) {
+    return;
+  }
+
+  const bool is_owned = user.inventoryCard(id) != nullptr;
+  if (is_owned) return;
+  const bool is_complete = member(txn, "lootbox_card_complete") == true;  // with the shards of this gift
+  if (is_complete) {
     user.putInventoryConquestUnitCard(*card);
   } else {
     user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
   }
 }
 
-// Shows the parts of the transaction one after another, and skips those that it doesn't contain.
+// Shows the parts of the transaction one after another, and skips those that it doesn't contain. Each step
+// gets the next one as a callback, so the last one comes first here.
 void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
   is_showing_transaction_ = true;
-  checkStarterpack(*txn, [=, this] {
-    checkLotteryTickets(*txn, [=, this] {
-      checkEmeraldPackage(*txn, [=, this] { checkRewardedVideo(*txn, [=, this] { showNext(on_close); }); });
-    });
-  });
+  const auto showNextTransaction = [this, on_close] { showNext(on_close); };
+  const auto showVideoRewards = [this, txn, showNextTransaction] {
+    checkRewardedVideo(*txn, showNextTransaction);
+  };
+  const auto showEmeralds = [this, txn, showVideoRewards] { checkEmeraldPackage(*txn, showVideoRewards); };
+  const auto showTickets = [this, txn, showEmeralds] { checkLotteryTickets(*txn, showEmeralds); };
+  checkStarterpack(*txn, showTickets);
 }
 
-// Shows the next transaction, if one has arrived in the meantime.
+// Shows the next transaction, if one has arrived in the meantime. Otherwise calls `on_close`.
 void StorePurchases::showNext(const Callback& on_close) {
   is_showing_transaction_ = false;
   if (show_queue_.empty()) return on_close();
@@ -383,16 +444,18 @@ void StorePurchases::showNext(const Callback& on_close) {
 
 // Confirms that the items have arrived. Only then does the server add them to the player's record.
 void StorePurchases::confirm(const std::string& id) {
-  requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
+  const auto on_answer = [this](const RecordPtr& answer) {
     client_.requests.renewSession();  // the server's last data may not contain the items yet
-    receiveTransaction(*answer);
-  });
+    receiveTransaction(*answer);      // the next one, if there is one
+  };
+  requestUntilAnswered(client_, pollTransactions, {{"received", id}}, on_answer);
 }
 
 void StorePurchases::receiveTransaction(const Record& answer) {
   const Record& txn = member(answer, "inapp_txn");
+  const bool has_transaction = txn.is_object();
   const bool is_purchase_running = purchase_ != nullptr;  // it asks for its transaction itself
-  if (!txn.is_object() || is_purchase_running) return;
+  if (!has_transaction || is_purchase_running) return;
   const bool is_new = apply(txn);
   if (!is_new) return;
   show_queue_.push_back(runtime::share(Record(txn)));
@@ -401,7 +464,7 @@ void StorePurchases::receiveTransaction(const Record& answer) {
 
 // Shows the transactions in the queue, one after another, as soon as nothing else occupies the player.
 void StorePurchases::showQueueWhenFree() {
-  client_.loop.task.runEachFrame([this, session = session_] {
+  const auto showIfFree = [this, session = session_] {
     constexpr bool call_again = true, done = false;
     const bool is_session_over = client_.session != session.lock();
     if (is_session_over || show_queue_.empty()) return done;
@@ -410,92 +473,104 @@ void StorePurchases::showQueueWhenFree() {
     if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return call_again;
     showNext(/*on_close=*/[] {});
     return done;
-  });
+  };
+  client_.loop.task.runEachFrame(showIfFree);
 }
 
-// Closes the dialog in which the player has bought the pack, if it is open.
+// Closes the dialog in which the player has bought the pack, if it is open. Then calls `next`.
 static void closeStarterPackOffer(Client& client, const StorePurchases::Callback& next) {
   gui::Symbol* dialog = client.frame.modalDialog();
   const bool is_offer_open = dialog && dialog->name == "asset_dlg_starterpack";
-  if (!is_offer_open) return next();
-  client.frame.closeModalDialog(*dialog, next, Frame::instantly);
+  if (is_offer_open) {
+    client.frame.closeModalDialog(*dialog, next, Frame::instantly);
+  } else {
+    next();
+  }
 }
 
+// Shows the special cards that the starter pack contains.
 static void openStarterPackBooster(Client& client, const Record& txn, const StorePurchases::Callback& next) {
-  const auto* booster =
-      client.items.find<InventoryBoosterSKU>(client.session->server_vars.STARTERPACK_BOOSTER);
+  const std::string& booster_id = client.session->server_vars.STARTERPACK_BOOSTER;
+  const auto* booster = client.items.find<InventoryBoosterSKU>(booster_id);
+  const std::string cards = toText(member(txn, "starterpack_special_cards"));  // ids, separated by ","
   const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
-  showSpecialCards(client, booster, runtime::split(toText(member(txn, "starterpack_special_cards")), ","),
-                   [&client, scrolls, next] { showScrollsForCopies(client, scrolls, next); });
+  const auto showScrolls = [&client, scrolls, next] { showScrollsForCopies(client, scrolls, next); };
+  showSpecialCards(client, booster, runtime::split(cards, ","), showScrolls);
 }
 
 void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
-  if (member(txn, "starterpack") != true) return next();
+  const bool has_starter_pack = member(txn, "starterpack") == true;
+  if (!has_starter_pack) return next();
   client_.gui.sounds.Play("income");
+
   const core::Language& language = client_.language;
   const auto coins = static_cast<std::int32_t>(toUnsigned(member(txn, "starterpack_coins")));
   const auto catalysts = static_cast<std::int32_t>(toUnsigned(member(txn, "starterpack_catalysts")));
-  client_.requests.showNoticeBox(
-      language.tr(captions::success),
+  const std::string coins_text = core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, coins,
+                                                         core::GrammaticalCase::accusative);
+  const std::string catalysts_text = language.trCount(
+      catalysts, {"катализатор", "катализатора", "катализаторов"}, {"catalyst", "catalysts", "catalysts"});
+  const std::string message =
       language.tr("Спасибо за покупку! Вы получили %1 и %2. Теперь откроем Бустер!",
                   "Thanks for your purchase! You've got %1 and %2. Now let's open the Booster!",
-                  {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, coins,
-                                           core::GrammaticalCase::accusative),
-                   language.trCount(catalysts, {"катализатор", "катализатора", "катализаторов"},
-                                    {"catalyst", "catalysts", "catalysts"})}),
-      [=, this] {
-        closeStarterPackOffer(client_, [=, this] { openStarterPackBooster(client_, txn, next); });
-      });
+                  {coins_text, catalysts_text});
+
+  const auto openBooster = [this, txn, next] { openStarterPackBooster(client_, txn, next); };
+  const auto on_close = [this, openBooster] { closeStarterPackOffer(client_, openBooster); };
+  client_.requests.showNoticeBox(language.tr(captions::success), message, on_close);
 }
 
 void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {
   const std::uint32_t tickets = toUnsigned(member(txn, "lottery_tickets"));
   if (tickets == 0) return next();
   client_.gui.sounds.Play("income");
-  showCollectedResources(client_,
-                         client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
-                                             "Many thanks for your purchase! May luck be with you."),
-                         ResourceType::LOTTERYTICKETS, tickets, next,
-                         client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS"));
+  const std::string_view text = client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
+                                                    "Many thanks for your purchase! May luck be with you.");
+  const std::string_view title = client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS");
+  showCollectedResources(client_, text, ResourceType::LOTTERYTICKETS, tickets, next, title);
 }
 
 void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next) {
   const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
   if (emeralds == 0) return next();
-  showPurchasedEmeralds(
-      client_, emeralds,
-      client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:"),
-      [this, txn, next] { showGift(txn, next); });
+  const std::string_view text =
+      client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:");
+  const auto showItsGift = [this, txn, next] { showGift(txn, next); };
+  showPurchasedEmeralds(client_, emeralds, text, showItsGift);
 }
 
+// Shows the gift of an emerald package, if it has one.
 void StorePurchases::showGift(const Record& txn, const Callback& next) {
   const std::string card_id = toText(member(txn, "lootbox_card_id"));
   const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);
   if (card) return showGiftCard(txn, *card, next);
+
+  // Players who have all cards get emeralds.
   const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
   if (emeralds == 0) return next();
-  showPurchasedEmeralds(
-      client_, emeralds,
-      client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!"),
-      next);
+  const std::string_view text =
+      client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!");
+  showPurchasedEmeralds(client_, emeralds, text, next);
 }
 
 // Shows the card, or its shards if the player doesn't have all of them yet.
 void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU& card, const Callback& next) {
   const auto showDetails = [this, &card] {
-    client_.navigator.showCardInfo(
-        {.sku = &card, .item = client_.session->user.inventoryCard(card.id), .disable_upgrade = true});
+    const InventoryCard* owned_card = client_.session->user.inventoryCard(card.id);
+    client_.navigator.showCardInfo({.sku = &card, .item = owned_card, .disable_upgrade = true});
   };
   const auto explainShards = [this, &card] {
-    client_.requests.showNoticeBox(
-        client_.language.tr(captions::help),
-        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний «%1».",
-                            "These shards are needed for the Conquest Card '%1'.",
-                            {runtime::capitalized(card.name)}));
+    const std::string message = client_.language.tr(
+        "Эти осколки необходимы для получения Карты Завоеваний «%1».",
+        "These shards are needed for the Conquest Card '%1'.", {runtime::capitalized(card.name)});
+    client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
   };
+
   Dialog_LootboxResult& dialog = client_.dialogs.get<Dialog_LootboxResult>();
-  dialog.fillup(client_.icons, toUnsigned(member(txn, "lootbox_type")), &card, shardsOf(client_, card.id),
-                client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED, showDetails);
+  const std::uint32_t gift_size = toUnsigned(member(txn, "lootbox_type"));
+  const InventoryItem* shards = shardsOf(client_, card.id);  // null if the card is complete
+  const std::uint32_t shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
+  dialog.fillup(client_.icons, gift_size, &card, shards, shards_required, showDetails);
   client_.frame.closeOnClick(dialog.btn_close, dialog, next);
   client_.frame.onClick(dialog.btn_info, explainShards);
   client_.gui.sounds.Play("win");
@@ -504,7 +579,9 @@ void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU&
 
 // Shows the rewards one after another, from this index of `videoRewards`.
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t first_reward) {
-  if (first_reward == std::size(videoRewards)) return checkRaidTrials(txn, next);
+  const bool are_all_shown = first_reward == std::size(videoRewards);
+  if (are_all_shown) return checkRaidTrials(txn, next);
+
   const VideoReward& reward = videoRewards[first_reward];
   const auto showOthers = [this, txn, next, first_reward] {
     checkRewardedVideo(txn, next, first_reward + 1);
@@ -512,7 +589,8 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
   const std::uint32_t gain = toUnsigned(member(txn, reward.field));
   if (gain == 0) return showOthers();
   const core::Language& language = client_.language;
-  if (reward.resource == std::string_view(ResourceType::EMERALDS)) {
+  const bool is_emeralds = reward.resource == std::string_view(ResourceType::EMERALDS);
+  if (is_emeralds) {
     showPurchasedEmeralds(client_, gain, language.tr(reward.text), showOthers);
   } else {
     showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, showOthers,

@@ -58,9 +58,13 @@ class StorePurchases {
   void runPurchase(const Initiate& begin, ResultCallback on_result);
   void orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed);
   void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
+  platform::InappPurchaseAttachment attachmentFor(const platform::InappSKU& sku,
+                                                  const runtime::Record& order) const;
 
+  void forgetPreviousSession();
   bool apply(const runtime::Record& txn);
   void addItems(const runtime::Record& txn);
+  void addEmeraldPackage(const runtime::Record& txn);
   void addStarterPack(const runtime::Record& txn);
   void addVideoRewards(const runtime::Record& txn);
   void addGift(const runtime::Record& txn);
