@@ -1,6 +1,7 @@
 // The home screen: what its controls open, and what is new there.
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace lobby {
@@ -18,8 +19,10 @@ class Home {
   void onLobbyNotificationClick(const LobbyNotification& item);
 
  private:
+  void handleClicks();
   void updateMarks();
   void onBuildingClick(const std::string& type);
+  std::function<void()> screenOf(const std::string& type) const;
   void onMissingBuildingClick(const std::string& type);
 
   Client& client_;

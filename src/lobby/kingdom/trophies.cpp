@@ -61,164 +61,204 @@ Trophies::Trophies(Client& client) : client_(client) {
 void Trophies::showTrophies(const runtime::Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_TROPHIES);
   Screen_Trophies& screen = client_.screens.get<Screen_Trophies>();
-  client_.frame.onClick(screen.btn_add_chestkeys, [this] {
-    if (canAskForChestkeys(client_)) return askFriendsForChestkey();
-    client_.requests.showNoticeBox(
-        client_.language.tr(captions::help),
-        client_.language.tr("Ключи от трофейных ларцов вы можете найти на Карте Мира.",
-                            "Trophy keys can be found on the World Map."));
-  });
+  client_.frame.onClick(screen.btn_add_chestkeys, [this] { explainOrRequestKeys(); });
   const auto fill = [this, &screen] {
     screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
                                      .speedup = [this](const std::string& chest) { offerKeys(chest); },
                                      .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
   };
-  client_.frame.showScreen(screen, {.fill = fill,
-                                    .on_tick = [this, &screen] { screen.update(*client_.session); },
-                                    .on_closed = {on_close}});
+  const auto tick = [this, &screen] { screen.update(*client_.session); };
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_closed = {on_close}});
 }
 
 void Trophies::open(const std::string& id) {
   client_.gui.sounds.Play("chest_opening");
-  client_.requests.modalServerRequest("trophy.open", {{"sku_id", id}}, [this, id](const RecordPtr& answer) {
-    User& user = client_.session->user;
-    const InventoryTrophy* chest = user.inventoryTrophy(id);
-    if (!answer || answer->contains("error") || !chest) return;
-    const std::string type = chest->content_type;
-    const std::uint32_t amount = user.withBonuses(type, chest->content_amount);
-    user.removeTrophy(*chest);
-    client_.screens.get<Screen_Trophies>().cleanupSlot(id);
-    client_.gui.sounds.Play("prize_mystery");
-    addAndShowContent(type, amount, *answer);
-    client_.track.CustomEvent(Metric::OPENED_TROPHY);
-  });
+  const auto on_answer = [this, id](const RecordPtr& answer) {
+    const bool is_opened = answer && !answer->contains("error");
+    if (is_opened) onOpened(id, *answer);
+  };
+  client_.requests.modalServerRequest("trophy.open", {{"sku_id", id}}, on_answer);
+}
+
+void Trophies::onOpened(const std::string& id, const Record& answer) {
+  User& user = client_.session->user;
+  const InventoryTrophy* chest = user.inventoryTrophy(id);
+  if (!chest) return;
+  const std::string type = chest->content_type;  // such as "coins"
+  const std::uint32_t amount = user.withBonuses(type, chest->content_amount);
+  user.removeTrophy(*chest);
+  client_.screens.get<Screen_Trophies>().cleanupSlot(id);
+  client_.gui.sounds.Play("prize_mystery");
+  addAndShowContent(type, amount, answer);
+  client_.track.CustomEvent(Metric::OPENED_TROPHY);
 }
 
 // Adds what a chest contained, and shows it. The `type` is a resource, such as "coins", or "specialcards".
 void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, const Record& answer) {
-  std::function<void()> show_cards;  // only set if the chest contained cards
-  if (type == InventoryTrophy::CONTENT_SPECIALCARD) {
-    const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
-    const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
-    addSpecialCards(client_, cards);
-    client_.requests.applyTotals(answer);  // sets the balance of scrolls, if there are any
-    show_cards = [this, cards, scrolls] {
-      showSpecialCards(client_, /*booster=*/nullptr, cards,
-                       [this, scrolls] { showScrollsForCopies(client_, scrolls); });
-    };
-  } else {
-    // From {"coins": 500}. `applyTotals` would look for "softcurrency".
-    const std::uint32_t new_balance = toUnsigned(member(answer, type));
-    client_.session->user.adjust(type, new_balance);  // sets the balance
-  }
+  if (type == InventoryTrophy::CONTENT_SPECIALCARD) return addAndShowCards(amount, answer);
+  // From {"coins": 500}. `applyTotals` would look for "softcurrency".
+  const std::uint32_t new_balance = toUnsigned(member(answer, type));
+  client_.session->user.adjust(type, new_balance);
+  showContent(type, amount);
+}
+
+// Shows the number of cards first, and then the cards themselves.
+void Trophies::addAndShowCards(std::uint32_t amount, const Record& answer) {
+  const std::string joined_cards = toText(member(answer, "resulting_cards"));  // ids, separated by ";"
+  const std::vector<std::string> cards = runtime::split(joined_cards, ";");
+  const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
+  addSpecialCards(client_, cards);
+  client_.requests.applyTotals(answer);  // sets the balance of scrolls, if there are any
+
+  const auto showScrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
+  const auto showCards = [this, cards, showScrolls] {
+    showSpecialCards(client_, /*booster=*/nullptr, cards, showScrolls);
+  };
+  showContent(InventoryTrophy::CONTENT_SPECIALCARD, amount, /*on_close=*/showCards);
+}
+
+void Trophies::showContent(const std::string& type, std::uint32_t amount, std::function<void()> on_close) {
   // Resources that aren't in the table have no text and no event of their own.
-  const auto content = std::ranges::find(contents, type, &Content::type);
+  const Content* content = std::ranges::find(contents, type, &Content::type);
   const bool has_own_text = content != std::end(contents);
   const core::Text& text = has_own_text ? content->text : resourceOf(type).help;
-  // Also shows the number of cards in this way, before the cards themselves.
-  showCollectedResources(client_, client_.language.tr(text), type, amount, /*on_close=*/show_cards);
+  showCollectedResources(client_, client_.language.tr(text), type, amount, std::move(on_close));
   if (has_own_text) client_.track.CustomEvent(content->found);
 }
 
 // Keys
 
+// Offers to open a locked chest at once, for keys.
 void Trophies::offerKeys(const std::string& id) {
   if (!client_.session->user.inventoryTrophy(id)) return;
   Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
   client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
-    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
     // If the chest has been opened in the meantime, the server rejects the request and takes no keys.
-    const std::uint32_t keys = chest ? Screen_Trophies::chestSpeedupPrice(*client_.session, *chest) : 0;
+    const std::uint32_t keys = keysFor(id);
     client_.frame.closeModalDialog(dialog, [this, id, keys] { speedUp(id, keys); });
   });
   client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
-  const auto isLocked = [this, id] {
-    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
-    return chest && chest->timer_end_time.value_or(0) > client_.loop.clock.now();
+
+  const auto fill = [this, &dialog, id] {
+    if (isLocked(id)) {
+      dialog.fillup(client_.session->user.chestkeys(), keysFor(id), canAskForChestkeys(client_));
+    } else {
+      client_.frame.closeModalDialog(dialog);
+    }
   };
-  const auto fill = [this, &dialog, id, isLocked] {
-    if (!isLocked()) return client_.frame.closeModalDialog(dialog);
-    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
-    dialog.fillup(client_.session->user.chestkeys(),
-                  Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
-  };
-  const auto closeIfUnlocked = [this, &dialog, isLocked] {
-    if (!isLocked()) client_.frame.closeModalDialog(dialog);
+  const auto closeIfUnlocked = [this, &dialog, id] {
+    if (!isLocked(id)) client_.frame.closeModalDialog(dialog);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = closeIfUnlocked});
 }
 
+// Chests can only be opened some time after they were won.
+bool Trophies::isLocked(const std::string& id) const {
+  const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+  if (!chest) return false;
+  const double unlock_time = chest->timer_end_time.value_or(0);
+  return unlock_time > client_.loop.clock.now();
+}
+
+// Returns how many keys it costs to open the chest now; 0 if there is no such chest.
+std::uint32_t Trophies::keysFor(const std::string& id) const {
+  const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+  if (!chest) return 0;
+  return Screen_Trophies::chestSpeedupPrice(*client_.session, *chest);
+}
+
 void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
-  client_.requests.modalServerRequest(
-      "trophy.speedup", {{"sku_id", id}}, {{ResourceType::CHESTKEYS, keys}},
-      [this, id](const RecordPtr& answer) {
-        if (!answer || !answer->contains("chestkeys")) return;
-        client_.gui.sounds.Play("gui_purchase_complete");
-        if (InventoryTrophy* chest = client_.session->user.inventoryTrophy(id)) chest->timer_end_time.reset();
-        client_.requests.applyTotals(*answer);
-        client_.requests.showNoticeBox(
-            client_.language.tr(captions::success),
-            client_.language.tr("Ваш ларец готов к открытию. Желаем удачи!",
-                                "Your trophy chest is ready to open now. Good luck!"));
-        client_.track.CustomEvent(Metric::SPEEDUP_TROPHY);
-      });
+  const auto on_answer = [this, id](const RecordPtr& answer) {
+    const bool is_paid = answer && answer->contains("chestkeys");
+    if (is_paid) onSpedUp(id, *answer);
+  };
+  client_.requests.modalServerRequest("trophy.speedup", {{"sku_id", id}}, {{ResourceType::CHESTKEYS, keys}},
+                                      on_answer);
+}
+
+void Trophies::onSpedUp(const std::string& id, const Record& answer) {
+  client_.gui.sounds.Play("gui_purchase_complete");
+  InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+  if (chest) chest->timer_end_time.reset();
+  client_.requests.applyTotals(answer);  // sets the player's keys
+  const std::string_view message = client_.language.tr("Ваш ларец готов к открытию. Желаем удачи!",
+                                                       "Your trophy chest is ready to open now. Good luck!");
+  client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
+  client_.track.CustomEvent(Metric::SPEEDUP_TROPHY);
+}
+
+// Called when the player wants more keys.
+void Trophies::explainOrRequestKeys() {
+  if (canAskForChestkeys(client_)) return askFriendsForChestkey();
+  const std::string_view message =
+      client_.language.tr("Ключи от трофейных ларцов вы можете найти на Карте Мира.",
+                          "Trophy keys can be found on the World Map.");
+  client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
 }
 
 void Trophies::askFriendsForChestkey() {
   const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
   if (has_network_dialog) return showKeyRequest(/*target_uid=*/{});
-  client_.navigator.showUserSelector(FriendFilter::players,
-                                     [this](const platform::SocialNetworkUser* chosen) {
-                                       if (chosen) showKeyRequest(chosen->uid);
-                                     });
+  const auto on_chosen = [this](const platform::SocialNetworkUser* chosen) {
+    if (chosen) showKeyRequest(chosen->uid);
+  };
+  client_.navigator.showUserSelector(FriendFilter::players, on_chosen);
 }
 
 void Trophies::showKeyRequest(const std::optional<std::string>& target_uid) {
   platform::ISocialNetworkAPI::Uids targets;
   if (target_uid) targets.push_back(*target_uid);
-  client_.launcher.currentAccount()->social_api->showRequestDialog(
-      [this](bool sent) {
-        if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
-      },
-      targets,
-      std::string(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
-                                      "Please send me a trophy key to open a trophy chest.")),
-      "key_req", client_.session->user_profile.uid);
+  const std::string text(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
+                                             "Please send me a trophy key to open a trophy chest."));
+  const std::string& own_uid = client_.session->user_profile.uid;
+  const auto on_closed = [this](bool sent) {
+    if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
+  };
+  client_.launcher.currentAccount()->social_api->showRequestDialog(on_closed, targets, text,
+                                                                   /*id=*/"key_req", /*value=*/own_uid);
 }
 
 // Places
 
+// Lets the player buy room for another chest.
 void Trophies::purchasePlace(std::uint32_t price) {
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
-                                             [this](bool yes, const Requests::Price& agreed) {
-                                               if (yes) requestPlace(agreed);
-                                             },
-                                             {.purchased = Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS,
-                                              .skipped = Metric::PURCHASEINTENT_TROPHYSLOT_FAILED});
+  const auto on_result = [this](bool may_go_on, const Requests::Price& agreed_price) {
+    if (may_go_on) requestPlace(agreed_price);
+  };
+  const BankEvents events{.purchased = Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS,
+                          .skipped = Metric::PURCHASEINTENT_TROPHYSLOT_FAILED};
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, on_result, events);
 }
 
 void Trophies::requestPlace(const Requests::Price& agreed) {
   client_.gui.sounds.Play("gui_purchase_complete");
   const auto on_answer = [this](const RecordPtr& answer) {
-    if (!answer || !answer->contains("hardcurrency")) return;
+    const bool is_bought = answer && answer->contains("hardcurrency");
+    if (!is_bought) return;
     client_.requests.applyTotals(*answer);
-    const std::uint32_t bought_places =
-        client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1).amount;
-    client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
-    client_.gui.sounds.Play("win");
-    client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
-    static constexpr Metric::Id events_by_tier[] = {
-        Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED, Metric::TROPHY_SLOT_T3_UNLOCKED,
-        Metric::TROPHY_SLOT_T4_UNLOCKED, Metric::TROPHY_SLOT_T5_UNLOCKED};
-    constexpr std::size_t placesPerTier = 2;
-    const std::size_t tier = (bought_places - 1) / placesPerTier;
-    if (tier < std::size(events_by_tier)) client_.track.CustomEvent(events_by_tier[tier]);
-    client_.requests.showNoticeBox(client_.language.tr(captions::success),
-                                   client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
-                                                       "You've unlocked a new slot for trophy chests!"));
+    addPlace();
+    const std::string_view message = client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
+                                                         "You've unlocked a new slot for trophy chests!");
+    client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
   };
   client_.requests.modalServerRequest("trophy.unlock_slot", Record::object(), agreed, on_answer);
+}
+
+// Adds the place that the player has bought, and reports it to analytics.
+void Trophies::addPlace() {
+  const InventoryItem& places = client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1);
+  const std::uint32_t bought_places = places.amount;
+  client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
+  client_.gui.sounds.Play("win");
+
+  client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
+  static constexpr Metric::Id events_by_tier[] = {
+      Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED, Metric::TROPHY_SLOT_T3_UNLOCKED,
+      Metric::TROPHY_SLOT_T4_UNLOCKED, Metric::TROPHY_SLOT_T5_UNLOCKED};
+  constexpr std::size_t placesPerTier = 2;
+  const std::size_t tier = (bought_places - 1) / placesPerTier;
+  if (tier < std::size(events_by_tier)) client_.track.CustomEvent(events_by_tier[tier]);
 }
 
 }  // namespace lobby
