@@ -94,7 +94,8 @@ FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {}
 
 void FirstDuelTutorial::launch() {
   const bool is_passed = client_.session->user.tutorialStagePassed(firstDuelStage);
-  if (!is_passed && !client_.tutorial.StageEnabled(firstDuelStage)) {
+  const bool is_running = client_.tutorial.StageEnabled(firstDuelStage);
+  if (!is_passed && !is_running) {
     client_.tutorial.EnableStage(firstDuelStage);
     client_.track.TutorialBegin();
   }
@@ -108,19 +109,22 @@ void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
 }
 
 void FirstDuelTutorial::finalize() {
-  if (!client_.tutorial.StageEnabled(firstDuelStage)) return;
+  const bool was_skipped = !client_.tutorial.StageEnabled(firstDuelStage);
+  if (was_skipped) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.endStage();  // hides this lesson, otherwise the next one couldn't begin
-  // Marks this lesson as passed, shows the reward, and then begins the next lesson.
-  client_.tutorial.finalizeTutorial(
-      firstDuelStage, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
+
+  const auto beginNextLesson = [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); };
+  // Marks this lesson as passed, and shows the reward.
+  client_.tutorial.finalizeTutorial(firstDuelStage, steps, /*on_close=*/beginNextLesson);
 }
 
 // The battle
 
+// Called when the battle begins. `gameplay_callback` begins a step in the battle.
 void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
   begin_step_in_battle_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
@@ -132,24 +136,30 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
 // Shows the tip of `gameplay_step_`, then begins the step in the battle, which allows the moves that the tip
 // asks for. The battle sends arrows one step ahead: at the beginning of `turns`, that of `readCard`.
 void FirstDuelTutorial::executeNextStep() {
-  if (gameplay_step_ == std::size(ingame_steps)) return begin_step_in_battle_(bridge::FirstDuelStep::over);
+  const bool are_all_done = gameplay_step_ == std::size(ingame_steps);
+  if (are_all_done) return begin_step_in_battle_(bridge::FirstDuelStep::over);
+
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStepToAnalytics(client_, number);
   const std::optional<runtime::Point> arrow = arrow_sent_ahead_;
   arrow_sent_ahead_.reset();
-  if (arrow) {  // ends when the battle calls `gameplayActionComplete`
+  if (arrow) {
+    // Ends when the battle calls `gameplayActionComplete`.
     constexpr double areaSize = 70, arrowAngle = 45;
     client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
                                            step.press_and_hold);
-  } else if (step.waits) {  // ends in the same way
+  } else if (step.waits) {
+    // Ends in the same way.
     client_.tutorial.WaitTask(number, firstDuelStage, tip);
-  } else {  // ends when the player has read the tip
-    client_.tutorial.ReadTextTask(number, firstDuelStage, tip, /*proceed=*/[this] {
+  } else {
+    // Ends when the player has read the tip.
+    const auto proceed = [this] {
       ++gameplay_step_;
       executeNextStep();
-    });
+    };
+    client_.tutorial.ReadTextTask(number, firstDuelStage, tip, proceed);
   }
   begin_step_in_battle_(step.name);  // may set `arrow_sent_ahead_` for the following step
 }

@@ -10,8 +10,10 @@ using runtime::DisplayObject;
 
 Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel)
     : client_(client), id_(id), funnel_(funnel), steps_(steps) {
-  listeners_.push_back(client.frame.moments.add(
-      [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
+  const auto on_moment = [this](std::string_view moment, DisplayObject& control) {
+    onMoment(moment, control);
+  };
+  listeners_.push_back(client.frame.moments.add(on_moment));
   listeners_.push_back(client.loop.enterFrame.add([this] { continueIfPossible(); }));
   listeners_.push_back(client.session_renewed.add([this] { skipDoneStepsAndResume(); }));
 }
@@ -20,11 +22,13 @@ void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
   new_moments_.clear();       // from an earlier run of this lesson
   way_back_control_.reset();  // likewise
-  if (passed > 0) {
-    const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
+  const bool is_continued = passed > 0;
+  if (is_continued) {
+    const std::size_t passed_count = std::min<std::size_t>(passed, steps_.size());
+    const std::span<const Step> passed_steps = steps_.first(passed_count);
     // Analytics has already counted these steps, some of them several times, and continues from there.
     reported_steps_ = std::max(reported_steps_, stepsForAnalytics(passed_steps, steps_));
-    client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
+    client_.tutorial.setStepsDone(static_cast<unsigned>(passed_count));
     skipDoneStepsAndResume();
   }
   continueIfPossible();
@@ -61,24 +65,32 @@ void Lesson::continueIfPossible() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
   storeProgress();
-  if (client_.frame.player_waits) return;  // for the server
-  if (isStepShown()) return;               // the player hasn't done it yet
-  if (tutorial.stepRuns()) {               // an arrow leads the player back to the lesson
-    if (canBeClicked(way_back_control_->lock().get())) return;  // the player hasn't clicked there yet
-    tutorial.endStep();  // hides the arrow, since its control can't be clicked any more
+  if (client_.frame.player_waits) return;              // for the server
+  if (isStepShown()) return;                           // the player hasn't done it yet
+  const bool is_way_back_shown = tutorial.stepRuns();  // an arrow leads the player back to the lesson
+  if (is_way_back_shown) {
+    const std::shared_ptr<DisplayObject> control = way_back_control_->lock();
+    if (canBeClicked(control.get())) return;  // the player hasn't clicked there yet
+    tutorial.endStep();                       // hides the arrow, since its control can't be clicked any more
   }
   way_back_control_.reset();
 
-  const unsigned steps_done = tutorial.steps_done();  // also the index of the next step
-  if (steps_done == steps_.size()) {
-    tutorial.endStage();                                           // hides the lesson
-    tutorial.finalizeTutorial(id_, static_cast<int>(steps_done));  // marks it as passed, shows its reward
-    return;
-  }
-  const bool has_begun = tryToBegin(/*step_index=*/steps_done);
+  const unsigned next_step = tutorial.steps_done();  // its index is the number of steps before it
+  if (next_step == steps_.size()) return finish();
+  const bool has_begun = tryToBegin(next_step);
   if (has_begun || !is_resuming_) return;  // without an interruption, the step begins soon
-  if (isEarlierClickLost(steps_[steps_done])) return repeatEarlierClick();
-  showWayBack();
+  if (isEarlierClickLost(steps_[next_step])) {
+    repeatEarlierClick();
+  } else {
+    showWayBack();
+  }
+}
+
+// Hides the lesson, marks it as passed and shows its reward.
+void Lesson::finish() {
+  const int steps_done = static_cast<int>(steps_.size());
+  client_.tutorial.endStage();
+  client_.tutorial.finalizeTutorial(id_, steps_done);
 }
 
 // Called when the lesson continues after the game was closed, and when the session was updated, for instance
@@ -88,11 +100,13 @@ void Lesson::skipDoneStepsAndResume() {
   if (!tutorial.StageEnabled(id_)) return;
   if (isStepShown()) return;  // the player is where the lesson continues
   tutorial.endStep();         // hides an arrow that leads back to a step, since the step may be done by now
-  const auto isNextStepDone = [&] {
-    const unsigned next = tutorial.steps_done();
-    return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
-  };
-  while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
+
+  for (unsigned next = tutorial.steps_done(); next < steps_.size(); ++next) {
+    const Step& step = steps_[next];
+    const bool is_done = step.done && step.done(client_);
+    if (!is_done) break;
+    tutorial.setStepsDone(next + 1);
+  }
   is_resuming_ = true;  // until the next step is shown, the player may have to be led back to it
 }
 
@@ -100,7 +114,10 @@ void Lesson::skipDoneStepsAndResume() {
 // card from a booster. If the connection was lost at that click, the server may not have received it.
 bool Lesson::isEarlierClickLost(const Step& step) const {
   if (!client_.frame.isIdle()) return false;  // an open dialog may still contain the control for the click
-  return step.steps_back > 0 && (!step.done || !step.done(client_));
+  const bool needs_earlier_click = step.steps_back > 0;
+  if (!needs_earlier_click) return false;
+  const bool has_result = step.done && step.done(client_);
+  return !has_result;
 }
 
 // Goes back to the step whose click was lost, for instance from the opened booster to the shop.
@@ -141,7 +158,9 @@ bool Lesson::tryToBegin(unsigned step_index) {
   const Step& step = steps_[step_index];
   const bool waits_for_moment = !step.moment.empty() && !new_moments_.contains(step.moment);
   if (waits_for_moment) return false;
-  if (step.ready && !step.ready(client_)) return false;
+  const bool is_ready = !step.ready || step.ready(client_);
+  if (!is_ready) return false;
+
   DisplayObject* control = nullptr;  // steps that the player only reads have none
   if (step.kind != Step::read) {
     control = findControl(step);
@@ -153,6 +172,7 @@ bool Lesson::tryToBegin(unsigned step_index) {
   return true;
 }
 
+// Shows the step's tip and arrow. `control` is null if the player only reads.
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) reportSteps(1);  // other steps are counted when their moment is announced
   new_moments_.clear();                     // the next step waits for a new announcement
@@ -165,14 +185,19 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   is_resuming_ = false;
 }
 
+// Points at the control, and explains it.
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
+  Tutorial::Tip tip;
+  tip.text = step.tip;
+  const bool has_text = !step.tip.en.empty();
+  if (!has_text && is_resuming_) {
+    tip.text = {"Ваш урок продолжается здесь.", "Your lesson goes on here."};
+  }
+  // The tip must not cover the control.
   const double stage_center = client_.application.stage.stageHeight() / 2.0;
   const bool is_in_lower_half = control.globalBounds().center().y > stage_center;
-  // After an interruption, the player sees this text at steps without a text of their own.
-  static constexpr core::Text lessonGoesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
-  const bool needs_text = is_resuming_ && step.tip.en.empty();
-  const Tutorial::Tip tip{.text = needs_text ? lessonGoesOn : step.tip,
-                          .stick_to_top = step.at_top || is_in_lower_half};
+  tip.stick_to_top = step.at_top || is_in_lower_half;
+
   if (step.kind == Step::press) {
     client_.tutorial.ClickButtonTask(number, id_, control, step.arrow, tip);
   } else {
@@ -186,8 +211,10 @@ bool Lesson::canBeClicked(DisplayObject* control) const {
   if (!control) return false;
   const DisplayObject* clicked = client_.application.stage.hit(control->globalBounds().center());
   if (!clicked) return false;
+  if (clicked == control) return true;
   const auto* container = dynamic_cast<const runtime::Container*>(control);
-  return clicked == control || (container && container->contains(*clicked));
+  const bool is_part_of_control = container && container->contains(*clicked);
+  return is_part_of_control;
 }
 
 // Reports to analytics that this many steps were reached.

@@ -80,6 +80,7 @@ class Lesson {
   void skipDoneStepsAndResume();
   bool isEarlierClickLost(const Step& step) const;
   void repeatEarlierClick();
+  void finish();
   void showWayBack();
   runtime::DisplayObject* findControl(const Step& step);
   bool tryToBegin(unsigned step_index);

@@ -14,6 +14,7 @@ using Step = Lesson::Step;
 using runtime::DisplayObject;
 static constexpr const char* longLessonStage = Tutorial::STAGE_COMPLEX;
 
+// Returns the gold mine's place on the home screen.
 static const Screen_Lobby::Site& mineSite(Client& client) {
   const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
   return *std::ranges::find(sites, std::string_view(BuildingType::GOLDMINE), &Screen_Lobby::Site::building);
@@ -26,9 +27,18 @@ static bool ownsGoldMine(Client& client) {
 }
 
 static bool isGoldMineEmptied(Client& client) {
-  const auto* mine = dynamic_cast<const InventoryBuildingMine*>(
-      client.session->user.inventoryBuilding(BuildingType::GOLDMINE));
+  const InventoryBuilding* building = client.session->user.inventoryBuilding(BuildingType::GOLDMINE);
+  const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);  // null if it isn't built yet
   return mine && mine->regenerating();
+}
+
+static DisplayObject* minerRow(Client& client) {
+  return client.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
+}
+
+static void leaveMine(Client& client) {
+  const bool is_in_mine = client.frame.screen() == &client.screens.get<Screen_Mine>();
+  if (is_in_mine) client.frame.leaveScreen();
 }
 
 static constexpr Step goldMine[] = {
@@ -52,17 +62,12 @@ static constexpr Step goldMine[] = {
      .kind = Step::highlight,
      .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",
              "Send miners here and upgrade the mine: it will bring more."},
-     .control = [](Client& client) -> DisplayObject* {
-       return client.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-     },
+     .control = minerRow,
      .done = isGoldMineEmptied},
     {.kind = Step::read,
      .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
              "There are other buildings, too. Each of them makes your kingdom stronger!"},
-     .before =
-         [](Client& client) {
-           if (client.frame.screen() == &client.screens.get<Screen_Mine>()) client.frame.leaveScreen();
-         }},
+     .before = leaveMine},
 };
 static_assert(std::ssize(goldMine) == Tutorial::find(Tutorial::STAGE_BUILD_MINE)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
@@ -74,10 +79,12 @@ Lessons::Lessons(Client& client)
   client.navigator.tryToLaunchTutorial = [this](const std::string& stage) { tryToLaunch(stage); };
 }
 
+// `stage` is a lesson's id. Does nothing if a lesson is running, or if the player can't have this one now.
 void Lessons::tryToLaunch(const std::string& stage) {
   if (client_.frame.tutorialRuns()) return;
   if (stage == Tutorial::STAGE_FIRST_DUEL) {
-    const bool is_resumed = resumeLesson();
+    resumeLesson();
+    const bool is_resumed = client_.frame.tutorialRuns();
     if (!is_resumed) client_.first_duel.launch();
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (needsGoldMineLesson(*client_.session)) gold_mine_lesson_.begin();
@@ -87,19 +94,23 @@ void Lessons::tryToLaunch(const std::string& stage) {
 }
 
 void Lessons::beginLongLesson() {
-  if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(longLessonStage);
-  client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
-  long_lesson_.begin();
+  if (longLessonIsAvailable(client_)) {
+    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
+    long_lesson_.begin();
+  } else {
+    client_.tutorial.forgetPlace(longLessonStage);
+  }
 }
 
-// Continues the lesson in which the game was closed. Returns false if there is none, or if it can't continue.
-bool Lessons::resumeLesson() {
+// Continues the lesson in which the game was closed. Does nothing if there is none, or if it can't continue.
+void Lessons::resumeLesson() {
   const std::string stage = client_.options.lesson;
-  if (stage.empty()) return false;
+  if (stage.empty()) return;
+  const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
+  if (is_passed) return client_.tutorial.forgetPlace(stage);
+
   const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
-  if (client_.session->user.tutorialStagePassed(stage)) {  // the player has passed it on another device
-    client_.tutorial.forgetPlace(stage);
-  } else if (stage == Tutorial::STAGE_BUILD_MINE) {
+  if (stage == Tutorial::STAGE_BUILD_MINE) {
     const bool can_get_mine = ownsGoldMine(client_) || needsGoldMineLesson(*client_.session);
     if (can_get_mine) gold_mine_lesson_.begin(passed_steps);
   } else if (stage == longLessonStage) {
@@ -110,7 +121,6 @@ bool Lessons::resumeLesson() {
       long_lesson_.begin(passed_steps);
     }
   }
-  return client_.frame.tutorialRuns();
 }
 
 }  // namespace lobby

@@ -1,4 +1,4 @@
-// The lessons after the first duel, which explain the kingdom.
+// The lessons after the first duel, which explain the kingdom. Begun by `Navigator::tryToLaunchTutorial`.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ class Lessons {
 
  private:
   void tryToLaunch(const std::string& stage);
-  bool resumeLesson();
+  void resumeLesson();
   void beginLongLesson();
 
   Client& client_;

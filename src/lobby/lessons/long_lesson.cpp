@@ -38,7 +38,8 @@ static DisplayObject* leaveForge(Client& client) { return &client.screens.get<Fo
 template <const auto& building_id>  // such as BuildingType::SMITH
 static DisplayObject* buildButtonOf(Client& client) {
   const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
-  return std::ranges::find(sites, std::string_view(building_id), &Screen_Lobby::Site::building)->btn_build;
+  const auto site = std::ranges::find(sites, std::string_view(building_id), &Screen_Lobby::Site::building);
+  return site->btn_build;
 }
 template <const auto& building_id>
 static bool owns(Client& client) {
@@ -204,25 +205,33 @@ static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == N
 const std::span<const Step> longLesson = steps;
 
 unsigned countPlayedMissions(unsigned steps) {
-  const auto passed = longLesson.first(std::min<std::size_t>(steps, longLesson.size()));
-  return static_cast<unsigned>(std::ranges::count(passed, "a mission is over", &Step::moment));
+  const std::size_t passed_count = std::min<std::size_t>(steps, longLesson.size());
+  const std::span<const Step> passed_steps = longLesson.first(passed_count);
+  return static_cast<unsigned>(std::ranges::count(passed_steps, "a mission is over", &Step::moment));
+}
+
+// Returns the item's price in the shop; not set if it isn't sold for coins.
+static std::optional<std::uint32_t> priceInCoins(const ServerVariables& variables, const char* item) {
+  const auto found = variables.shop_pricelist.find(item);
+  if (found == variables.shop_pricelist.end()) return std::nullopt;
+  const ShopPricelistEntry& price = found->second;
+  if (price.currency != CurrencyType::CURRENCY_COINS) return std::nullopt;
+  return price.price;
 }
 
 bool canAffordRestOfLongLesson(Client& client) {
   const GameSession& session = *client.session;
   const ServerVariables& variables = session.server_vars;
-  std::uint64_t remaining_costs = 0;  // price of what the player doesn't own yet
-  const std::pair<const char*, bool /*is_owned*/> goods[] = {
-      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},  // bought for its golden card
-      {BuildingType::SMITH, owns<BuildingType::SMITH>(client)},
-      {BuildingType::ALCHEMYLAB, owns<BuildingType::ALCHEMYLAB>(client)}};
-  for (const auto& [item, is_owned] : goods) {
-    if (is_owned) continue;
-    const auto price = variables.shop_pricelist.find(item);
-    const bool is_sold_for_coins =
-        price != variables.shop_pricelist.end() && price->second.currency == CurrencyType::CURRENCY_COINS;
-    if (!is_sold_for_coins) return false;
-    remaining_costs += price->second.price;
+  std::vector<const char*> missing_items;
+  if (!hasGoldenCard(client)) missing_items.push_back(AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL);
+  if (!owns<BuildingType::SMITH>(client)) missing_items.push_back(BuildingType::SMITH);
+  if (!owns<BuildingType::ALCHEMYLAB>(client)) missing_items.push_back(BuildingType::ALCHEMYLAB);
+
+  std::uint64_t remaining_costs = 0;
+  for (const char* item : missing_items) {
+    const std::optional<std::uint32_t> price = priceInCoins(variables, item);
+    if (!price) return false;
+    remaining_costs += *price;
   }
   if (!session.user.hasAnyUpgradedUnits()) {
     remaining_costs += variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
@@ -236,14 +245,18 @@ bool canAffordRestOfLongLesson(Client& client) {
 
 bool longLessonIsAvailable(Client& client) {
   User& user = client.session->user;
-  if (!canAffordRestOfLongLesson(client) || user.tutorialStagePassed(Tutorial::STAGE_COMPLEX)) return false;
-  const bool has_lesson_card =
-      hasGoldenCard(client) ||
-      user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) > 0;
+  if (!canAffordRestOfLongLesson(client)) return false;
+  if (user.tutorialStagePassed(Tutorial::STAGE_COMPLEX)) return false;
+  const bool has_catalyst = user.catalysts() > 0;  // a step needs one
+  if (!has_catalyst) return false;
+
+  // What the player gets in the lesson
+  const char* lesson_card = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+  const bool is_card_in_deck = user.currentDeck().getCardsNumber(lesson_card) > 0;
   const bool has_building = owns<BuildingType::SMITH>(client) || owns<BuildingType::ALCHEMYLAB>(client);
   const bool has_improved_units = user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits();
-  const bool can_use_catalyst = user.catalysts() > 0;  // a step needs one
-  return can_use_catalyst && !has_lesson_card && !has_building && !has_improved_units;
+  const bool has_any_result = hasGoldenCard(client) || is_card_in_deck || has_building || has_improved_units;
+  return !has_any_result;
 }
 
 }  // namespace lobby

@@ -27,34 +27,30 @@ class Tutorial::Overlay : public runtime::Container {
   static constexpr double width = 1280;
 
   explicit Overlay(Client& client) : client_(client) {
-    runtime::Container* const decorations[] = {&shade_, &wg_arrow_, &wg_control_notice_};
-    for (runtime::Container* decoration : decorations) {  // clicks reach what is behind them
-      decoration->touchable = false;
-      decoration->touchableChildren = false;
-    }
+    letClicksThrough(shade_);
+    letClicksThrough(wg_arrow_);
+    letClicksThrough(wg_control_notice_);
     btn_fullscreen_.visible = !client.device.mobile();  // phones have no window
     btn_fullscreen_.onClick([&client] {
       bool& isFullScreen = client.application.stage.fullScreen;
       isFullScreen = !isFullScreen;
     });
-    const auto switchSound = [this](bool on) {
-      client_.setSoundOn(on);
-      updateSoundButton();
-    };
-    btn_sound_turnoff_.onClick([switchSound] { switchSound(false); });
-    btn_sound_turnon_.onClick([switchSound] { switchSound(true); });
+    btn_sound_turnoff_.onClick([this] { switchSound(false); });
+    btn_sound_turnon_.onClick([this] { switchSound(true); });
     visible = false;  // until the first step
   }
 
   // The reward of the first step is shown from the beginning. Each finished step adds the same amount.
   void resetRewardCounter() { reward_counter_.setInstant(step_reward()); }
   void IncreaseReward(int steps = 1) {
+    const double new_reward = reward_counter_.target() + steps * step_reward();
+    reward_counter_.setTarget(new_reward);  // counts up to it
     constexpr runtime::Rgb pulseColor = 0x3B281D;
     constexpr double pulseDuration = 0.6;  // seconds
-    reward_counter_.setTarget(reward_counter_.target() + steps * step_reward());
     gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulseColor, pulseDuration,
                         "tutorial reward");
   }
+  // Only shows the button that changes the current state.
   void updateSoundButton() {
     btn_sound_turnoff_.visible = client_.options.sound_on;
     btn_sound_turnon_.visible = !client_.options.sound_on;
@@ -70,25 +66,22 @@ class Tutorial::Overlay : public runtime::Container {
   }
   void hideTip() { wg_tip_.visible = false; }
   bool speaksAbove() const { return visible && wg_tip_.visible && stick_to_top_; }
+
   // Places texts and controls in units: the stage is always `width` units wide.
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
     const double pixels_per_unit = stage.stageWidth() / width;
     scaled_.setScale(pixels_per_unit);
-    const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
+
     // The edges of the area that no notch of the device covers, in units
-    const double left = left_pixels / pixels_per_unit, right = width - right_pixels / pixels_per_unit;
+    const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
+    const double left = left_pixels / pixels_per_unit;
     const double top = top_pixels / pixels_per_unit;
+    const double right = width - right_pixels / pixels_per_unit;
     const double bottom = (stage.stageHeight() - bottom_pixels) / pixels_per_unit;
     wg_control_.setPosition({right, top});
 
-    // At scale 1, the tip is as wide as the stage.
-    double tip_scale = stick_to_top_ ? 0.8 : 1;              // at the top, the controls need room beside it
-    constexpr double usual_height = 720;                     // units, on a 16:9 display
-    tip_scale = std::min(tip_scale, bottom / usual_height);  // smaller on lower displays
-    tip_scale *= 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // and beside notches
-    wg_tip_.setScale(tip_scale);
-
+    wg_tip_.setScale(tipScale(bottom));
     const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
     const double tip_bottom = stick_to_top_ ? top + tip_height : bottom;
     wg_tip_.setPosition({left, tip_bottom});  // its origin is the lower left corner
@@ -103,12 +96,12 @@ class Tutorial::Overlay : public runtime::Container {
     wg_arrow_.visible = has_arrow;
     wg_control_notice_.visible = has_arrow && step.press_and_hold;
     if (has_arrow) placeArrow(*step.spot, *step.arrow_angle, time);
+    const std::shared_ptr<DisplayObject> target = step.target.lock();
+    if (target) glow(*target, time);
 
-    if (const auto target = step.target.lock()) glow(*target, time);
-    wg_tap_notification_.alpha = std::sin(6 * time) < 0 ? 0.4 : 1;
-    const auto coins = static_cast<std::uint32_t>(reward_counter_.value());
-    if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
-    shown_coins_ = coins;
+    const bool is_dim = std::sin(6 * time) < 0;  // lets the request for a tap blink
+    wg_tap_notification_.alpha = is_dim ? 0.4 : 1;
+    updateReward();
   }
   void stopGlow(DisplayObject& target) {
     std::erase(target.filters, blink_);
@@ -125,51 +118,88 @@ class Tutorial::Overlay : public runtime::Container {
   // A dark picture with a round hole. Its corners keep their size, while its middle is stretched.
   static constexpr double holePictureSize = 128, holePictureCorner = 63, holeRadius = 51;
 
+  static void letClicksThrough(runtime::Container& decoration) {
+    decoration.touchable = false;
+    decoration.touchableChildren = false;
+  }
+
+  void switchSound(bool on) {
+    client_.setSoundOn(on);
+    updateSoundButton();
+  }
+
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
+
+  // Called in every frame, since the number counts up when a step ends.
+  void updateReward() {
+    const auto coins = static_cast<std::uint32_t>(reward_counter_.value());
+    if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
+    shown_coins_ = coins;
+  }
+
+  // At scale 1, the tip is as wide as the stage. `bottom` is the lower edge of the visible area, in units.
+  double tipScale(double bottom) const {
+    double scale = 1;
+    if (stick_to_top_) scale = 0.8;                  // the controls need room beside the tip
+    constexpr double usual_height = 720;             // units, on a 16:9 display
+    scale = std::min(scale, bottom / usual_height);  // smaller on lower displays
+
+    const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
+    const double covered_pixels = left_pixels + right_pixels;  // by notches
+    const double covered_share = covered_pixels / client_.application.stage.stageWidth();
+    return scale * (1 - covered_share);
+  }
 
   // Lets the arrow swing beside the spot. `side` is the arrow's side in degrees: 0 right, 90 above.
   void placeArrow(const Rectangle& spot, double side, double time) {
-    const double angle = side * std::numbers::pi / 180, pixels_per_unit = scaled_.scaleX;
-    const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
+    const double pixels_per_unit = scaled_.scaleX;
+    const Point center{spot.center().x / pixels_per_unit, spot.center().y / pixels_per_unit};
     const double spot_radius = std::min(spot.width, spot.height) / 2 / pixels_per_unit;
     const double swing = (std::sin(5 * time) + 1) / 2;  // 0 to 1 and back; at 1 the arrow touches the spot
     const double distance = spot_radius + arrowTravel * (1 - core::easing::cubic_out(swing));
-    const Point center{spot.center().x / pixels_per_unit, spot.center().y / pixels_per_unit};
+
+    const double angle = side * std::numbers::pi / 180;
+    const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
     wg_arrow_.setPosition({center.x + direction.x * distance, center.y + direction.y * distance});
     const double angle_to_spot = std::atan2(-direction.y, -direction.x);
     constexpr double pictureAngle = std::numbers::pi / 2;  // the picture points down
     wg_arrow_.rotation = angle_to_spot - pictureAngle;
+
     constexpr double besideSpot = 50;
     wg_control_notice_.setPosition({center.x + besideSpot, center.y});
   }
 
   // Darkens everything except the spot, or the whole stage if there is none.
   void darkenAround(const std::optional<Rectangle>& spot) {
-    const bool is_unchanged = spot == lit_spot_ && stageSize() == lit_stage_size_;
+    const Point stage_size = stageSize();
+    const bool is_unchanged = spot == lit_spot_ && stage_size == lit_stage_size_;
     if (is_unchanged) return;
     lit_spot_ = spot;
-    lit_stage_size_ = stageSize();
+    lit_stage_size_ = stage_size;
     shade_.alpha = darkness();
     dark_rectangles_.clear();
     hole_picture_.visible = spot.has_value();
     if (spot) {
       coverWithHole(*spot);
     } else {
-      darkenOutside({});  // an empty area: darkens everything
+      darkenOutside(/*area=*/{});  // an empty area: darkens everything
     }
   }
 
+  // Covers the stage with four dark rectangles around the area.
   void darkenOutside(const Rectangle& area) {
     const auto [stage_width, stage_height] = lit_stage_size_;
-    const auto [x, y, width, height] = area;
-    const Rectangle surroundings[] = {{0, 0, stage_width, y},
-                                      {0, y + height, stage_width, stage_height - y - height},
-                                      {0, y, x, height},
-                                      {x + width, y, stage_width - x - width, height}};
+    const Rectangle above{0, 0, stage_width, area.y};
+    const Rectangle below{0, area.bottom(), stage_width, stage_height - area.bottom()};
+    const Rectangle left{0, area.y, area.x, area.height};
+    const Rectangle right{area.right(), area.y, stage_width - area.right(), area.height};
+    for (const Rectangle& part : {above, below, left, right}) darken(part);
+  }
+
+  void darken(const Rectangle& part) {
     constexpr runtime::Rgb night = 0x0A0610;
-    for (const Rectangle& part : surroundings) {
-      if (part.width > 0 && part.height > 0) dark_rectangles_.rectangle(part, night);
-    }
+    const bool is_visible = part.width > 0 && part.height > 0;  // false if the area reaches the stage's edge
+    if (is_visible) dark_rectangles_.rectangle(part, night);
   }
 
   // The background is darkest while a control is highlighted and explained. Without an explanation it is
@@ -185,18 +215,24 @@ class Tutorial::Overlay : public runtime::Container {
   // Lays a dark picture with a hole over the spot, and darkens the stage around the picture. From left to
   // right, the picture shows: dark edge | bright margin | spot | bright margin | dark edge
   void coverWithHole(const Rectangle& spot) {
-    const double pixels_per_unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
+    const double pixels_per_unit = scaled_.scaleX;
+    const double shorter_side = std::min(spot.width, spot.height);
     const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
+
     // Around small spots, the hole ends in half circles. Around larger ones, these would cover the spot's
     // corners, so the radius is limited: from 3.4 margins on, the rounding touches the corners.
-    const double half_circle_radius = shorter_side / 2 + margin, largest_radius = 3.4 * margin;
-    const double scale = std::min(half_circle_radius, largest_radius) / holeRadius;
+    const double half_circle_radius = shorter_side / 2 + margin;
+    const double largest_radius = 3.4 * margin;
+    const double radius = std::min(half_circle_radius, largest_radius);
+    const double scale = radius / holeRadius;
     const double dark_edge = (holePictureSize / 2 - holeRadius) * scale;
 
     // Whole pixels, so that there is no seam between the picture and its surroundings
     const double border = margin + dark_edge;
-    const double width = std::round(spot.width + 2 * border), height = std::round(spot.height + 2 * border);
-    const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
+    const double width = std::round(spot.width + 2 * border);
+    const double height = std::round(spot.height + 2 * border);
+    const double x = std::round(spot.center().x - width / 2);
+    const double y = std::round(spot.center().y - height / 2);
     hole_picture_.setPosition({x, y});
     hole_picture_.setScale(scale);
     hole_picture_.resize({width / scale, height / scale});  // stretches it between its round corners
@@ -204,7 +240,8 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   Point stageSize() const {
-    return {double(client_.application.stage.stageWidth()), double(client_.application.stage.stageHeight())};
+    const runtime::Stage& stage = client_.application.stage;
+    return {double(stage.stageWidth()), double(stage.stageHeight())};
   }
 
   static std::shared_ptr<runtime::Glow> whiteHalo() {
@@ -216,13 +253,23 @@ class Tutorial::Overlay : public runtime::Container {
 
   // Buttons blink; anything else has a pulsing glow.
   void glow(DisplayObject& target, double time) {
-    const bool blinks = dynamic_cast<gui::Button*>(&target);
-    const std::shared_ptr<runtime::Filter> filter = blinks ? blink_ : halo_;
-    halo_->alpha = (std::sin(3 * time) + 1) / 2;
-    const bool is_lit = !blinks || std::sin(5 * time) > 0;
+    const bool is_button = dynamic_cast<gui::Button*>(&target) != nullptr;
+    if (!is_button) {
+      halo_->alpha = (std::sin(3 * time) + 1) / 2;
+      addFilter(target, halo_);
+      return;
+    }
+    const bool is_lit = std::sin(5 * time) > 0;
+    if (is_lit) {
+      addFilter(target, blink_);
+    } else {
+      stopGlow(target);
+    }
+  }
+
+  static void addFilter(DisplayObject& target, const std::shared_ptr<runtime::Filter>& filter) {
     const bool has_filter = runtime::holds(target.filters, filter);
-    if (is_lit && !has_filter) target.filters.push_back(filter);
-    if (!is_lit && has_filter) stopGlow(target);
+    if (!has_filter) target.filters.push_back(filter);
   }
 
   Client& client_;
@@ -260,15 +307,7 @@ class Tutorial::Overlay : public runtime::Container {
 };
 
 Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.application.timers) {
-  // Called when the player has switched to another account. Its lessons then count as skipped, except for one
-  // that was begun on this device, which the next start continues.
-  client.navigator.endTutorials = [this] {
-    endStage();
-    const std::string begun_lesson = client_.options.lesson;
-    for (const Stage& stage : ALL_STAGES) {
-      if (stage.id != begun_lesson) finalizeTutorial(stage.id, skipped);
-    }
-  };
+  client.navigator.endTutorials = [this] { skipAllLessons(); };
 }
 Tutorial::~Tutorial() = default;
 
@@ -286,6 +325,16 @@ void Tutorial::EnableStage(const std::string& id) {
   overlay_->resetRewardCounter();
   overlay_->updateSoundButton();
   overlay_->is_shade_allowed = true;  // until a battle begins
+}
+
+// Called when the player has switched to another account. Its lessons then count as skipped, except for one
+// that was begun on this device, which the next start continues.
+void Tutorial::skipAllLessons() {
+  endStage();
+  const std::string begun_lesson = client_.options.lesson;
+  for (const Stage& stage : ALL_STAGES) {
+    if (stage.id != begun_lesson) finalizeTutorial(stage.id, skipped);
+  }
 }
 
 void Tutorial::endStage() {
@@ -310,18 +359,22 @@ void Tutorial::onSkipClick() {
   // Also set if the player answers "no" below, but only read at the end of the first duel
   last_tutorial_skipped = true;
   if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
-  PauseForExitConfirmation(true);
-  client_.requests.showConfirmationBox(
-      client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
+
+  PauseForExitConfirmation(true);  // hides the lesson, so that the player can answer
+  const auto on_result = [this](bool yes) {
+    PauseForExitConfirmation(false);
+    if (yes) skip();
+  };
+  const std::string_view question =
       client_.language.tr("Пропустить урок? Награды за него не будет.",
-                          "Do you really want to leave this tutorial? You will lose its reward."),
-      [this](bool yes) {
-        PauseForExitConfirmation(false);
-        if (yes) skip();
-      });
+                          "Do you really want to leave this tutorial? You will lose its reward.");
+  client_.requests.showConfirmationBox(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"), question, on_result);
 }
 
-std::optional<Rectangle> Tutorial::spot() const { return running_step_ ? running_step_->spot : std::nullopt; }
+std::optional<Rectangle> Tutorial::spot() const {
+  if (!running_step_) return std::nullopt;
+  return running_step_->spot;
+}
 
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
@@ -345,69 +398,89 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  const auto on_answer = [this, id, close_once = onlyOnce(std::move(on_close))](const auto& answer) {
-    // The answer is null if the first attempt fails. The player then continues, and is rewarded later.
-    if (!answer) return close_once();
-    receiveReward(id, *answer, close_once);
+
+  // If the first attempt fails, this is called with null, and again when the server answers. The player
+  // continues after the first call, and is rewarded later.
+  const Callback close_once = onlyOnce(std::move(on_close));
+  const auto on_answer = [this, id, close_once](const runtime::RecordPtr& answer) {
+    if (answer) {
+      receiveReward(id, *answer, close_once);
+    } else {
+      close_once();
+    }
   };
-  client_.requests.report("misc.commands",
-                          {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
-                          on_answer);
+  const runtime::Record params = {
+      {"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}};
+  client_.requests.report("misc.commands", params, on_answer);
 }
 
+// Sets the player's balance, and shows the coins for the lesson `id`.
 void Tutorial::receiveReward(const std::string& id, const runtime::Record& answer, Callback on_close) {
   const User& user = client_.session->user;
   const std::uint32_t coins_before = user.softCurrency();
   client_.requests.applyTotals(answer);  // sets the balance
-  std::uint32_t gain = std::max(user.softCurrency(), coins_before) - coins_before;
+  std::uint32_t gain = 0;
+  if (user.softCurrency() > coins_before) gain = user.softCurrency() - coins_before;
   // The balance may also contain coins that the player has earned on another device.
   if (answer.contains("softcurrency_gain")) {
-    gain = std::min(gain, runtime::toUnsigned(answer["softcurrency_gain"]));
+    const std::uint32_t reward = runtime::toUnsigned(answer["softcurrency_gain"]);
+    gain = std::min(gain, reward);
   }
+
   const std::string& running_lesson = client_.frame.tutorial;  // "" if there is none
   const bool has_next_lesson_begun = !running_lesson.empty() && running_lesson != id;
-  showReward(has_next_lesson_begun ? 0 : gain, std::move(on_close));  // its box would cover that lesson
+  if (has_next_lesson_begun) gain = 0;  // isn't shown, since its box would cover that lesson
+  showReward(gain, std::move(on_close));
 }
 
 // Without coins, only calls `on_close`.
 void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
   if (coins == 0) return on_close();
-  showCollectedResources(client_,
-                         client_.language.tr("Отлично, урок пройден до конца! Ваша награда:",
-                                             "Well done, you have finished the lesson! Your reward:"),
-                         ResourceType::COINS, coins, std::move(on_close),
-                         client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"));
+  const std::string_view text = client_.language.tr("Отлично, урок пройден до конца! Ваша награда:",
+                                                    "Well done, you have finished the lesson! Your reward:");
+  const std::string_view title = client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL");
+  showCollectedResources(client_, text, ResourceType::COINS, coins, std::move(on_close), title);
 }
 
 // Steps
 
+// Shows a step of the lesson `id`, unless another one is next.
 void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step task) {
-  if (id.empty() || !StageEnabled(id) || step != last_step_ + 1) return;
+  const bool is_lesson_running = !id.empty() && StageEnabled(id);
+  const bool is_next_step = step == last_step_ + 1;
+  if (!is_lesson_running || !is_next_step) return;
+
   CleanupStage();
   last_step_ = step;
   task.began_at = client_.application.clock->milliseconds();
   running_step_ = std::move(task);
-  overlay_->fillupTip(tip, running_step_->ends_by == EndsBy::reading);
+  const bool ends_by_reading = running_step_->ends_by == EndsBy::reading;
+  overlay_->fillupTip(tip, /*canBeTapped=*/ends_by_reading);
   overlay_->visible = true;
   update();
 }
 
 void Tutorial::ClickButtonTask(unsigned step, const std::string& id, DisplayObject& control,
                                double arrow_angle, Tip tip, Callback proceed) {
-  begin(step, id, tip,
-        {.ends_by = EndsBy::click,
-         .proceed = std::move(proceed),
-         .target = control.weak_from_this(),
-         .arrow_angle = arrow_angle});
+  Step task;
+  task.ends_by = EndsBy::click;
+  task.proceed = std::move(proceed);
+  task.target = control.weak_from_this();
+  task.arrow_angle = arrow_angle;
+  begin(step, id, tip, task);
 }
 
 void Tutorial::HilightDisplayObjectTask(unsigned step, const std::string& id, DisplayObject& object, Tip tip,
                                         Callback proceed) {
-  begin(step, id, tip, {.proceed = std::move(proceed), .target = object.weak_from_this()});
+  Step task;
+  task.ends_by = EndsBy::reading;
+  task.proceed = std::move(proceed);
+  task.target = object.weak_from_this();
+  begin(step, id, tip, task);
 }
 
 void Tutorial::ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed) {
-  begin(step, id, tip, {.proceed = std::move(proceed)});
+  begin(step, id, tip, {.ends_by = EndsBy::reading, .proceed = std::move(proceed)});
 }
 
 void Tutorial::WaitTask(unsigned step, const std::string& id, Tip tip) {
@@ -416,11 +489,14 @@ void Tutorial::WaitTask(unsigned step, const std::string& id, Tip tip) {
 
 void Tutorial::ClickGameplayAreaTask(unsigned step, const std::string& id, Point on_stage, double size,
                                      double arrow_angle, Tip tip, bool press_and_hold) {
-  begin(step, id, tip,
-        {.ends_by = EndsBy::battle,
-         .spot = Rectangle{on_stage.x - size / 2, on_stage.y - size / 2, size, size},
-         .arrow_angle = arrow_angle,
-         .press_and_hold = press_and_hold});
+  const double left = on_stage.x - size / 2;
+  const double top = on_stage.y - size / 2;
+  Step task;
+  task.ends_by = EndsBy::battle;
+  task.spot = Rectangle{left, top, size, size};
+  task.arrow_angle = arrow_angle;
+  task.press_and_hold = press_and_hold;
+  begin(step, id, tip, task);
 }
 
 void Tutorial::UpdateGameplayArrow(Point on_stage) {
@@ -447,7 +523,8 @@ void Tutorial::endStep() {
 }
 
 void Tutorial::setStepsDone(unsigned step) {
-  overlay_->IncreaseReward(static_cast<int>(step) - static_cast<int>(last_step_));
+  const int difference = static_cast<int>(step) - static_cast<int>(last_step_);  // negative to go back
+  overlay_->IncreaseReward(difference);
   last_step_ = step;
 }
 
@@ -460,19 +537,24 @@ void Tutorial::finishStep() {
 
 void Tutorial::CleanupStage() {
   if (!overlay_) return;
-  if (running_step_) {
-    if (const auto target = running_step_->target.lock()) overlay_->stopGlow(*target);
-  }
+  std::shared_ptr<DisplayObject> target;
+  if (running_step_) target = running_step_->target.lock();
+  if (target) overlay_->stopGlow(*target);
   running_step_.reset();
   overlay_->visible = false;
 }
 
-// Blocks presses, clicks and swipes in the lobby, because swipes would move the control away from the arrow.
+// Called for each pointer event before others receive it. Blocks presses, clicks and swipes in the lobby,
+// because swipes would move the control away from the arrow.
 void Tutorial::filterEvent(PointerEvent& event) {
-  if (!running_step_ || !overlay_->visible || !event.target) return;
-  if (event.kind == PointerEvent::press || event.kind == client_.gui.click) return filterPress(event);
+  const bool is_step_shown = running_step_ && overlay_->visible;
+  if (!is_step_shown || !event.target) return;
+
+  const bool is_press_or_click = event.kind == PointerEvent::press || event.kind == client_.gui.click;
+  if (is_press_or_click) return filterPress(event);
   const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
-  if (is_swipe && client_.gui.displayList.container().contains(*event.target)) event.stop();
+  const bool is_in_lobby = client_.gui.displayList.container().contains(*event.target);
+  if (is_swipe && is_in_lobby) event.stop();
 }
 
 // Decides whether a press, or the click that follows it, reaches what the player has touched:
@@ -482,35 +564,45 @@ void Tutorial::filterEvent(PointerEvent& event) {
 //   the tip, and everything else in the lobby: no, but a click may end a step that the player only reads
 void Tutorial::filterPress(PointerEvent& event) {
   const DisplayObject& touched = *event.target;
-  if (client_.frame.player_waits || overlay_->isControl(touched)) return;
+  const bool is_own_button = overlay_->isControl(touched);
+  if (is_own_button || client_.frame.player_waits) return;
 
   const bool is_click = event.kind == client_.gui.click;
   const bool is_on_target = isOnTarget(touched);
-  if (is_on_target && running_step_->ends_by == EndsBy::click) {
+  const bool is_right_control = is_on_target && running_step_->ends_by == EndsBy::click;
+  if (is_right_control) {
     if (is_click) finishStep();
     return;
   }
-  const bool is_in_lobby = client_.gui.displayList.container().contains(touched);
-  if (!is_in_lobby && !is_on_target && !overlay_->isTip(touched)) return;
 
+  const bool is_in_lobby = client_.gui.displayList.container().contains(touched);
+  const bool is_blocked = is_in_lobby || is_on_target || overlay_->isTip(touched);
+  if (!is_blocked) return;
   event.stop();
   if (is_click && running_step_->ends_by == EndsBy::reading) onClickWhileReading(event);
 }
 
 // Ends the step if the player has clicked the tip or the object that it explains.
 void Tutorial::onClickWhileReading(const PointerEvent& click) {
-  // Objects that can't be clicked themselves are recognized by the position of the click.
-  const bool is_in_spot = running_step_->spot && running_step_->spot->contains(click.position);
-  if (!is_in_spot && !isOnTarget(*click.target) && !overlay_->isTip(*click.target)) return;
-  static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
-  if (client_.application.clock->milliseconds() - running_step_->began_at < readingTime) return;
+  const bool is_on_tip = overlay_->isTip(*click.target);
+  if (!is_on_tip && !isOnExplainedObject(click)) return;
+  constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
+  const double time_passed = client_.application.clock->milliseconds() - running_step_->began_at;
+  if (time_passed < readingTime) return;
   client_.gui.sounds.Play("gui_click");
   finishStep();
 }
 
+bool Tutorial::isOnExplainedObject(const PointerEvent& click) const {
+  if (isOnTarget(*click.target)) return true;
+  // Objects that can't be clicked themselves are recognized by the position of the click.
+  const std::optional<Rectangle>& spot = running_step_->spot;
+  return spot && spot->contains(click.position);
+}
+
 // Whether this is the control or object of the running step, or a part of it
 bool Tutorial::isOnTarget(const DisplayObject& touched) const {
-  const auto target = running_step_->target.lock();
+  const std::shared_ptr<DisplayObject> target = running_step_->target.lock();
   if (!target) return false;
   if (target.get() == &touched) return true;
   // A unit's card contains buttons that change the number of copies in the deck. They don't count as clicks
@@ -522,9 +614,12 @@ bool Tutorial::isOnTarget(const DisplayObject& touched) const {
 
 // The display
 
+// Called in every frame. The arrow follows its control.
 void Tutorial::update() {
-  if (!running_step_ || !overlay_->visible) return;
-  if (const auto target = running_step_->target.lock()) running_step_->spot = target->globalBounds();
+  const bool is_step_shown = running_step_ && overlay_->visible;
+  if (!is_step_shown) return;
+  const std::shared_ptr<DisplayObject> target = running_step_->target.lock();
+  if (target) running_step_->spot = target->globalBounds();
   overlay_->show(*running_step_, client_.loop.clock.now());
 }
 
@@ -533,9 +628,12 @@ void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allo
 void Tutorial::moveOverlayAbove(const DisplayObject& view) {
   if (!overlay_) return;
   runtime::Stage& stage = client_.application.stage;
-  const int overlay_index = stage.childIndex(*overlay_), view_index = stage.childIndex(view);
+  const int overlay_index = stage.childIndex(*overlay_);
+  const int view_index = stage.childIndex(view);
+  int new_index = view_index + 1;
   // If the overlay is below the view, the view moves down by one when the overlay is taken out.
-  stage.setChildIndex(*overlay_, overlay_index < view_index ? view_index : view_index + 1);
+  if (overlay_index < view_index) new_index = view_index;
+  stage.setChildIndex(*overlay_, new_index);
 }
 
 void Tutorial::PauseForExitConfirmation(bool paused) {

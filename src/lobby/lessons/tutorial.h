@@ -90,8 +90,10 @@ class Tutorial : public TutorialStages {
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void finishStep();
   void onClickWhileReading(const runtime::PointerEvent& click);
+  bool isOnExplainedObject(const runtime::PointerEvent& click) const;
   void createOverlay();
   void onSkipClick();
+  void skipAllLessons();
   void receiveReward(const std::string& id, const runtime::Record& answer, Callback on_close);
   void showReward(std::uint32_t coins, Callback on_close);
   void filterEvent(runtime::PointerEvent& event);
