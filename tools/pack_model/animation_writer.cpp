@@ -15,7 +15,12 @@ namespace {
 
 using namespace models;
 
-void putText(std::string& bytes, const std::string& text) { bytes += static_cast<char>(text.size()) + text; }
+// Appends a text after its length.
+void putText(std::string& bytes, const std::string& text) {
+  bytes += static_cast<char>(text.size());
+  bytes += text;
+}
+
 std::string floats(std::initializer_list<double> values) {
   std::string bytes;
   for (const double value : values) put(bytes, static_cast<float>(value));
@@ -25,6 +30,26 @@ std::string floats(std::initializer_list<double> values) {
 // Returns the seconds from one key to the next.
 double intervalOf(double duration, int keys) { return keys > 1 ? duration / (keys - 1) : 0; }
 
+struct Knot {
+  double time;
+  Vector3 value;
+};
+
+// Returns the value at a time between the second knot and the third, on a cubic Hermite spline.
+Vector3 pointOnCurve(const Knot (&knots)[4], double time) {
+  const auto& [previous, begin, end, following] = knots;
+  const double span = end.time - begin.time;
+  // At each knot, the curve runs parallel to the line between the knots before and after it.
+  const Vector3 tangentAtBegin = (end.value - previous.value) * (span / (end.time - previous.time));
+  const Vector3 tangentAtEnd = (following.value - begin.value) * (span / (following.time - begin.time));
+
+  const double t = (time - begin.time) / span;  // 0 at the beginning, 1 at the end
+  const double t2 = t * t;
+  const double t3 = t2 * t;
+  return begin.value * (2 * t3 - 3 * t2 + 1) + tangentAtBegin * (t3 - 2 * t2 + t) +
+         end.value * (3 * t2 - 2 * t3) + tangentAtEnd * (t3 - t2);
+}
+
 // The poses of a node at some moments of a loop
 struct Motion {
   struct Moment {
@@ -33,24 +58,30 @@ struct Motion {
   };
   std::vector<Moment> moments;
 
-  // Interpolates between the moments before and after this time, along a cubic Hermite spline.
+  // Interpolates between the moments before and after this time.
   Moment interpolated(double time) const {
     const auto count = static_cast<int>(moments.size());
     if (count == 1) return moments.front();
     int next = 0;
     while (next < count && moments[next].at <= time) ++next;
+
     // Some of these may be in the loop's previous or next repetition.
-    const Moment previous = momentInLoop(next - 2), begin = momentInLoop(next - 1), end = momentInLoop(next),
-                 following = momentInLoop(next + 1);
-    const double span = end.at - begin.at, t = (time - begin.at) / span;
-    const auto curve = [&](Vector3 Moment::*part) {
-      const Vector3 tangentAtBegin = (end.*part - previous.*part) * (span / (end.at - previous.at)),
-                    tangentAtEnd = (following.*part - begin.*part) * (span / (following.at - begin.at));
-      const double t2 = t * t, t3 = t2 * t;
-      return begin.*part * (2 * t3 - 3 * t2 + 1) + tangentAtBegin * (t3 - 2 * t2 + t) +
-             end.*part * (3 * t2 - 2 * t3) + tangentAtEnd * (t3 - t2);
+    const Moment previous = momentInLoop(next - 2);
+    const Moment begin = momentInLoop(next - 1);
+    const Moment end = momentInLoop(next);
+    const Moment following = momentInLoop(next + 1);
+    // `part` is a pointer such as &Moment::pos.
+    const auto interpolate = [&](Vector3 Moment::*part) {
+      const Knot knots[]{{previous.at, previous.*part},
+                         {begin.at, begin.*part},
+                         {end.at, end.*part},
+                         {following.at, following.*part}};
+      return pointOnCurve(knots, time);
     };
-    return {time, curve(&Moment::pos), curve(&Moment::angles), curve(&Moment::scale)};
+    return {.at = time,
+            .pos = interpolate(&Moment::pos),
+            .angles = interpolate(&Moment::angles),
+            .scale = interpolate(&Moment::scale)};
   }
 
  private:
@@ -59,7 +90,8 @@ struct Motion {
   Moment momentInLoop(int number) const {
     const auto count = static_cast<int>(moments.size());
     Moment result = moments[(number + count) % count];
-    result.at += std::floor(double(number) / count);
+    const double repetition = std::floor(double(number) / count);  // -1 for the previous one, 1 for the next
+    result.at += repetition;
     return result;
   }
 };
@@ -67,22 +99,29 @@ struct Motion {
 // By node name, in the order of the source
 using Motions = std::vector<std::pair<std::string, Motion>>;
 
-// Adds an empty motion if the node has none.
-Motion& motionOf(Motions& motions, const std::string& name) {
-  const auto known = std::ranges::find(motions, name, &Motions::value_type::first);
-  return known != motions.end() ? known->second : motions.emplace_back(name, Motion()).second;
+// Returns the node's motion. Adds an empty one if it has none.
+Motion& motionOf(Motions& motions, const std::string& nodeName) {
+  for (auto& [name, motion] : motions) {
+    if (name == nodeName) return motion;
+  }
+  return motions.emplace_back(nodeName, Motion()).second;
 }
 
+// Adds each pose to the motions of the nodes that it names.
 void readPoses(const pugi::xml_node& animation, Motions& motions) {
   for (const pugi::xml_node pose : animation.children("POSE")) {
+    const double at = pose.attribute("AT").as_double();
     for (const pugi::xml_node node : pose.children("NODE")) {
-      std::vector<Motion::Moment>& moments = motionOf(motions, node.attribute("NAME").value()).moments;
-      const double at = pose.attribute("AT").as_double();
+      const std::string name = node.attribute("NAME").value();
+      std::vector<Motion::Moment>& moments = motionOf(motions, name).moments;
       const bool isLater = moments.empty() || at > moments.back().at;
-      if (at < 0 || at >= 1 || !isLater)
+      if (at < 0 || at >= 1 || !isLater) {
         throw std::runtime_error("the poses' times must increase from 0 to less than 1");
-      moments.push_back(
-          {at, vectorOf(node, "POS"), vectorOf(node, "ANGLES"), vectorOf(node, "SCALE", {1, 1, 1})});
+      }
+      moments.push_back({.at = at,
+                         .pos = vectorOf(node, "POS"),
+                         .angles = vectorOf(node, "ANGLES"),
+                         .scale = vectorOf(node, "SCALE", /*otherwise=*/{1, 1, 1})});
     }
   }
 }
@@ -90,9 +129,10 @@ void readPoses(const pugi::xml_node& animation, Motions& motions) {
 // Adds the mirror images of other nodes' motions.
 void readLikenesses(const pugi::xml_node& animation, Motions& motions) {
   for (const pugi::xml_node like : animation.children("LIKE")) {
-    Motion mirrored = motionOf(motions, like.attribute("OTHER").value());
+    const double shift = like.attribute("SHIFT").as_double();  // as a part of the loop, such as 0.5
+    Motion mirrored = motionOf(motions, like.attribute("OTHER").value());  // a copy
     for (auto& [at, pos, angles, scale] : mirrored.moments) {
-      at = std::fmod(at + like.attribute("SHIFT").as_double(), 1);
+      at = std::fmod(at + shift, 1);  // without full repetitions
       pos.x = -pos.x;
       angles = {angles.x, -angles.y, -angles.z};
     }
@@ -106,43 +146,53 @@ std::string packChannel(animation_format::Channel tag, const std::vector<std::st
   std::vector<std::string> differentKeys;
   std::string indices, values;
   for (const std::string& key : keys) {
-    auto known = std::ranges::find(differentKeys, key);
-    if (known == differentKeys.end()) {
-      known = differentKeys.insert(differentKeys.end(), key);
+    const auto known = std::ranges::find(differentKeys, key);
+    const auto index = static_cast<std::uint16_t>(known - differentKeys.begin());
+    put(indices, index);
+    const bool isNew = known == differentKeys.end();
+    if (isNew) {
+      differentKeys.push_back(key);
       values += key;
     }
-    put(indices, static_cast<std::uint16_t>(known - differentKeys.begin()));
   }
+
   const bool isConstant = differentKeys.size() <= 1;
-  std::string channel{static_cast<char>(tag), static_cast<char>(!isConstant)};
+  std::string channel;
+  channel += static_cast<char>(tag);
+  channel += static_cast<char>(!isConstant);  // whether the channel has keys
   if (isConstant) return channel + values;
   channel += indices;
   put(channel, static_cast<std::uint32_t>(values.size()));
   return channel + values;
 }
 
+// Packs the scale as a 3x3 matrix. The last number would be -1 for an additional reflection, but negative
+// scales already reflect by the matrix.
+std::string packScale(Vector3 scale) { return floats({scale.x, 0, 0, 0, scale.y, 0, 0, 0, scale.z, 1}); }
+
 // Packs a node's motion, relative to its place in the model: an INITTM element, or empty if it is additive.
 std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& placeInModel) {
   const Vector3 initialPosition = vectorOf(placeInModel, "POS");
   const Quaternion3D initialRotation = rotationOf(placeInModel);
-  // A 3x3 matrix, and -1 for an additional reflection or 1. Negative scales already reflect by the matrix.
-  const auto packScale = [](Vector3 v) { return floats({v.x, 0, 0, 0, v.y, 0, 0, 0, v.z, 1}); };
-  std::vector<std::string> positions, rotations, scales;
+  std::vector<std::string> positions, rotations, scales;  // the bytes of each key
   for (int key = 0; key < keys; ++key) {
-    const auto [at, pos, angles, scale] = motion.interpolated(double(key) / keys);
-    const Quaternion3D turn = rotationFrom(angles);
-    const auto [x, y, z, w] = Quaternion3D::Multiply(initialRotation, turn);
-    positions.push_back(
-        floats({initialPosition.x + pos.x, initialPosition.y + pos.y, initialPosition.z + pos.z}));
+    const double time = double(key) / keys;  // 0 to 1
+    const Motion::Moment pose = motion.interpolated(time);
+    const Vector3 position = initialPosition + pose.pos;
+    positions.push_back(floats({position.x, position.y, position.z}));
+    const Quaternion3D turn = rotationFrom(pose.angles);
+    const auto [x, y, z, w] = Quaternion3D::Multiply(initialRotation, turn);  // applies `turn` first
     rotations.push_back(floats({x, y, z, w}));
-    scales.push_back(packScale(scale));
+    scales.push_back(packScale(pose.scale));
   }
-  std::string track = packChannel(animation_format::POS_CHANNEL_TAG, positions) +
-                      packChannel(animation_format::ROT_CHANNEL_TAG, rotations);
+
+  std::string track = packChannel(animation_format::POS_CHANNEL_TAG, positions);
+  track += packChannel(animation_format::ROT_CHANNEL_TAG, rotations);
   const std::string unscaled = packScale({1, 1, 1});
   const bool isScaled = std::ranges::any_of(scales, [&](const auto& scale) { return scale != unscaled; });
   if (isScaled) track += packChannel(animation_format::SCALE_CHANNEL_TAG, scales);
-  return track + static_cast<char>(animation_format::CHANNELS_END);
+  track += static_cast<char>(animation_format::CHANNELS_END);
+  return track;
 }
 
 // Waves in a cloth, which grow with the distance from where it is held
@@ -169,6 +219,7 @@ struct Waves {
     const double waveHeight = heightAt(distance, time);
     constexpr double step = 1e-4;
     const double slope = (heightAt(distance + step, time) - waveHeight) / step;
+
     Vertex result = vertex;
     result.pos = vertex.pos + pushDirection * waveHeight;
     // The normal leans back where the wave rises.
@@ -181,6 +232,7 @@ struct Waves {
   double wavelength, height;
 };
 
+// Joins the triangles of all chunks of the mesh.
 Triangles allTrianglesOf(const pugi::xml_node& mesh, const Skeleton& skeleton) {
   Triangles all;
   for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
@@ -192,66 +244,81 @@ Triangles allTrianglesOf(const pugi::xml_node& mesh, const Skeleton& skeleton) {
   return all;
 }
 
+std::string packPositionAndNormal(const Vertex& vertex) {
+  return floats({vertex.pos.x, vertex.pos.y, vertex.pos.z}) + packNormal(vertex.normal);
+}
+
 // Packs a vertex animation. Each vertex contains its place in a frame and in the next one.
 std::string packWaves(const pugi::xml_node& node, const ModelSource& model) {
   const std::string name = node.attribute("NODE").value();
   const pugi::xml_node mesh = model.find(name);
   if (!mesh) throw std::runtime_error("there is no mesh " + name);
   const Triangles cloth = allTrianglesOf(mesh, model.skeleton);
+  const std::size_t verticesPerFrame = cloth.vertices.size();
   const int frames = node.attribute("FRAMES").as_int(1);
   constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
-  if (frames * cloth.vertices.size() > mostVertices)
+  if (frames * verticesPerFrame > mostVertices) {
     throw std::runtime_error("a vertex animation has too many vertices");
+  }
 
   const Waves waves(node);
   std::string vertices, indices;
   for (int frame = 0; frame < frames; ++frame) {
+    const double time = double(frame) / frames;  // 0 to 1
+    const double timeOfNextFrame = double(frame + 1) / frames;
     for (const Vertex& vertex : cloth.vertices) {
-      const Vertex now = waves.moved(vertex, double(frame) / frames),
-                   next = waves.moved(vertex, double(frame + 1) / frames);
-      vertices += floats({now.pos.x, now.pos.y, now.pos.z}) + packNormal(now.normal) +
-                  floats({next.pos.x, next.pos.y, next.pos.z}) + packNormal(next.normal) +
-                  floats({vertex.uv[0], vertex.uv[1]});
+      vertices += packPositionAndNormal(waves.moved(vertex, time));
+      vertices += packPositionAndNormal(waves.moved(vertex, timeOfNextFrame));
+      vertices += floats({vertex.uv[0], vertex.uv[1]});
     }
-    const std::size_t firstVertex = frame * cloth.vertices.size();
-    for (const std::uint32_t index : cloth.indices)
+    const std::size_t firstVertex = frame * verticesPerFrame;
+    for (const std::uint32_t index : cloth.indices) {
       put(indices, static_cast<std::uint16_t>(firstVertex + index));
+    }
   }
 
+  const double duration = node.attribute("DURATION").as_double(1);
   std::string record;
   put(record, animation_format::recordMark);
   put(record, frames);
-  record += floats({intervalOf(node.attribute("DURATION").as_double(1), frames)});
+  record += floats({intervalOf(duration, frames)});
   putText(record, name);
   put(record, nameHash(name));
-  put(record, static_cast<std::uint32_t>(cloth.vertices.size()));
+  put(record, static_cast<std::uint32_t>(verticesPerFrame));
   put(record, static_cast<std::uint32_t>(cloth.indices.size()));
   return record + vertices + indices;
 }
 
 }  // namespace
 
+// Reads all motions of an animation. The file gets a track for each of them.
+static Motions readMotions(const pugi::xml_node& animation) {
+  Motions motions;
+  readPoses(animation, motions);
+  readLikenesses(animation, motions);
+  for (const pugi::xml_node node : animation.children("WAVES")) {
+    // A node with a vertex animation needs a track, even if it doesn't move otherwise.
+    const std::string name = node.attribute("NODE").value();
+    std::vector<Motion::Moment>& moments = motionOf(motions, name).moments;
+    if (moments.empty()) moments.push_back({.at = 0, .pos = {}, .angles = {}, .scale = {1, 1, 1}});
+  }
+  return motions;
+}
+
 std::string packAnimation(const pugi::xml_document& source, const pugi::xml_document& model) {
   const pugi::xml_node root = source.document_element();
   const ModelSource preparedModel(model);
-  Motions motions;
-  readPoses(root, motions);
-  readLikenesses(root, motions);
+  const Motions motions = readMotions(root);
   const auto waves = root.children("WAVES");
-  for (const pugi::xml_node node : waves) {
-    // A node with a vertex animation needs a track, even if it doesn't move otherwise.
-    std::vector<Motion::Moment>& moments = motionOf(motions, node.attribute("NODE").value()).moments;
-    if (moments.empty()) moments.push_back({.at = 0, .pos = {}, .angles = {}, .scale = {1, 1, 1}});
-  }
+  const auto numWaves = static_cast<std::uint32_t>(std::distance(waves.begin(), waves.end()));
   const int keys = root.attribute("KEYS").as_int(1);
   const double duration = keys > 1 ? root.attribute("DURATION").as_double(1) : 0;
   const bool isAdditive = root.attribute("ADDITIVE").as_bool();
-  const auto numWaves = static_cast<std::uint32_t>(std::distance(waves.begin(), waves.end()));
 
   constexpr std::uint32_t reserved = 0;
   // The file consists of a table of hashes, the headers of all tracks, and the tracks.
   std::string file, headers, tracks;
-  put(file, numWaves ? animation_format::markWithVertices : animation_format::mark);
+  put(file, numWaves > 0 ? animation_format::markWithVertices : animation_format::mark);
   put(file, reserved);
   put(file, static_cast<std::uint32_t>(motions.size()));
   put(file, static_cast<std::uint32_t>(keys));

@@ -16,6 +16,17 @@ pugi::xml_document read(const std::filesystem::path& file) {
   return document;
 }
 
+std::string pack(const std::filesystem::path& file) {
+  const pugi::xml_document source = read(file);
+  const pugi::xml_node root = source.document_element();
+  const bool isAnimation = root.name() == std::string_view("ANIMATION");
+  if (!isAnimation) return packing::packModel(source);
+
+  const std::string modelName = root.attribute("MODEL").value();  // such as "knight.xml", in the same folder
+  const pugi::xml_document model = read(file.parent_path() / modelName);
+  return packing::packAnimation(source, model);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -24,15 +35,8 @@ int main(int count, char** arguments) {
     return 2;
   }
   try {
-    const std::filesystem::path file = arguments[1];
-    const pugi::xml_document source = read(file);
-    const pugi::xml_node root = source.document_element();
-    if (root.name() == std::string("ANIMATION")) {
-      const pugi::xml_document model = read(file.parent_path() / root.attribute("MODEL").value());
-      runtime::writeFile(arguments[2], packing::packAnimation(source, model));
-    } else {
-      runtime::writeFile(arguments[2], packing::packModel(source));
-    }
+    const std::string packed = pack(arguments[1]);
+    runtime::writeFile(arguments[2], packed);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s: %s\n", arguments[1], error.what());
     return 1;

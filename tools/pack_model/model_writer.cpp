@@ -117,6 +117,7 @@ constexpr CodeName samplerCodes[] = {{"DIFFUSE", SAMPLERTYPE_DIFFUSE},
                                      {"OPACITY", SAMPLERTYPE_OPACITY},
                                      {"REFLECTION", SAMPLERTYPE_REFLECTION}};
 
+// Returns numbers as they are written in attributes, such as "0 1 0.5 ".
 std::string textOf(std::span<const double> values) {
   std::ostringstream text;
   text.precision(9);
@@ -132,10 +133,12 @@ constexpr int noEarlierMesh = -1;  // the CACHE of a mesh or chunk that doesn't 
 template <class Value>
 void setIfMissing(pugi::xml_node node, const char* name, const Value& value) {
   if (node.attribute(name)) return;
-  if constexpr (std::is_same_v<Value, std::string>)
-    node.append_attribute(name).set_value(value.c_str());
-  else
-    node.append_attribute(name).set_value(value);
+  pugi::xml_attribute added = node.append_attribute(name);
+  if constexpr (std::is_same_v<Value, std::string>) {
+    added.set_value(value.c_str());
+  } else {
+    added.set_value(value);
+  }
 }
 
 pugi::xml_node childOrNewOne(pugi::xml_node node, const char* name) {
@@ -169,6 +172,13 @@ class Geometry {
       meshes_.push_back(mesh);
       return;
     }
+    addTriangles(mesh, kind);
+    if (kind == Kind::rigid) meshes_.push_back(mesh);  // a CACHE can't name the skin
+  }
+
+ private:
+  // Adds the vertices of all chunks of the mesh, and then their indices.
+  void addTriangles(pugi::xml_node mesh, Kind kind) {
     setIfMissing(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
     const std::string format = mesh.attribute("VERTEXFORMAT").value();
     // All rigid meshes share one vertex buffer. The skin has its own.
@@ -179,7 +189,8 @@ class Geometry {
     std::size_t numVertices = 0;
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
       Triangles triangles = buildShapes(chunk, skeleton_);
-      const std::vector<int> bones = kind == Kind::skin ? addBoneGroup(chunk, triangles) : std::vector<int>();
+      std::vector<int> bones;
+      if (kind == Kind::skin) bones = addBoneGroup(chunk, triangles);
       const auto firstOfChunk = static_cast<std::uint32_t>(firstVertex + numVertices);
       setIfMissing(chunk, "FIRSTVERTEX", firstOfChunk);
       setIfMissing(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
@@ -191,15 +202,14 @@ class Geometry {
     }
     constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
     if (firstVertex + numVertices > mostVertices) throw std::runtime_error("there are too many vertices");
-    if (kind == Kind::rigid) {
-      rigidVertices_ += numVertices;
-      meshes_.push_back(mesh);  // a CACHE can't name the skin
-    }
+    if (kind == Kind::rigid) rigidVertices_ += numVertices;
 
     setIfMissing(mesh, "OFFSET", static_cast<unsigned>(bytes.size()));
     setIfMissing(mesh, "NUMVERTICES", static_cast<unsigned>(numVertices));
-    if (const auto* declaration = gpu::KnownVertexDeclarations::find(format))
+    const gpu::VertexDeclaration* declaration = gpu::KnownVertexDeclarations::find(format);
+    if (declaration) {
       setIfMissing(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
+    }
     bytes += vertices;
     for (const auto& [chunk, indices] : indicesByChunk) {
       setIfMissing(chunk, "OFFSET", static_cast<unsigned>(bytes.size()));
@@ -207,18 +217,20 @@ class Geometry {
     }
   }
 
- private:
   // Lets the mesh show the triangles of an earlier one, whose number is the CACHE of each chunk. A mesh
   // without chunks gets copies of all chunks of the earlier one.
   void reuseChunks(pugi::xml_node mesh, int earlierMesh) {
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", earlierMesh);
     const bool hasChunks = mesh.child("FACECHUNK");
+    if (hasChunks) return;
     const bool exists = earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < meshes_.size();
-    if (hasChunks || !exists) return;  // a wrong number is kept, so that tests can make invalid files
+    if (!exists) return;  // a wrong number is kept, so that tests can make invalid files
+
     for (const pugi::xml_node chunk : meshes_[earlierMesh].children("FACECHUNK")) {
       pugi::xml_node copy = mesh.append_child("FACECHUNK");
-      for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"})
+      for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"}) {
         copy.append_attribute(name).set_value(chunk.attribute(name).value());
+      }
       copy.append_attribute("CACHE").set_value(earlierMesh);
     }
   }
@@ -227,9 +239,11 @@ class Geometry {
   static std::vector<int> addBoneGroup(pugi::xml_node chunk, const Triangles& triangles) {
     std::set<int> group;
     for (const Vertex& vertex : triangles.vertices) group.insert(vertex.bones.begin(), vertex.bones.end());
-    if (group.size() > MAX_BONES_PER_CHUNK)
-      throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) + " bones, at most " +
-                               std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
+    if (group.size() > MAX_BONES_PER_CHUNK) {
+      const std::string count = std::to_string(group.size());
+      const std::string limit = std::to_string(MAX_BONES_PER_CHUNK);
+      throw std::runtime_error("a FACECHUNK stands on " + count + " bones, at most " + limit + ": split it");
+    }
     if (!group.empty()) setIfMissing(chunk, "BONEGROUP", textOf(group));
     return {group.begin(), group.end()};
   }
@@ -250,8 +264,9 @@ class Geometry {
 pugi::xml_node meshWithShapes(const pugi::xml_node& mesh, const pugi::xml_node& model) {
   const int earlierMesh = mesh.attribute("CACHE").as_int(noEarlierMesh);
   if (earlierMesh < 0) return mesh;
-  const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");
-  return static_cast<std::size_t>(earlierMesh) < meshes.size() ? meshes[earlierMesh].node() : mesh;
+  const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");  // all meshes in the model
+  const bool exists = static_cast<std::size_t>(earlierMesh) < meshes.size();
+  return exists ? meshes[earlierMesh].node() : mesh;
 }
 
 AABB3D boxAround(const std::vector<Vector3>& points) {
@@ -264,10 +279,13 @@ AABB3D boxAround(const std::vector<Vector3>& points) {
   return box;
 }
 
+// Adds a bounding sphere and two bounding boxes to the mesh, unless the source contains them.
 void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_node& model) {
   std::vector<Vector3> points;
-  for (const pugi::xml_node chunk : meshWithShapes(mesh, model).children("FACECHUNK"))
-    for (const Vertex& vertex : buildShapes(chunk, skeleton).vertices) points.push_back(vertex.pos);
+  for (const pugi::xml_node chunk : meshWithShapes(mesh, model).children("FACECHUNK")) {
+    const Triangles triangles = buildShapes(chunk, skeleton);
+    for (const Vertex& vertex : triangles.vertices) points.push_back(vertex.pos);
+  }
   const AABB3D box = boxAround(points);
   const Vector3 center = (box.mins + box.maxs) * 0.5;
   double radius = 0;
@@ -276,10 +294,12 @@ void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_no
   const pugi::xml_node sphere = childOrNewOne(mesh, "BOUNDINGSPHERE");
   setIfMissing(sphere, "CENTER", textOf(center));
   setIfMissing(sphere, "RADIUS", radius);
+
   const pugi::xml_node alignedBox = childOrNewOne(mesh, "AABB");
   setIfMissing(alignedBox, "AABBMINS", textOf(box.mins));
   setIfMissing(alignedBox, "AABBMAXS", textOf(box.maxs));
-  const pugi::xml_node orientedBox = childOrNewOne(mesh, "OBB");
+
+  const pugi::xml_node orientedBox = childOrNewOne(mesh, "OBB");  // here, it is the same box
   setIfMissing(orientedBox, "CENTER", textOf(center));
   setIfMissing(orientedBox, "AXISX", "1 0 0");
   setIfMissing(orientedBox, "AXISY", "0 1 0");
@@ -287,10 +307,19 @@ void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_no
   setIfMissing(orientedBox, "EXTENTS", textOf((box.maxs - box.mins) * 0.5));
 }
 
-// Keeps other values, such as codes that are given as numbers.
+// Replaces a name such as "DIFFUSE". Keeps other values, such as codes that are given as numbers.
 void replaceNameByCode(pugi::xml_attribute attribute, std::span<const CodeName> codes) {
   const auto found = std::ranges::find(codes, attribute.value(), &CodeName::name);
   if (found != codes.end()) attribute.set_value(found->code);
+}
+
+// Adds the matrix that transforms from the model's space into the bone's, in the default pose.
+void addOffsetMatrix(pugi::xml_node bone, const Skeleton& skeleton) {
+  const std::string name = bone.attribute("NAME").value();
+  Matrix4 fromModelToBone = skeleton.at(name).tm;
+  fromModelToBone.invert();
+  const auto threeColumns = std::span(fromModelToBone.column_major).first(12);  // the last is 0 0 0 1
+  setIfMissing(childOrNewOne(bone, "OFFSETTM"), "MATRIX", textOf(threeColumns));
 }
 
 // Adds the attributes and elements that the XML leaves out but the packed file needs, such as hashes and
@@ -301,16 +330,14 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
     setIfMissing(node, "HASH", nameHash(node.attribute("NAME").value()));
     childOrNewOne(node, "INITTM");  // if it is empty, the node isn't moved, turned or scaled
   }
-  if (name == "BONE") {
-    Matrix4 fromModelToBone = skeleton.at(node.attribute("NAME").value()).tm;
-    fromModelToBone.invert();
-    const auto threeColumns = std::span(fromModelToBone.column_major).first(12);  // the last is 0 0 0 1
-    setIfMissing(childOrNewOne(node, "OFFSETTM"), "MATRIX", textOf(threeColumns));
+  if (name == "BONE") addOffsetMatrix(node, skeleton);
+  if (name == "BONES" || name == "MATERIALLIST") {
+    const auto numChildren = std::distance(node.begin(), node.end());
+    setIfMissing(node, "COUNT", static_cast<int>(numChildren));
   }
-  if (name == "BONES" || name == "MATERIALLIST")
-    setIfMissing(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
-  if (name == "MATERIAL" || name == "SUBMATERIAL")
+  if (name == "MATERIAL" || name == "SUBMATERIAL") {
     setIfMissing(node, "TYPE", "Standart");  // as the format spells it
+  }
   if (name == "MATERIALPROPERTY") replaceNameByCode(node.attribute("HASH"), propertyCodes);
   if (name == "SAMPLER") {
     replaceNameByCode(node.attribute("TYPE"), samplerCodes);
@@ -318,11 +345,12 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
     childOrNewOne(node, "UVTRANSFORM");
   }
   if (name == "SPLINE") {
-    const std::size_t coordinates = numbers(node.attribute("KNOTS").value()).size();
-    setIfMissing(node, "KNOTCOUNT", static_cast<int>(coordinates / 3));
+    const std::size_t numCoordinates = numbers(node.attribute("KNOTS").value()).size();
+    setIfMissing(node, "KNOTCOUNT", static_cast<int>(numCoordinates / 3));
   }
-  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH")
+  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") {
     setIfMissing(node, "CACHE", noEarlierMesh);
+  }
   for (const pugi::xml_node child : node.children()) {
     const bool isShape = !elementOfFormat(child.name());  // such as <box>: the file only has its vertices
     if (!isShape) addMissingAttributes(child, skeleton);
@@ -331,9 +359,11 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
 
 // The file
 
+// Writes a text after its length, which is a single byte.
 void writeText(std::string& file, const std::string& text, const char* attribute) {
   if (text.size() > 255) throw std::runtime_error(std::string(attribute) + " is longer than 255 bytes");
-  file += static_cast<char>(text.size()) + text;
+  file += static_cast<char>(text.size());
+  file += text;
 }
 
 void writeTransform(std::string& file, const XForm3D& xform) {
@@ -352,10 +382,12 @@ void writeMatrix(std::string& file, const std::vector<double>& columns) {
 
 // Writes where the knots of a spline are: right after this number, unless the source says otherwise.
 void writeKnotsOffset(std::string& file, const pugi::xml_attribute& given) {
-  const std::size_t endOfNumber = file.size() + sizeof(std::uint32_t);
-  put(file, given ? static_cast<std::uint32_t>(given.as_llong()) : static_cast<std::uint32_t>(endOfNumber));
+  auto offset = static_cast<std::uint32_t>(file.size() + sizeof(std::uint32_t));
+  if (given) offset = static_cast<std::uint32_t>(given.as_llong());
+  put(file, offset);
 }
 
+// Writes an attribute's code and value.
 void writeField(std::string& file, const pugi::xml_node& node, const Field& field) {
   const pugi::xml_attribute attribute = node.attribute(field.name);
   file += static_cast<char>(field.code);
@@ -388,18 +420,23 @@ void writeElement(std::string& file, const pugi::xml_node& node) {
     const bool isNumber = field.code == ATTRIB_VEC3VALUE && node.attribute("FLOATVALUE");
     writeField(file, node, isNumber ? FLOATVALUE : field);
   }
-  if (element->tag == TAG_SPLINE)  // its knots follow the fields, where KNOTCOUNT is their number
-    for (const double value : numbers(node.attribute("KNOTS").value())) put(file, static_cast<float>(value));
+  if (element->tag == TAG_SPLINE) {  // its knots follow the fields, where KNOTCOUNT is their number
+    const std::vector<double> knots = numbers(node.attribute("KNOTS").value());
+    for (const double coordinate : knots) put(file, static_cast<float>(coordinate));
+  }
   for (const pugi::xml_node child : node.children()) writeElement(file, child);
   file += static_cast<char>(TAG_TERMINAL);
 }
 
 }  // namespace
 
-// FNV-1a
+// Returns the name's FNV-1a hash.
 std::uint32_t nameHash(std::string_view name) {
   std::uint32_t hash = 2166136261u;
-  for (const char character : name) hash = (hash ^ static_cast<unsigned char>(character)) * 16777619u;
+  for (const char character : name) {
+    hash ^= static_cast<unsigned char>(character);
+    hash *= 16777619u;
+  }
   return hash;
 }
 
@@ -409,7 +446,47 @@ std::string packNormal(Vector3 normal) {
     const double share = std::clamp(value, -1., 1.) * 0.5 + 0.5;  // 0 to 1
     bytes += static_cast<char>(std::lround(share * 255));
   }
-  return bytes + '\0';
+  return bytes + '\0';  // the fourth byte isn't used
+}
+
+// Packs the two bones that a vertex follows, as indices in the chunk's bone group.
+static std::string packBones(const Vertex& vertex, const std::vector<int>& boneGroup) {
+  std::string bytes;
+  for (const int bone : vertex.bones) {
+    const auto index = std::ranges::find(boneGroup, bone) - boneGroup.begin();
+    bytes += static_cast<char>(index);
+  }
+  return bytes + std::string(2, '\0');  // there is room for four bones
+}
+
+// Appends one attribute of a vertex, such as its position.
+static void putAttribute(std::string& bytes, const Vertex& vertex, gpu::VertexAttributeSemantic attribute,
+                         const std::string& format, const std::vector<int>& boneGroup) {
+  using enum gpu::VertexAttributeSemantic;
+  switch (attribute) {
+    case POSITION:
+    case POSITION2:
+      return put(bytes, vertex.pos);
+    case NORMAL:
+      return put(bytes, vertex.normal);
+    case NORMALQ:
+    case NORMALQ2:
+      bytes += packNormal(vertex.normal);
+      return;
+    case TEXCOORD0:
+    case TEXCOORD1:
+      for (const double value : vertex.uv) put(bytes, static_cast<float>(value));
+      return;
+    case BLENDWEIGHT:
+      return put(bytes, static_cast<float>(vertex.weight));
+    case BLENDINDICES0:
+      bytes += packBones(vertex, boneGroup);
+      return;
+    case DIFFUSE:
+      return put(bytes, ~std::uint32_t{});  // white
+    default:
+      throw std::runtime_error("vertices of the format " + format + " can't be made of shapes");
+  }
 }
 
 std::string packVertices(const Triangles& triangles, const std::string& format,
@@ -417,39 +494,9 @@ std::string packVertices(const Triangles& triangles, const std::string& format,
   const gpu::VertexDeclaration* declaration = gpu::KnownVertexDeclarations::find(format);
   if (!declaration) throw std::runtime_error("unknown vertex format: " + format);
   std::string bytes;
-  for (const auto& [pos, normal, uv, bones, weight] : triangles.vertices) {
-    for (const auto& element : declaration->elements()) {
-      using enum gpu::VertexAttributeSemantic;
-      switch (element.semantic) {
-        case POSITION:
-        case POSITION2:
-          put(bytes, pos);
-          break;
-        case NORMAL:
-          put(bytes, normal);
-          break;
-        case NORMALQ:
-        case NORMALQ2:
-          bytes += packNormal(normal);
-          break;
-        case TEXCOORD0:
-        case TEXCOORD1:
-          for (const double value : uv) put(bytes, static_cast<float>(value));
-          break;
-        case BLENDWEIGHT:
-          put(bytes, static_cast<float>(weight));
-          break;
-        case BLENDINDICES0:
-          for (const int bone : bones)
-            bytes += static_cast<char>(std::ranges::find(boneGroup, bone) - boneGroup.begin());
-          bytes += std::string(2, '\0');  // there is room for four bones
-          break;
-        case DIFFUSE:
-          put(bytes, ~std::uint32_t{});  // white
-          break;
-        default:
-          throw std::runtime_error("vertices of the format " + format + " can't be made of shapes");
-      }
+  for (const Vertex& vertex : triangles.vertices) {
+    for (const gpu::VertexDeclaration::Element& element : declaration->elements()) {
+      putAttribute(bytes, vertex, element.semantic, format, boneGroup);
     }
   }
   return bytes;
@@ -457,31 +504,35 @@ std::string packVertices(const Triangles& triangles, const std::string& format,
 
 ModelSource::ModelSource(const pugi::xml_document& source) {
   document.reset(source);
-  for (const pugi::xpath_node& found : document.select_nodes("//BONE")) {
+  for (const pugi::xpath_node& found : document.select_nodes("//BONE")) {  // parents come first
     const pugi::xml_node bone = found.node();
-    Matrix4 tm = readTransform(bone.child("INITTM")).evalMatrix();
-    if (const std::string parent = bone.attribute("PARENT").value(); skeleton.contains(parent))
-      tm.multiply(skeleton[parent].tm);
+    const std::string name = bone.attribute("NAME").value();
+    const std::string parent = bone.attribute("PARENT").value();
+    Matrix4 tm = readTransform(bone.child("INITTM")).evalMatrix();  // relative to the parent
+    if (skeleton.contains(parent)) tm.multiply(skeleton[parent].tm);
     const int index = static_cast<int>(skeleton.size());
-    skeleton[bone.attribute("NAME").value()] = {index, tm};
+    skeleton[name] = {index, tm};
   }
 }
 
+// Returns an empty node if there is none of this name.
 pugi::xml_node ModelSource::find(const std::string& node) const {
-  return document.find_node(
-      [&](const pugi::xml_node& other) { return node == other.attribute("NAME").value(); });
+  const auto hasName = [&](const pugi::xml_node& other) { return node == other.attribute("NAME").value(); };
+  return document.find_node(hasName);
 }
 
 std::string packModel(const pugi::xml_document& source) {
   const ModelSource model(source);
   const pugi::xml_node root = model.document.document_element();
   Geometry geometry(model.skeleton);
-  if (const pugi::xml_node skin = root.child("SKINNEDMODEL")) geometry.addMesh(skin, Geometry::Kind::skin);
+  const pugi::xml_node skin = root.child("SKINNEDMODEL");
+  if (skin) geometry.addMesh(skin, Geometry::Kind::skin);
   for (const pugi::xpath_node& mesh : root.select_nodes(".//MESH")) {
     geometry.addMesh(mesh.node(), Geometry::Kind::rigid);
     addBounds(mesh.node(), model.skeleton, root);  // in the format, the skin has none
   }
   addMissingAttributes(root, model.skeleton);  // such as hashes and counts
+
   std::string file;
   writeElement(file, root);
   const auto geometryOffset = static_cast<std::uint32_t>(file.size());

@@ -14,7 +14,7 @@ namespace packing {
 
 namespace {
 
-constexpr double defaultCrease = 40;
+constexpr double defaultCrease = 40;  // degrees
 
 Vector3 vectorFrom(const std::vector<double>& values, std::size_t first) {
   if (values.size() < first + 3) throw std::runtime_error("three numbers are needed");
@@ -28,18 +28,19 @@ struct Corner {
   double weight = 1;
 };
 
-// Triangles whose normals are computed from their faces
+// Triangles without vertex normals. `addTo` computes these from the triangles' faces.
 class Soup {
  public:
-  void triangle(const Corner& a, const Corner& b, const Corner& c) {
+  // The corners of triangles and quads are counter-clockwise as seen from outside.
+  void addTriangle(const Corner& a, const Corner& b, const Corner& c) {
     const Vector3 normal = CrossProduct(b.pos - a.pos, c.pos - a.pos);
     const bool hasArea = normal.length() >= 1e-12;  // not at a tip, where corners are in the same place
     if (!hasArea) return;
     for (const Corner& corner : {a, b, c}) corners_.push_back({corner, normal});
   }
-  void quad(const Corner& a, const Corner& b, const Corner& c, const Corner& d) {
-    triangle(a, b, c);
-    triangle(a, c, d);
+  void addQuad(const Corner& a, const Corner& b, const Corner& c, const Corner& d) {
+    addTriangle(a, b, c);
+    addTriangle(a, c, d);
   }
 
   // Edges look sharp if the angle between their faces is larger than the crease, in degrees. Faces that meet
@@ -52,12 +53,14 @@ class Soup {
     // By place, normal and texture. Corners of a shape that share a place also follow the same bones.
     std::map<std::tuple<Key, Key, std::array<double, 2>>, std::uint32_t> vertexIndices;
     for (const TriangleCorner& corner : corners_) {
-      const Vector3 normal = smoothNormal(corner, cornersByPlace[keyOf(corner.pos)], creaseCosine);
+      const Key place = keyOf(corner.pos);
+      const Vector3 normal = smoothNormal(corner, cornersByPlace[place], creaseCosine);
       const auto nextIndex = static_cast<std::uint32_t>(triangles.vertices.size());
-      const auto [entry, isNew] =
-          vertexIndices.emplace(std::tuple(keyOf(corner.pos), keyOf(normal), corner.uv), nextIndex);
+      const std::tuple vertexKey(place, keyOf(normal), corner.uv);
+      const auto [entry, isNew] = vertexIndices.emplace(vertexKey, nextIndex);
       if (isNew) triangles.vertices.push_back({corner.pos, normal, corner.uv, corner.bones, corner.weight});
-      triangles.indices.push_back(entry->second);
+      const std::uint32_t index = entry->second;  // of the new vertex, or of the equal one that was there
+      triangles.indices.push_back(index);
     }
   }
 
@@ -91,14 +94,15 @@ class Soup {
 struct Region {  // the part of the texture that covers a shape
   explicit Region(const pugi::xml_node& shape) {
     const std::vector<double> given = numbers(shape.attribute("uv").value());
-    if (given.size() == 4) std::ranges::copy(given, edges.begin());
+    const bool isGiven = given.size() == 4;  // otherwise, the shape is covered by the whole texture
+    if (isGiven) std::ranges::copy(given, edges.begin());
   }
   // Returns texture coordinates. `u` and `v` are coordinates within the region, from 0 to 1.
   std::array<double, 2> at(double u, double v) const {
     const auto& [left, top, right, bottom] = edges;
     return {std::lerp(left, right, u), std::lerp(top, bottom, v)};
   }
-  std::array<double, 4> edges{0, 0, 1, 1};
+  std::array<double, 4> edges{0, 0, 1, 1};  // left, top, right, bottom
 };
 
 const Bone& boneOf(const Skeleton& skeleton, const std::string& name) {
@@ -122,7 +126,8 @@ class Box {
 
   // Stacks layers, and joins them by walls. A bevel makes the lowest and the highest layer smaller.
   void addTo(Soup& soup) const {
-    const double top = half_.y, bottom = -half_.y;
+    const double top = half_.y;
+    const double bottom = -half_.y;
     std::vector<Polygon> layers{layer(bottom, /*inset=*/bevel_)};
     if (bevel_ > 0) {
       layers.push_back(layer(bottom + bevel_, /*inset=*/0));
@@ -131,13 +136,16 @@ class Box {
     layers.push_back(layer(top, /*inset=*/bevel_));
 
     for (std::size_t i = 1; i < layers.size(); ++i) {
-      const Polygon &below = layers[i - 1], &above = layers[i];
+      const Polygon& below = layers[i - 1];
+      const Polygon& above = layers[i];
       for (std::size_t side = 0; side < below.size(); ++side) {
-        const std::size_t next = (side + 1) % below.size();
+        const std::size_t next = (side + 1) % below.size();  // the last wall ends where the first one begins
         addPolygon(soup, {below[side], below[next], above[next], above[side]});
       }
     }
-    const Polygon &lowest = layers.front(), &highest = layers.back();
+
+    const Polygon& lowest = layers.front();
+    const Polygon& highest = layers.back();
     addPolygon(soup, highest);
     addPolygon(soup, {lowest.rbegin(), lowest.rend()});  // reversed, since it is seen from below
   }
@@ -148,35 +156,51 @@ class Box {
   // Returns a horizontal layer at the height `y`, smaller than the box by `inset` on each side. Its corners
   // are counter-clockwise as seen from above.
   Polygon layer(double y, double inset) const {
-    const double x = half_.x - inset, z = half_.z - inset;
+    const double x = half_.x - inset;
+    const double z = half_.z - inset;
     if (bevel_ <= 0) return {{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
+
     // The bevel cuts off the rectangle's corners, so each of its sides ends before them.
-    const double left = bevel_ - x, right = x - bevel_, back = bevel_ - z, front = z - bevel_;
+    const double left = bevel_ - x;
+    const double right = x - bevel_;
+    const double back = bevel_ - z;
+    const double front = z - bevel_;
     return {{x, y, front}, {x, y, back},   {right, y, -z}, {left, y, -z},
             {-x, y, back}, {-x, y, front}, {left, y, z},   {right, y, z}};
   }
 
+  // Splits the polygon into triangles, which all have their first corner at its first point.
   void addPolygon(Soup& soup, const Polygon& points) const {
     const Vector3 normal = CrossProduct(points[1] - points[0], points[2] - points[0]).normalized();
-    for (std::size_t i = 2; i < points.size(); ++i)
-      soup.triangle(corner(points[0], normal), corner(points[i - 1], normal), corner(points[i], normal));
+    const Corner first = corner(points[0], normal);
+    for (std::size_t i = 2; i < points.size(); ++i) {
+      const Corner second = corner(points[i - 1], normal);
+      const Corner third = corner(points[i], normal);
+      soup.addTriangle(first, second, third);
+    }
   }
 
   // Each side of the box shows the texture's whole region. A polygon belongs to the side that it faces most.
   Corner corner(Vector3 point, Vector3 normal) const {
-    const double x = point.x / half_.x / 2 + 0.5, y = 0.5 - point.y / half_.y / 2,
-                 z = point.z / half_.z / 2 + 0.5;
-    const double ax = std::abs(normal.x), ay = std::abs(normal.y), az = std::abs(normal.z);
-    std::array<double, 2> uv;
-    if (ay > ax && ay > az) {
-      uv = region_.at(x, z);
-    } else if (ax > az) {
-      uv = region_.at(normal.x > 0 ? 1 - z : z, y);
-    } else {
-      uv = region_.at(normal.z > 0 ? x : 1 - x, y);
+    // From 0 to 1. `y` begins at the top, like the texture.
+    const double x = point.x / half_.x / 2 + 0.5;
+    const double y = 0.5 - point.y / half_.y / 2;
+    const double z = point.z / half_.z / 2 + 0.5;
+
+    const double alongX = std::abs(normal.x);
+    const double alongY = std::abs(normal.y);
+    const double alongZ = std::abs(normal.z);
+    Corner result;
+    if (alongY > alongX && alongY > alongZ) {  // the top or the bottom
+      result.uv = region_.at(x, z);
+    } else if (alongX > alongZ) {  // the right side or the left one
+      result.uv = region_.at(normal.x > 0 ? 1 - z : z, y);
+    } else {  // the front or the back
+      result.uv = region_.at(normal.z > 0 ? x : 1 - x, y);
     }
-    const std::array bones{bone_, bone_};  // vertices have two, but a box only follows one
-    return {Quaternion3D::RotatePoint(rotation_, point) + center_, uv, bones};
+    result.pos = Quaternion3D::RotatePoint(rotation_, point) + center_;
+    result.bones = {bone_, bone_};  // vertices have two, but a box only follows one
+    return result;
   }
 
   const Vector3 center_, half_;  // half the size
@@ -223,17 +247,17 @@ class Tube {
     rings_ = ringsOf(shape.attribute("radii").value());
   }
 
+  // Joins each ring to the next one, and closes both ends.
   void addTo(Soup& soup) const {
     for (std::size_t ring = 1; ring < rings_.size(); ++ring) {
+      const std::size_t previous = ring - 1;
       for (int step = 0; step < numCorners_; ++step) {
-        soup.quad(corner(ring - 1, step), corner(ring - 1, step + 1), corner(ring, step + 1),
-                  corner(ring, step));
+        soup.addQuad(corner(previous, step), corner(previous, step + 1), corner(ring, step + 1),
+                     corner(ring, step));
       }
     }
-    // Triangles are counter-clockwise as seen from outside, so the two ends need opposite orders.
-    const std::size_t last = rings_.size() - 1;
-    closeEnd(0, [&](const auto& middle, const auto& a, const auto& b) { soup.triangle(middle, b, a); });
-    closeEnd(last, [&](const auto& middle, const auto& a, const auto& b) { soup.triangle(middle, a, b); });
+    closeEnd(soup, /*ring=*/0);
+    closeEnd(soup, /*ring=*/rings_.size() - 1);
   }
 
  private:
@@ -246,7 +270,9 @@ class Tube {
       bones_.push_back(bone.index);
     }
     // With the attribute "bone", the whole tube follows this bone, even if its line goes through others.
-    if (shape_.attribute("bone")) bones_ = {boneOf(skeleton, shape_.attribute("bone").value()).index};
+    const pugi::xml_attribute onlyBone = shape_.attribute("bone");
+    if (onlyBone) bones_ = {boneOf(skeleton, onlyBone.value()).index};
+
     const std::vector<double> points = numbers(shape_.attribute("points").value());
     for (std::size_t i = 0; i + 3 <= points.size(); i += 3) linePoints_.push_back(vectorFrom(points, i));
     if (shape_.attribute("tip")) linePoints_.push_back(linePoints_.back() + vectorOf(shape_, "tip"));
@@ -255,14 +281,19 @@ class Tube {
 
   // Returns a corner of a ring, counted from 0. After the last one, the first one follows again.
   Corner corner(std::size_t ring, int number) const {
-    const double place = rings_[ring].place, firstPlace = rings_.front().place,
-                 lastPlace = rings_.back().place;
+    const double place = rings_[ring].place;
+    Corner result;
     // In the model, but before the tube is rotated about the beginning of its line
     const Vector3 unrotated = pointOnLine(place) + offsetFromLine(rings_[ring], number % numCorners_);
     const Vector3 pivot = linePoints_[0];
+    result.pos = Quaternion3D::RotatePoint(rotation_, unrotated - pivot) + pivot;
+
     // The texture is wrapped around the tube once. Its bottom is at the first ring.
-    const double u = double(number) / numCorners_, v = (lastPlace - place) / (lastPlace - firstPlace);
-    Corner result{Quaternion3D::RotatePoint(rotation_, unrotated - pivot) + pivot, textureRegion_.at(u, v)};
+    const double firstPlace = rings_.front().place;
+    const double lastPlace = rings_.back().place;
+    const double u = double(number) / numCorners_;
+    const double v = (lastPlace - place) / (lastPlace - firstPlace);
+    result.uv = textureRegion_.at(u, v);
     bindToBones(result, place);
     return result;
   }
@@ -274,31 +305,39 @@ class Tube {
     const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
     const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
     const Vector3 right = CrossProduct(along, front);
+
     const double angle = arcAngle_ * (double(corner) / sides_ - 0.5);  // 0 in front, negative at the left
     // The ring is a superellipse: an ellipse if the exponent is 1, and squarer if it is less.
     const auto signedPower = [this](double value) {
       return std::copysign(std::pow(std::abs(value), roundness_), value);
     };
-    return right * (ring.sideRadius * signedPower(std::sin(angle))) +
-           front * (ring.frontRadius * signedPower(std::cos(angle)));
+    const double toTheRight = ring.sideRadius * signedPower(std::sin(angle));
+    const double toTheFront = ring.frontRadius * signedPower(std::cos(angle));
+    return right * toTheRight + front * toTheFront;
   }
 
   // Measured over a short distance, so that a ring at a bend faces halfway between both directions.
   Vector3 lineDirection(double place) const {
     constexpr double distance = 1e-3;
-    return (pointOnLine(place + distance) - pointOnLine(place - distance)).normalized();
+    const Vector3 before = pointOnLine(place - distance);
+    const Vector3 after = pointOnLine(place + distance);
+    return (after - before).normalized();
   }
 
   // Returns the point at a place such as 1.5, which is halfway between the second point and the third.
   Vector3 pointOnLine(double place) const {
     const int last = static_cast<int>(linePoints_.size()) - 1;
     const int index = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
-    const Vector3 start = linePoints_[index], end = linePoints_[index + 1];
+    const Vector3 start = linePoints_[index];
+    const Vector3 end = linePoints_[index + 1];
     const double t = place - index;  // 0 at the start, 1 at the end
     if (!isSmooth_) return core::Lerp(start, end, t);
-    const Vector3 beforeStart = linePoints_[std::max(0, index - 1)],
-                  afterEnd = linePoints_[std::min(last, index + 2)];
-    const Vector3 startTangent = (end - beforeStart) * 0.5, endTangent = (afterEnd - start) * 0.5;
+
+    // At each point, the curve runs parallel to the line between the points before and after it.
+    const Vector3 beforeStart = linePoints_[std::max(0, index - 1)];
+    const Vector3 afterEnd = linePoints_[std::min(last, index + 2)];
+    const Vector3 startTangent = (end - beforeStart) * 0.5;
+    const Vector3 endTangent = (afterEnd - start) * 0.5;
     models::BezierFunction3D curve;
     curve.setFromEnds(start, startTangent, end, endTangent);
     return curve.getValue(t);
@@ -309,20 +348,33 @@ class Tube {
     if (bones_.empty()) return;
     const int last = static_cast<int>(bones_.size()) - 1;
     const int joint = std::clamp(static_cast<int>(std::lround(place)), 0, last);
-    corner.bones = {bones_[joint], bones_[std::max(0, joint - 1)]};
+    const int previousJoint = std::max(0, joint - 1);
+    corner.bones = {bones_[joint], bones_[previousJoint]};
+
     const double distance = (place - joint) / bendLength_;  // -1 to 1 where both bones have an influence
-    corner.weight = core::scurve(std::clamp(0.5 + distance / 2, 0., 1.));
+    const double progress = std::clamp(0.5 + distance / 2, 0., 1.);
+    corner.weight = core::scurve(progress);  // of the joint's own bone
   }
 
-  // Calls `addTriangle` for triangles between the middle of a ring and its corners.
-  template <class AddTriangle>
-  void closeEnd(std::size_t ring, const AddTriangle& addTriangle) const {
+  // Adds triangles between the middle of the first or last ring and its corners.
+  void closeEnd(Soup& soup, std::size_t ring) const {
     Corner middle = corner(ring, 0);
     middle.pos = {};
-    for (int step = 0; step < numCorners_; ++step)
+    for (int step = 0; step < numCorners_; ++step) {
       middle.pos = middle.pos + corner(ring, step).pos * (1. / numCorners_);
-    for (int step = 0; step < numCorners_; ++step)
-      addTriangle(middle, corner(ring, step), corner(ring, step + 1));
+    }
+
+    const bool isFirstRing = ring == 0;
+    for (int step = 0; step < numCorners_; ++step) {
+      const Corner a = corner(ring, step);
+      const Corner b = corner(ring, step + 1);
+      // Triangles are counter-clockwise as seen from outside, so the two ends need opposite orders.
+      if (isFirstRing) {
+        soup.addTriangle(middle, b, a);
+      } else {
+        soup.addTriangle(middle, a, b);
+      }
+    }
   }
 
   const pugi::xml_node shape_;
@@ -336,20 +388,25 @@ class Tube {
   std::vector<Ring> rings_;
 };
 
+// Adds a flat cloth, which consists of columns and rows of quads.
 void addSheet(const pugi::xml_node& shape, Soup& soup) {
-  const Vector3 corner = vectorOf(shape, "corner"), across = vectorOf(shape, "across"),
-                down = vectorOf(shape, "down");
+  const Vector3 corner = vectorOf(shape, "corner");
+  const Vector3 across = vectorOf(shape, "across");
+  const Vector3 down = vectorOf(shape, "down");
   const std::vector<double> cells = numbers(shape.attribute("cells").as_string("1 1"));
-  const int columns = static_cast<int>(cells.at(0)), rows = static_cast<int>(cells.at(1));
+  const int columns = static_cast<int>(cells.at(0));
+  const int rows = static_cast<int>(cells.at(1));
   const Region region(shape);
   const auto cornerAt = [&](int column, int row) {
-    const double u = double(column) / columns, v = double(row) / rows;
+    const double u = double(column) / columns;
+    const double v = double(row) / rows;
     return Corner{corner + across * u + down * v, region.at(u, v)};
   };
   for (int row = 0; row < rows; ++row) {
-    for (int column = 0; column < columns; ++column)
-      soup.quad(cornerAt(column, row), cornerAt(column, row + 1), cornerAt(column + 1, row + 1),
-                cornerAt(column + 1, row));
+    for (int column = 0; column < columns; ++column) {
+      soup.addQuad(cornerAt(column, row), cornerAt(column, row + 1), cornerAt(column + 1, row + 1),
+                   cornerAt(column + 1, row));
+    }
   }
 }
 
@@ -377,28 +434,35 @@ Triangles buildShapes(const pugi::xml_node& chunk, const Skeleton& skeleton) {
 std::vector<double> numbers(const std::string& text) {
   std::vector<double> values;
   const char* rest = text.c_str();
-  while (*rest) {
+  while (*rest) {  // until the zero at the text's end
     char* end = nullptr;
-    const double value = std::strtod(rest, &end);
+    const double value = std::strtod(rest, &end);  // sets `end` to the character after the number
     const bool isNumber = end != rest;
-    if (isNumber) values.push_back(value);
-    rest = isNumber ? end : rest + 1;
+    if (isNumber) {
+      values.push_back(value);
+      rest = end;
+    } else {
+      ++rest;  // skips a separator
+    }
   }
   return values;
 }
 
 Vector3 vectorOf(const pugi::xml_node& node, const char* attribute, Vector3 otherwise) {
   const pugi::xml_attribute given = node.attribute(attribute);
-  return given ? vectorFrom(numbers(given.value()), 0) : otherwise;
+  if (!given) return otherwise;
+  return vectorFrom(numbers(given.value()), /*first=*/0);
 }
 
 Quaternion3D rotationOf(const pugi::xml_node& node) {
-  return rotationFrom(vectorOf(node, node.attribute("ANGLES") ? "ANGLES" : "angles"));
+  const char* attribute = node.attribute("ANGLES") ? "ANGLES" : "angles";  // shapes have lower-case names
+  return rotationFrom(vectorOf(node, attribute));
 }
 
 Quaternion3D rotationFrom(Vector3 degrees) {
-  const double aboutX = core::radians(degrees.x), aboutY = core::radians(degrees.y),
-               aboutZ = core::radians(degrees.z);
+  const double aboutX = core::radians(degrees.x);
+  const double aboutY = core::radians(degrees.y);
+  const double aboutZ = core::radians(degrees.z);
   // `setFromEuler` takes the angles in this order, but rotates about X first, then about Y, then about Z.
   return Quaternion3D().setFromEuler(aboutY, aboutZ, aboutX);
 }

@@ -15,10 +15,12 @@ static constexpr double splineDuration = 2.4;  // seconds for which a follower m
 
 Figure::Figure(const core::GameClock& clock, Model3DPtr shown, const Matrix4& place)
     : model(std::move(shown)), place(place), clock_(clock) {
+  // The property "follows" names the spline along which a mesh moves.
   for (const auto& mesh : model->meshes) {
     const bool isFollower = mesh->defined_props && mesh->defined_props->contains("follows");
     if (!isFollower) continue;
-    const SplineCurve3D* spline = model->spline(mesh->defined_props->at("follows"));
+    const std::string& splineName = mesh->defined_props->at("follows");
+    const SplineCurve3D* spline = model->spline(splineName);
     if (spline) followers_.push_back({*mesh, *spline});
   }
   bindHeadAndFollowers();
@@ -33,7 +35,8 @@ static void include(AABB3D& box, Vector3 point) {
 // A skinned mesh has no bounds of its own, so its vertices are read. Despite its name, `lock` locks nothing.
 static void includeVertices(AABB3D& box, gpu::ManagedVertexBuffer& buffer) {
   const std::size_t vertexSize = buffer.elementSizeInBytes();
-  const std::span<const std::byte> bytes = buffer.lock(0, buffer.elementsNumber() * vertexSize);
+  const std::size_t size = buffer.elementsNumber() * vertexSize;
+  const std::span<const std::byte> bytes = buffer.lock(/*offset_bytes=*/0, size);
   for (std::size_t offset = 0; offset < bytes.size(); offset += vertexSize) {
     std::array<float, 3> position;  // each vertex begins with it
     std::memcpy(position.data(), &bytes[offset], sizeof position);
@@ -42,8 +45,11 @@ static void includeVertices(AABB3D& box, gpu::ManagedVertexBuffer& buffer) {
 }
 
 AABB3D Figure::bounds() const {
+  // Begins with an empty box, which any point enlarges.
   constexpr double infinity = std::numeric_limits<double>::infinity();
-  AABB3D box{{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
+  AABB3D box;
+  box.mins = {infinity, infinity, infinity};
+  box.maxs = {-infinity, -infinity, -infinity};
   for (const auto& mesh : model->meshes) {
     include(box, mesh->aabb_ws().mins);
     include(box, mesh->aabb_ws().maxs);
@@ -60,7 +66,7 @@ void Figure::play(const AnimationSet& animation, AnimationQuality quality, doubl
 }
 
 void Figure::playInAddition(const AnimationSet& animation, AnimationQuality quality, double start) {
-  constexpr int additiveChannel = 2;
+  constexpr int additiveChannel = 2;  // the controllers add its poses to those of the others
   model->allNodes.bindAnimation(animation, quality, AnimationController::AUTOCROSSFADE,
                                 /*reset_unaffected=*/false, additiveChannel);
   model->allNodes.startPlayback(core::Playback::NORMAL, start, additiveChannel);
@@ -69,29 +75,39 @@ void Figure::playInAddition(const AnimationSet& animation, AnimationQuality qual
 // Lets `headRotation_` turn the head in addition to its animation, and `position` place each follower. Called
 // after each new animation, which removes the controllers of all nodes that it doesn't move.
 void Figure::bindHeadAndFollowers() {
-  const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
-    // Only a controller can apply the value. Without an animation, it does nothing else.
-    if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
-    node.ctrl->bindExternalTransform(type, source);
-  };
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());
   Bone3D* head = skinned ? skinned->bone("head") : nullptr;
-  if (head) bind(*head, ExternalTransform::ROTATION_OFFSET, &headRotation_);  // on top of the animation
+  if (head) bind(*head, ExternalTransform::ROTATION_OFFSET, &headRotation_);
   for (Follower& follower : followers_) bind(follower.mesh, ExternalTransform::POSITION, &follower.position);
 }
 
-void Figure::turnHead(double yaw, double pitch) {
-  const auto limited = [](double angle, double limit) {
-    return std::clamp(std::remainder(angle, 360), -limit, limit);
-  };
-  headRotation_.setFromEuler(core::radians(limited(yaw, 60)), 0, core::radians(limited(pitch, 25)));
+// Lets a value of this object replace or change a part of the node's pose.
+void Figure::bind(Node3D& node, ExternalTransform type, ExternalSource source) {
+  // Only a controller can apply the value. Without an animation, it does nothing else.
+  if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
+  node.ctrl->bindExternalTransform(type, source);
 }
 
+// Returns the angle between -180 and 180 degrees, but not beyond the limit on each side.
+static double limitedAngle(double angle, double limit) {
+  const double withoutFullTurns = std::remainder(angle, 360);
+  return std::clamp(withoutFullTurns, -limit, limit);
+}
+
+void Figure::turnHead(double yaw, double pitch) {
+  const double aboutY = core::radians(limitedAngle(yaw, 60));
+  const double aboutX = core::radians(limitedAngle(pitch, 25));
+  constexpr double aboutZ = 0;
+  headRotation_.setFromEuler(aboutY, aboutZ, aboutX);
+}
+
+// Moves the figure to its pose at the clock's time.
 void Figure::update() {
   const double rounds = clock_.now() / splineDuration;
   const double placeOnSpline = rounds - std::floor(rounds);  // 0 to 1
-  for (Follower& follower : followers_)
+  for (Follower& follower : followers_) {
     follower.position = follower.spline.evalPosition(placeOnSpline, SplineCurve3D::own_space);
+  }
   model->update(clock_.now());
 }
 

@@ -22,6 +22,7 @@ class Figure {
 
  private:
   void bindHeadAndFollowers();
+  void bind(models::Node3D& node, models::ExternalTransform type, models::ExternalSource source);
 
   const core::GameClock& clock_;
   models::Quaternion3D headRotation_;

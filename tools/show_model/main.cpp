@@ -42,14 +42,25 @@ struct Options {
   AnimationQuality quality = AnimationQuality::MAX;
 };
 
+// Returns false for an unknown quality.
+bool setQuality(Options& options, const std::string& value) {
+  constexpr std::array<std::string_view, 4> qualities{"max", "high", "normal", "low"};  // as in the enum
+  const auto quality = std::ranges::find(qualities, value);
+  if (quality == qualities.end()) return false;
+  options.quality = static_cast<AnimationQuality>(quality - qualities.begin());
+  return true;
+}
+
 // Returns false if the option or its value is unknown.
 bool setOption(Options& options, const std::string& name, const std::string& value) {
+  // Reads numbers from the value. Returns false if it doesn't contain one for each target.
   const auto scan = [&value](const char* format, auto*... targets) {
     return std::sscanf(value.c_str(), format, targets...) == sizeof...(targets);
   };
   if (name == "--at") return scan("%lf", &options.stillTime.emplace());
   if (name == "--figures") return scan("%3d", &options.figures) && options.figures > 0;
   if (name == "--view") return scan("%lf,%lf", &options.yaw, &options.pitch);
+  if (name == "--quality") return setQuality(options, value);
   if (name == "--animation") {
     options.animation = value;
   } else if (name == "--add") {
@@ -58,25 +69,23 @@ bool setOption(Options& options, const std::string& name, const std::string& val
     options.textures = value;
   } else if (name == "--marks") {
     options.marks = value == "on";
-  } else if (name == "--quality") {
-    constexpr std::array<std::string_view, 4> qualities{"max", "high", "normal", "low"};  // as in the enum
-    const auto quality = std::ranges::find(qualities, value);
-    if (quality == qualities.end()) return false;
-    options.quality = static_cast<AnimationQuality>(quality - qualities.begin());
   } else {
     return false;
   }
   return true;
 }
 
+// Reads the model and the options after it, each of which has a value.
 Options parse(const std::vector<std::string>& arguments) {
   if (arguments.empty()) throw runtime::WrongOption("no model named; --help lists them");
   Options options{arguments[0]};
   for (std::size_t i = 1; i < arguments.size(); i += 2) {
-    const std::string &name = arguments[i], value = i + 1 < arguments.size() ? arguments[i + 1] : "";
-    if (value.empty() || !setOption(options, name, value))
-      throw runtime::WrongOption("unknown option or value: " + name + " " + value +
-                                 "; --help lists the options");
+    const std::string& name = arguments[i];
+    const std::string value = i + 1 < arguments.size() ? arguments[i + 1] : "";
+    const bool isKnown = !value.empty() && setOption(options, name, value);
+    if (isKnown) continue;
+    throw runtime::WrongOption("unknown option or value: " + name + " " + value +
+                               "; --help lists the options");
   }
   return options;
 }
@@ -110,14 +119,10 @@ class Viewer {
     playFirstAnimation();
     if (!options.added.empty()) playInAddition(options.added);
 
-    key_ = application.stage.keyDown.add([this](runtime::KeyEvent& event) { handleKey(event.code); });
-    pointer_ =
-        application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { handlePointer(event); });
-    frame_ = application.stage.frame.add([this](double seconds) {
-      const bool isStill = isPaused_ || options_.stillTime;
-      if (!isStill) clock_.advance(seconds * speed_);
-      draw();
-    });
+    runtime::Stage& stage = application.stage;
+    key_ = stage.keyDown.add([this](runtime::KeyEvent& event) { handleKey(event.code); });
+    pointer_ = stage.pointerFilter.add([this](runtime::PointerEvent& event) { handlePointer(event); });
+    frame_ = stage.frame.add([this](double seconds) { handleFrame(seconds); });
   }
 
  private:
@@ -145,10 +150,15 @@ class Viewer {
 
   // Adds a figure. Together they form a wedge, with the first one at its tip.
   void addFigure() {
-    const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2, side = number % 2 ? -1 : 1;
-    const double x = side * row * spacing_, z = -0.6 * row * spacing_;
-    figures_.push_back(std::make_unique<Figure>(clock_, cache_.ModelInstance(files_.model, texturePackages_),
-                                                Matrix4().setIdentity().setTranslation(x, 0, z)));
+    const int number = static_cast<int>(figures_.size());
+    const int row = (number + 1) / 2;  // 0 for the first figure, and then two in each row
+    const int side = number % 2 ? -1 : 1;
+    const double x = side * row * spacing_;
+    const double z = -0.6 * row * spacing_;
+    const Matrix4 place = Matrix4().setIdentity().setTranslation(x, 0, z);
+
+    const models::Model3DPtr model = cache_.ModelInstance(files_.model, texturePackages_);
+    figures_.push_back(std::make_unique<Figure>(clock_, model, place));
     if (animation_) play(*figures_.back(), number);
     if (number == 0) aimAt(*figures_[0]);
   }
@@ -157,8 +167,8 @@ class Viewer {
   void aimAt(Figure& figure) {
     figure.update();
     const auto [mins, maxs] = figure.bounds();
-    target_ = (mins + maxs) * 0.5;
-    size_ = Distance(mins, maxs);
+    target_ = (mins + maxs) * 0.5;  // the middle
+    size_ = Distance(mins, maxs);   // the diagonal
     spacing_ = 0.5 * size_;
   }
 
@@ -187,23 +197,35 @@ class Viewer {
     for (const auto& figure : figures_) figure->playInAddition(*addition_, options_.quality, start);
   }
 
+  void handleFrame(double seconds) {
+    const bool isStill = isPaused_ || options_.stillTime;
+    if (!isStill) clock_.advance(seconds * speed_);
+    draw();
+  }
+
+  // `code` is the character of the key. The comment at the file's beginning lists all keys.
   void handleKey(int code) {
-    const int animation = code - '1';
-    if (animation >= 0 && animation < static_cast<int>(files_.animations.size()))
-      play(std::next(files_.animations.begin(), animation)->first);
+    const int animation = code - '1';  // 0 for the key 1
+    const bool isAnimation = animation >= 0 && animation < static_cast<int>(files_.animations.size());
+    if (isAnimation) {
+      const auto& [name, file] = *std::next(files_.animations.begin(), animation);
+      play(name);
+    }
     if (code == 'G' && !files_.additions.empty()) playInAddition(files_.additions.begin()->first);
     if (code == 'N') addFigure();
     if (code == 'M') options_.marks = !options_.marks;
     if (code == '+' || code == '=') speed_ *= 1.25;
     if (code == '-') speed_ /= 1.25;
     if (code == 'Q') {
-      options_.quality = static_cast<AnimationQuality>((static_cast<int>(options_.quality) + 1) % 4);
+      const int nextQuality = (static_cast<int>(options_.quality) + 1) % 4;  // from the last to the first
+      options_.quality = static_cast<AnimationQuality>(nextQuality);
       if (animation_) restartAnimation();
     }
     if (code == ' ') isPaused_ = !isPaused_;
     if (code == 'L' && application_.window()) application_.window()->loseDevice();
   }
 
+  // The wheel zooms, and dragging turns the view.
   void handlePointer(const runtime::PointerEvent& event) {
     if (event.kind == runtime::PointerEvent::wheel) {
       const double factor = event.delta > 0 ? 1.1 : 1 / 1.1;
@@ -211,32 +233,47 @@ class Viewer {
     }
     const bool isDragging = event.kind == runtime::PointerEvent::move && event.isDown;
     if (isDragging) {
-      options_.yaw -= (event.position.x - pointerPosition_->x) * 0.4;
-      options_.pitch = std::clamp(options_.pitch + (event.position.y - pointerPosition_->y) * 0.3, -5., 85.);
+      const double right = event.position.x - pointerPosition_->x;
+      const double down = event.position.y - pointerPosition_->y;
+      options_.yaw -= right * 0.4;
+      options_.pitch = std::clamp(options_.pitch + down * 0.3, -5., 85.);
     }
     pointerPosition_ = event.position;
   }
 
-  // Draws all figures, with their heads turned towards the pointer.
+  // Draws all figures.
   void draw() {
-    const double width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
     std::vector<Placed> placed;
     for (const auto& figure : figures_) {
-      if (pointerPosition_) {
-        const double sideways = pointerPosition_->x / width - 0.5, down = pointerPosition_->y / height - 0.4;
-        figure->turnHead(options_.yaw + sideways * 120, down * 60);
-      }
+      if (pointerPosition_) turnHeadToPointer(*figure);
       figure->update();
       placed.push_back({*figure->model, figure->place});
     }
 
-    const double yaw = core::radians(options_.yaw), pitch = core::radians(options_.pitch);
+    const double width = application_.stage.stageWidth();
+    const double height = application_.stage.stageHeight();
+    const ModelRenderer::Camera camera{
+        .eye = cameraPosition(), .target = target_, .size = size_, .aspect = width / height};
+    renderer_.draw(camera, placed, options_.marks);
+  }
+
+  void turnHeadToPointer(Figure& figure) const {
+    // How far the pointer is from the point at which the head looks straight ahead, as a part of the stage
+    const double right = pointerPosition_->x / application_.stage.stageWidth() - 0.5;
+    const double down = pointerPosition_->y / application_.stage.stageHeight() - 0.4;
+    figure.turnHead(/*yaw=*/options_.yaw + right * 120, /*pitch=*/down * 60);
+  }
+
+  // The more figures there are, the farther away the camera is.
+  Vector3 cameraPosition() const {
+    const double yaw = core::radians(options_.yaw);
+    const double pitch = core::radians(options_.pitch);
     const Vector3 towardsCamera{std::sin(yaw) * std::cos(pitch), std::sin(pitch),
                                 std::cos(yaw) * std::cos(pitch)};
-    const double sizeOfAll = size_ + static_cast<double>(figures_.size() - 1) * 0.2 * size_;
-    const Vector3 eye = target_ + towardsCamera * (1.4 * sizeOfAll / zoom_);
-    renderer_.draw({.eye = eye, .target = target_, .size = size_, .aspect = width / height}, placed,
-                   options_.marks);
+    const auto numOthers = static_cast<double>(figures_.size() - 1);
+    const double sizeOfAll = size_ + numOthers * 0.2 * size_;
+    const double distance = 1.4 * sizeOfAll / zoom_;
+    return target_ + towardsCamera * distance;
   }
 
   runtime::Application& application_;

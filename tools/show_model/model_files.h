@@ -11,8 +11,8 @@ namespace viewer {
 
 struct ModelFiles {
   using File = std::shared_ptr<const std::string>;
-  explicit ModelFiles(
-      const std::filesystem::path& file);  // throws std::runtime_error naming what can't be read
+  // Throws std::runtime_error with the name of what can't be read.
+  explicit ModelFiles(const std::filesystem::path& file);
 
   static File read(const std::filesystem::path& file);
 

@@ -84,9 +84,11 @@ class ModelRenderer {
 
  private:
   enum class Pass { shadows, models };
+  static Matrix4 projectionFor(const Camera& camera);
   void drawGround(double modelSize);
   void drawModel(const Placed& placed, Pass pass);
   void drawMesh(const models::TriMesh3D& mesh, const Matrix4& world, Pass pass);
+  const models::Material& materialOf(const models::TrianglesChunk& chunk) const;
   void selectBones(const models::TrianglesChunk& chunk);
   void setUpEffect(models::IRenderEffectSelector& technique, const models::Material& material);
   void drawMarks(const Placed& placed, double size);
