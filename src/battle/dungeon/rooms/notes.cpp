@@ -128,7 +128,7 @@ void DungeonTrigger::ChangeChest(DungeonTreasure& chest) {
   if (properties_.trig_visibility) chest.visible = !chest.visible;
   if (!chest.visible) chest.Hide();  // also ends its sparkle
   for (const std::string& action : actions_) {
-    if (!chest.visible) break;                                    // nothing happens to hidden chests
+    if (!chest.visible) break;                                    // the actions only affect visible chests
     const std::string name = action.substr(0, action.find(','));  // parameters after a comma are ignored
     if (name == "Open") chest.Open();
     if (name == "Hide") chest.Hide();

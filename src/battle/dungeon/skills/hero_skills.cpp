@@ -284,7 +284,7 @@ void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
 
 // Assassin
 
-// The hit heals the hero by as much as it takes from the target.
+// The hit heals the hero by its whole damage, even if the target had less health left.
 void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const Hit hit = target.RollHit(hero);
   EffectParamsVampiric(hero, target);  // only an animation
