@@ -73,6 +73,9 @@ class NativeAppBackend {
   // has sent none.
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
+  // Whether the store hasn't answered the last purchase yet. If it doesn't report cancelled purchases, it may
+  // never do so.
+  bool isStoreOpen() const { return requests_.isPending("PurchaseItem"); }
   std::uint32_t inappCapabilities() const;
   using SubscriptionCallback = std::function<void(const std::string* id)>;
   // Starts a subscription to the product `id`, or changes the one that has this id in the store. Calls back

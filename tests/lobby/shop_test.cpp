@@ -163,6 +163,26 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
   EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second purchase should open the store";
 }
 
+// After the player has paid on Steam, the game asks the server whether the payment was successful.
+TEST_F(ShopPlay, SteamPurchaseIsDeliveredIfThePlayerBuysAgainBeforeItsConfirmation) {
+  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
+  wait(2s);
+  device.client->navigator.showBank({}, {});
+  wait(1s);
+  auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
+  const auto openStore = steam.answerStoreCall;
+  steam.answerStoreCall = [&](auto& name, auto& arguments, auto& answer) {
+    return openStore(name, arguments, [this, answer](const std::string* receipt) {
+      pauseServer(1s);
+      answer(receipt);
+    });
+  };
+  pay(device, "0.99 $");
+  wait(500ms);
+  tap(device, "0.99 $");
+  EXPECT_TRUE(waitForText(device, "YOUR EMERALDS"));
+}
+
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection = std::make_unique<Connection>(port.number);
   restartServer();

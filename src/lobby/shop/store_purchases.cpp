@@ -98,13 +98,13 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     if (wheel_ && visible_objects.has(*wheel_)) visible_objects.remove(*wheel_);
   }
 
-  void onStoreOpened() { is_store_open_ = true; }
-  // Whether the player may have cancelled the purchase without a report by the store.
-  bool mayBeCancelled() const { return is_store_open_ && !blocks_game_; }
+  void onStoreOpened() { was_store_opened_ = true; }
+  // Whether the player may have cancelled the purchase without a report by the store. Once the store has
+  // answered, this is false, even if the payment is still being checked.
+  bool mayBeCancelled() const { return was_store_opened_ && !blocks_game_ && client_.device.isStoreOpen(); }
 
   // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
   void onStoreClosed(bool credited) {
-    is_store_open_ = false;
     if (!credited) return end(nullptr);
     if (blocks_game_) showWaiting();
     pollTransaction(/*attempt=*/0);
@@ -225,8 +225,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   Client& client_;
   const std::weak_ptr<GameSession> session_;
   ResultCallback on_result_;
-  const bool blocks_game_;  // whether the player has to wait for the end of the purchase
-  bool is_store_open_ = false;
+  const bool blocks_game_;         // whether the player has to wait for the end of the purchase
+  bool was_store_opened_ = false;  // for this purchase
   std::shared_ptr<void> input_block_;
   std::shared_ptr<runtime::Shape> tint_;
   std::shared_ptr<gui::ProgressWheelWidget> wheel_;
