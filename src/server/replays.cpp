@@ -6,7 +6,7 @@
 #include "core/formats.h"
 #include "server/game.h"
 
-using runtime::Record, runtime::toNumber;
+using runtime::member, runtime::Record, runtime::toNumber;
 using Table = server::Database::Table;
 
 namespace server {
@@ -72,7 +72,7 @@ void Replays::forgetOldWars() {
   lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
-    const double beganAt = toNumber(war.snapshot()["reg_date"]);
+    const double beganAt = toNumber(member(war.snapshot(), "reg_date"));
     const bool isOldWar = war.over() && isOld(beganAt);
     if (isOldWar && !isLinkedInLogOrMail(id, war)) game_.database.remove(Table::wars, id);
   }
