@@ -42,6 +42,7 @@ void ManagedBuffer::fillup(std::size_t offset_bytes, std::span<const std::byte> 
   std::ranges::copy(source, target.begin());
 }
 
+// Creates the buffer on the device at the first call. Later calls only send the ranges that have changed.
 unsigned ManagedBuffer::upload() {
   const bool isUpToDate = glName_ && dirtyRanges_.empty();
   if (isUpToDate) return glName_;

@@ -66,7 +66,7 @@ void PackageManager::addWithDependencies(const std::string& pkg, std::vector<std
 
 void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                              ProgressCallback progress_callback) {
-  std::vector<std::string> awaited;
+  std::vector<std::string> awaited;  // the packages that aren't loaded yet, with those that they need
   for (const std::string& pkg : pkgs) addWithDependencies(pkg, awaited);
   std::erase_if(awaited, [this](const auto& pkg) { return PackageStatus(pkg) == ASSET_STATUS_COMPLETE; });
   if (awaited.empty()) return result_callback(true);
@@ -160,7 +160,7 @@ void PackageManager::load(const std::string& pkg, const std::function<void(State
 void PackageManager::finishPackage(const std::string& pkg, bool success) {
   State& state = packages_[pkg];
   state.status = success ? ASSET_STATUS_COMPLETE : ASSET_STATUS_UNLOADED;
-  // Callbacks may require the package again, which adds others.
+  // Takes the callbacks out first, because they may require the package again, which adds new ones.
   const std::vector<ResultCallback> callbacks = std::exchange(state.callbacks, {});
   for (const ResultCallback& callback : callbacks) {
     application_.errors.guard([&] { callback(success); });

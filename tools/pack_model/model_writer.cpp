@@ -185,21 +185,25 @@ class Geometry {
     const std::size_t firstVertex = kind == Kind::rigid ? rigidVertices_ : 0;
 
     std::string vertices;
+    // Written after the vertices of all chunks
     std::vector<std::pair<pugi::xml_node, std::vector<std::uint32_t>>> indicesByChunk;
     std::size_t numVertices = 0;
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
       Triangles triangles = buildShapes(chunk, skeleton_);
       std::vector<int> bones;
       if (kind == Kind::skin) bones = addBoneGroup(chunk, triangles);
+
       const auto firstOfChunk = static_cast<std::uint32_t>(firstVertex + numVertices);
       setIfMissing(chunk, "FIRSTVERTEX", firstOfChunk);
       setIfMissing(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
       setIfMissing(chunk, "NUMINDICES", static_cast<unsigned>(triangles.indices.size()));
-      for (std::uint32_t& index : triangles.indices) index += firstOfChunk;
+      for (std::uint32_t& index : triangles.indices) index += firstOfChunk;  // they begin at 0 so far
+
       vertices += packVertices(triangles, format, bones);
       numVertices += triangles.vertices.size();
       indicesByChunk.emplace_back(chunk, triangles.indices);
     }
+
     constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
     if (firstVertex + numVertices > mostVertices) throw std::runtime_error("there are too many vertices");
     if (kind == Kind::rigid) rigidVertices_ += numVertices;
@@ -210,6 +214,7 @@ class Geometry {
     if (declaration) {
       setIfMissing(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
     }
+
     bytes += vertices;
     for (const auto& [chunk, indices] : indicesByChunk) {
       setIfMissing(chunk, "OFFSET", static_cast<unsigned>(bytes.size()));
