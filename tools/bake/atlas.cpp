@@ -4,7 +4,9 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <optional>
 #include <stdexcept>
+#include <utility>
 
 #include "runtime/bytes.h"
 #include "runtime/texture.h"
@@ -15,18 +17,22 @@ namespace {
 
 constexpr int padding = 2;  // pixels between frames, so that none shows the edge of its neighbour
 
-// Returns the smallest rectangle that contains all visible pixels of a picture.
+// Returns the smallest rectangle that contains all visible pixels of a picture. If it has none, the width and
+// height aren't positive.
 Rectangle visiblePart(const Surface& picture) {
-  cairo_surface_flush(picture.get());
-  const int width = cairo_image_surface_get_width(picture.get());
-  const int height = cairo_image_surface_get_height(picture.get());
+  cairo_surface_flush(picture.get());  // finishes drawing
+  const int width = widthOf(picture);
+  const int height = heightOf(picture);
   const unsigned char* bytes = cairo_image_surface_get_data(picture.get());
-  int left = width, top = height, right = 0, bottom = 0;
+  const int bytesPerRow = cairo_image_surface_get_stride(picture.get());
+  int left = width;
+  int top = height;
+  int right = 0;
+  int bottom = 0;
   for (int y = 0; y < height; ++y) {
-    const auto* row =
-        reinterpret_cast<const std::uint32_t*>(bytes + y * cairo_image_surface_get_stride(picture.get()));
+    const auto* row = reinterpret_cast<const std::uint32_t*>(bytes + y * bytesPerRow);
     for (int x = 0; x < width; ++x) {
-      if (row[x] == 0) continue;
+      if (row[x] == 0) continue;  // transparent
       left = std::min(left, x);
       right = std::max(right, x + 1);
       top = std::min(top, y);
@@ -38,8 +44,11 @@ Rectangle visiblePart(const Surface& picture) {
 
 // Returns the scaled box, extended to whole pixels.
 Rectangle scaled(const Rectangle& box, double scale) {
-  const double left = std::floor(box.x * scale), top = std::floor(box.y * scale);
-  return {left, top, std::ceil(box.right() * scale) - left, std::ceil(box.bottom() * scale) - top};
+  const double left = std::floor(box.x * scale);
+  const double top = std::floor(box.y * scale);
+  const double right = std::ceil(box.right() * scale);
+  const double bottom = std::ceil(box.bottom() * scale);
+  return {left, top, right - left, bottom - top};
 }
 
 // How the frames are arranged. The vectors have an element for each frame.
@@ -49,42 +58,55 @@ struct Arrangement {
   std::vector<Rectangle> placesInAtlas;  // where these parts are drawn
 };
 
+// Arranges frames, of which only these parts are visible, at this scale. Returns nothing if they don't fit.
+std::optional<Arrangement> tryToArrange(const std::vector<Rectangle>& unscaledParts, double scale, int width,
+                                        int height) {
+  Arrangement arrangement{scale, {}, {}};
+  runtime::RectanglePacker packer(width, height, padding);
+  const int numFrames = static_cast<int>(unscaledParts.size());
+  for (int frame = 0; frame < numFrames; ++frame) {
+    const Rectangle part = scaled(unscaledParts[frame], scale);
+    packer.insert(static_cast<int>(part.width), static_cast<int>(part.height), /*id=*/frame);
+    arrangement.visibleParts.push_back(part);
+  }
+  const auto framesWithoutPlace = packer.pack();
+  if (!framesWithoutPlace.empty()) return {};
+
+  for (int frame = 0; frame < numFrames; ++frame) arrangement.placesInAtlas.push_back(packer.get(frame));
+  return arrangement;
+}
+
 // Shrinks the frames until they fit.
 Arrangement arrange(const std::vector<AtlasFrame>& frames, int width, int height) {
   std::vector<Rectangle> unscaledParts;
   for (const AtlasFrame& frame : frames) {
-    unscaledParts.push_back(visiblePart(frame.picture));
-    if (unscaledParts.back().empty()) throw std::runtime_error(frame.name + ": the picture is empty");
+    const Rectangle part = visiblePart(frame.picture);
+    if (part.empty()) throw std::runtime_error(frame.name + ": the picture is empty");
+    unscaledParts.push_back(part);
   }
 
-  for (double scale = 1;; scale *= 0.99) {
-    Arrangement arrangement{scale, {}, {}};
-    runtime::RectanglePacker packer(width, height, padding);
-    for (std::size_t i = 0; i < frames.size(); ++i) {
-      const Rectangle part = scaled(unscaledParts[i], scale);
-      packer.insert(static_cast<int>(part.width), static_cast<int>(part.height), static_cast<int>(i));
-      arrangement.visibleParts.push_back(part);
-    }
-    const bool isComplete = packer.pack().empty();
-    if (isComplete) {
-      for (std::size_t i = 0; i < frames.size(); ++i)
-        arrangement.placesInAtlas.push_back(packer.get(static_cast<int>(i)));
-      return arrangement;
-    }
+  double scale = 1;
+  while (true) {
+    const std::optional<Arrangement> arrangement = tryToArrange(unscaledParts, scale, width, height);
+    if (arrangement) return *arrangement;
     if (scale < 0.1)
       throw std::runtime_error(frames[0].name + ": the animation's frames don't fit on one sheet");
+    scale *= 0.99;
   }
 }
 
+// Draws the visible part of each frame at its place in the atlas.
 Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, int width,
                   int height) {
   Surface picture = newSurface(width, height);
   cairo_t* canvas = cairo_create(picture.get());
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle &inFrame = arrangement.visibleParts[i], &inAtlas = arrangement.placesInAtlas[i];
+    const Rectangle& inFrame = arrangement.visibleParts[i];
+    const Rectangle& inAtlas = arrangement.placesInAtlas[i];
     cairo_save(canvas);
     cairo_rectangle(canvas, inAtlas.x, inAtlas.y, inAtlas.width, inAtlas.height);
     cairo_clip(canvas);
+    // Moves the whole frame so that its visible part is at the right place.
     cairo_translate(canvas, inAtlas.x - inFrame.x, inAtlas.y - inFrame.y);
     cairo_scale(canvas, arrangement.scale, arrangement.scale);
     cairo_set_source_surface(canvas, frames[i].picture.get(), 0, 0);
@@ -105,26 +127,32 @@ Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arra
 std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, double atlasWidth,
                      double atlasHeight, double duration) {
   std::string table;
-  const auto writeFloats = [&](auto... numbers) { (runtime::put(table, static_cast<float>(numbers)), ...); };
+  const auto writeFloat = [&](double number) { runtime::put(table, static_cast<float>(number)); };
   const auto writeEdges = [&](const Rectangle& box) {
-    writeFloats(box.x / atlasWidth, box.y / atlasHeight, box.right() / atlasWidth,
-                box.bottom() / atlasHeight);
+    writeFloat(box.x / atlasWidth);
+    writeFloat(box.y / atlasHeight);
+    writeFloat(box.right() / atlasWidth);
+    writeFloat(box.bottom() / atlasHeight);
   };
   runtime::put(table, static_cast<std::int16_t>(frames.size()));
-  writeFloats(duration);
+  writeFloat(duration);
 
   const Rectangle& firstPart = arrangement.visibleParts[0];
-  const double frameWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
-  const double frameHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
+  const double frameWidth = widthOf(frames[0].picture) * arrangement.scale;
+  const double frameHeight = heightOf(frames[0].picture) * arrangement.scale;
   writeEdges(firstPart);
-  writeFloats(frameWidth / atlasWidth, frameHeight / atlasHeight);
+  writeFloat(frameWidth / atlasWidth);
+  writeFloat(frameHeight / atlasHeight);
 
   for (std::size_t i = 0; i < frames.size(); ++i) {
     writeEdges(arrangement.placesInAtlas[i]);
     const Rectangle& part = arrangement.visibleParts[i];
-    const double distanceX = part.x - firstPart.x, distanceY = part.y - firstPart.y;
-    writeFloats(distanceX / firstPart.width, distanceY / firstPart.height);
+    const double distanceX = part.x - firstPart.x;
+    const double distanceY = part.y - firstPart.y;
+    writeFloat(distanceX / firstPart.width);
+    writeFloat(distanceY / firstPart.height);
   }
+
   for (const AtlasFrame& frame : frames) {
     const std::string fileName = frame.name + ".png";
     runtime::put(table, static_cast<std::int8_t>(fileName.size()));
@@ -138,15 +166,17 @@ std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& a
 Atlas packAtlas(const std::vector<AtlasFrame>& frames, int maxWidth, int maxHeight, double duration,
                 bool powersOfTwo) {
   const Arrangement arrangement = arrange(frames, maxWidth, maxHeight);
-  double width = 0, height = 0;
-  for (const Rectangle& part : arrangement.placesInAtlas) {
-    width = std::max(width, part.right());
-    height = std::max(height, part.bottom());
+  double width = 0;
+  double height = 0;
+  for (const Rectangle& place : arrangement.placesInAtlas) {
+    width = std::max(width, place.right());
+    height = std::max(height, place.bottom());
   }
   if (powersOfTwo) {
-    width = std::bit_ceil(static_cast<unsigned>(width));
+    width = std::bit_ceil(static_cast<unsigned>(width));  // such as 256 for 200
     height = std::bit_ceil(static_cast<unsigned>(height));
   }
-  return {drawAtlas(frames, arrangement, static_cast<int>(width), static_cast<int>(height)),
-          layoutOf(frames, arrangement, width, height, duration)};
+  Surface picture = drawAtlas(frames, arrangement, static_cast<int>(width), static_cast<int>(height));
+  const std::string layout = layoutOf(frames, arrangement, width, height, duration);
+  return {std::move(picture), layout};
 }

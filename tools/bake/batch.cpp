@@ -14,12 +14,15 @@ namespace {
 
 using Record = std::map<std::string, size_t>;  // file -> hash of its cache key
 
+// Each line of the file contains a hash and a file name, such as "7046029254386353 gui/coin.png".
 Record readRecord(const fs::path& file) {
   Record record;
   std::ifstream in(file);
-  for (size_t hash; in >> hash;) {
+  size_t hash = 0;
+  while (in >> hash) {
+    in >> std::ws;  // skips the blank
     std::string name;
-    std::getline(in >> std::ws, name);
+    std::getline(in, name);
     record[name] = hash;
   }
   return record;
@@ -31,6 +34,7 @@ void writeRecord(const fs::path& file, const Record& record) {
   for (const auto& [name, hash] : record) out << hash << ' ' << name << '\n';
 }
 
+// A product that has to be made.
 struct Task {
   const Product* product;
   size_t hash;  // of its cache key
@@ -39,7 +43,7 @@ struct Task {
 
 // Makes the products in parallel and marks those that succeeded.
 void runTasks(std::vector<Task>& tasks, const fs::path& folder, Faults& faults) {
-  runInParallel(tasks.size(), [&](size_t i) {
+  const auto run = [&](size_t i) {
     Task& task = tasks[i];
     try {
       task.product->make(folder / task.product->file);
@@ -47,34 +51,44 @@ void runTasks(std::vector<Task>& tasks, const fs::path& folder, Faults& faults) 
     } catch (const std::exception& error) {
       faults.add(error.what());
     }
-  });
+  };
+  runInParallel(tasks.size(), run);
 }
 
 }  // namespace
 
 void runInParallel(size_t count, const std::function<void(size_t)>& call) {
-  std::atomic<size_t> nextIndex = 0;
+  std::atomic<size_t> nextIndex = 0;  // shared by all threads
   const auto work = [&] {
-    for (size_t index = nextIndex++; index < count; index = nextIndex++) call(index);
+    while (true) {
+      const size_t index = nextIndex++;
+      if (index >= count) return;
+      call(index);
+    }
   };
-  std::vector<std::jthread> workers;  // their destructors wait until all work is done
-  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
+  const unsigned numThreads = std::max(1u, std::thread::hardware_concurrency());  // which is 0 if unknown
+  std::vector<std::jthread> threads;
+  for (unsigned i = 0; i < numThreads; ++i) threads.emplace_back(work);
+  // The destructors of the threads wait until all work is done.
 }
 
 int makeProducts(const std::vector<Product>& products, const fs::path& folder, const fs::path& recordFile) {
-  Record oldRecord = readRecord(recordFile), newRecord;
+  Record oldRecord = readRecord(recordFile);
+  Record newRecord;
   std::vector<Task> tasks;
   for (const Product& product : products) {
+    const fs::path file = folder / product.file;
     const size_t hash = std::hash<std::string>()(product.cacheKey);
-    const auto recorded = oldRecord.extract(product.file);
-    const bool hasChanged = recorded.empty() || recorded.mapped() != hash;
-    if (hasChanged || !fs::exists(folder / product.file))
-      tasks.push_back({&product, hash});
-    else
+    const bool isUnchanged = oldRecord.contains(product.file) && oldRecord.at(product.file) == hash;
+    oldRecord.erase(product.file);
+    if (isUnchanged && fs::exists(file)) {
       newRecord[product.file] = hash;
-    fs::create_directories((folder / product.file).parent_path());
+    } else {
+      tasks.push_back({&product, hash});
+    }
+    fs::create_directories(file.parent_path());
   }
-  // What is left of the old record is no longer listed.
+  // The files that are left in the old record are no longer listed.
   for (const auto& [file, hash] : oldRecord) fs::remove(folder / file);
   // The record of finished files is saved first. Files that an interruption leaves unfinished aren't in it,
   // and are made again by the next run.
@@ -82,8 +96,9 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
 
   Faults faults;
   runTasks(tasks, folder, faults);
-  for (const Task& task : tasks)
+  for (const Task& task : tasks) {
     if (task.isDone) newRecord[task.product->file] = task.hash;
+  }
   writeRecord(recordFile, newRecord);
   faults.throwIfAny();
   return static_cast<int>(tasks.size());

@@ -21,6 +21,7 @@ inline Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
 inline Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
 inline Point operator*(Point a, double factor) { return {a.x * factor, a.y * factor}; }
 inline double length(Point a) { return std::hypot(a.x, a.y); }
+// The point at this distance from the centre, in this direction.
 inline Point polar(double angle, double radius) {
   return {std::cos(angle) * radius, std::sin(angle) * radius};
 }
@@ -31,7 +32,11 @@ struct Ink {
 };
 inline Ink operator+(Ink a, Ink b) { return {a.r + b.r, a.g + b.g, a.b + b.b, a.a + b.a}; }
 inline Ink operator*(Ink a, double part) { return {a.r * part, a.g * part, a.b * part, a.a * part}; }
-inline Ink over(Ink top, Ink below) { return top + below * (1 - std::min(top.a, 1.0)); }
+// What is seen if one colour covers another.
+inline Ink over(Ink top, Ink below) {
+  const double visiblePart = 1 - std::min(top.a, 1.0);  // of the colour below
+  return top + below * visiblePart;
+}
 // An opaque colour, given as 0xRRGGBB.
 inline Ink solid(std::uint32_t colour) {
   return {(colour >> 16 & 255) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0, 1};
@@ -48,7 +53,10 @@ inline double smoothstep(double from, double to, double value) {
 // The reverse: 1 up to `from`, and 0 beyond `to`.
 inline double fadeOut(double from, double to, double value) { return smoothstep(to, from, value); }
 // From 0 to 1, fast at first and then slower.
-inline double easeOut(double time) { return 1 - std::pow(1 - std::clamp(time, 0.0, 1.0), 3); }
+inline double easeOut(double time) {
+  const double remaining = 1 - std::clamp(time, 0.0, 1.0);
+  return 1 - std::pow(remaining, 3);
+}
 
 // How far a clip has played: 0 on its first frame, 1 on its last.
 inline double clipProgress(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
@@ -59,7 +67,7 @@ inline double loopProgress(int frame, int count) { return static_cast<double>(fr
 class Random {
  public:
   explicit Random(std::uint32_t seed) : state_(seed) {}
-  double between(double low, double high);
+  double between(double low, double high);  // a random number
 
  private:
   std::uint32_t state_;
@@ -95,14 +103,18 @@ void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::ve
 // Paints each pixel with `inkAt(point)`. Points are relative to the centre, in halves of the shorter side.
 template <class InkAt>
 void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt, int grain = 1) {
-  const int columns = std::lround(width / grain), rows = std::lround(height / grain);
+  // A pixel covers `grain` by `grain` units of the canvas.
+  const int columns = std::lround(width / grain);
+  const int rows = std::lround(height / grain);
   const double unit = std::min(width, height) / 2;  // half of the shorter side
   std::vector<Ink> pixels;
   pixels.reserve(static_cast<std::size_t>(columns) * rows);
   for (int row = 0; row < rows; ++row)
     for (int column = 0; column < columns; ++column) {
-      const double x = (column + 0.5) * grain, y = (row + 0.5) * grain;
-      pixels.push_back(inkAt(Point{(x - width / 2) / unit, (y - height / 2) / unit}));
+      const double x = (column + 0.5) * grain;  // the pixel's centre
+      const double y = (row + 0.5) * grain;
+      const Point fromCentre = {(x - width / 2) / unit, (y - height / 2) / unit};
+      pixels.push_back(inkAt(fromCentre));
     }
   drawPixels(canvas, columns, rows, grain, pixels);
 }
@@ -135,7 +147,8 @@ std::array<Point, kCorners> splinterCorners(Random& random, double rotation, dou
   std::array<Point, kCorners> corners;
   for (std::size_t i = 0; i < kCorners; ++i) {
     const double angle = rotation + (i + random.between(-0.27, 0.27)) * kTurn / kCorners;
-    corners[i] = polar(angle, random.between(nearest, farthest));
+    const double distance = random.between(nearest, farthest);
+    corners[i] = polar(angle, distance);
   }
   return corners;
 }

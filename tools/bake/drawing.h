@@ -12,10 +12,14 @@ struct SurfaceDeleter {
 };
 using Surface = std::unique_ptr<cairo_surface_t, SurfaceDeleter>;
 
-// An empty picture.
+// Creates a transparent picture.
 inline Surface newSurface(int width, int height) {
   return Surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
 }
+
+// In pixels
+inline int widthOf(const Surface& picture) { return cairo_image_surface_get_width(picture.get()); }
+inline int heightOf(const Surface& picture) { return cairo_image_surface_get_height(picture.get()); }
 
 // An SVG drawing and the parts that it uses.
 class Drawing {
@@ -26,7 +30,8 @@ class Drawing {
   // The text of the drawing and of all files that it needs. If it changes, the drawing may look different.
   const std::string& textWithParts() const { return textWithParts_; }
 
-  // Draws the SVG on a new picture of this size. Throws if the proportions differ from those of the drawing.
+  // Draws the SVG on a new picture of this size, in pixels. Throws if the proportions differ from those of
+  // the drawing.
   Surface render(int width, int height) const;
 
   // Draws the SVG on a larger picture, with its upper left corner at (x, y).

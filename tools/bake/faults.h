@@ -18,9 +18,13 @@ class Faults {
   }
   // Throws one error with all faults, if there are any.
   void throwIfAny() const {
+    if (faults_.empty()) return;
     std::string text;
-    for (const std::string& fault : faults_) text += (text.empty() ? "" : "\n") + fault;
-    if (!text.empty()) throw std::runtime_error(text);
+    for (const std::string& fault : faults_) {
+      if (!text.empty()) text += "\n";
+      text += fault;
+    }
+    throw std::runtime_error(text);
   }
 
  private:

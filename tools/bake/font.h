@@ -16,5 +16,5 @@ struct BitmapFont {
 // those of `texts` in capitals.
 std::u32string fontCharacters(const std::string& texts);
 
-// Throws if the typeface lacks a character.
+// Draws the characters with a typeface, which is a font file. Throws if the typeface lacks one of them.
 BitmapFont makeFont(const std::filesystem::path& typeface, const std::u32string& characters);

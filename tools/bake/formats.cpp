@@ -17,10 +17,9 @@ constexpr int paintingQuality = 90;  // JPEG quality, from 0 to 100
 
 // Returns the pixels as 0xAARRGGBB, premultiplied by alpha.
 std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
-  cairo_surface_flush(picture.get());
+  cairo_surface_flush(picture.get());  // finishes drawing
   const auto* pixels = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
-  const std::size_t count = std::size_t(cairo_image_surface_get_width(picture.get())) *
-                            cairo_image_surface_get_height(picture.get());
+  const std::size_t count = std::size_t(widthOf(picture)) * heightOf(picture);
   return {pixels, pixels + count};
 }
 
@@ -28,13 +27,20 @@ std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
 std::uint32_t unpremultiplied(std::uint32_t pixel) {
   const std::uint32_t alpha = pixel >> 24;
   if (alpha == 0) return 0;
-  const auto divided = [&](std::uint32_t channel) { return (channel * 255 + alpha / 2) / alpha; };  // rounded
-  return alpha << 24 | divided(pixel >> 16 & 255) << 16 | divided(pixel >> 8 & 255) << 8 |
-         divided(pixel & 255);
+  const auto dividedByAlpha = [alpha](std::uint32_t channel) {
+    return (channel * 255 + alpha / 2) / alpha;  // adding half of the divisor rounds the result
+  };
+  const std::uint32_t red = dividedByAlpha(pixel >> 16 & 255);
+  const std::uint32_t green = dividedByAlpha(pixel >> 8 & 255);
+  const std::uint32_t blue = dividedByAlpha(pixel & 255);
+  return alpha << 24 | red << 16 | green << 8 | blue;
 }
 
 std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
-  return (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
+  const std::uint32_t alphaAndGreen = pixel & 0xFF00FF00;
+  const std::uint32_t upper = pixel >> 16 & 255;
+  const std::uint32_t lower = pixel & 255;
+  return alphaAndGreen | lower << 16 | upper;
 }
 
 // Creates a picture from pixels in another format, which `convert` changes into premultiplied 0xAARRGGBB.
@@ -42,8 +48,9 @@ template <class Convert>
 Surface surfaceOf(int width, int height, const std::uint32_t* pixels, Convert convert) {
   Surface surface = newSurface(width, height);
   auto* output = reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get()));
-  std::transform(pixels, pixels + std::size_t(width) * height, output, convert);
-  cairo_surface_mark_dirty(surface.get());
+  const std::size_t count = std::size_t(width) * height;
+  std::transform(pixels, pixels + count, output, convert);
+  cairo_surface_mark_dirty(surface.get());  // informs cairo about the new pixels
   return surface;
 }
 
@@ -51,42 +58,49 @@ Surface surfaceOf(int width, int height, const std::uint32_t* pixels, Convert co
 
 void writePicture(const Surface& picture, const std::filesystem::path& file) {
   const std::vector<std::uint32_t> pixels = pixelsOf(picture);
-  if (std::ranges::all_of(pixels, [](std::uint32_t pixel) { return pixel == 0; }))
-    throw std::runtime_error(file.stem().string() + ": the picture is empty");
-  runtime::Picture plain(cairo_image_surface_get_width(picture.get()),
-                         cairo_image_surface_get_height(picture.get()));
-  std::ranges::transform(pixels, plain.pixels(), unpremultiplied);
-  plain.save(file);
+  const auto isTransparent = [](std::uint32_t pixel) { return pixel == 0; };
+  const bool isEmpty = std::ranges::all_of(pixels, isTransparent);
+  if (isEmpty) throw std::runtime_error(file.stem().string() + ": the picture is empty");
+
+  runtime::Picture output(widthOf(picture), heightOf(picture));
+  std::ranges::transform(pixels, output.pixels(), unpremultiplied);
+  output.save(file);
 }
 
 void writePainting(const Surface& picture, const std::filesystem::path& file) {
   const std::vector<std::uint32_t> pixels = pixelsOf(picture);
-  if (std::ranges::any_of(pixels, [](std::uint32_t pixel) { return pixel >> 24 != 255; }))
+  const auto isTransparent = [](std::uint32_t pixel) {
+    const std::uint32_t alpha = pixel >> 24;
+    return alpha != 255;
+  };
+  if (std::ranges::any_of(pixels, isTransparent))
     throw std::runtime_error(file.stem().string() +
                              ": has transparent pixels, which 'opaque' in the manifest doesn't allow");
-  runtime::Picture painting(cairo_image_surface_get_width(picture.get()),
-                            cairo_image_surface_get_height(picture.get()));
-  std::ranges::copy(pixels, painting.pixels());
-  writeText(painting.encodeJpeg(paintingQuality), file);
+
+  runtime::Picture output(widthOf(picture), heightOf(picture));
+  std::ranges::copy(pixels, output.pixels());
+  writeText(output.encodeJpeg(paintingQuality), file);
 }
 
 void writeTexture(const Surface& picture, const std::filesystem::path& file) {
   std::vector<std::uint32_t> pixels = pixelsOf(picture);
   std::ranges::transform(pixels, pixels.begin(), redAndBlueSwapped);
-  writeText(gpu::packTexture(pixels, cairo_image_surface_get_width(picture.get()),
-                             cairo_image_surface_get_height(picture.get())),
-            file);
+  const std::string texture = gpu::packTexture(pixels, widthOf(picture), heightOf(picture));
+  writeText(texture, file);
 }
 
 Surface readPicture(const std::filesystem::path& file) {
   if (file.extension() == ".png") return Surface(cairo_image_surface_create_from_png(file.c_str()));
+
   if (file.extension() == ".texture") {
-    const std::string container = readText(file);
-    const gpu::TextureHeader header(container);
-    const std::string pixels = gpu::unpackTexture(container);
-    return surfaceOf(header.width, header.height, reinterpret_cast<const std::uint32_t*>(pixels.data()),
-                     redAndBlueSwapped);
+    const std::string texture = readText(file);
+    const gpu::TextureHeader header(texture);
+    const std::string bytes = gpu::unpackTexture(texture);
+    const auto* pixels = reinterpret_cast<const std::uint32_t*>(bytes.data());
+    return surfaceOf(header.width, header.height, pixels, redAndBlueSwapped);
   }
-  const runtime::PicturePtr painting = runtime::Picture::load(file);
-  return surfaceOf(painting->width(), painting->height(), std::as_const(*painting).pixels(), std::identity());
+
+  const std::shared_ptr<const runtime::Picture> painting = runtime::Picture::load(file);  // a JPEG
+  const std::uint32_t* pixels = painting->pixels();
+  return surfaceOf(painting->width(), painting->height(), pixels, /*convert=*/std::identity());
 }

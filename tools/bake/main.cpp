@@ -19,72 +19,100 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Product>& products) {
-  const std::u32string characters = fontCharacters(readText(texts));
-  const std::string lowBytes(characters.begin(), characters.end());  // enough to notice added characters
+// Adds the battle's font: its picture, and a description of where each character is in it. `textFile`
+// contains the texts for which the font needs characters.
+void addFont(const fs::path& textFile, const fs::path& typeface, std::vector<Product>& products) {
+  const std::u32string characters = fontCharacters(readText(textFile));
   // The cache keys contain source code, so that a file is made again when the code that makes it changes.
+  const std::string lowBytes(characters.begin(), characters.end());  // enough to notice added characters
   const std::string cacheKey = sourceCode("font") + readText(typeface) + lowBytes;
   const std::string pictureCacheKey = cacheKey + sourceCode("formats");  // which defines writePicture
-  const auto font = [=] { return makeFont(typeface, characters); };
-  products.push_back({"fonts/font_main.png", pictureCacheKey,
-                      [=](const fs::path& file) { writePicture(font().picture, file); }});
-  products.push_back(
-      {"fonts/font_main.fnt", cacheKey, [=](const fs::path& file) { writeText(font().description, file); }});
+
+  const auto makePicture = [=](const fs::path& file) {
+    const BitmapFont font = makeFont(typeface, characters);
+    writePicture(font.picture, file);
+  };
+  const auto makeDescription = [=](const fs::path& file) {
+    const BitmapFont font = makeFont(typeface, characters);
+    writeText(font.description, file);
+  };
+  products.push_back({"fonts/font_main.png", pictureCacheKey, makePicture});
+  products.push_back({"fonts/font_main.fnt", cacheKey, makeDescription});
 }
 
-void addSounds(const fs::path& recipes, std::vector<Product>& products) {
+// Adds a file for each take of each sound, such as "sounds/knock.wav" and "sounds/knock.1.wav".
+void addSounds(const fs::path& recipeFile, std::vector<Product>& products) {
   // Sounds are made again when their recipe or this code changes.
   const std::string code = sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h");
-  for (const SoundRecipe& recipe : readRecipes(recipes))
+  for (const SoundRecipe& recipe : readRecipes(recipeFile)) {
     for (int take = 0; take < recipe.takes; ++take) {
-      const std::string takeSuffix = take > 0 ? "." + std::to_string(take) : "";
-      products.push_back({.file = recipe.folder + "/" + recipe.name + takeSuffix + ".wav",
-                          .cacheKey = code + recipe.cacheKey,
-                          .make = [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
+      std::string name = recipe.name;
+      if (take > 0) name += "." + std::to_string(take);
+      const auto make = [=](const fs::path& file) {
+        const std::vector<float> samples = makeSound(recipe, take);
+        writeSound(samples, file);
+      };
+      products.push_back({recipe.folder + "/" + name + ".wav", code + recipe.cacheKey, make});
     }
+  }
 }
 
 // Adds the longest score first. It takes longer than anything else in the bake, so an early start saves time.
 void addMusic(const fs::path& folder, std::vector<Product>& products) {
   std::vector<fs::path> scores;
-  for (const auto& score : fs::directory_iterator(folder)) scores.push_back(score.path());
-  std::ranges::sort(scores, std::greater(), [](const fs::path& score) { return fs::file_size(score); });
+  for (const auto& entry : fs::directory_iterator(folder)) scores.push_back(entry.path());
+  const auto sizeOfFile = [](const fs::path& score) { return fs::file_size(score); };
+  std::ranges::sort(scores, std::greater(), sizeOfFile);
+
   const std::string code = sourceCode("music") + sourceCode("sound.h");
-  for (const fs::path& score : scores)
-    products.push_back({"music/" + score.filename().string() + ".mp3", code + readText(score),
-                        [score](const fs::path& file) { writeMusic(playScore(readScore(score)), file); }});
+  for (const fs::path& score : scores) {
+    const auto make = [score](const fs::path& file) {
+      const Stereo music = playScore(readScore(score));
+      writeMusic(music, file);
+    };
+    const std::string name = score.filename().string();
+    products.push_back({"music/" + name + ".mp3", code + readText(score), make});
+  }
 }
 
+// Draws one SVG file, `scale` times as large as its own size.
 void drawPicture(const fs::path& svg, const fs::path& file, double scale) {
   const Drawing drawing(fs::absolute(svg));
-  const Surface picture =
-      newSurface(static_cast<int>(drawing.width() * scale), static_cast<int>(drawing.height() * scale));
+  const int width = static_cast<int>(drawing.width() * scale);
+  const int height = static_cast<int>(drawing.height() * scale);
+  const Surface picture = newSurface(width, height);
   cairo_t* canvas = cairo_create(picture.get());
-  drawing.draw(canvas, 0, 0, scale);
+  drawing.draw(canvas, /*x=*/0, /*y=*/0, scale);
   cairo_destroy(canvas);
-  if (file.extension() == ".texture")
+
+  if (file.extension() == ".texture") {
     writeTexture(picture, file);
-  else
+  } else {
     writePicture(picture, file);
+  }
 }
 
-void bakeAssets(const fs::path& project, const fs::path& assets, const fs::path& record) {
+// Makes all files whose sources have changed since the last run. `recordFile` stores what was made then.
+void bakeAssets(const fs::path& project, const fs::path& assets, const fs::path& recordFile) {
   const auto start = std::chrono::steady_clock::now();
   std::vector<Product> products;
   // Music comes first, because one piece takes as long as hundreds of pictures.
   addMusic(project / "art/music", products);
-  for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
+  PictureBake pictures(project / "art");
+  for (const Product& picture : pictures.products()) products.push_back(picture);
   addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
   addSounds(project / "art/sounds/recipes", products);
-  const int made = makeProducts(products, assets, record);
+
+  const int numMade = makeProducts(products, assets, recordFile);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-  std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
+  std::printf("art: baked %d files in %.1f s\n", numMade, seconds.count());
 }
 
+// Prints the pictures that the game doesn't use yet.
 void printUnusedPictures(const fs::path& project) {
+  const std::vector<Picture> pictures = readManifest(project / "art/manifest");
   std::string names;
-  for (const std::string& name : unusedPictures(readManifest(project / "art/manifest"), project))
-    names += " " + name;
+  for (const std::string& name : unusedPictures(pictures, project)) names += " " + name;
   if (!names.empty()) std::printf("art: nobody asks yet for%s\n", names.c_str());
 }
 
@@ -93,10 +121,12 @@ void printUnusedPictures(const fs::path& project) {
 int main(int count, char** arguments) {
   // "bake DRAWING.svg PICTURE.png 2" only draws one picture, twice as large.
   const bool drawsOnePicture = count > 2 && fs::path(arguments[1]).extension() == ".svg";
-  if (!drawsOnePicture && count != 4) {
+  const bool hasAllFolders = count == 4;  // the program's name, two folders and the record file
+  if (!drawsOnePicture && !hasAllFolders) {
     std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr);
     return 2;
   }
+
   try {
     if (drawsOnePicture) {
       const double scale = count > 3 ? std::stod(arguments[3]) : 1;

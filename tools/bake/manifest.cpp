@@ -7,33 +7,44 @@
 #include <sstream>
 
 #include "faults.h"
+#include "files.h"
 
 namespace {
 
-// Reads a word such as "flame", or "flame=drawing" for a picture whose drawing has another name.
-Picture readPlainPicture(const std::smatch& nameAndDrawing, const Picture& settings) {
+// Reads a word such as "flame", or "flame=drawing" for a picture whose drawing has another name. `match`
+// contains both names.
+Picture readPlainPicture(const std::smatch& match, const Picture& settings) {
+  const std::string name = match[1];
+  const bool hasOtherDrawing = match[2].matched;
   Picture picture = settings;
-  picture.name = picture.clip = nameAndDrawing[1];
-  picture.drawing = nameAndDrawing[2].matched ? nameAndDrawing[2] : nameAndDrawing[1];
+  picture.name = name;
+  picture.clip = name;
+  picture.drawing = hasOtherDrawing ? match[2].str() : name;
   return picture;
 }
 
-// Reads a word such as "flame_[0000..0019]", or "flame_[0000..0018/3]" for every third number.
-std::vector<Picture> readClip(const std::smatch& parts, const Picture& settings) {
-  const int first = std::stoi(parts[2]), last = std::stoi(parts[3]);
-  const int step = parts[4].matched ? std::stoi(parts[4]) : 1;
-  if (last < first || step < 1) throw std::runtime_error("'" + parts.str() + "' contains no frames");
+// Reads a word such as "flame_[0000..0019]", or "flame_[0000..0018/3]" for every third number. `match`
+// contains the prefix "flame_", both numbers, and the step.
+std::vector<Picture> readClip(const std::smatch& match, const Picture& settings) {
+  const std::string prefix = match[1];
+  const int first = std::stoi(match[2]);
+  const int last = std::stoi(match[3]);
+  const int step = match[4].matched ? std::stoi(match[4]) : 1;
+  if (last < first || step < 1) throw std::runtime_error("'" + match.str() + "' contains no frames");
 
-  const size_t numDigits = parts[2].length();
+  const int numFrames = (last - first) / step + 1;
+  const size_t numDigits = match[2].length();  // numbers are as long as the first one, such as "0007"
   std::vector<Picture> frames;
-  for (int number = first; number <= last; number += step) {
-    std::string digits = std::to_string(number);
-    if (digits.size() < numDigits) digits.insert(0, numDigits - digits.size(), '0');
+  for (int frame = 0; frame < numFrames; ++frame) {
+    std::string number = std::to_string(first + frame * step);
+    while (number.size() < numDigits) number = "0" + number;
+
     Picture picture = settings;
-    picture.clip = parts[1];
-    picture.name = picture.drawing = picture.clip + digits;
-    picture.frame = static_cast<int>(frames.size());
-    picture.frames = (last - first) / step + 1;
+    picture.clip = prefix;
+    picture.name = prefix + number;
+    picture.drawing = picture.name;
+    picture.frame = frame;
+    picture.frames = numFrames;
     frames.push_back(picture);
   }
   return frames;
@@ -41,19 +52,21 @@ std::vector<Picture> readClip(const std::smatch& parts, const Picture& settings)
 
 // Returns the pictures that one word of the manifest lists: a single one, or the frames of a clip.
 std::vector<Picture> readPictures(const std::string& word, const Picture& settings) {
-  static const std::regex plain(R"((\w+)(?:=(\w+))?)");
-  static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
+  static const std::regex plainPicture(R"((\w+)(?:=(\w+))?)");            // such as "flame=drawing"
+  static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");  // such as "flame_[00..18/3]"
   std::smatch match;
-  if (std::regex_match(word, match, plain)) return {readPlainPicture(match, settings)};
+  if (std::regex_match(word, match, plainPicture)) return {readPlainPicture(match, settings)};
   if (std::regex_match(word, match, clip)) return readClip(match, settings);
   throw std::runtime_error("'" + word + "' is not a valid name");
 }
 
+// Reads a size such as "90x80".
 void readSize(const std::string& size, int& width, int& height) {
-  char cross = 0;
   std::istringstream sides(size);
-  if (!(sides >> width >> cross >> height) || cross != 'x' || width < 1 || height < 1)
-    throw std::runtime_error("'" + size + "' is not a valid size");
+  char cross = 0;
+  sides >> width >> cross >> height;
+  const bool isValid = sides && cross == 'x' && width >= 1 && height >= 1;
+  if (!isValid) throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
 // Reads the settings of a section's pictures, such as
@@ -62,30 +75,28 @@ void readSize(const std::string& size, int& width, int& height) {
 //   [worldmap/glow 1024x1024 1.5 texture from sun]  packed into the sheet "worldmap/glow"
 // A sheet has a maximum size. Its duration in seconds and its file format, "texture", may be missing.
 Picture readSection(const std::string& line) {
-  std::istringstream words(line.substr(1, line.find(']') - 1));
-  const auto takeWord = [&words] {
-    std::string word;  // stays empty at the end of the line
-    words >> word;
-    return word;
-  };
+  const size_t end = line.find(']');
+  std::istringstream words(line.substr(1, end - 1));
   Picture settings;
-  settings.folder = takeWord();
-  std::string word = takeWord();
+  settings.folder = nextWord(words);
+  std::string word = nextWord(words);
   const bool isPacked = !word.empty() && word != "from";
   if (isPacked) {
     Sheet sheet;
     sheet.file = settings.folder;
-    settings.folder.resize(sheet.file.rfind('/'));  // without the sheet's name
+    const size_t lastSlash = sheet.file.rfind('/');
+    settings.folder.resize(lastSlash);  // without the sheet's name
     readSize(word, sheet.width, sheet.height);
     const bool hasDuration = bool(words >> sheet.duration);
     if (!hasDuration) words.clear();  // otherwise, nothing more could be read
-    word = takeWord();
+
+    word = nextWord(words);
     sheet.texture = word == "texture";
-    if (sheet.texture) word = takeWord();
+    if (sheet.texture) word = nextWord(words);
     settings.sheet = std::make_shared<Sheet>(sheet);
   }
   // Now, `word` is "from", and the folder of the drawings follows. Or else the line has ended.
-  settings.source = takeWord();
+  settings.source = nextWord(words);
   if (settings.source.empty()) settings.source = settings.folder;
   return settings;
 }
@@ -101,17 +112,21 @@ Picture readLook(Picture picture, const std::string& size, const std::string& lo
       {"room", &Picture::room},         {"quarter", &Picture::quarter}, {"added", &Picture::added}};
   readSize(size, picture.width, picture.height);
   std::istringstream words(look);
-  for (std::string word; std::getline(words, word, ',');) {
-    if (const auto flag = flags.find(word); flag != flags.end())
-      picture.*flag->second = true;
-    else if (picture.room && word == "close")
+  std::string word;
+  while (std::getline(words, word, ',')) {
+    const bool isColour = picture.room && word.size() == 6;  // such as "5A3CA8"
+    if (flags.contains(word)) {
+      bool Picture::*const flag = flags.at(word);  // a pointer such as &Picture::painted
+      picture.*flag = true;
+    } else if (picture.room && word == "close") {
       picture.close = true;
-    else if (picture.room && word.size() == 6)  // a colour
-      picture.light = std::stoul(word, nullptr, 16);
-    else if (!picture.room && word == "tinted")
+    } else if (isColour) {
+      picture.light = std::stoul(word, nullptr, /*base=*/16);
+    } else if (!picture.room && word == "tinted") {
       picture.tinted = true;
-    else if (word != "svg")
+    } else if (word != "svg") {  // which needs no flag
       throw std::runtime_error("'" + word + "' is an unknown way to draw");
+    }
   }
   if (picture.triangle) picture.avatar = true;
   if (picture.room) picture.opaque = true;
@@ -135,28 +150,47 @@ void checkNames(std::vector<Picture> pictures, Faults& faults) {
   for (const Picture& picture : pictures) {
     const bool isNew = names.insert(picture.name).second;
     if (!isNew) faults.add(picture.name + ": listed twice");
-    if (picture.frames > 1) clipPrefixes.insert(picture.clip);
+    const bool isClip = picture.frames > 1;
+    if (isClip) clipPrefixes.insert(picture.clip);
   }
-  for (const Picture& picture : pictures)
-    for (const std::string& prefix : clipPrefixes)
-      if (picture.clip != prefix && picture.name.starts_with(prefix))
+
+  for (const Picture& picture : pictures) {
+    for (const std::string& prefix : clipPrefixes) {
+      const bool isOwnPrefix = picture.clip == prefix;
+      const bool looksLikeFrame = picture.name.starts_with(prefix);
+      if (looksLikeFrame && !isOwnPrefix)
         faults.add(picture.name + ": would play as a frame of the clip '" + prefix + "'");
+    }
+  }
+}
+
+// Adds a picture. Players' avatars are added twice, as a triangle and as a square.
+void addPicture(const Picture& picture, std::vector<Picture>& pictures) {
+  const bool isAvatarOfPlayers = picture.folder.ends_with("default_avatars");
+  if (!isAvatarOfPlayers) {
+    pictures.push_back(picture);
+    return;
+  }
+
+  Picture triangle = picture;
+  triangle.triangle = true;
+  pictures.push_back(triangle);
+
+  Picture square = picture;
+  square.folder = "../square_avatars";
+  pictures.push_back(square);
 }
 
 // Adds the pictures of a line such as "90x80 svg,tinted coin flame_[0000..0019]".
 void addPictures(const std::string& line, const Picture& section, std::vector<Picture>& pictures) {
   std::istringstream words(line);
-  std::string size, look;
-  words >> size >> look;
+  const std::string size = nextWord(words);
+  const std::string look = nextWord(words);
   const Picture settings = readLook(section, size, look);
-  for (std::string word; words >> word;)
-    for (const Picture& picture : readPictures(word, settings)) {
-      pictures.push_back(picture);
-      if (!picture.folder.ends_with("default_avatars")) continue;
-      pictures.back().triangle = true;
-      pictures.push_back(picture);  // each avatar also gets a square picture
-      pictures.back().folder = "../square_avatars";
-    }
+  std::string word;
+  while (words >> word) {
+    for (const Picture& picture : readPictures(word, settings)) addPicture(picture, pictures);
+  }
 }
 
 }  // namespace
@@ -169,23 +203,29 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
   std::vector<Picture> pictures;
   Picture section;  // settings for all pictures of the current section
   int lineNumber = 0;
-  for (std::string line; std::getline(in, line);) {
+  std::string line;
+  while (std::getline(in, line)) {
     ++lineNumber;
     const size_t start = line.find_first_not_of(" \t\r");
-    if (start == std::string::npos || line[start] == '#') continue;
+    const bool isEmpty = start == std::string::npos;
+    if (isEmpty || line[start] == '#') continue;  // "#" begins a comment
     try {
-      if (line[start] == '[')
+      if (line[start] == '[') {
         section = readSection(line);
-      else
+      } else {
         addPictures(line, section, pictures);
+      }
     } catch (const std::exception& error) {
       faults.add("manifest line " + std::to_string(lineNumber) + ": " + error.what());
     }
   }
 
   std::map<std::string, std::vector<Picture>> groups;
-  for (const Picture& picture : pictures) groups[loadingGroup(picture)].push_back(picture);
-  for (const auto& [_, group] : groups) checkNames(group, faults);
+  for (const Picture& picture : pictures) {
+    const std::string key = loadingGroup(picture);
+    groups[key].push_back(picture);
+  }
+  for (const auto& [key, group] : groups) checkNames(group, faults);
   faults.throwIfAny();
   return pictures;
 }

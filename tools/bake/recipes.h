@@ -31,9 +31,9 @@ struct SoundRecipe {
   std::string cacheKey;  // the recipe's source; the sound is made again when this text changes
 };
 
-// Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word is malformed.
+// Reads the three numbers of a partial, such as "1.5:0.3:0.8"; throws if the word is malformed.
 SoundRecipe::Partial readPartial(const std::string& word);
-double readNumber(const std::string& word);
+double readNumber(const std::string& word);  // throws if the word is no number
 
 // Reads art/sounds/recipes. Throws one error that lists every fault.
 std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file);

@@ -16,6 +16,7 @@ constexpr double HIGHEST_PITCH = 0.45 * SAMPLE_RATE;  // close to the highest th
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
 
+// Random numbers, which are the same in each run
 class Chance {
  public:
   explicit Chance(const std::string& seed) {
@@ -23,22 +24,27 @@ class Chance {
     generator_.seed(sequence);
   }
   // A random number from -1 to 1, evenly distributed.
-  double deviation() { return generator_() / 2147483648.0 - 1; }
+  double deviation() { return generator_() / 2147483648.0 - 1; }  // the generator returns 0 to 2^32 - 1
 
  private:
   std::mt19937 generator_;
 };
 
-// Returns a layer's strength at a time: it rises smoothly, stays at 1, and fades.
-double strengthAt(const Layer& layer, double time, double ringingTime) {
-  if (time < layer.attack) return std::pow(std::sin(time / layer.attack * TURN / 4), 2);
+// Returns a layer's strength at a time: it rises smoothly, stays at 1, and fades. Inlined, since it is called
+// for each sample.
+inline double strengthAt(const Layer& layer, double time, double ringingTime) {
+  if (time < layer.attack) {
+    const double progress = time / layer.attack;
+    return std::pow(std::sin(progress * TURN / 4), 2);
+  }
   const double fadingTime = std::max(0.0, time - layer.attack - layer.hold);
-  return std::exp(-4.6 * fadingTime / ringingTime);  // a hundredth at its end
+  return std::exp(-4.6 * fadingTime / ringingTime);  // 1 at first, and a hundredth after the ringing time
 }
 
 // Returns a layer's pitch at a time. It glides from `pitch` to `endPitch` while the layer sounds.
-double pitchAt(const Layer& layer, double time) {
-  const double progress = std::min(1.0, time / (layer.attack + layer.hold + layer.ringingTime));
+inline double pitchAt(const Layer& layer, double time) {
+  const double duration = layer.attack + layer.hold + layer.ringingTime;
+  const double progress = std::min(1.0, time / duration);
   return layer.pitch * std::pow(layer.endPitch / layer.pitch, progress);
 }
 
@@ -49,7 +55,8 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
     const double ringingTime = layer.ringingTime * partial.ringingRatio;
     double phase = chance.deviation();  // in turns; starts at random
     for (size_t i = first; i < samples.size(); ++i) {
-      const double time = (i - first) * SAMPLE_TIME, pitch = pitchAt(layer, time) * partial.pitchRatio;
+      const double time = (i - first) * SAMPLE_TIME;
+      const double pitch = pitchAt(layer, time) * partial.pitchRatio;
       phase += pitch * SAMPLE_TIME;
       if (pitch > HIGHEST_PITCH) break;  // samples can't represent it
       const double strength = strengthAt(layer, time, ringingTime);
@@ -61,6 +68,7 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
 // A band-pass filter that may be retuned from sample to sample.
 class BandPass {
  public:
+  // Returns the setting of the filter for this pitch, in hertz.
   static double tuningFor(double pitch) { return std::tan(pitch * SAMPLE_TIME * TURN / 2); }
 
   // Filters the next sample, with the formulas of a state-variable filter with trapezoidal integration.
@@ -85,13 +93,15 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   const double relativeWidth = (limitRatio - 1) / std::sqrt(limitRatio);  // width / pitch in the middle
   const size_t first = static_cast<size_t>(layer.start / SAMPLE_TIME);
   for (size_t i = first; i < samples.size(); ++i) {
-    const double time = (i - first) * SAMPLE_TIME, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
+    const double time = (i - first) * SAMPLE_TIME;
+    const double pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
     // Wide bands contain more of the noise than narrow ones. The factor makes all of them equally loud.
     const double widthInHertz = pitch * relativeWidth;
     double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / widthInHertz);
     const double tuning = BandPass::tuningFor(pitch);
     for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tuning, relativeWidth);
-    samples[i] += layer.level * strengthAt(layer, time, layer.ringingTime) * sample;
+    const double strength = strengthAt(layer, time, layer.ringingTime);
+    samples[i] += layer.level * strength * sample;
   }
 }
 
@@ -117,7 +127,10 @@ void normalize(Samples& samples) {
   const Samples original = samples;
   double gain = LOUDNESS_OF_SOUND / loudness(original);
   for (int round = 0; round < 8; ++round) {
-    for (size_t i = 0; i < samples.size(); ++i) samples[i] = PEAK * std::tanh(gain * original[i] / PEAK);
+    for (size_t i = 0; i < samples.size(); ++i) {
+      const double amplified = gain * original[i];
+      samples[i] = PEAK * std::tanh(amplified / PEAK);  // hardly changes small values, and never exceeds PEAK
+    }
     gain *= LOUDNESS_OF_SOUND / loudness(samples);
   }
 }
@@ -125,13 +138,28 @@ void normalize(Samples& samples) {
 // Returns a randomly changed layer, for one of the times that it is played. Deviations are from -1 to 1.
 Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
   Layer result = layer;
-  if (layer.times > 1) {
+  const bool isRepeated = layer.times > 1;
+  if (isRepeated) {
     result.start += layer.period * std::abs(chance.deviation());
     result.level *= 0.6 + 0.4 * chance.deviation();  // at least 0.2, at most 1
   }
-  const double pitchFactor = pitchOfTake * std::exp2(layer.pitchVariation * chance.deviation());
+  const double octaves = layer.pitchVariation * chance.deviation();
+  const double pitchFactor = pitchOfTake * std::exp2(octaves);
   result.pitch *= pitchFactor;
   result.endPitch *= pitchFactor;
+  return result;
+}
+
+// Both ends of a sound fade. Otherwise, they would click.
+std::vector<float> withFadedEnds(const Samples& samples, double volume) {
+  std::vector<float> result(samples.size());
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const size_t samplesToEnd = samples.size() - 1 - i;
+    const double fadeIn = i * SAMPLE_TIME / FADE;              // 0 at the beginning, 1 after the fade
+    const double fadeOut = samplesToEnd * SAMPLE_TIME / FADE;  // 0 at the end
+    const double strength = std::min({1.0, fadeIn, fadeOut});
+    result[i] = static_cast<float>(samples[i] * strength * volume);
+  }
   return result;
 }
 
@@ -140,36 +168,36 @@ Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
 std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
   constexpr double pitches[] = {1, 0.95, 1.05};
   const double pitchOfTake = pitches[take % std::size(pitches)];
-  const std::string seed = take > 0 ? recipe.name + std::to_string(take) : recipe.name;
+  std::string seed = recipe.name;
+  if (take > 0) seed += std::to_string(take);
   Chance chance(seed);
+
   Samples samples(static_cast<size_t>(recipe.length / SAMPLE_TIME));
-  for (const Layer& layer : recipe.layers)
+  for (const Layer& layer : recipe.layers) {
     for (int i = 0; i < layer.times; ++i) {
       const Layer variant = varied(layer, pitchOfTake, chance);
       const bool isNoise = variant.partials.empty();
-      if (isNoise)
+      if (isNoise) {
         addNoise(samples, variant, chance);
-      else
+      } else {
         addBody(samples, variant, chance);
+      }
     }
+  }
   addRoom(samples);
   if (loudness(samples) <= 0) throw std::runtime_error(recipe.name + ": the sound is silent");
   normalize(samples);
-
-  std::vector<float> result(samples.size());
-  for (size_t i = 0; i < samples.size(); ++i) {
-    const double fadeIn = i * SAMPLE_TIME / FADE, fadeOut = (samples.size() - 1 - i) * SAMPLE_TIME / FADE;
-    result[i] = static_cast<float>(samples[i] * std::min({1.0, fadeIn, fadeOut}) * recipe.volume);
-  }
-  return result;
+  return withFadedEnds(samples, recipe.volume);
 }
 
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file) {
   std::ofstream out(file, std::ios::binary);
-  const auto write = [&](uint32_t value, int numBytes) {  // little-endian
+  const auto write = [&](uint32_t value, int numBytes) {  // the lowest byte first
     for (int i = 0; i < numBytes; ++i) out.put(static_cast<char>(value >> 8 * i));
   };
-  constexpr int CHANNELS = 1, BYTES_PER_SAMPLE = 2, UNCOMPRESSED = 1;
+  constexpr int CHANNELS = 1;
+  constexpr int BYTES_PER_SAMPLE = 2;
+  constexpr int UNCOMPRESSED = 1;
   const uint32_t size = static_cast<uint32_t>(samples.size() * BYTES_PER_SAMPLE);
   out << "RIFF";
   write(36 + size, 4);  // bytes that follow
@@ -183,6 +211,9 @@ void writeSound(const std::vector<float>& samples, const std::filesystem::path& 
   write(8 * BYTES_PER_SAMPLE, 2);
   out << "data";
   write(size, 4);
-  for (const float sample : samples) write(static_cast<uint16_t>(std::lround(sample * 32767)), 2);
+  for (const float sample : samples) {
+    const long value = std::lround(sample * 32767);  // converts -1 to 1 into 16 bits
+    write(static_cast<uint16_t>(value), 2);
+  }
   if (!out) throw std::runtime_error(file.string() + ": can't be written");
 }

@@ -24,10 +24,13 @@ void writeSound(const std::vector<float>& samples, const std::filesystem::path& 
 // ears barely notice.
 template <class Sample>
 double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
-  const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);
-  const double highPass = std::exp(-TURN * 200 / SAMPLE_RATE);  // weakens frequencies below 200 Hz
-  double previousSample = 0, filtered = 0, sumInWindow = 0, loudest = 0;
+  const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);  // length of the section, in samples
+  const double highPass = std::exp(-TURN * 200 / SAMPLE_RATE);          // weakens frequencies below 200 Hz
+  double previousSample = 0;
+  double filtered = 0;  // the current sample without low frequencies
   std::vector<double> squares(samples.size());
+  double sumInWindow = 0;  // of the squares in the section that ends at the current sample
+  double loudest = 0;
   for (std::size_t i = 0; i < samples.size(); ++i) {
     filtered = highPass * (filtered + samples[i] - previousSample);
     previousSample = samples[i];

@@ -6,84 +6,109 @@ namespace {
 
 // Light of one colour with a white core.
 Ink tinted(std::uint32_t colour, double strength) {
-  const double whiteness = smoothstep(0.55, 1, strength), brightness = std::clamp(strength * 1.4, 0.0, 1.0);
+  const double whiteness = smoothstep(0.55, 1, strength);
+  const double brightness = std::clamp(strength * 1.4, 0.0, 1.0);
   Ink ink = mix(solid(colour), solid(0xFFFFFF), whiteness) * brightness;
   ink.a = std::max({ink.r, ink.g, ink.b});
   return ink;
 }
 
+// Returns how bright four rays along the axes are at a point. `radius` is its distance from the centre.
+double brightnessOfRays(Point p, double radius, double rayLength) {
+  const double distanceFromRay = std::min(std::abs(p.x), std::abs(p.y));
+  const double toTip = std::max(1 - radius / rayLength, 0.0);  // 1 in the centre, 0 at the tip
+  const double halfWidth = 0.2 * toTip * toTip + 0.06;
+  return fadeOut(0, halfWidth, distanceFromRay) * std::pow(toTip, 0.7);
+}
+
 // Four long rays and four short ones around a small core.
 template <std::uint32_t kColour>
 void star(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
-  shadePixels(canvas, width, height, [&](Point p) {
+  shadePixels(canvas, width, height, [](Point p) {
     const double radius = length(p);
-    // Returns how bright four rays along the axes are at a point with this distance from the centre.
-    const auto rays = [radius](Point at, double rayLength) {
-      const double distanceFromRay = std::min(std::abs(at.x), std::abs(at.y));
-      const double toTip = std::max(1 - radius / rayLength, 0.0);  // 1 in the centre, 0 at the tip
-      const double halfWidth = 0.2 * toTip * toTip + 0.06;
-      return fadeOut(0, halfWidth, distanceFromRay) * std::pow(toTip, 0.7);
-    };
-    const Point turned = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};  // by 45 degrees, for diagonal rays
-    const double longRays = rays(p, 0.98), shortRays = 0.7 * rays(turned, 0.55);
-    const double glow = 0.34 * std::pow(fadeOut(0, 0.95, radius), 2), core = 0.7 * fadeOut(0, 0.26, radius);
+    const double longRays = brightnessOfRays(p, radius, /*rayLength=*/0.98);
+    // The short rays are diagonal, so the point is turned by 45 degrees for them.
+    const Point turned = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};
+    const double shortRays = 0.7 * brightnessOfRays(turned, radius, /*rayLength=*/0.55);
+    const double glow = 0.34 * std::pow(fadeOut(0, 0.95, radius), 2);
+    const double core = 0.7 * fadeOut(0, 0.26, radius);
     return tinted(kColour, longRays + shortRays + glow + core);
   });
 }
 
 // White spikes of random length, a faint ring and a bright core.
 void hit(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
-  Random random(171);
-  std::array<double, 17> lengths;
+  Random random(/*seed=*/171);
+  std::array<double, 17> lengths;  // of the spikes
   for (double& length : lengths) length = random.between(0.45, 0.98);
   shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p);
     // The spike's index, and behind the decimal point the place in it: 2.5 is the middle of the third spike.
-    const double position = (std::atan2(p.y, p.x) / kTurn + 0.5) * lengths.size();
-    const double spikeLength = lengths[static_cast<std::size_t>(position) % lengths.size()];
-    const double aside = std::abs(position - std::floor(position) - 0.5) * 2;  // 0: its middle, 1: its edge
+    const double turns = std::atan2(p.y, p.x) / kTurn + 0.5;  // 0 to 1
+    const double position = turns * lengths.size();
+    const std::size_t index = static_cast<std::size_t>(position) % lengths.size();  // 1 turn is 0 again
+    const double spikeLength = lengths[index];
+    const double placeInSpike = position - std::floor(position);
+    const double aside = std::abs(placeInSpike - 0.5) * 2;      // 0: its middle, 1: its edge
     const double sharpness = 0.3 + 1.6 * radius / spikeLength;  // makes spikes narrower towards their tips
     const double spike = 0.8 * (fadeOut(0, 1, aside * sharpness) * fadeOut(0.05, spikeLength, radius));
-    const double ring = 0.3 * fadeOut(0, 0.1, std::abs(radius - 0.56)), core = 1.2 * fadeOut(0, 0.42, radius);
-    return solid(0xFFFFFF) * (std::clamp(spike + ring + core, 0.0, 1.0) * fadeOut(0.85, 1, radius));
+
+    const double ring = 0.3 * fadeOut(0, 0.1, std::abs(radius - 0.56));
+    const double core = 1.2 * fadeOut(0, 0.42, radius);
+    const double brightness = std::clamp(spike + ring + core, 0.0, 1.0);
+    return solid(0xFFFFFF) * (brightness * fadeOut(0.85, 1, radius));
   });
 }
 
 // Lightning in all directions, in a round glow.
 void airFlash(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
-  Random random(181);
+  Random random(/*seed=*/181);
   Bolts bolts;
   bolts.burst(random, /*lines=*/6, /*shortest=*/0.55, /*longest=*/0.85,
               {.jitter = 0.2, .width = 0.02, .branches = 1});
   shadePixels(canvas, width, height, [&](Point p) {
-    const double radius = length(p), glow = std::pow(fadeOut(0, 0.95, radius), 2);
-    return light(kStorm, bolts.brightnessAt(p) * 0.7 + glow * 0.9) * fadeOut(0.6, 0.98, radius);
+    const double radius = length(p);
+    const double glow = std::pow(fadeOut(0, 0.95, radius), 2);
+    const double brightness = bolts.brightnessAt(p) * 0.7 + glow * 0.9;
+    return light(kStorm, brightness) * fadeOut(0.6, 0.98, radius);
   });
 }
 
+// A round glow that gets weaker from its centre to its edge.
 void fireworksFlash(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
-  shadePixels(canvas, width, height,
-              [](Point p) { return light(kStorm, 0.95 * std::pow(fadeOut(0, 0.97, length(p)), 1.5)); });
+  shadePixels(canvas, width, height, [](Point p) {
+    const double glow = fadeOut(0, 0.97, length(p));
+    return light(kStorm, 0.95 * std::pow(glow, 1.5));
+  });
 }
 
+// A red dot with a white core.
 void sparkRed(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   shadePixels(canvas, width, height, [](Point p) {
-    const double radius = length(p), whiteness = fadeOut(0.14, 0.46, radius);
-    return mix(solid(0xFF5A26), solid(0xFFFFFF), whiteness) * std::pow(fadeOut(0.08, 0.98, radius), 1.3);
+    const double radius = length(p);
+    const double whiteness = fadeOut(0.14, 0.46, radius);
+    const Ink colour = mix(solid(0xFF5A26), solid(0xFFFFFF), whiteness);
+    const double opacity = std::pow(fadeOut(0.08, 0.98, radius), 1.3);
+    return colour * opacity;
   });
 }
 
 // A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
-  const double rightEdge = width / height, headX = rightEdge - 0.85;  // where the tail joins the head
+  const double rightEdge = width / height;
+  const double headX = rightEdge - 0.85;  // where the tail joins the head
   shadePixels(canvas, width, height, [&](Point p) {
     const double tailProgress = (p.x + rightEdge) / (headX + rightEdge);  // 0 to 1 in the tail
     const double headProgress = (p.x - headX) / 0.8;                      // 0 to 1 in the head
-    const double thickness = tailProgress > 1 ? 1 - headProgress : tailProgress;
-    if (thickness <= 0) return Ink{};
+    const bool isInHead = tailProgress > 1;
+    const double thickness = isInHead ? 1 - headProgress : tailProgress;
+    if (thickness <= 0) return Ink{};  // beyond the streak, the picture is transparent
+
     const double halfHeight = std::max(0.85 * thickness, 0.02);
-    return tinted(kColour, fadeOut(0, 1, std::abs(p.y) / halfHeight) * smoothstep(0, 1, tailProgress));
+    const double fromAxis = std::abs(p.y) / halfHeight;  // 0 in the middle, 1 at the edge
+    const double brightness = fadeOut(0, 1, fromAxis) * smoothstep(0, 1, tailProgress);
+    return tinted(kColour, brightness);
   });
 }
 
@@ -92,7 +117,8 @@ template <std::uint32_t kDark, std::uint32_t kBright>
 void puff(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   const Noise noise(/*seed=*/kDark);  // so that each colour has a cloud of its own
   shadePixels(canvas, width, height, [&](Point p) {
-    const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, /*z=*/0.5), radius = length(p);
+    const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, /*z=*/0.5);
+    const double radius = length(p);
     const double raggedRadius = radius + billow * 0.35;  // gives the cloud an uneven edge
     const double opacity = fadeOut(0.1, 0.95, raggedRadius) * fadeOut(0.7, 1, radius);
     const double lightFromAboveLeft = 0.5 - p.x * 0.3 - p.y * 0.4;
