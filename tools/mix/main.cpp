@@ -20,6 +20,7 @@ namespace {
 
 double decibels(double factor) { return 20 * std::log10(factor); }
 
+// Plays the game without a window, and prints how loud it is.
 class Measuring {
  public:
   Measuring(std::uint64_t seed, bool listsSounds) : seed_(seed), listsSounds_(listsSounds) {}
@@ -28,12 +29,14 @@ class Measuring {
     std::ifstream file(projectFolder() / "tests/ai/practice.json");
     duel::Record scenario = duel::Record::parse(file);
     auto& session = scenario["session"];
+    // Both players have all kinds of cards, and enough health for a long duel.
     for (const char* hand : {"my_hand", "enemy_hand"}) {
       session[hand] = {"c_red_musketer", "c_blue_sprite", "c_green_driad",
                        "c_yellow_imp",   "d_red_flame",   "w_blue_staff"};
     }
     for (const char* health : {"my_hp", "enemy_hp"}) session[health] = 9u;
     session["enemy_cards"] = session["my_cards"];
+
     const auto playCards = [&](duel::Arena& arena) {
       duel::Player player(arena, scenario);
       std::mt19937_64 random(seed_);
@@ -52,21 +55,9 @@ class Measuring {
 
   // Measures each file at the volume at which most files are played.
   void measureFiles() {
-    for (const char* folder : {"sounds", "gui/sounds", "music"}) {
-      std::set<std::filesystem::path> files;  // sorted
-      for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets" / folder))
-        files.insert(file);
-      const bool isMusic = std::string_view(folder) == "music";
-      const double volume = decibels(isMusic ? 0.2 : 0.5);
-      const auto measure = [&](const Mix::Samples& samples) {
-        return (isMusic ? loudness(samples) : loudestMoment(samples)) + volume;
-      };
-      for (const auto& file : files) {
-        const Mix::Samples samples = decoder_.read(file);
-        std::printf("%-26s %5.1f   on a phone %5.1f\n", file.stem().c_str(), measure(samples),
-                    measure(onPhone(samples)));
-      }
-    }
+    measureFolder("sounds", loudestMoment, /*volume=*/0.5);
+    measureFolder("gui/sounds", loudestMoment, /*volume=*/0.5);
+    measureFolder("music", loudness, /*volume=*/0.2);
   }
 
   void measureDungeon() {
@@ -80,7 +71,8 @@ class Measuring {
       crawl::SensiblePlayer sensible(player, random);
       while (!player.hasEnded()) {
         letPlayerThink(arena, /*seconds=*/0.7);
-        player.take(sensible.choose(player.offers()));
+        const auto action = sensible.choose(player.offers());
+        player.take(action);
       }
       player.finish();
     };
@@ -96,21 +88,40 @@ class Measuring {
     };
     lobby::RandomPlayer player(
         {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .outages = 0, .watch = recordGame});
-    if (const std::string fault = player.play(); !fault.empty()) throw std::runtime_error(fault);
+    const std::string fault = player.play();
+    if (!fault.empty()) throw std::runtime_error(fault);
     print("lobby", mix);
   }
 
  private:
+  // Prints the loudness of each file in a folder of the assets. `measure` returns that of its samples.
+  void measureFolder(const char* folder, double (*measure)(const Mix::Samples&), double volume) {
+    std::set<std::filesystem::path> files;  // sorted
+    for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets" / folder)) {
+      files.insert(file);
+    }
+    const double volumeInDecibels = decibels(volume);  // negative, since it is less than 1
+    for (const std::filesystem::path& file : files) {
+      const Mix::Samples samples = decoder_.read(file);
+      const double level = measure(samples) + volumeInDecibels;
+      const double levelOnPhone = measure(onPhone(samples)) + volumeInDecibels;
+      std::printf("%-26s %5.1f   on a phone %5.1f\n", file.stem().c_str(), level, levelOnPhone);
+    }
+  }
+
   // Lets `play` play a battle, and prints how loud its sounds and its music are.
   template <class Play>
   void measureBattle(const char* name, bridge::Session session, const char* musicFile, const Play& play) {
-    for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets/sounds"))
-      session.sounds[file.path().stem()] = runtime::Sound::load(file.path());
+    for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets/sounds")) {
+      const std::string soundName = file.path().stem();
+      session.sounds[soundName] = runtime::Sound::load(file.path());
+    }
     duel::Arena arena(library_, std::move(session), {.random = seed_});
     runtime::Application& application = arena.game().application;
     application.mixer.setLevel(0.5);
     const auto music = runtime::Sound::load(library_.folder / "assets/music" / musicFile);
     const auto channel = application.mixer.play(music, /*volume=*/0.4, /*repeats=*/1000);
+
     Mix mix(decoder_);
     const SoundRecorder recorder(mix, application);  // adds to the mix what is played from here on
     play(arena);
@@ -124,34 +135,44 @@ class Measuring {
     while (arena.seconds() < end && !arena.isOver()) arena.turn();
   }
 
+  // Prints a line about a whole mix, and with --sounds one for each sound.
   void print(const char* name, Mix& mix) const {
     Mix::Samples all = mix.effects;
     double peak = 0;
     for (std::size_t i = 0; i < all.size(); ++i) {
-      all[i].left += mix.music[i].left;
-      all[i].right += mix.music[i].right;
-      peak = std::max({peak, std::abs(double(all[i].left)), std::abs(double(all[i].right))});
+      Decoder::Pair& sample = all[i];
+      sample.left += mix.music[i].left;
+      sample.right += mix.music[i].right;
+      peak = std::max({peak, std::abs(double(sample.left)), std::abs(double(sample.right))});
     }
-    std::printf(
-        "%-8s %4.0f s   all %5.1f   effects %5.1f   music %5.1f   on a phone: %5.1f and %5.1f   peak %5.1f dB%s\n",
-        name, double(all.size()) / SAMPLE_RATE, loudness(all), loudness(mix.effects), loudness(mix.music),
-        loudness(onPhone(mix.effects)), loudness(onPhone(mix.music)), decibels(peak),
-        peak > 1 ? ": CLIPS" : "");
+
+    const double seconds = double(all.size()) / SAMPLE_RATE;
+    const double effectsOnPhone = loudness(onPhone(mix.effects));
+    const double musicOnPhone = loudness(onPhone(mix.music));
+    const bool clips = peak > 1;  // the sum is louder than a speaker can play
+    std::printf("%-8s %4.0f s   all %5.1f   effects %5.1f   music %5.1f   ", name, seconds, loudness(all),
+                loudness(mix.effects), loudness(mix.music));
+    std::printf("on a phone: %5.1f and %5.1f   peak %5.1f dB%s\n", effectsOnPhone, musicOnPhone,
+                decibels(peak), clips ? ": CLIPS" : "");
     if (listsSounds_) printSounds(mix);
   }
 
+  // Prints how often and how loudly each sound was played.
   static void printSounds(Mix& mix) {
     for (const auto& [file, played] : mix.sounds) {
+      const std::string name = std::filesystem::path(file).stem().string();
       const Mix::Samples& samples = mix.samplesOf(file);
-      const double volume = decibels(std::max(played.volume, 1e-6));
-      std::printf("  %-26s %4d times   %5.1f   on a phone %5.1f\n",
-                  std::filesystem::path(file).stem().c_str(), played.times, loudestMoment(samples) + volume,
-                  loudestMoment(onPhone(samples)) + volume);
+      const double volume = decibels(std::max(played.volume, 1e-6));  // 0 has no logarithm
+      const double level = loudestMoment(samples) + volume;
+      const double levelOnPhone = loudestMoment(onPhone(samples)) + volume;
+      std::printf("  %-26s %4d times   %5.1f   on a phone %5.1f\n", name.c_str(), played.times, level,
+                  levelOnPhone);
     }
   }
 
   const std::uint64_t seed_;
   const bool listsSounds_;
+  // The game's files, which are in the folder of this program
   const duel::Library library_{std::filesystem::read_symlink("/proc/self/exe").parent_path()};
   const Decoder decoder_;
 };
@@ -159,14 +180,20 @@ class Measuring {
 }  // namespace
 
 int main(int count, char** words) {
-  bool listsSounds = false, listsFiles = false;
+  bool listsSounds = false;
+  bool listsFiles = false;
   std::uint64_t seed = 1;
   for (int i = 1; i < count; ++i) {
     const std::string word = words[i];
     if (word == "--sounds") listsSounds = true;
     if (word == "--files") listsFiles = true;
-    if (word == "--seed" && i + 1 < count) seed = std::stoull(words[++i]);
+    const bool hasNextWord = i + 1 < count;
+    if (word == "--seed" && hasNextWord) {
+      ++i;
+      seed = std::stoull(words[i]);
+    }
   }
+
   try {
     Measuring measuring(seed, listsSounds);
     if (listsFiles) {

@@ -16,14 +16,20 @@ class Filter {
   // the same for all filters with this frequency and quality.
   Filter(const std::array<double, 3>& inputFactors, double frequencyBeforeTransform, double quality)
       : b_(inputFactors) {
-    const double k = frequencyBeforeTransform, a0 = 1 + k / quality + k * k;
+    // The textbook formulas, which divide all factors by a0
+    const double k = frequencyBeforeTransform;
+    const double a0 = 1 + k / quality + k * k;
+    const double a1 = 2 * (k * k - 1);
+    const double a2 = 1 - k / quality + k * k;
     for (double& factor : b_) factor /= a0;
-    a_ = {2 * (k * k - 1) / a0, (1 - k / quality + k * k) / a0};
+    a_ = {a1 / a0, a2 / a0};
   }
 
+  // Replaces the samples by the filtered ones.
   void apply(Samples& samples) const {
     for (float Decoder::Pair::*side : {&Decoder::Pair::left, &Decoder::Pair::right}) {
-      double in1 = 0, in2 = 0, out1 = 0, out2 = 0;  // the previous two samples
+      double in1 = 0, in2 = 0;    // the previous two samples
+      double out1 = 0, out2 = 0;  // the same, after the filter
       for (Decoder::Pair& pair : samples) {
         const double in = pair.*side;
         const double out = b_[0] * in + b_[1] * in1 + b_[2] * in2 - a_[0] * out1 - a_[1] * out2;
@@ -54,32 +60,42 @@ Filter highPass(double frequency, double quality) {
 Filter headShelf() {
   constexpr double middleOfSlope = 1682;  // Hz: about half of the 4 dB are reached there
   constexpr double quality = 0.707;
-  const double k = beforeTransform(middleOfSlope), gain = std::pow(10, 4 / 20.), root = std::sqrt(gain);
-  const std::array inputFactors{gain + root * k / quality + k * k, 2 * (k * k - gain),
-                                gain - root * k / quality + k * k};
-  return {inputFactors, k, quality};
+  const double k = beforeTransform(middleOfSlope);
+  const double gain = std::pow(10, 4 / 20.);  // 4 dB
+  const double root = std::sqrt(gain);
+  const double b0 = gain + root * k / quality + k * k;
+  const double b1 = 2 * (k * k - gain);
+  const double b2 = gain - root * k / quality + k * k;
+  return {{b0, b1, b2}, k, quality};
 }
 
 // Returns the power of overlapping sections of the given length, as a listener perceives it. Each begins a
 // quarter of this length after the previous one.
 std::vector<double> sectionPowers(Samples samples, double seconds) {
-  static const Filter head = headShelf(), withoutLowTones = highPass(38, 0.5);
+  static const Filter head = headShelf();
+  static const Filter withoutLowTones = highPass(/*frequency=*/38, /*quality=*/0.5);
   head.apply(samples);
   withoutLowTones.apply(samples);
+
   const auto length = static_cast<std::size_t>(seconds * SAMPLE_RATE);
-  samples.resize(std::max(samples.size(), length));
-  std::vector<double> result;
+  const bool isShort = samples.size() < length;
+  if (isShort) samples.resize(length);  // adds silence, so that there is at least one section
+  std::vector<double> powers;
   for (std::size_t first = 0; first + length <= samples.size(); first += length / 4) {
     double sum = 0;
     for (std::size_t i = first; i < first + length; ++i)
       sum += samples[i].left * samples[i].left + samples[i].right * samples[i].right;
-    result.push_back(sum / static_cast<double>(length));
+    powers.push_back(sum / static_cast<double>(length));
   }
-  return result;
+  return powers;
 }
 
-// The offset is that of the loudness standard, ITU-R BS.1770.
-double inLufs(double power) { return -0.691 + 10 * std::log10(std::max(power, 1e-12)); }
+// Converts a power into LUFS, the unit of the loudness standard ITU-R BS.1770, which defines the offset.
+double inLufs(double power) {
+  constexpr double offset = -0.691;
+  const double audiblePower = std::max(power, 1e-12);  // 0 has no logarithm
+  return offset + 10 * std::log10(audiblePower);
+}
 
 // Returns the mean of those powers that are louder than the threshold in LUFS.
 double meanAbove(const std::vector<double>& powers, double threshold) {
@@ -90,32 +106,37 @@ double meanAbove(const std::vector<double>& powers, double threshold) {
     sum += power;
     ++count;
   }
-  return count ? sum / count : 0;
+  if (count == 0) return 0;
+  return sum / count;
 }
 
 }  // namespace
 
 double loudness(const Samples& samples) {
-  const std::vector<double> powers = sectionPowers(samples, 0.4);
-  constexpr double silence = -70;
+  const std::vector<double> powers = sectionPowers(samples, /*seconds=*/0.4);
+  constexpr double silence = -70;  // LUFS
   const double loudnessWithPauses = inLufs(meanAbove(powers, silence));
   // Sections that are 10 dB quieter are pauses.
-  return inLufs(meanAbove(powers, loudnessWithPauses - 10));
+  const double pause = loudnessWithPauses - 10;
+  return inLufs(meanAbove(powers, pause));
 }
 
-double loudestMoment(const Samples& samples) { return inLufs(std::ranges::max(sectionPowers(samples, 0.1))); }
+double loudestMoment(const Samples& samples) {
+  const std::vector<double> powers = sectionPowers(samples, /*seconds=*/0.1);
+  return inLufs(std::ranges::max(powers));
+}
 
 Samples onPhone(Samples samples) {
-  static const Filter speaker = highPass(300, 0.707);
+  static const Filter speaker = highPass(/*frequency=*/300, /*quality=*/0.707);
   speaker.apply(samples);
-  speaker.apply(samples);
+  speaker.apply(samples);  // the second time makes its limit sharper
   return samples;
 }
 
 const Samples& Mix::samplesOf(const std::string& file) {
-  const auto [entry, isNew] = decoded_.try_emplace(file);
-  if (isNew) entry->second = decoder_.read(file);
-  return entry->second;
+  const bool isDecoded = decoded_.contains(file);
+  if (!isDecoded) decoded_[file] = decoder_.read(file);
+  return decoded_.at(file);
 }
 
 SoundRecorder::SoundRecorder(Mix& mix, runtime::Application& application)
@@ -126,22 +147,27 @@ SoundRecorder::SoundRecorder(Mix& mix, runtime::Application& application)
   frames_ = application.stage.frame.add([this](double) { recordFrame(); });
 }
 
-// Adds what was played since the last frame.
+// Called in each frame of the game. Adds what was played since the last one.
 void SoundRecorder::recordFrame() {
   const double seconds = (application_.clock->milliseconds() - startTime_) / 1000;
-  const std::size_t first = mix_.effects.size(),
-                    end = startSample_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
-  mix_.effects.resize(std::max(first, end));
-  mix_.music.resize(mix_.effects.size());
+  const std::size_t first = mix_.effects.size();  // the first sample of this frame
+  const std::size_t end = startSample_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
+  const std::size_t newSize = std::max(first, end);
+  mix_.effects.resize(newSize);
+  mix_.music.resize(newSize);
+
   updatePlaying();
   for (Playing& sound : playing_) {
     const std::string& file = sound.channel->sound().name();
     const double volume = sound.channel->volume() * application_.mixer.level();
     Mix::Played& played = mix_.sounds[file];
-    if (sound.nextSample == 0) ++played.times;
+    const bool begins = sound.nextSample == 0;
+    if (begins) ++played.times;
     played.volume = std::max(played.volume, volume);
+
     const bool isMusic = file.find("/music/") != std::string::npos;
-    addTo(isMusic ? mix_.music : mix_.effects, first, sound, volume);
+    Samples& mixed = isMusic ? mix_.music : mix_.effects;
+    addTo(mixed, first, sound, volume);
   }
 }
 
@@ -158,8 +184,9 @@ void SoundRecorder::updatePlaying() {
 void SoundRecorder::addTo(Samples& mixed, std::size_t first, Playing& sound, double volume) {
   const runtime::SoundChannel& channel = *sound.channel;
   const Samples& samples = mix_.samplesOf(channel.sound().name());
-  const double left = volume * std::min(1., 1 - channel.panning()),
-               right = volume * std::min(1., 1 + channel.panning());
+  // The panning is from -1 (left) to 1 (right). It only makes the other side quieter.
+  const double left = volume * std::min(1., 1 - channel.panning());
+  const double right = volume * std::min(1., 1 + channel.panning());
   for (std::size_t i = first; i < mixed.size(); ++i) {
     const Decoder::Pair& sample = samples[sound.nextSample % samples.size()];
     mixed[i].left += static_cast<float>(left * sample.left);

@@ -26,9 +26,9 @@ class Mix {
     int times = 0;
     double volume = 0;  // the highest volume at which the file was played
   };
-  Samples effects, music;
-  std::map<std::string, Played> sounds;  // by file
-  const Samples& samplesOf(const std::string& file);
+  Samples effects, music;                             // of the same length
+  std::map<std::string, Played> sounds;               // by file
+  const Samples& samplesOf(const std::string& file);  // decodes the file when it is needed for the first time
 
  private:
   const Decoder& decoder_;
@@ -43,7 +43,7 @@ class SoundRecorder {
  private:
   struct Playing {
     runtime::SoundChannelPtr channel;
-    std::size_t nextSample;
+    std::size_t nextSample;  // of the sound, from which the next frame continues
   };
   void recordFrame();
   void updatePlaying();

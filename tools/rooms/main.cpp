@@ -19,7 +19,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int pitch = 360;  // distance between neighbouring cells, in map units
-constexpr int columnWidth = pitch / 4, lineHeight = pitch / 2;  // of a drawing, in map units
+constexpr int columnWidth = pitch / 4;
+constexpr int lineHeight = pitch / 2;  // of a drawing, in map units
 
 struct Point {
   int x = 0, y = 0;
@@ -37,12 +38,39 @@ using Words = std::vector<std::string>;  // of a line in the legend
 const std::string& wordAfter(const Words& words, std::string_view word, std::ptrdiff_t distance = 1) {
   static const std::string missing;
   const auto found = std::ranges::find(words, word);
-  return words.end() - found > distance ? found[distance] : missing;
+  const std::ptrdiff_t wordsLeft = words.end() - found;  // with the found one; 0 if there is none
+  if (wordsLeft <= distance) return missing;
+  return found[distance];
 }
 bool has(const Words& words, std::string_view word) { return std::ranges::find(words, word) != words.end(); }
 
 // The meanings of each symbol of a drawing. Each begins with a kind of thing, followed by its attributes.
 using Legend = std::map<char, std::vector<Words>>;
+
+// Adds the symbols of a line to a drawing. `row` is the line's number in the file. It doesn't matter where
+// the drawing begins, since the room is centred later.
+void addLineOfDrawing(const std::string& text, int row, std::vector<Mark>& drawing) {
+  const int length = static_cast<int>(text.size());
+  for (int column = 0; column < length; ++column) {
+    const char symbol = text[column];
+    const bool isBlank = symbol == ' ';
+    if (isBlank) continue;
+    const Point place{column * columnWidth, row * lineHeight};
+    drawing.push_back({symbol, place});
+  }
+}
+
+// Adds a line of the legend, such as "n ground crypt". "nm ground crypt" gives two symbols the same meaning.
+void addLineOfLegend(const std::string& text, Legend& legend) {
+  std::istringstream words(text);
+  std::string symbols;
+  words >> symbols;
+  Words meaning;
+  std::string word;
+  while (words >> word) meaning.push_back(word);
+  if (meaning.empty()) throw std::runtime_error("'" + symbols + "' has no description");
+  for (const char symbol : symbols) legend[symbol].push_back(meaning);
+}
 
 // Reads a drawing and its legend from a file. Lines that begin with a blank belong to the drawing, others to
 // the legend, such as "n ground crypt" and "n tile tile_coffin": a symbol can have several meanings.
@@ -50,43 +78,46 @@ void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
   std::ifstream in(file);
   if (!in) throw std::runtime_error("can't be read");
   Legend newEntries;
-  int row = 0;  // in the file; it doesn't matter where the drawing begins, since the room is centred later
-  for (std::string text; std::getline(in, text); ++row) {
-    const bool isComment = text.starts_with("//"), isDrawing = text.empty() || text[0] == ' ';
+  std::string text;
+  for (int row = 0; std::getline(in, text); ++row) {
+    const bool isComment = text.starts_with("//");
+    const bool isDrawing = text.empty() || text[0] == ' ';
     if (isComment) continue;
     if (isDrawing) {
-      for (int i = 0; i < static_cast<int>(text.size()); ++i)
-        if (text[i] != ' ') drawing.push_back({text[i], {i * columnWidth, row * lineHeight}});
+      addLineOfDrawing(text, row, drawing);
     } else {
-      std::istringstream words(text);
-      std::string symbols;  // all with the same meaning
-      words >> symbols;
-      const Words meaning{std::istream_iterator<std::string>(words), {}};
-      if (meaning.empty()) throw std::runtime_error("'" + symbols + "' has no description");
-      for (const char symbol : symbols) newEntries[symbol].push_back(meaning);
+      addLineOfLegend(text, newEntries);
     }
   }
-  for (auto& [symbol, meanings] : newEntries) legend[symbol] = meanings;  // replaces the common meanings
+  // If a symbol has a meaning in all rooms already, the new one replaces it.
+  for (const auto& [symbol, meanings] : newEntries) legend[symbol] = meanings;
 }
 
+// The map of a room, made from its drawing
 class Room {
  public:
   Room(Legend legend, std::vector<Mark> drawing) : legend_(std::move(legend)), drawing_(std::move(drawing)) {
     MoveOriginToCentre();
     // All cells are added first, since the paths of traps refer to them.
-    for (const Mark& mark : drawing_)
-      if (std::ranges::any_of(legend_[mark.symbol], hasCell)) AddCell(mark);
-    for (const Mark& mark : drawing_)
-      for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);  // ignores mere cells
+    for (const Mark& mark : drawing_) {
+      const bool isCell = std::ranges::any_of(legend_[mark.symbol], hasCell);
+      if (isCell) AddCell(mark);
+    }
+    for (const Mark& mark : drawing_) {
+      for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);
+    }
   }
   void save(const fs::path& file) const {
-    if (!document_.save_file(file.c_str(), " ")) throw std::runtime_error("can't be written");
+    const bool isSaved = document_.save_file(file.c_str(), /*indent=*/" ");
+    if (!isSaved) throw std::runtime_error("can't be written");
   }
 
  private:
+  // Whether a thing is on a cell, which heroes can enter. `words` describe it, such as "enemy 03".
   static bool hasCell(const Words& words) {
     static const Words kinds{"floor", "element", "enemy", "boss", "goal", "note", "trigger", "saw", "spikes"};
-    return has(kinds, words[0]);
+    const std::string& kind = words[0];
+    return has(kinds, kind);
   }
 
   // Moves the origin to the middle of all cells, including exits.
@@ -97,24 +128,28 @@ class Room {
       const auto entry = legend_.find(mark.symbol);
       if (entry == legend_.end())
         throw std::runtime_error(std::string("'") + mark.symbol + "' isn't in the legend");
-      if (std::ranges::any_of(entry->second, isCellOrExit)) {
-        xs.push_back(mark.at.x);
-        ys.push_back(mark.at.y);
-      }
+      const std::vector<Words>& meanings = entry->second;
+      const bool counts = std::ranges::any_of(meanings, isCellOrExit);
+      if (!counts) continue;
+      xs.push_back(mark.at.x);
+      ys.push_back(mark.at.y);
     }
     if (xs.empty()) throw std::runtime_error("no cells");
+
     const auto [left, right] = std::ranges::minmax(xs);
     const auto [top, bottom] = std::ranges::minmax(ys);
     const Point centre{(left + right) / 2, (top + bottom) / 2};
     for (Mark& mark : drawing_) mark.at = {mark.at.x - centre.x, mark.at.y - centre.y};
   }
 
+  // Adds an element to a layer of the map. Maps call all of them cells, even scenery.
   static pugi::xml_node Put(pugi::xml_node layer, Point at) {
     pugi::xml_node cell = layer.append_child("cell");
     cell.append_attribute("x") = at.x;
     cell.append_attribute("y") = at.y;
     return cell;
   }
+  // Does the same for a thing of the dungeon, such as "treasury".
   static pugi::xml_node Put(pugi::xml_node layer, Point at, const std::string& name) {
     pugi::xml_node cell = Put(layer, at);
     cell.append_attribute("dungeon") = "true";
@@ -129,10 +164,13 @@ class Room {
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
     cell.append_attribute("type") = 0;
-    std::string floor = wordAfter(legend_['.'].at(0), "floor");  // that of plain cells, unless it has its own
+
+    const Words& plainCell = legend_['.'].at(0);  // such as "floor crypt"
+    std::string floor = wordAfter(plainCell, "floor");
     for (const Words& meaning : legend_[mark.symbol]) {
-      const std::string &ownFloor = wordAfter(meaning, "floor"), &element = wordAfter(meaning, "element"),
-                        &enemyClasses = wordAfter(meaning, "enemy");
+      const std::string& ownFloor = wordAfter(meaning, "floor");
+      const std::string& element = wordAfter(meaning, "element");
+      const std::string& enemyClasses = wordAfter(meaning, "enemy");
       if (!ownFloor.empty()) floor = ownFloor;
       if (!element.empty()) cell.append_attribute("element") = ("ele_" + element).c_str();
       if (!enemyClasses.empty()) cell.append_attribute("encounters") = encountersOf(enemyClasses).c_str();
@@ -143,11 +181,16 @@ class Room {
   // Returns a flag for each class of enemies: "0101" for the classes "13".
   static std::string encountersOf(const std::string& classes) {
     std::string flags = "0000";
-    for (const char number : classes) flags.at(static_cast<std::size_t>(number - '0')) = '1';
+    for (const char digit : classes) {
+      const int number = digit - '0';
+      flags.at(static_cast<std::size_t>(number)) = '1';
+    }
     return flags;
   }
 
   static constexpr int CENTRED = 5;  // a type of tile whose picture is centred
+
+  // Adds a picture of the ground or of the scenery, such as "floor_crypt".
   pugi::xml_node AddTile(pugi::xml_node layer, Point at, const std::string& name, int type = CENTRED) {
     pugi::xml_node tile = Put(layer, at, name);
     tile.append_attribute("type") = type;
@@ -155,22 +198,33 @@ class Room {
     return tile;
   }
 
+  // `words` are such as "tile tile_coffin". They may end with "light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT".
   void AddScenery(Point at, const Words& words) {
-    pugi::xml_node tile = AddTile(things_, at, words.at(1));
-    if (!has(words, "light")) return;  // syntax: light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
-    const std::string &strength = wordAfter(words, "light", 1), &color = wordAfter(words, "light", 2),
-                      &radius = wordAfter(words, "light", 3);
+    const std::string& picture = words.at(1);
+    pugi::xml_node tile = AddTile(things_, at, picture);
+    if (!has(words, "light")) return;
+    const std::string& strength = wordAfter(words, "light", 1);
+    const std::string& color = wordAfter(words, "light", 2);
+    const std::string& radius = wordAfter(words, "light", 3);
     const int height = std::stoi(wordAfter(words, "light", 4));
+    const std::string x = std::to_string(at.x);
+    const std::string y = std::to_string(at.y - height);
     // The last three fields turn on its flickering, flare and glow.
-    const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," + strength +
-                              ",(" + color + ")," + radius + ",true,true,true";
+    const std::string light = x + "," + y + "," + strength + ",(" + color + ")," + radius + ",true,true,true";
     tile.append_attribute("light") = light.c_str();
   }
 
   // Returns the properties of a thing as a list of fields. Only those that rooms use are set.
   static std::string Properties(const Words& words, const std::string& pathOfCellIds = {}) {
-    constexpr std::size_t GROUP = 0, DELAY_OPENED = 2, DELAY_CLOSED = 3, IS_ACTIVE = 4, IS_OUT = 5,
-                          IS_VISIBLE = 6, PATH = 8, FOR_GROUPS = 15, NUM_FIELDS = 26;
+    constexpr std::size_t GROUP = 0;
+    constexpr std::size_t DELAY_OPENED = 2;
+    constexpr std::size_t DELAY_CLOSED = 3;
+    constexpr std::size_t IS_ACTIVE = 4;
+    constexpr std::size_t IS_OUT = 5;
+    constexpr std::size_t IS_VISIBLE = 6;
+    constexpr std::size_t PATH = 8;
+    constexpr std::size_t FOR_GROUPS = 15;
+    constexpr std::size_t NUM_FIELDS = 26;
     std::array<std::string, NUM_FIELDS> fields;
     fields[GROUP] = wordAfter(words, "group");
     fields[DELAY_OPENED] = wordAfter(words, "opened");
@@ -185,6 +239,7 @@ class Room {
     return joined;
   }
 
+  // Returns the first place where the drawing contains this symbol.
   Point placeOf(char symbol) const {
     const auto mark = std::ranges::find(drawing_, symbol, &Mark::symbol);
     if (mark == drawing_.end()) throw std::runtime_error(std::string("there is no '") + symbol + "'");
@@ -193,8 +248,11 @@ class Room {
   std::string cellIdAt(Point at) const {
     const auto cell = std::ranges::find(cells_, at);
     if (cell == cells_.end()) throw std::runtime_error("a trap's path leaves the floor");
-    return std::to_string(cell - cells_.begin());
+    const auto index = cell - cells_.begin();
+    return std::to_string(index);
   }
+
+  // Returns the direction from one place to another: 0 is to the right, 90 down.
   static int degreesBetween(Point from, Point to) {
     const double radians = std::atan2(to.y - from.y, to.x - from.x);
     return static_cast<int>(std::lround(radians * 180 / std::numbers::pi));
@@ -202,46 +260,59 @@ class Room {
 
   // Adds pieces of a trap's track, each in the middle between two cells.
   void AddTrack(const std::string& name, Point from, Point to) {
-    const int pieces = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)) / pitch;
+    const int distanceX = to.x - from.x;
+    const int distanceY = to.y - from.y;
+    const int pieces = std::max(std::abs(distanceX), std::abs(distanceY)) / pitch;
     for (int i = 0; i < pieces; ++i) {
-      const auto between = [&](int start, int end) {
-        return start + (end - start) * (2 * i + 1) / (2 * pieces);
-      };
-      const Point middle{between(from.x, to.x), between(from.y, to.y)};
-      AddTile(ground_, middle, name).append_attribute("rotation") = degreesBetween(from, to);
+      const int halfPieces = 2 * i + 1;  // from the start to the middle of this piece
+      const int x = from.x + distanceX * halfPieces / (2 * pieces);
+      const int y = from.y + distanceY * halfPieces / (2 * pieces);
+      pugi::xml_node piece = AddTile(ground_, {x, y}, name);
+      piece.append_attribute("rotation") = degreesBetween(from, to);
     }
   }
 
   // Adds a trap: "saw abcd" runs in a circle from its own cell a through b, c and d, "saw ab" to and fro,
   // "launcher c" shoots arrows at the cell c, and "spikes" have no track.
   void AddTrap(Point at, const Words& words) {
-    const bool isSaw = words[0] == "saw", isLauncher = words[0] == "launcher";
+    const bool isSaw = words[0] == "saw";
+    const bool isLauncher = words[0] == "launcher";
     const bool hasTrack = (isSaw || isLauncher) && words.size() > 1;
-    const std::string& symbols = hasTrack ? words[1] : "";
+    const std::string symbols = hasTrack ? words[1] : "";
     std::string cellIds;  // such as "4,12"
     Point last = at;
     for (const char symbol : symbols) {
       const Point next = placeOf(symbol);
-      cellIds += (cellIds.empty() ? "" : ",") + cellIdAt(next);
+      if (!cellIds.empty()) cellIds += ",";
+      cellIds += cellIdAt(next);
       AddTrack(isSaw ? "track_saw" : "track_arrow", last, next);
       last = next;
     }
     const bool isCircle = symbols.size() > 2;
     if (isCircle) AddTrack("track_saw", last, at);
 
-    pugi::xml_node trap = Put(things_, at, isSaw ? "trap_saw" : isLauncher ? "trap_arrows" : "trap_spike");
+    std::string name = "trap_spike";
+    if (isSaw) name = "trap_saw";
+    if (isLauncher) name = "trap_arrows";
+    pugi::xml_node trap = Put(things_, at, name);
     if (isLauncher) trap.append_attribute("rotation") = degreesBetween(at, last);
     trap.append_attribute("properties") = Properties(words, cellIds).c_str();
   }
 
-  // Only walls above a floor show their front. All cells have a floor, and "ground" is floor without a cell.
+  // Only walls above a floor show their front.
   void AddWall(Point at) {
-    const auto isFloor = [](const Words& meaning) { return hasCell(meaning) || meaning[0] == "ground"; };
     const Point below{at.x, at.y + pitch};
-    const bool isAboveFloor = std::ranges::any_of(drawing_, [&](const Mark& mark) {
-      return mark.at == below && std::ranges::any_of(legend_[mark.symbol], isFloor);
-    });
-    AddTile(ground_, at, isAboveFloor ? "floor_wall" : "floor_rock");
+    AddTile(ground_, at, hasFloor(below) ? "floor_wall" : "floor_rock");
+  }
+
+  // All cells have a floor, and "ground" is floor without a cell.
+  bool hasFloor(Point place) {
+    const auto isFloor = [](const Words& meaning) { return hasCell(meaning) || meaning[0] == "ground"; };
+    for (const Mark& mark : drawing_) {
+      if (mark.at != place) continue;
+      if (std::ranges::any_of(legend_[mark.symbol], isFloor)) return true;
+    }
+    return false;
   }
 
   // Adds a door in the wall, and the place in front of it where heroes enter the room.
@@ -250,7 +321,8 @@ class Room {
         {"top", {0, pitch}}, {"right", {-pitch, 0}}, {"bottom", {0, -pitch}}, {"left", {pitch, 0}}};
     const std::string& side = words.at(1);
     const Point step = stepsInwards.at(side);
-    pugi::xml_node start = Put(board_, {at.x + step.x, at.y + step.y});
+    const Point inFrontOfDoor{at.x + step.x, at.y + step.y};
+    pugi::xml_node start = Put(board_, inFrontOfDoor);
     start.append_attribute("type") = 99;  // a starting place
     start.append_attribute("startpoint") = side.c_str();
     AddWall(at);
@@ -258,6 +330,7 @@ class Room {
     AddTile(things_, at, "tile_exit", /*type=*/97);
   }
 
+  // Adds one of the meanings of a symbol, such as "exit top" or "tile tile_coffin".
   void AddThing(Point at, const Words& words) {
     const std::string& kind = words[0];
     const bool isOnlyCell = kind == "floor" || kind == "element" || kind == "enemy";
@@ -275,16 +348,19 @@ class Room {
     } else if (kind == "tile") {
       AddScenery(at, words);
     } else if (kind == "support") {
-      Put(board_, at).append_attribute("type") = 1;  // a cell for support cards
+      pugi::xml_node cell = Put(board_, at);
+      cell.append_attribute("type") = 1;  // for support cards
     } else if (kind == "goal" || kind == "hoard") {
-      Put(things_, at, "treasury").append_attribute("properties") = Properties(words).c_str();
+      pugi::xml_node treasury = Put(things_, at, "treasury");
+      treasury.append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "note") {
       pugi::xml_node note = Put(things_, at, "key");  // as maps call it: it shows the key to a puzzle
       note.append_attribute("key") = ("key_" + words.at(1)).c_str();
       note.append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "trigger") {
       pugi::xml_node trigger = Put(things_, at, "trigger");
-      for (const char* side : {"w", "h"}) trigger.append_attribute(side) = pitch;
+      trigger.append_attribute("w") = pitch;  // as large as a cell
+      trigger.append_attribute("h") = pitch;
       trigger.append_attribute("data") = has(words, "opens") ? "Open" : "";
       trigger.append_attribute("properties") = Properties(words).c_str();
     } else {
@@ -297,8 +373,10 @@ class Room {
   std::vector<Point> cells_;  // the index is the cell's id
   pugi::xml_document document_;
   pugi::xml_node map_ = document_.append_child("map");
-  pugi::xml_node board_ = map_.append_child("cells"), ground_ = map_.append_child("cells"),
-                 things_ = map_.append_child("cells");
+  // The map's layers, in this order
+  pugi::xml_node board_ = map_.append_child("cells");
+  pugi::xml_node ground_ = map_.append_child("cells");
+  pugi::xml_node things_ = map_.append_child("cells");
 };
 
 }  // namespace
@@ -310,9 +388,10 @@ int main(int count, char** arguments) {
   }
   fs::path file;  // the one that is being converted
   try {
-    const fs::path folder = arguments[1], out = arguments[2];
-    Legend common;
-    std::vector<Mark> noDrawing;
+    const fs::path folder = arguments[1];
+    const fs::path out = arguments[2];
+    Legend common;                // for all rooms
+    std::vector<Mark> noDrawing;  // stays empty
     file = folder / "legend";
     read(file, common, noDrawing);
     fs::create_directories(out);
@@ -322,7 +401,8 @@ int main(int count, char** arguments) {
       Legend legend = common;
       std::vector<Mark> drawing;
       read(file, legend, drawing);
-      Room(legend, drawing).save(out / (file.stem().string() + ".xml"));
+      const Room room(legend, drawing);
+      room.save(out / (file.stem().string() + ".xml"));
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s: %s\n", file.c_str(), error.what());
