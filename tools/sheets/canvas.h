@@ -13,7 +13,7 @@ class Gallery {
  public:
   Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets);
 
-  // The picture multiplied by a colour; null if there is none of that name.
+  // Returns the picture multiplied by a colour; null if there is none of that name.
   cairo_surface_t* get(const std::string& name, unsigned tint);
 
  private:
@@ -23,10 +23,10 @@ class Gallery {
   };
   Surface unpack(const std::string& name, const Packed& packed);
 
-  std::map<std::string, std::filesystem::path> files_;  // of pictures with a file of their own
-  std::map<std::string, Packed> packed_;                // the others, which share a sheet
-  std::map<std::filesystem::path, Surface> sheets_;
-  std::map<std::pair<std::string, unsigned>, Surface> loaded_;
+  std::map<std::string, std::filesystem::path> files_;          // of pictures with a file of their own
+  std::map<std::string, Packed> packed_;                        // the others, which share a sheet
+  std::map<std::filesystem::path, Surface> sheets_;             // those that have been loaded
+  std::map<std::pair<std::string, unsigned>, Surface> loaded_;  // by name and tint
 };
 
 // How the battle shows a picture.
@@ -44,12 +44,15 @@ class Canvas {
  public:
   Canvas(Gallery& gallery, int width, int height, unsigned ground);
 
+  // Draws a picture around (x, y). Nothing happens if there is none of this name.
   void centred(const std::string& name, double x, double y, const Look& look = {});
   // Draws a whole picture around (x, y) from its upper left quarter, which is mirrored.
   void wholeFromQuarter(const std::string& name, double x, double y, const Look& look = {});
+  // Draws a picture with this size.
   void stretched(const std::string& name, double left, double top, double width, double height);
   // Draws a line of text in the game's font, centred on (x, y).
   void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);
+  // Fills a rectangle. Its upper left corner is at (x, y).
   void bar(double x, double y, double width, double height, unsigned colour);
   // Draws the name of a picture, beginning at (x, y).
   void label(const std::string& text, double x, double y);

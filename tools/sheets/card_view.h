@@ -3,9 +3,10 @@
 
 #include "canvas.h"
 
+enum class Owner { player, enemy };
+
 // Draws an assembled card, centred on (x, y): shadow, frame, portrait, spikes and values. It is 360 units
 // wide at scale 1.
-enum class Owner { player, enemy };
 void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale,
               Owner owner = Owner::player);
 

@@ -11,8 +11,9 @@
 namespace {
 
 constexpr double rate = SAMPLE_RATE;
-constexpr double lowest = 50, highest = 16000;  // frequencies of a spectrum, in hertz
-constexpr std::size_t window = 4096;            // samples whose spectrum is computed at once
+constexpr double lowest = 50;  // frequencies of a spectrum, in hertz
+constexpr double highest = 16000;
+constexpr std::size_t window = 4096;  // samples whose spectrum is computed at once
 using Samples = std::vector<float>;
 
 // Reads a sound file and returns the mean of both channels.
@@ -24,7 +25,7 @@ Samples read(const Decoder& decoder, const std::filesystem::path& file) {
 
 double decibels(double amplitude) { return 20 * std::log10(std::max(amplitude, 1e-6)); }
 
-// A fast Fourier transform. The number of values must be a power of two.
+// A fast Fourier transform, by its usual recursive formula. The number of values must be a power of two.
 void fourierTransform(std::vector<std::complex<double>>& values) {
   const std::size_t count = values.size();
   if (count == 1) return;
@@ -36,40 +37,56 @@ void fourierTransform(std::vector<std::complex<double>>& values) {
   fourierTransform(even);
   fourierTransform(odd);
   for (std::size_t i = 0; i < count / 2; ++i) {
-    const auto rotated = std::polar(1.0, -2 * std::numbers::pi * double(i) / double(count)) * odd[i];
+    const double angle = -2 * std::numbers::pi * double(i) / double(count);
+    const auto rotated = std::polar(1.0, angle) * odd[i];
     values[i] = even[i] + rotated;
     values[i + count / 2] = even[i] - rotated;
   }
 }
 
+// Returns the power of `window` samples from `first` on, at each frequency. Missing samples count as silence.
+std::vector<double> powerOfWindow(const Samples& samples, std::size_t first) {
+  std::vector<std::complex<double>> part(window);
+  const std::size_t end = std::min(first + window, samples.size());
+  for (std::size_t i = first; i < end; ++i) {
+    const double progress = double(i - first) / window;
+    const double strength = std::pow(std::sin(std::numbers::pi * progress), 2);  // 0 at both ends
+    part[i - first] = samples[i] * strength;
+  }
+  fourierTransform(part);
+  std::vector<double> power;
+  for (std::size_t i = 0; i < window / 2; ++i)
+    power.push_back(std::norm(part[i]));  // the other half mirrors it
+  return power;
+}
+
 // Returns the power at each frequency, relative to the others.
 std::vector<double> spectrum(const Samples& samples) {
-  std::vector<double> power(window / 2);
   constexpr std::size_t mostWindows = 400;  // saves time: in long music, the windows are further apart
   const std::size_t step = std::max(window / 2, samples.size() / mostWindows);
-  // A sound shorter than the window is padded with silence.
-  for (std::size_t first = 0; first == 0 || first + window <= samples.size(); first += step) {
-    std::vector<std::complex<double>> part(window);
-    for (std::size_t i = 0; i < window && first + i < samples.size(); ++i) {
-      const double fade = std::pow(std::sin(std::numbers::pi * double(i) / window), 2);  // towards both ends
-      part[i] = samples[first + i] * fade;
-    }
-    fourierTransform(part);
-    for (std::size_t i = 0; i < power.size(); ++i) power[i] += std::norm(part[i]);
+  std::vector<double> power = powerOfWindow(samples, 0);  // the only window if the sound is short
+  for (std::size_t first = step; first + window <= samples.size(); first += step) {
+    const std::vector<double> added = powerOfWindow(samples, first);
+    for (std::size_t i = 0; i < power.size(); ++i) power[i] += added[i];
   }
   return power;
 }
 
+// Draws a waveform. Each column shows the range of its samples.
 void drawWave(Canvas& sheet, const Samples& samples, double x, double y, int width, double height) {
   for (int column = 0; column < width; ++column) {
-    const std::size_t from = samples.size() * column / width, to = samples.size() * (column + 1) / width;
-    float minimum = 0, maximum = 0;
-    for (std::size_t i = from; i < to; ++i) {
+    const std::size_t first = samples.size() * column / width;
+    const std::size_t end = samples.size() * (column + 1) / width;
+    float minimum = 0;
+    float maximum = 0;
+    for (std::size_t i = first; i < end; ++i) {
       minimum = std::min(minimum, samples[i]);
       maximum = std::max(maximum, samples[i]);
     }
-    const double top = y + height / 2 * (1 - maximum), length = height / 2 * (maximum - minimum);
-    sheet.bar(x + column, top, 1, std::max(1.0, length), 0xECB23E);
+    const double top = y + height / 2 * (1 - maximum);  // silence is in the middle of the height
+    const double length = height / 2 * (maximum - minimum);
+    const double barHeight = std::max(1.0, length);  // so that silence shows as a line
+    sheet.bar(x + column, top, /*width=*/1, barHeight, 0xECB23E);
   }
 }
 
@@ -79,19 +96,22 @@ void drawSpectrum(Canvas& sheet, const Samples& samples, double x, double y, int
   const std::vector<double> power = spectrum(samples);
   const double strongest = *std::ranges::max_element(power);
   const auto frequencyAt = [&](int column) {
-    return lowest * std::pow(highest / lowest, double(column) / width);
+    const double progress = double(column) / width;
+    return lowest * std::pow(highest / lowest, progress);
   };
   const auto indexAt = [&](int column) {  // in `power`
     return static_cast<std::size_t>(frequencyAt(column) / rate * window);
   };
   for (int column = 0; column < width; ++column) {
-    const std::size_t first = indexAt(column), end = std::max(first + 1, indexAt(column + 1));
+    const std::size_t first = indexAt(column);
+    const std::size_t end = std::max(first + 1, indexAt(column + 1));  // at least one frequency
     double columnPower = 0;
     for (std::size_t i = first; i < end; ++i) columnPower = std::max(columnPower, power[i]);
+
     const double level = decibels(std::sqrt(columnPower / strongest));  // 0 or less
     const double barHeight = height * std::clamp(1 + level / 72, 0.0, 1.0);
-    const unsigned colour = frequencyAt(column) > 6000 ? 0xC8402A : 0x5AA0D8;
-    sheet.bar(x + column, y + height - barHeight, 1, barHeight, colour);
+    const bool isHigh = frequencyAt(column) > 6000;
+    sheet.bar(x + column, y + height - barHeight, /*width=*/1, barHeight, isHigh ? 0xC8402A : 0x5AA0D8);
   }
 }
 
@@ -99,28 +119,39 @@ void drawSpectrum(Canvas& sheet, const Samples& samples, double x, double y, int
 
 void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds) {
   const Decoder decoder;
-  for (int i = 0; const auto& file : sounds) {
-    const double x = i % soundsPerRow * soundWidth + 8, y = i / soundsPerRow * soundHeight + 6.0;
-    const Samples samples = read(decoder, file);
-    drawWave(sheet, samples, x, y, 160, 80);
-    drawSpectrum(sheet, samples, x + 166, y, 120, 80);
+  const int count = static_cast<int>(sounds.size());
+  for (int i = 0; i < count; ++i) {
+    const int column = i % soundsPerRow;
+    const int row = i / soundsPerRow;
+    const double x = column * soundWidth + 8;
+    const double y = row * soundHeight + 6;
+    const Samples samples = read(decoder, sounds[i]);
+    drawWave(sheet, samples, x, y, /*width=*/160, /*height=*/80);
+    drawSpectrum(sheet, samples, x + 166, y, /*width=*/120, /*height=*/80);
+
+    const std::string name = sounds[i].stem().string();
+    const double milliseconds = samples.size() / rate * 1000;
     char label[100];
-    std::snprintf(label, sizeof label, "%s  %.0f ms  %.0f dB", file.stem().c_str(),
-                  samples.size() / rate * 1000, decibels(loudness(samples)));
+    std::snprintf(label, sizeof label, "%s  %.0f ms  %.0f dB", name.c_str(), milliseconds,
+                  decibels(loudness(samples)));
     sheet.label(label, x, y + 96);
-    ++i;
   }
 }
 
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces) {
   const Decoder decoder;
-  for (double y = 6; const auto& file : pieces) {
+  double y = 6;
+  for (const std::filesystem::path& file : pieces) {
     const Samples samples = read(decoder, file);
-    drawWave(sheet, samples, 8, y, 1300, pieceHeight - 30);
-    drawSpectrum(sheet, samples, 1330, y, 460, pieceHeight - 30);
+    drawWave(sheet, samples, /*x=*/8, y, /*width=*/1300, /*height=*/pieceHeight - 30);
+    drawSpectrum(sheet, samples, /*x=*/1330, y, /*width=*/460, /*height=*/pieceHeight - 30);
+
+    const std::string name = file.stem().string();
+    const double seconds = samples.size() / rate;
+    const double loudestSecond = decibels(loudness(samples, /*seconds=*/1));
     char label[100];
-    std::snprintf(label, sizeof label, "%s  %.0f s  loudest second %.0f dB", file.stem().c_str(),
-                  samples.size() / rate, decibels(loudness(samples, 1)));
+    std::snprintf(label, sizeof label, "%s  %.0f s  loudest second %.0f dB", name.c_str(), seconds,
+                  loudestSecond);
     sheet.label(label, 8, y + pieceHeight - 14);
     y += pieceHeight;
   }

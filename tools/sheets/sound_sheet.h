@@ -12,4 +12,7 @@
 void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds);
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces);
 
-constexpr int soundsPerRow = 6, soundWidth = 300, soundHeight = 110, pieceHeight = 150;
+constexpr int soundsPerRow = 6;
+constexpr int soundWidth = 300;
+constexpr int soundHeight = 110;
+constexpr int pieceHeight = 150;
