@@ -144,15 +144,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     if (!isBattleOpen) return;
   }
 
-  addChild(scene);
-  scene.Create();
-  user.ResetHealth();
-  enemy.ResetHealth();
-  mode->CreateField();
-  scene.addChild(gui);  // in front of the board
-  gui.Create();         // shows the health and the hands
-  mode->Open();         // may already end the battle
-  if (isDestroyed()) return;
+  CreateBoardAndHud();
+  mode->Open();               // begins the first turn, or waits for the opponent
+  if (isDestroyed()) return;  // the battle has already ended
 
   gui.CreateDebug();  // does nothing for players
   FitBoardBesideHud();
@@ -163,6 +157,16 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     CreateLog();
   }
   Listen();
+}
+
+void Game::CreateBoardAndHud() {
+  addChild(scene);
+  scene.Create();
+  user.ResetHealth();  // before the HUD shows it
+  enemy.ResetHealth();
+  mode->CreateField();
+  scene.addChild(gui);  // in front of the board
+  gui.Create();         // shows the health and the hands
 }
 
 // Called at the start of the battle, and whenever the size of the screen changes.

@@ -210,6 +210,7 @@ class Game : public runtime::Container {
   IRecycle* takeIdle(std::string_view poolName);
   void LoadFont();
   bool AnnounceReadiness();
+  void CreateBoardAndHud();
   void FitBoardBesideHud();
   void Listen();
   void Update();

@@ -77,6 +77,7 @@ void Main::End() {
   game_->ClearAll();
 }
 
+// Runs one of the functions that start the battle. If it throws, the error is logged and the battle ends.
 void Main::RunOrEndBattle(void (Main::*function)()) {
   if (game_->isDestroying()) return;  // the battle has ended in the meantime
   try {

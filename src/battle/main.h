@@ -30,8 +30,6 @@ class Main {
   Game& game() const { return *game_; }
 
  private:
-  // Runs one of the functions below, which start the battle. If it throws, the error is logged and the battle
-  // ends.
   void RunOrEndBattle(void (Main::*function)());
   void Init();
   void LoadAssets();

@@ -105,6 +105,7 @@ ReplayData::Move readMove(const std::vector<std::string>& fields) {
 
 }  // namespace
 
+// Reads the record, and throws an error if a value is missing or invalid.
 void ReplayData::Init(runtime::RecordPtr record) {
   if (!record) throw std::runtime_error("the session has no replay record");
   content = std::move(record);

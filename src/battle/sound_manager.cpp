@@ -39,6 +39,7 @@ void SoundManager::PlaySound(const std::string& name, double volume) {
   channel->completion = [this, endedChannel = channel.get()] { Forget(endedChannel); };
 }
 
+// Called when a sound has ended.
 void SoundManager::Forget(const runtime::SoundChannel* channel) {
   const auto isWanted = [channel](const runtime::SoundChannelPtr& other) { return other.get() == channel; };
   std::erase_if(channels_, isWanted);

@@ -45,7 +45,8 @@ void User::FillHand() {
   if (game_.isTutorial()) return MoveDeckToHand();
   const bool isHandKnown = hand.has_value();  // Main sets those of replays, dungeons and the harness
   if (!isHandKnown) {
-    const bool isInHarness = game_.inConnectEmulationMode;  // of the developers, without the lobby's hands
+    // In the developers' harness, no lobby has chosen the hands.
+    const bool isInHarness = game_.inConnectEmulationMode;
     if (isInHarness) return DrawHand();
     hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
   }
@@ -140,6 +141,7 @@ void User::RemoveCardFromDeck(int kind, const std::string& id) {
   if (copy != cardsOfKind.end()) cardsOfKind.erase(copy);
 }
 
+// Called at the teardown.
 void User::Clear() {
   hand.reset();
   skills.clear();

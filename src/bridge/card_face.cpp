@@ -56,7 +56,7 @@ CardFace::CardFace(CardLook look, FindPicture find)
       values(make<runtime::Container>()),
       findPicture_(std::move(find)) {
   auto& shadow = frame.make<runtime::Image>(findPicture_("card_shadow")).center();
-  shadow.setScale(4.2);
+  shadow.setScale(4.2);  // extends beyond the frame
   // The member, since the parameter `look` has been moved
   const char* framePicture = framesByKind[this->look.kind];
   frameQuadrants_ = &addFourQuadrants(frame, findPicture_(framePicture), this->look.frameColor);

@@ -85,7 +85,6 @@ void EffectComparer::ShowUnbroken(Corner& corner, int value) {
   corner.glow->visible = false;
 }
 
-// The loser is hit: its corner breaks.
 void EffectComparer::Hit() {
   isHit_ = true;
   EffectCompareHit(game, position());

@@ -252,6 +252,7 @@ void ModeBase::CheckComparingResults(CardObjectUnit*) {
 
 void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
+// Called when a card with a skill leaves the board.
 void ModeBase::EndSkill(CardObject& card) {
   const bool mustStillAct = resolution_.isSaved(*card.skill);
   if (!mustStillAct) card.skill->Clear();

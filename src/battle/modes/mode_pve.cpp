@@ -22,6 +22,7 @@ constexpr int skippedTurnsMax = 2;
 constexpr double timerControllerDelay = 3000;
 constexpr std::array allLoyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
+// Checks a move that the computer has chosen.
 bool isPossibleMove(const Placement& move) {
   const CardObject* card = move.enemyCard;
   if (!card || !Fits(*card, move.targetCell)) return false;

@@ -180,11 +180,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   const int side = sideOfReceivedMove();
   const UICardsHub& hand = *game.gui.hub(side);
   const CardInfo* drawn = game.cards.find(move.fetched_card_id);  // null if the hand drew no card
-  bool canDraw = true;
-  if (drawn) {
-    const std::vector<const CardInfo*>& cardsOfKind = game.side(side).DECK[drawn->id];
-    canDraw = runtime::holds(cardsOfKind, drawn);
-  }
+  const bool canDraw = !drawn || isInDeck(*drawn, side);
 
   const bool isPass = move.card_id.empty() || move.card_id == "null";
   if (isPass) {
@@ -196,8 +192,14 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
     CardObject* card = cardInHand(hand, move.card_id, move.card_index);
     CardCell* cell = cellByID(move.cell_id);
     if (!card || !CanPlay(move, *card, cell) || !canDraw) return ReportImpossibleMove(move);
-    UseCard(/*tapped=*/nullptr, {cell, card, drawn});
+    const Placement placement{.targetCell = cell, .enemyCard = card, .addedCard = drawn};
+    UseCard(/*tapped=*/nullptr, placement);
   }
+}
+
+bool ModePVP::isInDeck(const CardInfo& card, int side) const {
+  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).DECK[card.id];
+  return runtime::holds(cardsOfKind, &card);
 }
 
 // Plays a pass that the lobby has sent. This is always the opponent's, except in ModeReferee, which receives

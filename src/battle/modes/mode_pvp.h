@@ -24,6 +24,7 @@ class ModePVP : public ModeDuel {
   void PlayPlayersCard(Entity* tapped);
   virtual int sideOfReceivedMove() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
+  bool isInDeck(const CardInfo& card, int side) const;
   void PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void ReportImpossibleMove(const bridge::EnemyTurn& move);

@@ -192,11 +192,13 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   }
 
   const bool isRightKind = target.cardInfo->id == info.targetID;
-  // The restriction to one side (`allowedTeam`, below 0: none) only applies to the player's cards.
-  const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
+  if (!isRightKind) return nullptr;
+  // Some golden cards can only be played on one side's cards. This restriction only applies to the player.
+  const bool isRestricted = card.isPlayers() && info.allowedTeam >= 0;
+  if (isRestricted && target.team != info.allowedTeam) return nullptr;
   // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
   const bool hasSameMarker = Action::Equal(info.name, target.specialName);
-  return isRightKind && isRightSide && !hasSameMarker ? cell : nullptr;
+  return hasSameMarker ? nullptr : cell;
 }
 
 // The end of the replay

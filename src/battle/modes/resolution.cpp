@@ -76,7 +76,7 @@ void Resolution::CountDownLastingEffects() {
   std::vector<TurnCounter> remainingCounters;
   for (TurnCounter& counter : mode_.EFFECTS_COUNTERS) {
     --counter.left;
-    const bool continues = counter.NextTurn(counter.left);
+    const bool continues = counter.NextTurn(counter.left);  // lets the effect react
     if (continues) remainingCounters.push_back(counter);
   }
   mode_.EFFECTS_COUNTERS = remainingCounters;
