@@ -174,8 +174,9 @@ void Shop::fillSubscriptions() {
   const auto on_click = [this](platform::InappSubscriptionAction action, const std::string& id) {
     subscribe(action, id);
   };
-  client_.screens.get<Screen_Shop>().showSubscriptions(
-      client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo, on_click);
+  const platform::InappSubscription* active_or_null = active ? &active.value() : nullptr;
+  client_.screens.get<Screen_Shop>().showSubscriptions(client_.prices->category("vip"), active_or_null,
+                                                       client_.device.storeLogo, on_click);
 }
 
 // Returns the event that is reported when the player has changed the subscription.
