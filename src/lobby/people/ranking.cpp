@@ -102,7 +102,7 @@ void Ranking::loadTable() {
                                       [this](const RecordPtr& answer) { showTable(answer); });
 }
 
-// `answer` is null if the server hasn't answered. The table is empty then.
+// `answer` is null if the server hasn't answered. The screen then says that there is no data.
 void Ranking::showTable(const RecordPtr& answer) {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(false);

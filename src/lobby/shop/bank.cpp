@@ -111,9 +111,9 @@ void Bank::showCrackingEgg(std::uint32_t coins) {
   };
 
   // Blocks the top panel, too
-  const std::shared_ptr<void> input_block = client_.application.stage.blockInput();
-  const auto on_finish = [showCoins, block = std::shared_ptr(input_block)]() mutable {
-    block.reset();
+  std::shared_ptr<void> input_block = client_.application.stage.blockInput();
+  const auto on_finish = [showCoins, input_block]() mutable {
+    input_block.reset();
     showCoins();
   };
   screen.startDragonEggAnim(client_.completion(on_finish));
