@@ -757,6 +757,20 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   EXPECT_TRUE(offersAreShown(*anna, 1)) << "the opponent's offer should be open";
 }
 
+TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsHowManyCardsItNeeds) {
+  Client& client = *startAndLogIn("anna").client;
+  client.tutorial.skip();
+  DeckPreset& deck = client.session->user.currentDeck();
+  const DeckPreset saved_deck = deck;
+  deck.reinit("c_red_musketer:2;w_red_hatchet:1");
+  client.local_battles.launchPractice();
+  deck = saved_deck;
+  wait(1s);
+  EXPECT_FALSE(client.battles.running());
+  EXPECT_EQ(client.dialogs.get<Dialog_ConfirmationMsgBox>().textField("lbl_message").text(),
+            "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?");
+}
+
 // The text with the rules of a kind of battle has up to nine lines.
 TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   for (const char* spoken : {"en", "ru"}) {

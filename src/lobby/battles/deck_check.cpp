@@ -11,7 +11,10 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
   const core::Language& language = client.language;
   const std::string required_cards = language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
                                                       {"card", "cards", "cards"});  // "32 cards"
-  const std::string question = language.tr("КОЛОДА", "DECK", {required_cards, deck.total_base_cards_num()});
+  const std::string question =
+      language.tr("Для боя в колоде нужно %1, а у вас пока %2. Открыть редактор колоды?",
+                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
+                  {required_cards, deck.total_base_cards_num()});
   const auto on_answer = [&client, open_editor = std::move(open_editor)](bool yes) {
     if (!yes) return;
     if (open_editor) {

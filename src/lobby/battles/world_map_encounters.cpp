@@ -276,7 +276,7 @@ WorldMapEncounters::Reward WorldMapEncounters::rewardFor(const Encounter& encoun
 // Opens the cells that the boss has blocked, and requests the reward.
 void WorldMapEncounters::handleVictory(const Encounter& encounter, double power) {
   const Reward reward = rewardFor(encounter);
-  Record params = {{"encounter_type", "boss"}, {"boss_power", power}};
+  Record params = {{"encounter_type", "boss"}};
   if (reward.card) {
     params["reward"] = reward.card->id;
     params["boss_card_shard_id"] = reward.card->card_shard_id;
@@ -284,6 +284,7 @@ void WorldMapEncounters::handleVictory(const Encounter& encounter, double power)
     params["reward"] = reward.bonus->id;
     params["boss_card_shard_id"] = nullptr;
   }
+  params["boss_power"] = power;
 
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
   visit_.reportNewChanges(*encounter.map);  // nothing else does, since the map was closed for the fight
