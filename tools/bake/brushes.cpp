@@ -57,8 +57,8 @@ double Noise::cloud(double x, double y, double z) const {
   double sum = 0;
   double weight = 0.55;
   int scale = 1;
-  for (int octave = 0; octave < 4;
-       ++octave) {  // each layer is twice as fine as the one before, and half as strong
+  // Each layer is twice as fine as the one before, and half as strong.
+  for (int octave = 0; octave < 4; ++octave) {
     const std::uint32_t seed = seed_ + octave * 101;  // so that the layers differ
     sum += weight * layer(x * scale, y * scale, z * scale, period_ * scale, seed);
     scale *= 2;

@@ -97,7 +97,7 @@ extern const Ramp kFire, kFrost, kStorm, kToxic;
 Ink light(Ramp ramp, double strength);
 
 // ---- Painting -------------------------------------------------------------------------------------
-// Draws pixels that are `grain` units large, in the canvas's current transformation.
+// Draws `width` by `height` pixels that are `grain` units large, in the canvas's current transformation.
 void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
 // Paints each pixel with `inkAt(point)`. Points are relative to the centre, in halves of the shorter side.
@@ -131,6 +131,7 @@ double vignette(Point p, double aspect = 1, double margin = 0.25);
 
 // Transforms the canvas to the coordinates of `shadePixels`: from the centre, in halves of the shorter side.
 void useCentredUnits(cairo_t* canvas, double width, double height);
+// Sets the colour for what is drawn next, given as 0xRRGGBB.
 void setInk(cairo_t* canvas, std::uint32_t colour, double opacity = 1);
 // Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
 void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
@@ -161,6 +162,7 @@ class Bolts {
     double width;   // at this distance from the line, its light is half as bright
     int branches = 0;
   };
+  // Adds a line with its branches.
   void strike(Random& random, Point from, Point to, const Look& look);
   // Adds lines from the centre in all directions.
   void burst(Random& random, int lines, double shortest, double longest, const Look& look);

@@ -21,8 +21,10 @@ constexpr double WIDTH = 0.95;       // horizontal scale: letters are slightly n
 constexpr double BOLD_WIDTH = 0.88;  // horizontal scale of a bold typeface; as wide as a semi-bold one
 constexpr int LINE_HEIGHT = 154;     // leaves room above "Й" and below "Щ"
 constexpr int BASE = 120;            // from the line's top to the baseline; centres capitals in the line
+// Empty pixels around each character and between their pictures, which separate them when the texture is
+// scaled down
 constexpr int BORDER = 4;
-constexpr int GAP = 8;  // empty pixels that separate glyphs when the texture is scaled down
+constexpr int GAP = 8;
 constexpr int PICTURE_WIDTH = 2048;
 
 constexpr char32_t ALWAYS[] =

@@ -158,6 +158,7 @@ class Player {
   // A random number from -1 to 1, which makes each note a little different.
   double deviation() { return random_() / 2147483648.0 - 1; }  // the generator returns 0 to 2^32 - 1
 
+  // Computes the sound of a note, and adds it to the music.
   void play(const Score::Note& note) {
     const Score::Instrument& instrument = score_.instruments[note.instrument];
     const double secondsPerBeat = 60 / score_.tempo;
@@ -176,7 +177,7 @@ class Player {
 
     for (const SoundRecipe::Partial& partial : instrument.partials) addPartial(tone, partial);
     if (instrument.breath > 0) addBreath(tone);
-    for (size_t i = 0; i < attackEnd; ++i) {  // the tone rises smoothly from 0 to 1
+    for (size_t i = 0; i < attackEnd; ++i) {  // the tone begins softly
       const double angle = TURN / 4 * i / attackEnd;
       tone.samples[i] *= std::pow(std::sin(angle), 2);
     }
@@ -206,7 +207,8 @@ class Player {
     }
   }
 
-  // The first note of a bar is the strongest, and notes between beats are soft.
+  // Returns how strongly a note is played. The first one of a bar is the strongest, and those between beats
+  // are soft.
   static double accentOf(const Score::Note& note) {
     constexpr double TOLERANCE = 0.2;  // in beats; the notes of a chord begin slightly after each other
     const double beatInBar = std::fmod(note.at, 4);
@@ -393,6 +395,7 @@ class Reverb {
   }
 
  private:
+  // A filter whose echo is repeated, duller each time
   struct Comb {
     Delay delay;
     double dulled = 0;  // the echo without its high frequencies

@@ -1,6 +1,5 @@
 #include "picture_bake.h"
 
-#include <algorithm>
 #include <future>
 
 #include "cuts.h"
@@ -159,7 +158,7 @@ PictureBake::Plan PictureBake::planPicture(const Picture& picture) const {
   return {cacheKey, [=] { return cutRoom(picture, drawing); }};
 }
 
-// Does the same for a picture that is painted by code.
+// Returns how to paint a picture by code, and its cache key, which contains this code.
 PictureBake::Plan PictureBake::planPainting(const Picture& picture) const {
   const auto found = painters_.find(picture.clip);
   if (found == painters_.end()) throw std::runtime_error(picture.clip + ": there is no painter for it");

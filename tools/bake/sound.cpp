@@ -150,7 +150,7 @@ Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
   return result;
 }
 
-// Both ends of a sound fade. Otherwise, they would click.
+// Returns the samples of the finished sound. Both ends fade, because they would click otherwise.
 std::vector<float> withFadedEnds(const Samples& samples, double volume) {
   std::vector<float> result(samples.size());
   for (size_t i = 0; i < samples.size(); ++i) {
@@ -166,7 +166,7 @@ std::vector<float> withFadedEnds(const Samples& samples, double volume) {
 }  // namespace
 
 std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
-  constexpr double pitches[] = {1, 0.95, 1.05};
+  constexpr double pitches[] = {1, 0.95, 1.05};  // of the takes, compared to the first one
   const double pitchOfTake = pitches[take % std::size(pitches)];
   std::string seed = recipe.name;
   if (take > 0) seed += std::to_string(take);

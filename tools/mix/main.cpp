@@ -29,7 +29,7 @@ class Measuring {
     std::ifstream file(projectFolder() / "tests/ai/practice.json");
     duel::Record scenario = duel::Record::parse(file);
     auto& session = scenario["session"];
-    // Both players have all kinds of cards, and enough health for a long duel.
+    // Both players have units, a spell and a weapon.
     for (const char* hand : {"my_hand", "enemy_hand"}) {
       session[hand] = {"c_red_musketer", "c_blue_sprite", "c_green_driad",
                        "c_yellow_imp",   "d_red_flame",   "w_blue_staff"};

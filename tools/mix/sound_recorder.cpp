@@ -27,6 +27,7 @@ class Filter {
 
   // Replaces the samples by the filtered ones.
   void apply(Samples& samples) const {
+    // `side` is a pointer to a member, so `pair.*side` is `pair.left` at first, and then `pair.right`.
     for (float Decoder::Pair::*side : {&Decoder::Pair::left, &Decoder::Pair::right}) {
       double in1 = 0, in2 = 0;    // the previous two samples
       double out1 = 0, out2 = 0;  // the same, after the filter

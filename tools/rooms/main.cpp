@@ -18,9 +18,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int pitch = 360;  // distance between neighbouring cells, in map units
-constexpr int columnWidth = pitch / 4;
-constexpr int lineHeight = pitch / 2;  // of a drawing, in map units
+constexpr int pitch = 360;              // distance between neighbouring cells, in map units
+constexpr int columnWidth = pitch / 4;  // of a drawing, in map units
+constexpr int lineHeight = pitch / 2;
 
 struct Point {
   int x = 0, y = 0;
@@ -149,7 +149,8 @@ class Room {
     cell.append_attribute("y") = at.y;
     return cell;
   }
-  // Does the same for a thing of the dungeon, such as "treasury".
+
+  // Adds a thing of the dungeon to a layer, such as "treasury".
   static pugi::xml_node Put(pugi::xml_node layer, Point at, const std::string& name) {
     pugi::xml_node cell = Put(layer, at);
     cell.append_attribute("dungeon") = "true";
@@ -245,6 +246,7 @@ class Room {
     if (mark == drawing_.end()) throw std::runtime_error(std::string("there is no '") + symbol + "'");
     return mark->at;
   }
+
   std::string cellIdAt(Point at) const {
     const auto cell = std::ranges::find(cells_, at);
     if (cell == cells_.end()) throw std::runtime_error("a trap's path leaves the floor");
@@ -305,7 +307,7 @@ class Room {
     AddTile(ground_, at, hasFloor(below) ? "floor_wall" : "floor_rock");
   }
 
-  // All cells have a floor, and "ground" is floor without a cell.
+  // Whether there is a floor at this place. All cells have one, and "ground" is floor without a cell.
   bool hasFloor(Point place) {
     const auto isFloor = [](const Words& meaning) { return hasCell(meaning) || meaning[0] == "ground"; };
     for (const Mark& mark : drawing_) {

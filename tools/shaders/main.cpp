@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
-#include <iterator>
+
 #include <set>
 #include <sstream>
 #include <stdexcept>
@@ -61,9 +61,9 @@ std::uint32_t typeNumber(const std::string& name) {
 char semanticNumber(const std::string& name) {
   using gpu::VertexAttributeSemantic;
   constexpr char last = static_cast<char>(VertexAttributeSemantic::XYZRHW);
-  for (char number = 0; number <= last; ++number) {
-    const auto semantic = static_cast<VertexAttributeSemantic>(number);
-    if (gpu::nameOf(semantic) == name) return number;
+  for (char i = 0; i <= last; ++i) {
+    const auto semantic = static_cast<VertexAttributeSemantic>(i);
+    if (gpu::nameOf(semantic) == name) return i;
   }
   throw std::runtime_error("unknown attribute " + name);
 }

@@ -1,5 +1,4 @@
 // Paints the effects of earth.
-
 #include "brushes.h"
 #include "painter.h"
 
@@ -79,8 +78,10 @@ Ink dustAt(Point p, const Noise& noise, double progress) {
   const double billow = noise.cloud(p.x * 1.7, p.y * 1.7, progress);
   const double insideCloud = fadeOut(dustRadius * 0.5, dustRadius + 0.2, length(p) + billow * 0.5);
   const double density = smoothstep(-0.15, 0.5, billow + 0.35 - 0.5 * progress);  // gets thinner with time
-  const double brightness = std::clamp(0.5 - 0.35 * p.x - 0.45 * p.y + billow, 0.0, 1.0);
-  return mix(solid(0x5A452B), solid(0xC9AE74), brightness) * (insideCloud * density * 0.85);
+  const double lightFromAboveLeft = 0.5 - 0.35 * p.x - 0.45 * p.y;
+  const double brightness = std::clamp(lightFromAboveLeft + billow, 0.0, 1.0);
+  const double opacity = insideCloud * density * 0.85;
+  return mix(solid(0x5A452B), solid(0xC9AE74), brightness) * opacity;
 }
 
 // Pieces are thrown up towards the player, so they grow on their way up and shrink as they fall.

@@ -7,7 +7,7 @@ namespace {
 // A flame that flares up and burns out. In the noise's arguments, greater factors of `p` make it finer, and
 // those of `progress` make it rise faster.
 void flame(cairo_t* canvas, double width, double height, int frame, int count) {
-  constexpr double kFootY = 1.15;  // below the picture's lower edge, which is at 1 if the picture is square
+  constexpr double kFootY = 1.15;  // in a picture of 64x96 pixels, whose lower edge is at 1.5
   constexpr double kHeight = 2.5;
   constexpr double kBelly = 0.3;  // the elevation at which the flame is widest
   const Noise noise(/*seed=*/11);

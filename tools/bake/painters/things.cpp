@@ -245,10 +245,12 @@ constexpr Point kFlaskBelly = {0, 0.26};  // its centre
 
 // Sets the path to the outline of a flask, made larger by `margin`: a round belly and a straight neck.
 void flaskPath(cairo_t* canvas, double margin) {
-  constexpr double kUp = -kTurn * 0.25;  // the angle towards the neck
-  constexpr double kHalfNeck = 0.42;     // half the angle that the neck takes
+  // The belly is a circle from the right side of the neck around to its left side. Up is -0.25 or 0.75 turns.
+  constexpr double kHalfNeck = 0.42;  // half the angle that the neck takes
+  const double from = -kTurn * 0.25 + kHalfNeck;
+  const double to = kTurn * 0.75 - kHalfNeck;
   cairo_new_path(canvas);
-  cairo_arc(canvas, kFlaskBelly.x, kFlaskBelly.y, 0.56 + margin, kUp + kHalfNeck, kTurn * 0.75 - kHalfNeck);
+  cairo_arc(canvas, kFlaskBelly.x, kFlaskBelly.y, /*radius=*/0.56 + margin, from, to);
   cairo_line_to(canvas, -0.2 - margin, -0.62 - margin);
   cairo_line_to(canvas, 0.2 + margin, -0.62 - margin);
   cairo_close_path(canvas);
