@@ -84,7 +84,7 @@ static std::shared_ptr<gpu::BufferBlock> createIndexBlock(gpu::HardwareBufferBlo
   return block;
 }
 
-// Reads one mesh's animation from the file, and sends its frames to the device.
+// Reads one mesh's animation from the file, and writes its frames to buffers.
 VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& context,
                                      gpu::HardwareBufferBlockManager& blocks) {
   const auto mark = file.read<std::uint32_t>();

@@ -300,9 +300,10 @@ class Sheets {
       // Steps of 5 and 7 spread the choice over the whole list of cards.
       if (isForSpells) {
         sheet.centred("cell_spell", x, y);
-        const std::string& spell = spells[number * 5 % spells.size()];
         const bool hasSpell = number % 3 == 0;
-        if (hasSpell) drawSpellInCell(sheet, spell, x, y);
+        if (!hasSpell) continue;
+        const std::string& spell = spells[number * 5 % spells.size()];
+        drawSpellInCell(sheet, spell, x, y);
       } else {
         const std::string& unit = units[number * 7 % units.size()];
         const Owner owner = number % 2 == 1 ? Owner::enemy : Owner::player;
