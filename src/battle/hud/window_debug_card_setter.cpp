@@ -177,11 +177,11 @@ void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
 
 // Shows the card in its current state, with its id above it. Replaces the picture of the previous state.
 void WindowDebugCardSetter::Draw(const Tile& tile) {
-  constexpr const char* nameOfPicture = "face";
-  runtime::DisplayObject* oldPicture = tile.button->childByName(nameOfPicture);
+  constexpr const char* faceName = "face";
+  runtime::DisplayObject* oldPicture = tile.button->childByName(faceName);
   if (oldPicture) oldPicture->removeFromParent();
   const auto picture = std::make_shared<runtime::Container>();
-  picture->name = nameOfPicture;
+  picture->name = faceName;
   tile.button->addChildAt(picture, /*index=*/0);  // behind the tile's buttons
 
   const CardInfo& card = *tile.info;
