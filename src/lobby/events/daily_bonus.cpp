@@ -19,7 +19,7 @@ static void collectBonus(Client& client, const runtime::Done& on_end) {
 
     client.session->dailybonus_stage.reset();  // there is no bonus to collect any more
     client.gui.sounds.Play("income");
-    client.requests.applyTotals(*answer);  // adds coins or emeralds
+    client.requests.applyTotals(*answer);  // sets the new balance of coins or emeralds
 
     const std::string card_id = toText(member(*answer, "card_id"));  // only set if the bonus contains shards
     if (card_id.empty()) return client.frame.closeModalDialog(dialog, on_end);

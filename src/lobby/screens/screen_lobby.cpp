@@ -123,6 +123,7 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
 
 // Shows the building with its level, or the button that builds it if `building` is null.
 void Screen_Lobby::showBuilding(Site& site, const InventoryBuilding* building) {
+  site.speedup.visible = false;  // during an upgrade, `update` shows it again, with new texts
   site.cell.visible = building != nullptr;
   if (site.btn_build) site.btn_build->visible = !building;
   if (!building) return;
