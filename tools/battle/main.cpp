@@ -21,36 +21,43 @@
 
 namespace {
 
+// Returns a fight against a random boss of the world map.
 lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
-  const core::Cell::Boss& boss = core::Cell::bosses[chance.Exclusive(core::Cell::bosses.size())];
-  const std::string_view land = lobby::setting_map_names[chance.Exclusive(core::Cell::SETTING_NUM)];
-  return lobby::bossFight(login,
-                          {.id = std::string(boss.filename),
-                           .name = std::string(login.language.tr(boss.name)),
-                           .power = chance.UnitRangeNumber(),
-                           .map_setting = std::string(land)},
-                          chance);
+  const std::uint32_t bossIndex = chance.Exclusive(core::Cell::bosses.size());
+  const core::Cell::Boss& kind = core::Cell::bosses[bossIndex];
+  const std::uint32_t land = chance.Exclusive(core::Cell::SETTING_NUM);
+
+  lobby::Boss boss;
+  boss.id = kind.filename;
+  boss.name = login.language.tr(kind.name);
+  boss.power = chance.UnitRangeNumber();
+  boss.map_setting = lobby::setting_map_names[land];
+  return lobby::bossFight(login, boss, chance);
 }
 
 // Returns a raid on an opponent with the player's own rating, league and cards.
 lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
-  runtime::Record record = {{"qvuid", "se@rival"},  // the player id
-                            {"name", login.language.tr("Противник", "Rival")},
-                            {"rating", login.user.rating()},
-                            {"league", login.user.league()},
-                            {"units", runtime::Record::array()},
-                            {"grinds", runtime::Record::object()}};  // levels by card
+  runtime::Record units = runtime::Record::array();
+  runtime::Record levels = runtime::Record::object();  // by card
   for (const auto& [id, card] : login.user.cards()) {
-    if (!login.items.find<lobby::InventoryUnitCardSKU>(id)) continue;
-    record["units"].push_back(id);
-    if (card->level > 0) record["grinds"][id] = card->level;
+    const bool isUnit = login.items.find<lobby::InventoryUnitCardSKU>(id);
+    if (!isUnit) continue;
+    units.push_back(id);
+    if (card->level > 0) levels[id] = card->level;
   }
+  const runtime::Record record = {{"qvuid", "se@rival"},  // the player id
+                                  {"name", login.language.tr("Противник", "Rival")},
+                                  {"rating", login.user.rating()},
+                                  {"league", login.user.league()},
+                                  {"units", units},
+                                  {"grinds", levels}};
   const lobby::RaidCandidate victim(record, login.items);
   const lobby::RaidForces& ownForces = victim;  // since the victim has the player's cards
   return lobby::raidBattle(login, ownForces, victim, chance);
 }
 
 using enum bridge::BattleKind;
+// The kinds of battle that the lobby can create without a server
 constexpr struct {
   bridge::BattleKind kind;
   lobby::BattleData (*launch)(lobby::GameSession& login, runtime::PRNG& chance);
@@ -61,11 +68,13 @@ constexpr struct {
                  {POWER, lobby::powerTrial}};
 
 // Replaces the session by the one that the lobby would send for the rich player of server.json, if the lobby
-// can launch such a battle.
+// can launch such a battle. `name` is that of a kind of battle, such as "raid".
 void useLobbySession(runtime::Application& application, const std::string& name, bridge::Session& session) {
   const auto hasName = [&](const auto& launcher) { return name == bridge::rowOf(launcher.kind).name; };
   const auto launcher = std::ranges::find_if(launchers, hasName);
   if (launcher == std::end(launchers)) return;
+
+  // Logs the player in.
   const core::Language language = core::Language::of(session.language);
   const core::GameClock clock;
   lobby::AllItemsDatabase items(session.cardDatabase);
@@ -73,11 +82,12 @@ void useLobbySession(runtime::Application& application, const std::string& name,
   lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
   const auto file = runtime::parse(application.readText("assets/data/server.json"));
   const runtime::Record player = server::modelPlayer(file, "rich");
-  login.init(server::loginRecord(file, player, /*player id=*/"se@rich", application.clock->unixTime()));
+  login.init(server::loginRecord(file, player, /*qvuid=*/"se@rich", application.clock->unixTime()));
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
   const lobby::BattleData battle = launcher->launch(login, chance);
   bridge::Session launched = battle.moduleInput(login, chance, /*onSteam=*/false);
+
   // The lobby adds files and the device's margins later. Here, `session` already has them.
   launched.cardDatabase = session.cardDatabase;
   launched.cardImages = session.cardImages;
@@ -87,6 +97,7 @@ void useLobbySession(runtime::Application& application, const std::string& name,
   session = std::move(launched);
 }
 
+// A battle that was started with the arguments [KIND] [SESSION.json]
 class Play {
  public:
   Play(runtime::Application& application, const std::vector<std::string>& arguments)
@@ -109,20 +120,24 @@ class Play {
  private:
   static bridge::Session sessionFor(runtime::Application& application,
                                     const std::vector<std::string>& arguments) {
-    std::string name = "practice", file;
+    std::string kind = "practice";
+    std::string sessionFile;
     for (const std::string& argument : arguments) {
-      if (argument.ends_with(".json"))
-        file = argument;
-      else
-        name = argument;
+      if (argument.ends_with(".json")) {
+        sessionFile = argument;
+      } else {
+        kind = argument;
+      }
     }
+
     host::Sessions sessions(application);
-    bridge::Session session = sessions.make(name);
-    useLobbySession(application, name, session);
-    if (!file.empty())
-      host::readSessionFile(file, session);
-    else if (name == "pvp")
+    bridge::Session session = sessions.make(kind);
+    useLobbySession(application, kind, session);
+    if (!sessionFile.empty()) {
+      host::readSessionFile(sessionFile, session);
+    } else if (kind == "pvp") {
       session.harnessPort = 7777;  // the port of tools/relay, to which another `battle pvp` also connects
+    }
     sessions.drawPlayers(session);
     return session;
   }
@@ -142,10 +157,13 @@ Plays a battle without the lobby, and prints the messages that the lobby would r
 
   SESSION.json          replaces values that the lobby would send
   KIND                 )";
-  for (const bridge::BattleRow& battle : bridge::battles) help += std::string(" ") + battle.name;
+  for (const bridge::BattleRow& battle : bridge::battles) {
+    help += std::string(" ") + battle.name;
+  }
   help += "\n";
-  const auto begin = [](runtime::Application& application, const std::vector<std::string>& arguments) {
+
+  const auto startBattle = [](runtime::Application& application, const std::vector<std::string>& arguments) {
     return std::make_shared<Play>(application, arguments);
   };
-  return runtime::runProgram(count, words, "Morvane", begin, help.c_str());
+  return runtime::runProgram(count, words, "Morvane", startBattle, help.c_str());
 }

@@ -41,15 +41,17 @@ struct Board {
   CardObjectUnit *ally = nullptr, *middleUnit = nullptr, *target = nullptr;  // only in a duel
   CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;                   // only in the dungeon
 
+  // Replaces the duel's mode and removes its windows, so that nothing but the effect happens.
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
     game.gui.visible = false;
     game.mode->Clear();
     game.mode = std::make_unique<IdleMode>(game);
-    constexpr int player = 0, opponent = 1;
-    ally = PlaceUnit("c_green_druid", 1, player);
-    middleUnit = PlaceUnit("c_red_knight", 2, player);
-    target = PlaceUnit("c_blue_titan", 3, opponent);
+    constexpr int player = 0;
+    constexpr int opponent = 1;
+    ally = PlaceUnit("c_green_druid", /*cell=*/1, player);
+    middleUnit = PlaceUnit("c_red_knight", /*cell=*/2, player);
+    target = PlaceUnit("c_blue_titan", /*cell=*/3, opponent);
   }
 
   // Shows nobody but the hero, in the middle of the room, and an enemy as the target of effects.
@@ -61,9 +63,12 @@ struct Board {
     enemy->visible = true;
 
     const Point centre = room.area().center();
-    const auto distance = [&](const CardCell* cell) { return (cell->position() - centre).length(); };
-    CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distance);
-    const std::vector<CardCell*> heroCellAndNeighbours = room.cellsWithin(1, heroCell.position());
+    const auto distanceFromCentre = [&](const CardCell* cell) {
+      const Point way = cell->position() - centre;
+      return way.length();
+    };
+    CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distanceFromCentre);
+    const std::vector<CardCell*> heroCellAndNeighbours = room.cellsWithin(/*reach=*/1, heroCell.position());
     CardCell& enemyCell = *heroCellAndNeighbours.back();  // below the hero, since cells are in reading order
     MoveTo(heroCell, *hero);
     MoveTo(enemyCell, *enemy);
@@ -77,10 +82,13 @@ struct Board {
   // Hides the glow of cells, and markers of enemies, which don't follow them to another cell.
   void HideMarks() {
     for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
-    for (const auto& effect : game.scene.CONTAINER_EFFECTS->children())
-      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;
+    for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
+      const bool isMarker = dynamic_cast<EnemyMarker*>(effect.get());
+      if (isMarker) effect->visible = false;
+    }
   }
 
+  // Moves the unit to this cell at once. Another unit that is there loses its cell.
   static void MoveTo(CardCell& cell, CardObjectUnitDungeon& unit) {
     if (cell.childCard) cell.childCard->LeaveCell();
     unit.TakeCell(cell);
@@ -88,18 +96,22 @@ struct Board {
   }
 
   CardObjectUnit* PlaceUnit(const char* id, int cell, int team) {
-    auto* card = game.make<CardObjectUnit>(*game.cards.find(id), 0.0, 0.0, team);
+    const CardInfo& info = *game.cards.find(id);
+    auto* card = game.make<CardObjectUnit>(info, /*x=*/0.0, /*y=*/0.0, team);
     card->TakeCell(*game.scene.unitCells[cell]);
     card->setPosition(card->parentCell->position());
     game.scene.Add(card, game.scene.unitsContainer);
     return card;
   }
+
+  // Returns the place where most effects are shown.
   Point middle() const { return hero ? hero->position() : middleUnit->position(); }
 };
 
 // Plays an effect on the board. The functions below return one for each group of effects.
 using Play = std::function<void(Board&)>;
 
+// These return functions that play an effect of an element: "fire", "water", "earth" or "air".
 Play destruction(const char* element) {
   return [=](Board& board) {
     board.middleUnit->visible = false;
@@ -114,21 +126,25 @@ Play ball(const char* element) {
     unit.movementSpeed = 2000;
     EffectElementBall(element, unit);
     const Point corner = board.game.scene.toWorld({0, 0});
-    unit.SetDestination(corner.x, corner.y, Movement::steady, [&] { board.game.scene.Remove(board.target); });
+    const auto onArrival = [&] { board.game.scene.Remove(board.target); };  // also ends the effect
+    unit.SetDestination(corner.x, corner.y, Movement::steady, onArrival);
   };
 }
 Play projectile(const char* element) {
   return [=](Board& board) {
-    EffectDungeonSpellAtttack(
-        board.game, {.start = board.ally->position(), .end = board.target->position(), .element = element});
+    const Point start = board.ally->position();
+    const Point end = board.target->position();
+    EffectDungeonSpellAtttack(board.game, {.start = start, .end = end, .element = element});
   };
 }
+// Plays the effect of a spell card, such as "d_red_flame", when it is placed.
 Play spell(const char* id) {
   return [=](Board& board) {
-    auto* card = board.game.make<CardObjectSpell>(*board.game.cards.find(id));
+    Game& game = board.game;
+    auto* card = game.make<CardObjectSpell>(*game.cards.find(id));
     card->isShowing = true;
-    card->setPosition(board.game.scene.supportCells[0]->position());
-    board.game.scene.Add(card, board.game.scene.unitsContainer);
+    card->setPosition(game.scene.supportCells[0]->position());
+    game.scene.Add(card, game.scene.unitsContainer);
     card->SetupInCell({.calcImmidiatly = false});
   };
 }
@@ -137,7 +153,10 @@ Play spell(const char* id) {
 Play countdown(std::function<EffectHandle(Board&)> play) {
   return [=](Board& board) {
     const EffectHandle effect = play(board);
-    for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(effect); });
+    for (const double second : {1, 2, 3}) {
+      const double milliseconds = 1000 * second;
+      board.game.after(milliseconds, [=] { DecreaseCount(effect); });
+    }
   };
 }
 
@@ -145,13 +164,17 @@ Play countdown(std::function<EffectHandle(Board&)> play) {
 Play onHero(EffectHandle (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.hero); };
 }
+
+// The same on the enemy
 Play onEnemy(EffectHandle (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.enemy); };
 }
+
+// Plays an effect that belongs to a place.
 Play inMiddle(EffectHandle (*effect)(Game& game, Point place)) {
   return [=](Board& board) { effect(board.game, board.middle()); };
 }
-// Plays a blow of the hero against the enemy.
+// Plays a blow of the hero against the enemy. `look` can contain a glow, for example.
 Play heroBlow(EffectHandle (*effect)(Game& game, Blow blow), const Blow& look = {}) {
   return [=](Board& board) {
     Blow blow = look;
@@ -160,13 +183,16 @@ Play heroBlow(EffectHandle (*effect)(Game& game, Blow blow), const Blow& look = 
     effect(board.game, blow);
   };
 }
+
+// Shows the text for a result of a hit, such as the damage.
 Play hitResult(HitResult result) {
   return [=](Board& board) { EffectHitResultDungeon(*board.enemy, result, /*damage=*/12); };
 }
 
+// An effect that the gallery shows
 struct Exhibit {
   const char* name;
-  double seconds;
+  double seconds;  // until the effect has ended, or long enough to see it
   Play play;
   DungeonClass hero = nobody;  // the hero on the dungeon's board; `nobody`: the effect is shown in a duel
 };
@@ -348,9 +374,12 @@ class Gallery {
   // Shows the effects whose names begin with `prefix`.
   Gallery(runtime::Application& application, const std::string& prefix)
       : application_(application), duel_(host::Sessions(application).make()), dungeon_(duel_) {
-    for (const Exhibit& exhibit : exhibits)
-      if (std::string_view(exhibit.name).starts_with(prefix)) shown_.push_back(&exhibit);
+    for (const Exhibit& exhibit : exhibits) {
+      const std::string_view name = exhibit.name;
+      if (name.starts_with(prefix)) shown_.push_back(&exhibit);
+    }
     if (shown_.empty()) throw std::runtime_error("there is no effect " + prefix);
+
     duel_.map_filename = "l1_one_three_one";
     dungeon_.gameMode = "dungeon";
     dungeon_.map_setting = "dungeon";
@@ -363,12 +392,13 @@ class Gallery {
   double secondsPlayed() const { return secondsPlayed_; }  // game seconds since the effect began
   bool isHalfSpeed = false;
 
+  // Starts a new battle for the effect with this index. `Update` plays the effect when the battle is ready.
   void Show(std::size_t index) {
-    current_ = index % size();
+    current_ = index % size();  // the first one follows the last one
     secondsPlayed_ = 0;
-    application_.random.seed(1);
-    board_.reset();
     secondsInRoom_ = 0;
+    application_.random.seed(1);  // so that the effect always looks the same
+    board_.reset();
     application_.destroyLater(std::move(battle_));
     const bridge::Session& session = isInDuel() ? duel_ : dungeon_;
     battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session, assets_);
@@ -387,9 +417,10 @@ class Gallery {
       AddCaption(game);
       current().play(*board_);
     }
+
     game.gamespeed = isHalfSpeed ? 0.5 : 1;
     secondsPlayed_ += seconds * game.gamespeed;
-    char text[100];
+    char text[100];  // such as "EffectRocket  1.25"
     std::snprintf(text, sizeof text, "%s  %.2f", current().name, secondsPlayed_);
     caption_->setText(text);
     return true;
@@ -400,11 +431,12 @@ class Gallery {
 
   // Called in each frame until it returns true.
   bool SetUpBoard(Game& game, double seconds) {
-    if (!game.mode) return false;
+    if (!game.mode) return false;  // the battle is still loading
     if (isInDuel()) {
       board_.emplace(game);
       return true;
     }
+
     auto& mode = dynamic_cast<ModeDungeon&>(*game.mode);
     if (!mode.isStarted) return false;
     const bool hasEnteredRoom = secondsInRoom_ > 0;
@@ -419,6 +451,7 @@ class Gallery {
     return true;
   }
 
+  // Adds the text in the upper left corner. `Update` fills it.
   void AddCaption(Game& game) {
     const runtime::TextField::Style style{.size = 24};
     caption_ = std::make_shared<runtime::TextField>(game.font, "", style);
@@ -440,8 +473,6 @@ class Gallery {
 
 // Saves eight pictures of each effect, from its start to its end. Needs no window.
 void savePictures(const std::filesystem::path& folder, const std::string& prefix, int width, int height) {
-  constexpr double msPerFrame = 1000.0 / 60;
-  constexpr int pictures = 8;
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen,
                                     .width = width,
@@ -450,37 +481,46 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
   Gallery gallery(application, prefix);
   std::filesystem::create_directories(folder);
   const auto runFrame = [&] {  // returns whether the effect has begun
+    constexpr double msPerFrame = 1000.0 / 60;
     clock->advance(msPerFrame);
     application.turn();
     return gallery.Update(msPerFrame / 1000);
   };
+
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     gallery.Show(i);
     gallery.game().alpha = 0;  // skips drawing between the pictures
-    while (!runFrame()) continue;
+    bool hasBegun = false;
+    while (!hasBegun) hasBegun = runFrame();
+
     std::string name = gallery.current().name;
     std::ranges::replace(name, ' ', '_');
+    constexpr int pictures = 8;
     for (int picture = 0; picture < pictures; ++picture) {
       const double moment = gallery.current().seconds * picture / (pictures - 1);
       while (gallery.secondsPlayed() < moment) runFrame();
       gallery.game().alpha = 1;
-      application.snapshot()->save(folder / (name + "_" + std::to_string(picture) + ".png"));
+      const std::string file = name + "_" + std::to_string(picture) + ".png";
+      application.snapshot()->save(folder / file);
       gallery.game().alpha = 0;
     }
   }
 }
 
+// Plays the effects one after another. The keys are explained at the top of this file.
 void showInWindow(const std::string& prefix) {
   runtime::Application application(
       {.title = "Effects", .display = runtime::Application::Display::window, .sound = true});
   Gallery gallery(application, prefix);
   gallery.Show(0);
-  const auto frame = application.stage.frame.add([&](double seconds) {
-    constexpr double pause = 0.7;  // seconds between two effects
+  const auto frameListener = application.stage.frame.add([&](double seconds) {
     const bool isSetUp = gallery.Update(seconds);
-    if (isSetUp && gallery.secondsPlayed() > gallery.current().seconds + pause) gallery.ShowNext();
+    constexpr double pause = 0.7;  // seconds between two effects
+    const double end = gallery.current().seconds + pause;
+    const bool isOver = isSetUp && gallery.secondsPlayed() > end;
+    if (isOver) gallery.ShowNext();
   });
-  const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
+  const auto keyListener = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
     if (event.code == 'N') gallery.ShowNext();
     if (event.code == 'A') gallery.ShowAgain();
     if (event.code == 'H') gallery.isHalfSpeed = !gallery.isHalfSpeed;
@@ -493,15 +533,18 @@ void showInWindow(const std::string& prefix) {
 // Arguments: [EFFECT] or --pictures FOLDER [EFFECT [WIDTH HEIGHT]]. EFFECT is the prefix of effects' names.
 int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
-  const auto argument = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
+  const auto argumentOrEmpty = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
   try {
-    if (argument(0) == "--pictures") {
+    if (argumentOrEmpty(0) == "--pictures") {
+      const std::string folder = argumentOrEmpty(1);
+      const std::string prefix = argumentOrEmpty(2);  // "" for all effects
       const bool hasSize = arguments.size() > 4;
-      const int width = hasSize ? std::stoi(argument(3)) : 1280;
-      const int height = hasSize ? std::stoi(argument(4)) : 720;
-      savePictures(/*folder=*/argument(1), /*prefix=*/argument(2), width, height);
+      const int width = hasSize ? std::stoi(arguments[3]) : 1280;
+      const int height = hasSize ? std::stoi(arguments[4]) : 720;
+      savePictures(folder, prefix, width, height);
     } else {
-      showInWindow(/*prefix=*/argument(0));
+      const std::string prefix = argumentOrEmpty(0);
+      showInWindow(prefix);
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "effect_gallery: %s\n", error.what());

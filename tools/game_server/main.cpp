@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
-#include <map>
 #include <memory>
 #include <system_error>
 
@@ -44,53 +43,68 @@ class AddressFile {
     while (!lock()) {
       const std::string otherServer = read();
       if (!otherServer.empty()) return otherServer;
-      constexpr useconds_t pause = 20000;
-      usleep(pause);  // the other server is just starting or ending
+      constexpr useconds_t pause = 20000;  // microseconds
+      usleep(pause);                       // the other server is just starting or ending
     }
-    write("");
+    write("");  // removes the address of an earlier server
     return "";
   }
+  // The server can run without this file, so errors are ignored.
   void write(const std::string& address) {
-    // The server can run without this file, so errors are ignored. The compiler demands that they are
-    // checked.
-    if (ftruncate(file_, 0) != 0 || pwrite(file_, address.data(), address.size(), 0) < 0) return;
+    const bool isCleared = ftruncate(file_, 0) == 0;
+    if (!isCleared) return;
+    [[maybe_unused]] const ssize_t size = pwrite(file_, address.data(), address.size(), /*offset=*/0);
   }
 
  private:
   // Returns false if another server holds the lock. If the file can't be locked at all, the server runs
   // without.
-  bool lock() { return flock(file_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+  bool lock() {
+    const bool isLocked = flock(file_, LOCK_EX | LOCK_NB) == 0;
+    if (isLocked) return true;
+    const bool isLockedByOther = errno == EWOULDBLOCK;
+    return !isLockedByOther;
+  }
+  // Returns the address in the file, or "" if there is none.
   std::string read() {
     char text[256];
-    const ssize_t size = pread(file_, text, sizeof text, 0);
-    return size > 0 ? std::string(text, static_cast<std::size_t>(size)) : "";
+    const ssize_t size = pread(file_, text, sizeof text, /*offset=*/0);
+    if (size <= 0) return "";
+    return {text, static_cast<std::size_t>(size)};
   }
 
   const int file_;
 };
 
-// True if no game is running any more. The file then stays locked, so that new games wait until this program
-// has ended. If the file can't be opened, games may still be running, unless its folder is gone.
+// Each game holds a lock on this file. Returns true if no game is running any more. The file then stays
+// locked, so that new games wait until this program has ended.
 static bool haveGamesEnded(const std::string& lockFile) {
   const int file = open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  if (file < 0) return errno == ENOENT;
+  if (file < 0) {
+    // Games may still be running, unless the file's folder is gone.
+    const bool isFolderGone = errno == ENOENT;
+    return isFolderGone;
+  }
   const bool isLockedByUs = flock(file, LOCK_EX | LOCK_NB) == 0;
   if (!isLockedByUs) close(file);
   return isLockedByUs;
 }
 
 // These signals end the program properly, so that the database is a single file afterwards.
-static volatile std::sig_atomic_t isEnded = 0;
+static volatile std::sig_atomic_t isEnded = 0;  // becomes 1 when a signal arrives
 static void handleSignals() {
-  const auto end = [](int) { isEnded = 1; };
-  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
+  const auto end = [](int /*signal*/) { isEnded = 1; };
+  std::signal(SIGTERM, end);
+  std::signal(SIGINT, end);  // Ctrl+C
+
   // SIGHUP means that the terminal was closed. If nohup has made the program ignore this signal, it stays
   // ignored.
-  const bool wasIgnored = std::signal(SIGHUP, SIG_IGN) == SIG_IGN;
+  const auto earlierHandler = std::signal(SIGHUP, SIG_IGN);
+  const bool wasIgnored = earlierHandler == SIG_IGN;
   if (!wasIgnored) std::signal(SIGHUP, end);
 }
 
-// Raises the limit of open files, since each player holds two connections.
+// Raises the limit of open files as far as the system allows, since each player holds two connections.
 static void allowManyConnections() {
   rlimit files{};
   getrlimit(RLIMIT_NOFILE, &files);
@@ -107,9 +121,11 @@ static std::unique_ptr<server::GameServer> start(const server::Rules& rules, con
   try {
     return std::make_unique<server::GameServer>(rules, clock, log, options);
   } catch (const std::system_error& error) {
-    if (isPortFixed || error.code() != std::errc::address_in_use) throw;
+    const bool isPortTaken = error.code() == std::errc::address_in_use;
+    const bool canUseOtherPort = isPortTaken && !isPortFixed;
+    if (!canUseOtherPort) throw;
   }
-  options.port = 0;
+  options.port = 0;  // any free one
   return std::make_unique<server::GameServer>(rules, clock, log, options);
 }
 
@@ -122,61 +138,71 @@ struct Settings {
   bool isPublic() const { return !server.publicAddress.empty(); }
 };
 
+static std::runtime_error wrongOption(const std::string& name) {
+  return std::runtime_error("unknown option or missing value: " + name + "; --help lists the options");
+}
+// Reads the options that `help` describes. `words` are names and values in turn.
 static Settings parse(const std::vector<std::string>& words, const std::string& defaultDatabase) {
   Settings settings{.server = {.database = defaultDatabase}, .rulesFile = {}, .lockFile = {}};
   server::GameServer::Options& server = settings.server;
-  const std::map<std::string, std::function<void(const std::string&)>> setters = {
-      {"--address", [&](const std::string& value) { server.address = value; }},
-      {"--public",
-       [&](const std::string& value) {
-         const std::size_t lengthWithoutSlashes = value.find_last_not_of('/') + 1;
-         server.publicAddress = value.substr(0, lengthWithoutSlashes);
-       }},
-      {"--port",
-       [&](const std::string& value) {
-         server.port = static_cast<std::uint16_t>(std::stoi(value));
-         settings.hasPort = true;
-       }},
-      {"--database", [&](const std::string& value) { server.database = value; }},
-      {"--like", [&](const std::string& value) { server.newPlayersModel = value; }},
-      {"--rules", [&](const std::string& value) { settings.rulesFile = value; }},
-      {"--store", [&](const std::string& value) { server.testStore = value == "test"; }},
-      {"--while", [&](const std::string& value) { settings.lockFile = value; }},
-  };
   for (std::size_t i = 0; i < words.size(); i += 2) {
-    const auto setter = setters.find(words[i]);
+    const std::string& name = words[i];
     const bool hasValue = i + 1 < words.size();
-    if (setter == setters.end() || !hasValue)
-      throw std::runtime_error("unknown option or missing value: " + words[i] + "; --help lists the options");
-    const auto& set = setter->second;
-    set(words[i + 1]);
+    if (!hasValue) throw wrongOption(name);
+    const std::string& value = words[i + 1];
+    if (name == "--address") {
+      server.address = value;
+    } else if (name == "--public") {
+      const std::size_t lengthWithoutSlashes = value.find_last_not_of('/') + 1;
+      server.publicAddress = value.substr(0, lengthWithoutSlashes);
+    } else if (name == "--port") {
+      server.port = static_cast<std::uint16_t>(std::stoi(value));
+      settings.hasPort = true;
+    } else if (name == "--database") {
+      server.database = value;
+    } else if (name == "--like") {
+      server.newPlayersModel = value;
+    } else if (name == "--rules") {
+      settings.rulesFile = value;
+    } else if (name == "--store") {
+      server.testStore = value == "test";
+    } else if (name == "--while") {
+      settings.lockFile = value;
+    } else {
+      throw wrongOption(name);
+    }
   }
   return settings;
 }
 
-// Returns when a signal has ended the program, or when all games have ended.
+// Returns when a signal has ended the program, or when all games have ended. `lockFile` is "" if the server
+// doesn't end with the games.
 static void runUntilEnd(server::GameServer& server, const runtime::Clock& clock,
                         const std::string& lockFile) {
   constexpr double pause = 200;  // milliseconds between two checks of the lock
   double lastCheck = clock.milliseconds();
   while (!isEnded) {
-    server.turn(200);
-    const bool isCheckDue = !lockFile.empty() && clock.milliseconds() >= lastCheck + pause;
+    server.turn(/*milliseconds=*/200);
+    if (lockFile.empty()) continue;
+    const bool isCheckDue = clock.milliseconds() >= lastCheck + pause;
     if (!isCheckDue) continue;
     lastCheck = clock.milliseconds();
     if (haveGamesEnded(lockFile)) return;
   }
 }
 
+// Runs the server until it ends. Returns the program's exit code.
 static int serve(const std::vector<std::string>& words) {
   runtime::Application application({});
-  const Settings settings = parse(words, application.userFile("server.db").string());
-  AddressFile addressFile(settings.server.database);
+  const std::string defaultDatabase = application.userFile("server.db").string();
+  const Settings settings = parse(words, defaultDatabase);
+  const std::string& database = settings.server.database;
+  AddressFile addressFile(database);
   const std::string otherServer = addressFile.lockOrReadOther();
   if (!otherServer.empty()) {
+    // ./run then uses the other server. But nobody could reach a new public server, so that is an error.
     if (settings.isPublic()) {
-      throw std::runtime_error(settings.server.database + " is already in use by the server at " +
-                               otherServer);
+      throw std::runtime_error(database + " is already in use by the server at " + otherServer);
     }
     std::printf("%s\n", otherServer.c_str());
     return 0;
@@ -188,9 +214,10 @@ static int serve(const std::vector<std::string>& words) {
   const server::PatientClock clock(*application.clock, application.log);
   const bool isPortFixed = settings.hasPort || settings.isPublic();
   const auto server = start(rules, clock, application.log, settings.server, isPortFixed);
-  addressFile.write(server->address());
-  std::printf("%s\n", server->address().c_str());
-  std::fflush(stdout);
+  const std::string address = server->address();
+  addressFile.write(address);
+  std::printf("%s\n", address.c_str());
+  std::fflush(stdout);  // ./run waits for this line
   runUntilEnd(*server, *application.clock, settings.lockFile);
   addressFile.write("");  // so that new games don't connect to this server
   return 0;
@@ -198,12 +225,14 @@ static int serve(const std::vector<std::string>& words) {
 
 int main(int count, char** words) {
   runtime::ignoreOutputSignals();
-  if (count > 1 && std::string_view(words[1]) == "--help") {
+  const std::vector<std::string> arguments(words + 1, words + count);
+  const bool asksForHelp = !arguments.empty() && arguments[0] == "--help";
+  if (asksForHelp) {
     std::fputs(help, stdout);
     return 0;
   }
   try {
-    return serve({words + 1, words + count});
+    return serve(arguments);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "game_server: %s\n", error.what());
     return 1;

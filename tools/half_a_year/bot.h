@@ -68,7 +68,10 @@ class Bot {
 
   using Ledger = std::map<std::string, std::map<std::string, double>>;  // amounts by resource and purpose
   Ledger income, expenses;
-  void countBattle(const std::string& kind, bool isWon) { ++battles[kind + (isWon ? " won" : " lost")]; }
+  void countBattle(const std::string& kind, bool isWon) {
+    const std::string result = isWon ? " won" : " lost";
+    ++battles[kind + result];
+  }
   std::map<std::string, int> battles;  // their numbers by result, such as "duels won"
 
   const std::string id = "se@somebody";

@@ -24,32 +24,39 @@ static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
                            {"ai", side}};
     const server::Duel::Setup setup{
         .battle = runtime::share(battle), .salt = "", .againstBot = true, .version = 0};
-    duel = std::make_shared<server::Duel>(bot.game, setup, [](const std::string& /*result*/) {});
+    const auto ignoreEnd = [](const std::string& /*result*/) {};  // this file decides who wins
+    duel = std::make_shared<server::Duel>(bot.game, setup, ignoreEnd);
   });
   return duel;
 }
 
 void duel(Bot& bot) {
-  constexpr double minutes = 2.5, chanceOnTheFirstDay = 0.9, laterChance = 0.62;
+  constexpr double minutes = 2.5;
+  constexpr double chanceOnTheFirstDay = 0.9;
+  constexpr double laterChance = 0.62;
   const double chance = bot.days() == 1 ? chanceOnTheFirstDay : laterChance;
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
+
   const std::shared_ptr<server::Duel> duel = beginDuel(bot);
   duel->playedCards[0] = {"c_red_musketer"};  // players who place no card earn nothing
   bot.passTime(minutes);
-  bot.changePlayer(isWon ? "duels won" : "duels lost", [&](Player&) {
-    server::payForDuel(bot.game, *duel, isWon ? "P1_VICTORY" : "P2_VICTORY", /*bet=*/0);
-  });
+  const char* const purpose = isWon ? "duels won" : "duels lost";
+  const char* const result = isWon ? "P1_VICTORY" : "P2_VICTORY";  // the bot is player 1
+  bot.changePlayer(purpose, [&](Player&) { server::payForDuel(bot.game, *duel, result, /*bet=*/0); });
   bot.countBattle("duels", isWon);
 }
 
 bool raid(Bot& bot) {
-  constexpr std::size_t index = 2;  // this candidate pays most, even if the player is weak
-  constexpr double minutes = 1.2, chance = 0.6;
   const Record found = bot.request("raid: search_candidates", {}, "raids");
+  constexpr std::size_t index = 2;  // this candidate pays most, even if the player is weak
   const Record& opponent = found["candidates"][index];
-  const Record battle =
-      bot.request("raid: choose_opponent", {{"index", index}, {"qvuid", opponent["qvuid"]}}, "raids");
-  if (battle.is_null()) return false;
+  const Record choice = {{"index", index}, {"qvuid", opponent["qvuid"]}};
+  const Record battle = bot.request("raid: choose_opponent", choice, "raids");
+  const bool isPossible = !battle.is_null();
+  if (!isPossible) return false;
+
+  constexpr double minutes = 1.2;
+  constexpr double chance = 0.6;
   bot.passTime(minutes);
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
   constexpr bool hasRetreated = false;
@@ -60,8 +67,9 @@ bool raid(Bot& bot) {
 }
 
 void takeTrials(Bot& bot) {
-  constexpr double minutes = 2.5, chance = 0.6;
-  constexpr int defeatedEnemies = 12;  // in the last trial
+  constexpr double minutes = 2.5;
+  constexpr double chance = 0.6;
+  constexpr int defeatedEnemies = 12;  // only counts in the last trial
   for (const int trial : {2, 1, 0}) {
     if (bot.minutesLeft() < minutes) return;
     const bool isWon = bot.succeeds(chance + bot.habits.skill);
@@ -73,21 +81,28 @@ void takeTrials(Bot& bot) {
 
 // Returns the first card that the player doesn't own, or "".
 static std::string firstMissing(Bot& bot, const lobby::ItemIds& cards) {
-  for (const std::string& id : cards)
-    if (bot.level(id) == 0) return id;
+  for (const std::string& id : cards) {
+    const bool isOwned = bot.level(id) > 0;
+    if (!isOwned) return id;
+  }
   return "";
 }
 
+// Answers a riddle for shards of a card that the player lacks.
 static void solveGoblinRiddles(Bot& bot) {
-  constexpr double chance = 0.6;
-  constexpr int riddles = 60;  // in the client's list, from which the server chooses one
   const std::string card = firstMissing(bot, bot.rules.items.goblin_cards);
   if (card.empty()) return;
+  constexpr int riddles = 60;  // in the client's list, from which the server chooses one
   const bool hasBegun = bot.perform("misc: start_weeklyevent_goblin_session", {{"nq", riddles}}, "events");
-  if (hasBegun && bot.succeeds(chance))
-    bot.perform("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", {card}}}, "events");
+  if (!hasBegun) return;
+
+  constexpr double chance = 0.6;
+  const bool isSolved = bot.succeeds(chance);
+  if (!isSolved) return;
+  bot.perform("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", {card}}}, "events");
 }
 
+// Plays for shards of a card that the player lacks.
 static void playWithWarlock(Bot& bot) {
   const std::string card = firstMissing(bot, bot.rules.items.warlock_cards);
   if (card.empty()) return;
@@ -95,21 +110,28 @@ static void playWithWarlock(Bot& bot) {
 }
 
 void joinEvent(Bot& bot) {
-  const std::string type = bot.readPlayer(
-      [](const Player& player) { return toText(member(member(player.session(), "weeklyevent"), "type")); });
+  const std::string type = bot.readPlayer([](const Player& player) {
+    const Record& event = member(player.session(), "weeklyevent");  // null if there is none
+    return toText(member(event, "type"));
+  });
   if (type == lobby::WeeklyEventType::GOBLINS) solveGoblinRiddles(bot);
   if (type == lobby::WeeklyEventType::WARLOCK) playWithWarlock(bot);
 }
 
 bool enterDungeon(Bot& bot) {
-  constexpr double minutes = 8, bossChance = 0.35, treasureChance = 0.65;
+  const bool isPossible = bot.perform("misc: enter_dungeon", {}, "dungeon");
+  if (!isPossible) return false;
+
+  constexpr double minutes = 8;
+  constexpr double bossChance = 0.35;
+  constexpr double treasureChance = 0.65;
   constexpr int defeatedEnemies = 15;
-  if (!bot.perform("misc: enter_dungeon", {}, "dungeon")) return false;
   bot.passTime(minutes);
-  const bool isWon = bot.succeeds(bossChance + bot.habits.skill), hasChest = bot.succeeds(treasureChance);
-  bot.perform("misc: exit_dungeon",
-              {{"mobs_defeated", defeatedEnemies}, {"boss_defeated", isWon}, {"chest_received", hasChest}},
-              "dungeon");
+  const bool isWon = bot.succeeds(bossChance + bot.habits.skill);
+  const bool hasChest = bot.succeeds(treasureChance);
+  const Record result = {
+      {"mobs_defeated", defeatedEnemies}, {"boss_defeated", isWon}, {"chest_received", hasChest}};
+  bot.perform("misc: exit_dungeon", result, "dungeon");
   bot.countBattle("dungeon", isWon);
   return true;
 }
@@ -118,6 +140,7 @@ bool enterDungeon(Bot& bot) {
 
 namespace {
 
+// One visit to the player's own world
 class Exploration {
  public:
   // The first random generator decides what is discovered, the second one only which pictures bosses have.
@@ -127,8 +150,9 @@ class Exploration {
         map_(bot.worldMapClock, encounterRandom_,
              runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
     std::vector<std::uint32_t> storedCells = load();
-    constexpr double nearlyAll = 0.97;
-    if (lobby::WorldMap::CountKnownCells(storedCells) >= nearlyAll * map_.size() * map_.size()) {
+    const int allCells = map_.size() * map_.size();
+    const bool isNearlyExplored = lobby::WorldMap::CountKnownCells(storedCells) >= 0.97 * allCells;
+    if (isNearlyExplored) {  // begins a new world
       bot.perform("worldmap: reset", {}, "world map");
       storedCells = load();
     }
@@ -137,7 +161,7 @@ class Exploration {
   }
 
   void exploreFor(double minutes) {
-    const double minutesLeftAtEnd = bot_.minutesLeft() - minutes;
+    const double minutesLeftAtEnd = bot_.minutesLeft() - minutes;  // of the player's visit to the game
     discoverCells(minutesLeftAtEnd);
     retryEncounters(minutesLeftAtEnd);
   }
@@ -145,68 +169,80 @@ class Exploration {
  private:
   // Discovers the nearest cells first. Each costs an exploration point.
   void discoverCells(double minutesLeftAtEnd) {
-    const lobby::ServerVariables& variables = bot_.rules.variables;
-    const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
-                                             double(variables.EXPLORATION_POINTS_REGEN_SEC)};
-    std::uint32_t points =
-        bot_.readPlayer([&](const Player& player) { return player.points("expts", rate); });
-    for (; points > 0 && bot_.minutesLeft() > minutesLeftAtEnd; --points) {
+    std::uint32_t points = explorationPoints();
+    while (points > 0 && bot_.minutesLeft() > minutesLeftAtEnd) {
       const std::optional<core::OffsetCoord> place = nearestDiscoverable();
       if (!place) return;
       discover(*place);
+      --points;
     }
+  }
+
+  std::uint32_t explorationPoints() {
+    const lobby::ServerVariables& variables = bot_.rules.variables;
+    const lobby::RegeneratingPool::Rate rate{
+        .cap = static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
+        .period = static_cast<double>(variables.EXPLORATION_POINTS_REGEN_SEC)};
+    return bot_.readPlayer([&](const Player& player) { return player.points("expts", rate); });
   }
 
   // Retries bosses that were too strong, and chests for which there was no place.
   void retryEncounters(double minutesLeftAtEnd) {
-    for (int row = 0; row < map_.size(); ++row)
+    for (int row = 0; row < map_.size(); ++row) {
       for (int column = 0; column < map_.size(); ++column) {
         if (bot_.minutesLeft() <= minutesLeftAtEnd) return;
         const core::OffsetCoord place{column, row};
         if (hasEncounter(cellAt(place))) visitEncounter(place);
       }
+    }
   }
 
+  // Returns the cells that the server has stored, each with its coordinates.
   std::vector<std::uint32_t> load() {
     const Record answer = bot_.request("worldmap: load", {}, "world map");
     const std::string storage = toText(member(answer, "storage"));
-    return storage.empty() ? std::vector<std::uint32_t>() : CellWord::unpack(storage);
+    if (storage.empty()) return {};  // a new world
+    return CellWord::unpack(storage);
   }
   Cell cellAt(core::OffsetCoord place) const { return Cell::Decode(map_.storageCell(place.col, place.row)); }
+  // Whether there is a boss, a chest or a resource that the player hasn't taken yet
   static bool hasEncounter(const Cell& cell) {
     return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
   }
 
-  // Returns the cell that is nearest to the castle, in the middle of the map.
+  // Returns the discoverable cell that is nearest to the castle, in the middle of the map. Not set if there
+  // is none.
   std::optional<core::OffsetCoord> nearestDiscoverable() const {
     std::optional<core::OffsetCoord> nearest;
     double shortest = std::numeric_limits<double>::infinity();
-    for (int row = 0; row < map_.size(); ++row)
+    for (int row = 0; row < map_.size(); ++row) {
       for (int column = 0; column < map_.size(); ++column) {
         const core::OffsetCoord place{column, row};
-        if (cellAt(place).state != Cell::STATE_DISCOVERABLE) continue;
+        const bool isDiscoverable = cellAt(place).state == Cell::STATE_DISCOVERABLE;
+        if (!isDiscoverable) continue;
         const double distance = lobby::distanceFromCenterWorldspace(place);
         if (distance >= shortest) continue;
         nearest = place;
         shortest = distance;
       }
+    }
     return nearest;
   }
 
   void discover(core::OffsetCoord place) {
     constexpr double minutes = 0.12;
     map_.discoverTile(place.col, place.row);
-    bot_.extraChances = map_.extraChances();
+    bot_.extraChances = map_.extraChances();  // for the next visit
     bot_.passTime(minutes);
     sendChanges();
     if (hasEncounter(cellAt(place))) visitEncounter(place);
   }
 
+  // Sends all cells that have changed since the last call to the server.
   void sendChanges() {
     if (map_.storageQueue().empty()) return;
-    bot_.perform("worldmap: commit_queue",
-                 {{"expts_used", map_.explorationPointsUsed()}, {"queue", map_.storageQueueText()}},
-                 "world map");
+    const Record changes = {{"expts_used", map_.explorationPointsUsed()}, {"queue", map_.storageQueueText()}};
+    bot_.perform("worldmap: commit_queue", changes, "world map");
     map_.flushStorageQueue();
   }
 
@@ -215,17 +251,19 @@ class Exploration {
     const Cell cell = cellAt(place);
     const bool isBoss = cell.encounter == Cell::ENCOUNTER_BOSS;
     if (isBoss) {
-      if (!fightBoss(lobby::bossPower(place))) return;
+      const bool isDefeated = fightBoss(lobby::bossPower(place));
+      if (!isDefeated) return;
       map_.unlockBossNeighbors(place.col, place.row);
       sendChanges();
     }
+
     Cell emptied = cell;
     emptied.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
     Record request = descriptionOf(cell, place);
     request["index"] = map_.findEncounterCellIndex(place.col, place.row);
     request["cell"] = CellWord::PackCellWithCoords(emptied.storageValue(), place.col, place.row);
-    const Record answer =
-        bot_.request("worldmap: consume_encounter", request, isBoss ? "bosses" : "world map");
+    const char* const purpose = isBoss ? "bosses" : "world map";
+    const Record answer = bot_.request("worldmap: consume_encounter", request, purpose);
     const bool isRejected = answer.is_null() || answer.contains("error");
     const bool lacksPlaceForChest = member(answer, "trophy_chest").contains("error");
     if (isRejected || lacksPlaceForChest) return;
@@ -234,21 +272,26 @@ class Exploration {
 
   // Describes an encounter as the server expects it.
   Record descriptionOf(const Cell& cell, core::OffsetCoord place) {
-    static constexpr const char *chests[] = {"SMALL", "MEDIUM", "BIG"},
-                                *resources[] = {"coins", "catalysts", "emeralds"};
-    if (cell.encounter == Cell::ENCOUNTER_CHEST)
-      return {{"encounter_type", "chest"}, {"chest_type", chests[cell.encounter_value]}};
-    if (cell.encounter == Cell::ENCOUNTER_RESOURCE)
+    if (cell.encounter == Cell::ENCOUNTER_CHEST) {
+      static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
+      return {{"encounter_type", "chest"}, {"chest_type", sizes[cell.encounter_value]}};
+    }
+    if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
+      static constexpr const char* resources[] = {"coins", "catalysts", "emeralds"};
       return {{"encounter_type", "resource"}, {"resource_type", resources[cell.encounter_value]}};
+    }
     return {
         {"encounter_type", "boss"}, {"reward", bossRewardOf(cell)}, {"boss_power", lobby::bossPower(place)}};
   }
 
-  // Returns true if the boss is defeated. Avoids bosses that are much too strong.
+  // Returns true if the boss is defeated. Avoids bosses that are much too strong. `power` is from 0 to 1.
   bool fightBoss(double power) {
-    constexpr double minutes = 2, worthATry = 0.3;
-    const double chance = std::clamp(0.85 + (bot_.strength() - 1.2 * power) * 2, 0.05, 0.95);
+    const double advantage = bot_.strength() - 1.2 * power;
+    const double chance = std::clamp(0.85 + advantage * 2, 0.05, 0.95);
+    constexpr double worthATry = 0.3;
     if (chance < worthATry) return false;
+
+    constexpr double minutes = 2;
     bot_.passTime(minutes);
     const bool isWon = bot_.succeeds(chance);
     bot_.countBattle("bosses", isWon);
@@ -258,9 +301,13 @@ class Exploration {
   // Returns the resource that the boss gives, or the id of its card. Players who have the card get a key.
   std::string bossRewardOf(const Cell& cell) {
     static constexpr const char* resources[] = {"runes", "chestkeys", "tomes"};
-    if (cell.bossReward() < std::size(resources)) return resources[cell.bossReward()];
+    const std::uint32_t reward = cell.bossReward();  // 3 for a card
+    const bool isResource = reward < std::size(resources);
+    if (isResource) return resources[reward];
+
     const std::string card(map_.getPossibleBossCards(cell.setting_id)[0]);
-    return bot_.level(card) > 0 ? "chestkeys" : card;
+    const bool isOwned = bot_.level(card) > 0;
+    return isOwned ? "chestkeys" : card;
   }
 
   Bot& bot_;

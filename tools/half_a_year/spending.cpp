@@ -11,6 +11,7 @@ using server::Player;
 
 namespace {
 
+// Something that costs coins
 struct Wish {
   double pricePerBenefit;  // the lowest is bought first
   std::uint32_t price;
@@ -27,30 +28,41 @@ class Shopping {
  public:
   explicit Shopping(Bot& bot) : bot_(bot), variables_(bot.rules.variables), items_(bot.rules.items) {}
 
+  // Buys the best things first, and then boosters, while more than a reserve is left.
   void spendCoins() {
-    while (fulfilBestWish()) continue;
-    constexpr std::uint32_t reserve = 1200, plenty = 50'000;
+    bool isFulfilled = true;
+    while (isFulfilled) isFulfilled = tryToFulfilBestWish();
+
+    constexpr std::uint32_t reserve = 1200;
+    constexpr std::uint32_t plenty = 50'000;
     const int mostBoosters = bot_.total("coins") > plenty ? 10 : 3;
-    for (int i = 0; i < mostBoosters && bot_.total("coins") > reserve; ++i) buyBooster("booster_1");
+    for (int i = 0; i < mostBoosters; ++i) {
+      if (bot_.total("coins") <= reserve) return;
+      tryToBuyBooster("booster_1");
+    }
   }
 
   void spendEmeralds() {
-    while (bot_.perform("trophy.unlock_slot", {}, "places for chests")) continue;
-    if (!unlockSkills()) return;  // saves for the next skill
+    bool isUnlocked = true;
+    while (isUnlocked) isUnlocked = bot_.perform("trophy.unlock_slot", {}, "places for chests");
+    const bool areSkillsUnlocked = tryToUnlockSkills();
+    if (!areSkillsUnlocked) return;  // saves for the next skill
+
     constexpr std::uint32_t reserve = 120;
-    while (bot_.total("emeralds") > reserve && buyBooster("booster_3")) continue;
+    while (bot_.total("emeralds") > reserve) {
+      const bool isBought = tryToBuyBooster("booster_3");
+      if (!isBought) return;
+    }
   }
 
   // Golden cards that no fusion needs become scrolls.
   void dissolveSpareGoldenCards() {
     for (const std::string& id : items_.special_cards) {
-      const std::uint32_t spare = bot_.readPlayer([&](const Player& player) {
-        if (player.hasBlack(id)) return 0u;  // black cards can't be dissolved
-        const std::uint32_t owned = player.amountOf(id);
-        return owned - std::min(owned, neededForFusions(player, id));
-      });
-      for (std::uint32_t i = 0; i < spare; ++i)
+      const std::uint32_t numSpare =
+          bot_.readPlayer([&](const Player& player) { return spareCopies(player, id); });
+      for (std::uint32_t i = 0; i < numSpare; ++i) {
         bot_.perform("card.dissipate", {{"card_id", id}}, "golden cards");
+      }
     }
   }
 
@@ -58,67 +70,88 @@ class Shopping {
   void spendScrolls() {
     const std::uint32_t topTier = bot_.readPlayer([](const Player& player) { return player.league() + 1; });
     const lobby::CategorizedCardSet& bestCards = items_.cards_by_tier[topTier];  // that the league allows
-    for (const auto* cards : {&bestCards.spells, &bestCards.weapons})
-      for (const std::string& id : *cards)
-        while (bot_.perform("support_card.upgrade", {{"id", id}}, "spells and weapons")) continue;
-    constexpr std::uint32_t rune = 2, blackCard = 3;  // numbers of the library's items
-    for (const std::uint32_t item : {blackCard, rune})
-      bot_.perform("library.use", {{"sku_idx", item}}, "library");
+    for (const std::string& id : bestCards.spells) upgradeAsOftenAsPossible(id);
+    for (const std::string& id : bestCards.weapons) upgradeAsOftenAsPossible(id);
+
+    constexpr std::uint32_t rune = 2;  // numbers of the library's items
+    constexpr std::uint32_t blackCard = 3;
+    bot_.perform("library.use", {{"sku_idx", blackCard}}, "library");
+    bot_.perform("library.use", {{"sku_idx", rune}}, "library");
   }
 
   // Runes allow one more copy of a unit in decks.
   void spendRunes() {
-    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       bot_.perform("card.increase_limit", {{"card_id", id}}, "limits of cards");
+    }
   }
 
   void spendHonor() {
     const bool mayJoinClans = bot_.level("bld_clanhall") > 0;
     if (!mayJoinClans) return;
     joinClan();
-    while (buyNextRank()) continue;
+    bool isRankBought = true;
+    while (isRankBought) isRankBought = tryToBuyNextRank();
     visitAltar();
   }
 
  private:
   // Returns false if nothing was bought, because the player can't afford the best wish yet.
-  bool fulfilBestWish() {
+  bool tryToFulfilBestWish() {
     std::vector<Wish> wishes = buildings();
     std::ranges::move(unitUpgrades(), std::back_inserter(wishes));
     std::ranges::move(fusions(), std::back_inserter(wishes));
-    const auto best = std::ranges::min_element(wishes, {}, &Wish::pricePerBenefit);
-    if (best == wishes.end() || best->price > bot_.total("coins")) return false;
-    return bot_.perform(best->operation, best->request, best->purpose);
+    if (wishes.empty()) return false;
+
+    const Wish& best = *std::ranges::min_element(wishes, {}, &Wish::pricePerBenefit);
+    const bool isAffordable = best.price <= bot_.total("coins");
+    if (!isAffordable) return false;
+    return bot_.perform(best.operation, best.request, best.purpose);
   }
 
+  // Returns the buildings that can be built or upgraded now.
   std::vector<Wish> buildings() {
     std::vector<Wish> wishes;
-    const auto wish = [&](const char* operation, const std::string& building, std::uint32_t price) {
-      const double pricePerBenefit = price / benefitOfBuilding;  // to be compared with other wishes
-      wishes.push_back({pricePerBenefit, price, operation, {{"sku_id", building}}, "buildings"});
-    };
     for (const std::string& id : items_.buildings) {
-      const std::uint32_t level = bot_.level(id);  // from 1; 0 if it isn't built yet
-      if (level == 0) {
-        const auto offer = variables_.shop_pricelist.find(id);
-        const bool isOffered =
-            offer != variables_.shop_pricelist.end() && runtime::holds(items_.allowed_buildings, id);
-        if (isOffered) wish("shop.purchase", id, offer->second.price);
-        continue;
-      }
-      const auto* upgrade = variables_.buildingUpgrade(id, /*level from 0=*/level - 1);
-      const bool isAllowed = id == "bld_castle" || bot_.level("bld_castle") > level;
-      if (upgrade && isAllowed && !bot_.isBeingUpgraded(id)) wish("building.upgrade", id, upgrade->price);
+      const bool isBuilt = bot_.level(id) > 0;
+      const std::optional<std::uint32_t> price = isBuilt ? upgradePrice(id) : buildingPrice(id);
+      if (!price) continue;
+      const double pricePerBenefit = *price / benefitOfBuilding;  // to be compared with other wishes
+      const char* const operation = isBuilt ? "building.upgrade" : "shop.purchase";
+      wishes.push_back({pricePerBenefit, *price, operation, {{"sku_id", id}}, "buildings"});
     }
     return wishes;
   }
 
-  // Returns the level of the forge or laboratory, from 0. Not set if the player can't use it now.
-  std::optional<std::uint32_t> workshopLevel(const std::string& id) {
-    const std::uint32_t level = bot_.isBeingUpgraded(id) ? 0 : bot_.level(id);
-    return level > 0 ? std::optional(level - 1) : std::nullopt;
+  // Returns the price of a new building. Not set if players can't buy it.
+  std::optional<std::uint32_t> buildingPrice(const std::string& id) const {
+    const auto offer = variables_.shop_pricelist.find(id);
+    const bool isOffered = offer != variables_.shop_pricelist.end();
+    const bool isForPlayers = runtime::holds(items_.allowed_buildings, id);  // others are for clans
+    if (!isOffered || !isForPlayers) return {};
+    return offer->second.price;
   }
 
+  // Returns the price of the building's next level. Not set if it can't be upgraded now.
+  std::optional<std::uint32_t> upgradePrice(const std::string& id) {
+    const std::uint32_t level = bot_.level(id);
+    const auto* upgrade = variables_.buildingUpgrade(id, /*level from 0=*/level - 1);
+    if (!upgrade) return {};  // it has the highest level
+    const bool isAllowed = id == "bld_castle" || level < bot_.level("bld_castle");
+    if (!isAllowed || bot_.isBeingUpgraded(id)) return {};
+    return upgrade->price;
+  }
+
+  // Returns the level of the forge or laboratory, from 0. Not set if the player can't use it now.
+  std::optional<std::uint32_t> workshopLevel(const std::string& id) {
+    if (bot_.isBeingUpgraded(id)) return {};
+    const std::uint32_t level = bot_.level(id);  // from 1
+    const bool isBuilt = level > 0;
+    if (!isBuilt) return {};
+    return level - 1;
+  }
+
+  // Returns the possible upgrades of the units that will be best in the end.
   std::vector<Wish> unitUpgrades() {
     const std::optional<std::uint32_t> forgeLevel = workshopLevel("bld_smith");
     std::vector<Wish> wishes;
@@ -126,10 +159,9 @@ class Shopping {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       const auto upgrade = lobby::cardUpgrade(variables_, kind, bot_.unitLevelFromZero(id), forgeLevel);
       if (upgrade.price == 0) continue;  // no upgrade is possible
-      const auto corners = std::ranges::count_if(kind.default_corners, [](auto value) { return value > 0; });
-      // All corners of all copies rise by 1, if the upgrade succeeds. Catalysts aren't considered.
-      const double benefitOfSuccess = std::max(benefitOfCorner * double(corners) * kind.limit, leastBenefit);
-      const double pricePerBenefit = upgrade.price / (benefitOfSuccess * upgrade.chance / 100);
+      const double expectedBenefit = benefitOfUpgrade(kind) * upgrade.chance / 100;
+      const double pricePerBenefit = upgrade.price / expectedBenefit;
+
       constexpr std::uint32_t reserve = 3;
       const bool usesCatalysts = bot_.total("catalysts") >= upgrade.catalysts + reserve;
       const Record request = {{"id", id}, {"use_catalyst", usesCatalysts}};
@@ -138,6 +170,14 @@ class Shopping {
     return wishes;
   }
 
+  // Returns the benefit if an upgrade succeeds: all corners of all copies rise by 1.
+  static double benefitOfUpgrade(const lobby::InventoryUnitCardSKU& unit) {
+    const auto isUsed = [](std::uint32_t corner) { return corner > 0; };
+    const auto numCorners = static_cast<double>(std::ranges::count_if(unit.default_corners, isUsed));
+    return std::max(benefitOfCorner * numCorners * unit.limit, leastBenefit);
+  }
+
+  // Returns the fused cards that the player lacks and can make now.
   std::vector<Wish> fusions() {
     const std::optional<std::uint32_t> laboratoryLevel = workshopLevel("bld_alchemylab");
     if (!laboratoryLevel) return {};
@@ -146,11 +186,14 @@ class Shopping {
       std::vector<Wish> wishes;
       for (const auto& [id, recipe] : variables_.fusing_recipes) {
         const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-        if (player.ownsCard(id) || highestTier < static_cast<int>(kind.tier)) continue;
-        if (!knowsRecipe(player, kind) || !hasIngredients(player, kind, recipe)) continue;
+        if (player.ownsCard(id)) continue;
+        const bool isTierAllowed = static_cast<int>(kind.tier) <= highestTier;
+        if (!isTierAllowed || !knowsRecipe(player, kind)) continue;
+        if (!hasIngredients(player, kind, recipe)) continue;
+
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
-        const auto& [baseUnit, goldenCard] = recipe;
         const double pricePerBenefit = price / benefitOfFusion;
+        const auto& [baseUnit, goldenCard] = recipe;
         const Record request = {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}};
         wishes.push_back({pricePerBenefit, price, "fuse.card", request, "fusing"});
       }
@@ -159,81 +202,118 @@ class Shopping {
   }
 
   static bool knowsRecipe(const Player& player, const lobby::InventoryUnitCardSKU& fused) {
-    if (fused.tier > player.league() + 1) return false;
+    const bool isAllowedInLeague = fused.tier <= player.league() + 1;
+    if (!isAllowedInLeague) return false;
     const bool isKnownToAll = fused.subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
-    if (isKnownToAll) return true;  // others have to be found in the dungeon
-    return runtime::holds(runtime::split(toText(member(player.user(), "fuse2_recipes")), ";"), fused.id);
+    if (isKnownToAll) return true;
+
+    // Other recipes have to be found in the dungeon.
+    const std::string foundRecipes = toText(member(player.user(), "fuse2_recipes"));  // "c_red_a;c_blue_b"
+    return runtime::holds(runtime::split(foundRecipes, ";"), fused.id);
   }
 
   bool hasIngredients(const Player& player, const lobby::InventoryUnitCardSKU& fused,
                       const std::array<std::string, 2>& recipe) const {
     const auto& [baseUnit, goldenCard] = recipe;
     const std::uint32_t baseLevel = player.itemValue(baseUnit, ItemKey::LEVEL) + 1;  // counted from 1
-    const bool isBlack = player.hasBlack(goldenCard);                                // isn't used up
-    return baseLevel >= fused.tier && (isBlack || player.amountOf(goldenCard) >= goldenCardsFor(fused));
+    if (baseLevel < fused.tier) return false;
+    const bool isBlack = player.hasBlack(goldenCard);  // isn't used up
+    return isBlack || player.amountOf(goldenCard) >= goldenCardsFor(fused);
   }
 
+  // Returns how many copies of the golden card the fusion uses up.
   std::uint32_t goldenCardsFor(const lobby::InventoryUnitCardSKU& fused) const {
     const bool isSecondFusion = fused.subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
-    return fused.tier * (isSecondFusion ? variables_.FUSE2_RESOURCES_MOD : 1);
+    if (isSecondFusion) return fused.tier * variables_.FUSE2_RESOURCES_MOD;
+    return fused.tier;
   }
 
-  bool buyBooster(const char* id) { return bot_.perform("shop.purchase", {{"sku_id", id}}, "boosters"); }
+  bool tryToBuyBooster(const char* id) { return bot_.perform("shop.purchase", {{"sku_id", id}}, "boosters"); }
 
   // A skill costs as many tomes as the card's tier. Emeralds replace those that the player lacks. Returns
   // false if there aren't enough emeralds for the next skill.
-  bool unlockSkills() {
+  bool tryToUnlockSkills() {
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       const bool isUnlocked =
           bot_.readPlayer([&](const Player& player) { return player.itemValue(id, ItemKey::SKILL) > 0; });
-      if (kind.tierless() || isUnlocked) continue;
+      const bool hasLockedSkill = !kind.tierless() && !isUnlocked;
+      if (!hasLockedSkill) continue;
+
       const std::uint32_t tomes = std::min(bot_.total("tomes"), kind.tier);
-      if (!bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, /*purpose=*/"skills"))
-        return false;
+      const bool isPaid = bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, "skills");
+      if (!isPaid) return false;
     }
     return true;
   }
 
+  void upgradeAsOftenAsPossible(const std::string& spellOrWeapon) {
+    bool isUpgraded = true;
+    while (isUpgraded) {
+      isUpgraded = bot_.perform("support_card.upgrade", {{"id", spellOrWeapon}}, "spells and weapons");
+    }
+  }
+
+  // Returns how many copies of a golden card aren't needed.
+  std::uint32_t spareCopies(const Player& player, const std::string& goldenCard) const {
+    if (player.hasBlack(goldenCard)) return 0;  // black cards can't be dissolved
+    const std::uint32_t numOwned = player.amountOf(goldenCard);
+    const std::uint32_t numNeeded = neededForFusions(player, goldenCard);
+    return numOwned > numNeeded ? numOwned - numNeeded : 0;
+  }
+
+  // Returns how many copies of a golden card are needed to fuse all units that the player lacks.
   std::uint32_t neededForFusions(const Player& player, const std::string& goldenCard) const {
     std::uint32_t sum = 0;
     for (const auto& [id, recipe] : variables_.fusing_recipes) {
       const auto& [baseUnit, neededGoldenCard] = recipe;
-      if (neededGoldenCard == goldenCard && !player.ownsCard(id))
-        sum += goldenCardsFor(*items_.find<lobby::InventoryUnitCardSKU>(id));
+      const bool isNeeded = neededGoldenCard == goldenCard && !player.ownsCard(id);
+      if (!isNeeded) continue;
+      const auto& fused = *items_.find<lobby::InventoryUnitCardSKU>(id);
+      sum += goldenCardsFor(fused);
     }
     return sum;
   }
 
+  // Joins the first clan that accepts the player.
   void joinClan() {
     const bool hasClan = bot_.readPlayer([](const Player& player) { return player.clan() != nullptr; });
     if (hasClan) return;
-    for (const auto& [tag, clan] : bot_.rules.value("clans").items())
-      if (bot_.perform("clan: join", {{"tag", tag}}, "clan")) return;
+    for (const auto& [tag, clan] : bot_.rules.value("clans").items()) {
+      const bool hasJoined = bot_.perform("clan: join", {{"tag", tag}}, "clan");
+      if (hasJoined) return;
+    }
   }
 
   // Ranks from the clan's shop increase all coins that are earned.
-  bool buyNextRank() {
-    const auto rank = bot_.readPlayer([](const Player& player) { return player.amountOf("mrank"); });
-    return bot_.perform("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks");
+  bool tryToBuyNextRank() {
+    const std::uint32_t rank = bot_.readPlayer([](const Player& player) { return player.amountOf("mrank"); });
+    const std::string nextRank = "mrank_" + std::to_string(rank + 1);
+    return bot_.perform("clan: shop_purchase", {{"sku_id", nextRank}}, "ranks");
   }
 
   // The altar raises a card beyond the forge's highest level, once a visit.
   void visitAltar() {
-    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
-      if (raiseAtAltar(id)) return;
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
+      const bool isRaised = tryToRaiseAtAltar(id);
+      if (isRaised) return;
+    }
   }
 
   // Raises a unit by one level. Another one of the same tier and level is sacrificed, and returns to the
   // lowest level. Returns false if there is none, or if the clan's altar rejects the element.
-  bool raiseAtAltar(const std::string& id) {
+  bool tryToRaiseAtAltar(const std::string& id) {
     const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
     if (kind.tierless()) return false;
     const std::uint32_t highestInForge = lobby::cardMaxLevel(variables_, kind) + 1;  // from 1, as level()
-    if (bot_.level(id) < highestInForge) return false;  // the forge can still raise it
+    const bool canForgeRaiseIt = bot_.level(id) < highestInForge;
+    if (canForgeRaiseIt) return false;
+
     for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
-      if (other == id || bot_.level(other) != bot_.level(id)) continue;
-      if (bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar")) return true;
+      const bool hasSameLevel = bot_.level(other) == bot_.level(id);
+      if (other == id || !hasSameLevel) continue;
+      const bool isRaised = bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar");
+      if (isRaised) return true;
     }
     return false;
   }

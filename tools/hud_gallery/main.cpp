@@ -40,8 +40,8 @@ class Stage {
   Stage(runtime::Application& application, runtime::ManualClock& clock, const bridge::Session& session,
         bridge::BattleAssets& assets)
       : application_(application), clock_(clock), lobby_(application) {
-    lobby_.commandReceived = [](const std::string&, const runtime::Record&) {};
-    application.random.seed(2);
+    lobby_.commandReceived = [](const std::string&, const runtime::Record&) {};  // prints no commands
+    application.random.seed(2);  // so that each scene always looks the same
     main_ = std::make_shared<Main>(application, application.stage, lobby_, session, assets);
     game().alpha = 0;  // skips drawing until the scene is reached
   }
@@ -61,48 +61,60 @@ class Stage {
   Lobby& lobby() { return lobby_; }
 
   void Run(double seconds) {
-    for (int frames = static_cast<int>(seconds * 1000 / frame); frames > 0; --frames) RunFrame();
+    const int numFrames = static_cast<int>(seconds * 1000 / frame);
+    for (int i = 0; i < numFrames; ++i) RunFrame();
   }
+  // Throws if the battle ends before the condition is true, or if this takes more than a minute.
   void RunUntil(const std::function<bool()>& isReached) {
     constexpr int mostFrames = 3600;
-    for (int frames = 0; !isReached(); ++frames) {
-      if (frames > mostFrames || game().isDestroyed())
-        throw std::runtime_error("the battle didn't reach this scene");
+    int numFrames = 0;
+    while (!isReached()) {
+      const bool isTooLate = numFrames > mostFrames || game().isDestroyed();
+      if (isTooLate) throw std::runtime_error("the battle didn't reach this scene");
       RunFrame();
+      ++numFrames;
     }
   }
+  // Until the battle is loaded, and its interface exists
   void RunUntilBuilt() {
     RunUntil([this] { return game().gui.playerLayer != nullptr; });
   }
+  // Until the mode has started, before the first turn
   void RunUntilStarted() {
     RunUntil([this] { return game().mode && game().mode->isStarted; });
   }
   void RunUntilFirstTurn() {
     RunUntil([this] { return game().mode && game().mode->turnsTotal > 0; });
-    Run(0.5);
+    Run(/*seconds=*/0.5);
   }
 
+  // These press and release the pointer, and let the game react.
   void Press(runtime::Point place) {
     application_.stage.press(place);
-    Run(0.05);
+    Run(/*seconds=*/0.05);
   }
   void Release(runtime::Point place) {
     application_.stage.release(place);
-    Run(0.05);
+    Run(/*seconds=*/0.05);
   }
   void Tap(runtime::Point place) {
     Press(place);
     Release(place);
   }
+  // Taps a button of the tool bar, and waits until a box has opened.
   void TapTool(int index) {
-    Tap(placeOf(game().gui.GetWindow<WindowTools>()->childAt(index)));
-    Run(1.5);
+    const auto& toolBar = *game().gui.GetWindow<WindowTools>();
+    Tap(placeOf(toolBar.childAt(index)));
+    Run(/*seconds=*/1.5);
   }
+  // Returns the object's position on the stage.
   static runtime::Point placeOf(const runtime::DisplayObject& object) { return object.localToGlobal({}); }
 
   enum Team { PLAYER, ENEMY };
+  // Places a unit on a cell at once, without the usual animation.
   CardObjectUnit& PlaceUnit(const char* id, int cell, Team team) {
-    auto* unit = game().make<CardObjectUnit>(*game().cards.find(id), 0.0, 0.0, team);
+    const CardInfo& card = *game().cards.find(id);
+    auto* unit = game().make<CardObjectUnit>(card, /*x=*/0.0, /*y=*/0.0, team);
     unit->TakeCell(*game().scene.unitCells.at(cell));
     unit->setPosition(unit->parentCell->position());
     game().scene.Add(unit, game().scene.unitsContainer);
@@ -122,16 +134,19 @@ class Stage {
   std::shared_ptr<Main> main_;
 };
 
+// A scene that the gallery shows
 struct Exhibit {
   std::string name;
-  const char* mode;
+  const char* mode;  // the kind of battle, such as "practice"
   std::function<void(Stage&)> reachScene;
-  std::function<void(bridge::Session&)> prepareSession = {};
+  std::function<void(bridge::Session&)> prepareSession = {};  // called before the battle starts
 };
 
+// Cards with long descriptions
 const std::vector<std::string> wordyCards = {"c_red_musketer",  "c_red_knight",      "d_green_vines",
                                              "w_green_needler", "sp_green_offering", "c_green_druid"};
 
+// Gives these cards to the player, with unlocked skills.
 void holdWordyCards(bridge::Session& session) {
   session.my_hand = wordyCards;
   session.my_skilled_units = wordyCards;
@@ -139,29 +154,30 @@ void holdWordyCards(bridge::Session& session) {
 }
 
 // Returns a function that presses a card of the hand until its description has opened.
-std::function<void(Stage&)> showDescription(int card) {
-  return [card](Stage& stage) {
+std::function<void(Stage&)> showDescription(int cardIndex) {
+  return [cardIndex](Stage& stage) {
     stage.RunUntilFirstTurn();
-    stage.Press(Stage::placeOf(*stage.game().gui.myHub->list.at(card)));
-    stage.Run(2);
+    const CardObject& card = *stage.game().gui.myHub->list.at(cardIndex);
+    stage.Press(Stage::placeOf(card));
+    stage.Run(/*seconds=*/2);
   };
 }
 
-// Returns a function that ends the battle with this result.
-std::function<void(Stage&)> endBattle(const char* type) {
-  return [type](Stage& stage) {
+// Returns a function that ends the battle with this result, such as "victory".
+std::function<void(Stage&)> endBattle(const char* result) {
+  return [result](Stage& stage) {
     stage.RunUntilFirstTurn();
-    stage.game().mode->Endgame(type);
-    stage.Run(2.5);
+    stage.game().mode->Endgame(result);
+    stage.Run(/*seconds=*/2.5);
   };
 }
 
-// Returns a function that taps a button of the tool bar.
-std::function<void(Stage&)> tapTool(int index, double seconds = 0) {
-  return [=](Stage& stage) {
+// Returns a function that taps a button of the tool bar, and then waits.
+std::function<void(Stage&)> tapTool(int index, double secondsToWait = 0) {
+  return [index, secondsToWait](Stage& stage) {
     stage.RunUntilFirstTurn();
     stage.TapTool(index);
-    stage.Run(seconds);
+    stage.Run(secondsToWait);
   };
 }
 
@@ -175,7 +191,8 @@ void showFullDuel(Stage& stage) {
   std::vector<CardObjectUnit*> units;
   for (int i = 0; i < 6; ++i) {
     const int cell = i + 1;
-    CardObjectUnit& unit = stage.PlaceUnit(cards[i], cell, i % 2 ? Stage::ENEMY : Stage::PLAYER);
+    const Stage::Team team = i % 2 == 0 ? Stage::PLAYER : Stage::ENEMY;
+    CardObjectUnit& unit = stage.PlaceUnit(cards[i], cell, team);
     game.gui.Log(unit);
     units.push_back(&unit);
   }
@@ -188,54 +205,58 @@ void showFullDuel(Stage& stage) {
   CardObjectUnit& druid = *units[2];
   const auto weaken = [&](int lossPerCorner, const char* element) {
     druid.Debuff(lossPerCorner, element, /*callback=*/{});
-    stage.Run(1);
+    stage.Run(/*seconds=*/1);
   };
   druid.EquipWeapon(*game.cards.find("w_green_needler"), /*power=*/2);
   weaken(2, "fire");
   weaken(1, "water");
   stage.Press(Stage::placeOf(druid));  // opens its description
-  stage.Run(1);
+  stage.Run(/*seconds=*/1);
 }
 
 // Places two units in the top row, and presses the second one until its description opens.
 void describeUnitAtTop(Stage& stage) {
   stage.RunUntilFirstTurn();
-  stage.PlaceUnit("c_yellow_lich", 0, Stage::ENEMY);
-  CardObjectUnit& described = stage.PlaceUnit("c_green_druid", 1, Stage::PLAYER);
-  stage.Run(0.5);
+  stage.PlaceUnit("c_yellow_lich", /*cell=*/0, Stage::ENEMY);
+  CardObjectUnit& described = stage.PlaceUnit("c_green_druid", /*cell=*/1, Stage::PLAYER);
+  stage.Run(/*seconds=*/0.5);
   stage.Press(Stage::placeOf(described));
-  stage.Run(1);
+  stage.Run(/*seconds=*/1);
 }
 
+// Shows how the battle opens: the coin toss, or the first words of a lesson.
 void showOpening(Stage& stage) {
   stage.RunUntilBuilt();
-  stage.Run(3);
+  stage.Run(/*seconds=*/3);
 }
 
 void showTurnBanner(Stage& stage) {
   stage.RunUntilStarted();
-  stage.Run(0.8);
+  stage.Run(/*seconds=*/0.8);
 }
 
 void showFirstTurn(Stage& stage) {
   stage.RunUntilFirstTurn();
-  stage.Run(1);
+  stage.Run(/*seconds=*/1);
 }
 
 void letEnemyBegin(bridge::Session& session) { session.first_turn_is_mine = false; }
 
+// The computer opponent poses as a player, and the player has a long name.
 void useBotOpponent(bridge::Session& session) {
   session.my_skilled_units = {"c_green_druid"};
   session.duelBotMode = true;
   session.my_name = "Morgan of the Northern Marches";
 }
 
+// Lets the session replay a duel with a single skipped turn, in the format of the game server.
 void useSampleReplay(bridge::Session& session) {
-  const auto join = [](const std::vector<std::string>& cards) { return runtime::join(cards, ","); };
+  const std::string playersHand = runtime::join(session.my_hand, ",");
+  const std::string opponentsHand = runtime::join(session.enemy_hand, ",");
   session.replayContent =
       runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {120, 1345}}}},
-                      {"p1_init_hand", join(session.my_hand)},
-                      {"p2_init_hand", join(session.enemy_hand)},
+                      {"p1_init_hand", playersHand},
+                      {"p2_init_hand", opponentsHand},
                       {"p1_init_skills", ""},
                       {"p2_init_skills", ""},
                       {"creation", 1766400000000},
@@ -246,43 +267,176 @@ void useSampleReplay(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-void useRoom(bridge::Session& session, const std::string& map) {
+// Lets the dungeon begin with this room, such as "dung_3". A boss or a treasure is in the rooms made for it.
+void useRoom(bridge::Session& session, const std::string& room) {
+  constexpr int firstRoom = 0;
+  constexpr int nowhere = -1;
+  const bool hasTreasure = room == "dung_treasure";
+  runtime::Record config = {{"first_room", room},
+                            {"boss_encounter_room", nowhere},
+                            {"chest_encounter_room", hasTreasure ? firstRoom : nowhere}};
+
   const std::map<std::string, const char*> bosses = {{"dung_boss_fire", "c_red_cerberus"},
                                                      {"dung_boss_water", "c_blue_unicorn"},
                                                      {"dung_boss_earth", "c_green_cobra"},
                                                      {"dung_boss_air", "c_yellow_skeleton"}};
-  constexpr int firstRoom = 0, nowhere = -1;
-  runtime::Record config = {{"first_room", map},
-                            {"boss_encounter_room", nowhere},
-                            {"chest_encounter_room", map == "dung_treasure" ? firstRoom : nowhere}};
-  if (const auto boss = bosses.find(map); boss != bosses.end()) {
+  const auto boss = bosses.find(room);
+  if (boss != bosses.end()) {
     config["boss"] = boss->second;
     config["boss_encounter_room"] = firstRoom;
   }
   session.dungeonConfig = runtime::share(config);
 }
 
-// Enters the first room with the first hero.
+// Enters the first room with the first hero. In a boss's room, a window then shows the boss's card.
 void enterRoom(Stage& stage, bool closesBossCard) {
   stage.RunUntilStarted();
-  dynamic_cast<ModeDungeon&>(*stage.game().mode).ChooseHero(0);
-  stage.game().gui.CloseWindow<WindowDungeonCardSelect>();
-  if (closesBossCard) stage.game().gui.CloseWindow<WindowDungeonBossCard>();
-  stage.RunUntil([&] { return stage.game().mode->isAtRest(); });
-  stage.Run(2);
+  Game& game = stage.game();
+  dynamic_cast<ModeDungeon&>(*game.mode).ChooseHero(knight);
+  game.gui.CloseWindow<WindowDungeonCardSelect>();
+  if (closesBossCard) game.gui.CloseWindow<WindowDungeonBossCard>();
+  stage.RunUntil([&] { return game.mode->isAtRest(); });
+  stage.Run(/*seconds=*/2);
 }
 
 // Shows a room of the dungeon as the hero enters it.
-Exhibit roomExhibit(const std::string& map) {
-  const auto reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/true); };
-  return {map, "dungeon", reachScene, [map](bridge::Session& session) { useRoom(session, map); }};
+Exhibit roomExhibit(const std::string& room) {
+  Exhibit exhibit;
+  exhibit.name = room;
+  exhibit.mode = "dungeon";
+  exhibit.prepareSession = [room](bridge::Session& session) { useRoom(session, room); };
+  exhibit.reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/true); };
+  return exhibit;
 }
 
 // Shows the window with the card of the room's boss.
-Exhibit bossCardExhibit(const std::string& map) {
-  const auto reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/false); };
-  return {"boss_card", "dungeon", reachScene, [map](bridge::Session& session) { useRoom(session, map); }};
+Exhibit bossCardExhibit(const std::string& room) {
+  Exhibit exhibit;
+  exhibit.name = "boss_card";
+  exhibit.mode = "dungeon";
+  exhibit.prepareSession = [room](bridge::Session& session) { useRoom(session, room); };
+  exhibit.reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/false); };
+  return exhibit;
 }
+
+// Selects a weapon in the hand, so that the board shows which unit can use it.
+void showWeaponTargets(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.PlaceUnit("c_green_druid", /*cell=*/4, Stage::PLAYER);
+  stage.PlaceUnit("c_yellow_lich", /*cell=*/1, Stage::ENEMY);
+  const CardObject& weapon = *stage.game().gui.myHub->list.at(3);
+  stage.Tap(Stage::placeOf(weapon));
+  stage.Run(/*seconds=*/1);
+}
+
+void enablePassButton(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.game().mode->turnsForPass = 2;  // if it is 0, the button stays disabled
+  stage.game().gui.GetWindow<WindowTools>()->UnblockPass();
+  stage.Run(/*seconds=*/0.5);
+}
+
+// Taps the first entry of a side's log: the player's is at the left edge of the screen, the opponent's at the
+// right edge.
+void tapLog(Stage& stage, Stage::Team team) {
+  const Game& game = stage.game();
+  const auto [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double distance = 278 * game.screenScaleFactor;  // from the edge
+  const double y = 50 * game.screenScaleFactor;
+  if (team == Stage::PLAYER) {
+    stage.Tap({distance + leftInset, y});
+  } else {
+    stage.Tap({game.screenWidth - distance - rightInset, y});
+  }
+}
+
+void describeLoggedCard(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  const Game& game = stage.game();
+  stage.game().gui.Log(*game.gui.myHub->list[5]);
+  stage.Run(/*seconds=*/0.1);
+  tapLog(stage, Stage::PLAYER);
+  stage.Run(/*seconds=*/1);
+}
+
+void explainLoggedPass(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.game().gui.LogPass(Stage::ENEMY);
+  stage.Run(/*seconds=*/0.1);
+  tapLog(stage, Stage::ENEMY);
+  stage.Run(/*seconds=*/1.5);
+}
+
+void waitForOpponent(Stage& stage) {
+  stage.lobby().isOpponentReady = false;
+  stage.RunUntilBuilt();
+  stage.Run(/*seconds=*/5);
+}
+
+void winWithFullBoard(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  for (int cell = 0; cell < 9; ++cell) {
+    const Stage::Team team = cell % 2 == 0 ? Stage::PLAYER : Stage::ENEMY;
+    stage.PlaceUnit("c_red_knight", cell, team);
+  }
+  stage.game().mode->Endgame("victory");
+  stage.Run(/*seconds=*/1.5);
+}
+
+// Shows the fireworks of a victory in which the opponent has lost all health.
+void showFireworks(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.game().enemy.ChangeHealth(-99);
+  stage.game().mode->Endgame("victory");
+  stage.Run(/*seconds=*/4);
+}
+
+void openEmoteWindow(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.game().gui.OpenWindow<WindowEmotes>();
+  stage.Run(/*seconds=*/1.5);
+}
+
+// Shows an emote of each side.
+void showEmoteBubbles(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.game().gui.messages[0]->Show(/*emote=*/3);
+  stage.game().gui.messages[1]->Show(/*emote=*/5);
+  stage.Run(/*seconds=*/1);
+}
+
+// Shows the window in which the player chooses a hero of the dungeon.
+void showHeroChoice(Stage& stage) {
+  stage.RunUntilBuilt();
+  stage.Run(/*seconds=*/2);
+}
+
+void showNextHero(Stage& stage) {
+  showHeroChoice(stage);
+  stage.game().gui.GetWindow<WindowDungeonCardSelect>()->Turn(/*direction=*/1);
+  stage.Run(/*seconds=*/2);
+}
+
+// The player owns only one hero, and has to hire the others.
+void ownOneHero(bridge::Session& session) { session.dungeonConfig = runtime::share({{"heroes", {"air"}}}); }
+
+// Arms the hero's first skill.
+void armSkill(Stage& stage) {
+  stage.RunUntilStarted();
+  auto& mode = dynamic_cast<ModeDungeon&>(*stage.game().mode);
+  mode.ChooseHero(knight);
+  stage.game().gui.CloseWindowsForMessageBox();
+  stage.RunUntil([&] { return mode.isAtRest(); });
+  mode.skills.skillsCharges = {3, 1, 0, 0};
+  mode.skills.PlayerActivateSkill(0);
+  stage.Run(/*seconds=*/1);
+}
+
+// Positions in the tool bar, which has other buttons in replays
+constexpr int retreatTool = 2;
+constexpr int replaysPlayTool = 3;
+constexpr int replaysRestartTool = 4;
+constexpr int replaysExitTool = 5;
 
 const Exhibit exhibits[] = {
     {"coin_mine", "practice", showOpening},
@@ -291,74 +445,23 @@ const Exhibit exhibits[] = {
     {"banner_enemys", "practice", showTurnBanner, letEnemyBegin},
     {"duel", "bossduel", showFullDuel, useBotOpponent},
     {"tooltip_top", "bossduel", describeUnitAtTop, useBotOpponent},
-    {"weapon_targets", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       stage.PlaceUnit("c_green_druid", 4, Stage::PLAYER);
-       stage.PlaceUnit("c_yellow_lich", 1, Stage::ENEMY);
-       stage.Tap(Stage::placeOf(*stage.game().gui.myHub->list.at(3)));
-       stage.Run(1);
-     },
-     holdWordyCards},
-    {"pass_available", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       stage.game().mode->turnsForPass = 2;
-       stage.game().gui.GetWindow<WindowTools>()->UnblockPass();
-       stage.Run(0.5);
-     }},
+    {"weapon_targets", "practice", showWeaponTargets, holdWordyCards},
+    {"pass_available", "practice", enablePassButton},
     {"describe_unit", "practice", showDescription(0), holdWordyCards},
     {"describe_unit2", "practice", showDescription(1), holdWordyCards},
     {"describe_spell", "practice", showDescription(2), holdWordyCards},
     {"describe_weapon", "practice", showDescription(3), holdWordyCards},
     {"describe_special", "practice", showDescription(4), holdWordyCards},
-    {"describe_log", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       Game& game = stage.game();
-       game.gui.Log(*game.gui.myHub->list[5]);
-       stage.Run(0.1);
-       stage.Tap(
-           {278 * game.screenScaleFactor + game.session.safeAreaInsets[0], 50 * game.screenScaleFactor});
-       stage.Run(1);
-     },
-     holdWordyCards},
-    {"box_waiting", "pvp",
-     [](Stage& stage) {
-       stage.lobby().isOpponentReady = false;
-       stage.RunUntilBuilt();
-       stage.Run(5);
-     }},
-    {"box_retreat", "practice", tapTool(2)},
-    {"box_restart", "replay", tapTool(4), useSampleReplay},
-    {"box_exit", "replay", tapTool(5), useSampleReplay},
-    {"box_replay_result", "replay", tapTool(3, 4), useSampleReplay},
-    {"box_pass", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       Game& game = stage.game();
-       game.gui.LogPass(1);
-       stage.Run(0.1);
-       stage.Tap({game.screenWidth - 278 * game.screenScaleFactor - game.session.safeAreaInsets[2],
-                  50 * game.screenScaleFactor});
-       stage.Run(1.5);
-     }},
+    {"describe_log", "practice", describeLoggedCard, holdWordyCards},
+    {"box_waiting", "pvp", waitForOpponent},
+    {"box_retreat", "practice", tapTool(retreatTool)},
+    {"box_restart", "replay", tapTool(replaysRestartTool), useSampleReplay},
+    {"box_exit", "replay", tapTool(replaysExitTool), useSampleReplay},
+    {"box_replay_result", "replay", tapTool(replaysPlayTool, /*secondsToWait=*/4), useSampleReplay},
+    {"box_pass", "practice", explainLoggedPass},
     {"result_victory", "practice", endBattle("victory")},
-    {"result_full_board", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       for (int cell = 0; cell < 9; ++cell)
-         stage.PlaceUnit("c_red_knight", cell, cell % 2 ? Stage::ENEMY : Stage::PLAYER);
-       stage.game().mode->Endgame("victory");
-       stage.Run(1.5);
-     }},
-    {"result_fireworks", "practice",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       stage.game().enemy.ChangeHealth(-99);
-       stage.game().mode->Endgame("victory");
-       stage.Run(4);
-     }},
+    {"result_full_board", "practice", winWithFullBoard},
+    {"result_fireworks", "practice", showFireworks},
     {"result_defeat", "pvp", endBattle("defeat")},
     {"result_defeat_practice", "practice", endBattle("defeat")},
     {"result_enemy_retreat", "pvp", endBattle("enemy_retreat")},
@@ -367,53 +470,17 @@ const Exhibit exhibits[] = {
     {"result_connection", "pvp", endBattle("lost_connection")},
     {"result_afk", "pvp", endBattle("afk")},
     {"result_enemy_afk", "pvp", endBattle("enemy_afk")},
-    {"emote_window", "bossduel",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       stage.game().gui.OpenWindow<WindowEmotes>();
-       stage.Run(1.5);
-     },
-     useBotOpponent},
-    {"emote_bubbles", "bossduel",
-     [](Stage& stage) {
-       stage.RunUntilFirstTurn();
-       stage.game().gui.messages[0]->Show(3);
-       stage.game().gui.messages[1]->Show(5);
-       stage.Run(1);
-     },
-     useBotOpponent},
+    {"emote_window", "bossduel", openEmoteWindow, useBotOpponent},
+    {"emote_bubbles", "bossduel", showEmoteBubbles, useBotOpponent},
     {"replay", "replay", showFirstTurn, useSampleReplay},
     {"power", "power", showFirstTurn},
     {"raid", "raid", showFirstTurn},
     {"titan", "titan", showFirstTurn},
     {"mortal", "mortal", showFirstTurn},
     {"tutorial", "tutorial", showOpening},
-    {"hero_choice", "dungeon",
-     [](Stage& stage) {
-       stage.RunUntilBuilt();
-       stage.Run(2);
-     }},
-    {"hero_to_hire", "dungeon",
-     [](Stage& stage) {
-       stage.RunUntilBuilt();
-       stage.Run(2);
-       stage.game().gui.GetWindow<WindowDungeonCardSelect>()->Turn(1);
-       stage.Run(2);
-     },
-     [](bridge::Session& session) {
-       session.dungeonConfig = runtime::share({{"heroes", {"air"}}});
-     }},
-    {"skill_armed", "dungeon",
-     [](Stage& stage) {
-       stage.RunUntilStarted();
-       auto& mode = dynamic_cast<ModeDungeon&>(*stage.game().mode);
-       mode.ChooseHero(0);
-       stage.game().gui.CloseWindowsForMessageBox();
-       stage.RunUntil([&] { return mode.isAtRest(); });
-       mode.skills.skillsCharges = {3, 1, 0, 0};
-       mode.skills.PlayerActivateSkill(0);
-       stage.Run(1);
-     }},
+    {"hero_choice", "dungeon", showHeroChoice},
+    {"hero_to_hire", "dungeon", showNextHero, ownOneHero},
+    {"skill_armed", "dungeon", armSkill},
     bossCardExhibit("dung_boss_air"),
     roomExhibit("dung_0"),
     roomExhibit("dung_1"),
@@ -443,9 +510,11 @@ class Gallery {
   Gallery(runtime::Application& application, std::shared_ptr<runtime::ManualClock> clock)
       : application_(application), clock_(std::move(clock)), sessions_(application) {}
 
+  // Plays a new battle until it shows this scene. `insets` are the covered margins of the screen: left, top,
+  // right, bottom.
   Stage& Show(const Exhibit& exhibit, const std::string& language, std::array<unsigned, 4> insets = {}) {
     stage_.reset();
-    application_.random.seed(1);
+    application_.random.seed(1);  // so that each scene always has the same cards
     session_ = sessions_.make(exhibit.mode);
     const bool isRussian = language == "ru";
     session_.language = language;
@@ -456,6 +525,7 @@ class Gallery {
     session_.safeAreaInsets = insets;
     if (exhibit.prepareSession) exhibit.prepareSession(session_);
     sessions_.drawPlayers(session_);
+
     stage_ = std::make_unique<Stage>(application_, *clock_, session_, assets_);
     exhibit.reachScene(*stage_);
     stage_->game().alpha = 1;  // draws the battle from now on
@@ -473,7 +543,7 @@ class Gallery {
 
 struct Screen {
   int width, height;
-  std::array<unsigned, 4> insets;
+  std::array<unsigned, 4> insets;  // covered margins: left, top, right, bottom
 };
 constexpr Screen screens[] = {
     {1280, 720, {}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}, {2400, 1080, {120, 0, 120, 60}}};
@@ -486,12 +556,13 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
   std::filesystem::create_directories(folder);
   for (const Screen& screen : screens) {
     application.stage.resize(screen.width, screen.height);
+    const std::string size = std::to_string(screen.width) + "x" + std::to_string(screen.height);
     for (const Exhibit& exhibit : exhibits) {
       if (!exhibit.name.starts_with(prefix)) continue;
-      for (const char* language : {"en", "ru"}) {
+      for (const std::string language : {"en", "ru"}) {
         gallery.Show(exhibit, language, screen.insets);
-        const std::string size = std::to_string(screen.width) + "x" + std::to_string(screen.height);
-        application.snapshot()->save(folder / (exhibit.name + "_" + language + "_" + size + ".png"));
+        const std::string file = exhibit.name + "_" + language + "_" + size + ".png";
+        application.snapshot()->save(folder / file);
       }
     }
   }
@@ -499,7 +570,8 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
 
 // Saves one picture with the scenes whose names begin with `prefix`.
 void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
-  constexpr int width = 640, height = 360, columns = 4;
+  constexpr int width = 640;  // of each scene on the sheet
+  constexpr int height = 360;
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
   application.stage.resize(2 * width, 2 * height);
@@ -510,10 +582,15 @@ void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
     gallery.Show(exhibit, "en");
     pictures.push_back(application.snapshot()->scaled(width, height));
   }
-  const int count = static_cast<int>(pictures.size()), rows = (count + columns - 1) / columns;
-  runtime::Picture sheet(columns * width, rows * height, 0xFF000000);
-  for (int i = 0; i < count; ++i) {
-    const int column = i % columns, row = i / columns;
+
+  constexpr int columns = 4;
+  const int numPictures = static_cast<int>(pictures.size());
+  const int rows = (numPictures + columns - 1) / columns;  // rounded up
+  constexpr runtime::Picture::Pixel black = 0xFF000000;
+  runtime::Picture sheet(columns * width, rows * height, black);
+  for (int i = 0; i < numPictures; ++i) {
+    const int column = i % columns;
+    const int row = i / columns;
     sheet.copy(*pictures[i], column * width, row * height);
   }
   sheet.save(file);
@@ -529,14 +606,20 @@ void showInWindow() {
                                     .clock = clock});
   Gallery gallery(application, clock);
   std::size_t scene = 0;
-  bool isRussian = false, wasKeyPressed = false;
+  bool isRussian = false;
+  bool wasKeyPressed = false;
   const auto keyListener = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
-    if (event.code != 'N' && event.code != 'L') return;
-    if (event.code == 'N') scene = (scene + 1) % std::size(exhibits);
-    if (event.code == 'L') isRussian = !isRussian;
+    if (event.code == 'N') {
+      scene = (scene + 1) % std::size(exhibits);
+    } else if (event.code == 'L') {
+      isRussian = !isRussian;
+    } else {
+      return;
+    }
     wasKeyPressed = true;
     application.quit();
   });
+
   do {
     wasKeyPressed = false;
     gallery.Show(exhibits[scene], isRussian ? "ru" : "en");
@@ -547,21 +630,26 @@ void showInWindow() {
 
 }  // namespace
 
+static constexpr char help[] =
+    "Shows the interface of battles scene by scene. Keys: N next scene, L other language.\n"
+    "hud_gallery --pictures FOLDER [SCENE]   draws them into FOLDER; SCENE: only names with this prefix\n"
+    "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n";
+
 int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
   try {
     if (arguments.empty()) {
       showInWindow();
     } else if (arguments[0] == "--pictures" && arguments.size() > 1) {
-      savePictures(arguments[1], arguments.size() > 2 ? arguments[2] : "");
+      const std::string& folder = arguments[1];
+      const std::string prefix = arguments.size() > 2 ? arguments[2] : "";  // "" for all scenes
+      savePictures(folder, prefix);
     } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
-      saveSheet(arguments[1], arguments[2]);
+      const std::string& file = arguments[1];
+      const std::string& prefix = arguments[2];
+      saveSheet(file, prefix);
     } else {
-      std::fprintf(
-          stderr,
-          "Shows the interface of battles scene by scene. Keys: N next scene, L other language.\n"
-          "hud_gallery --pictures FOLDER [SCENE]   draws them into FOLDER; SCENE: only names with this prefix\n"
-          "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n");
+      std::fputs(help, stderr);
       return 2;
     }
   } catch (const std::exception& error) {

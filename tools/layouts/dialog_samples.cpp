@@ -44,11 +44,13 @@ using runtime::Record;
 // Combines the longest question and the longest answers of the language.
 static Riddle longestRiddle(SampleLobby& lobby) {
   const auto riddles = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
-  std::array<std::string, 5> longest;  // the question and four answers
-  for (const auto& texts : riddles[std::string(lobby.language.code())]) {
+  const std::string language(lobby.language.code());
+  std::array<std::string, 5> longest;  // the question and four answers, as in the file
+  for (const auto& riddle : riddles[language]) {
     for (std::size_t i = 0; i < longest.size(); ++i) {
-      const std::string text = texts[i];
-      if (runtime::length(text) > runtime::length(longest[i])) longest[i] = text;
+      const std::string text = riddle[i];
+      const bool isLonger = runtime::length(text) > runtime::length(longest[i]);
+      if (isLonger) longest[i] = text;
     }
   }
   return {longest[0], {longest[1], longest[2], longest[3], longest[4]}};
@@ -71,55 +73,39 @@ static void showRiddle(SampleLobby& lobby, std::uint32_t element, double seconds
 
 // People
 
+// Opens a tab of the chat with these messages, in the server's format.
 static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& messages) {
-  Dialog_Chat& dialog = lobby.dialogs.get<Dialog_Chat>();
+  const runtime::Clock& clock = *lobby.gui.application.clock;
   std::vector<ChatMessage> history;
-  for (const Record& message : messages) history.emplace_back(message, *lobby.gui.application.clock);
-  dialog.fillup("se@rich", lobby.session.items, {});
+  for (const Record& message : messages) history.emplace_back(message, clock);
+
+  Dialog_Chat& dialog = lobby.dialogs.get<Dialog_Chat>();
+  dialog.fillup(/*own_qvuid=*/"se@rich", lobby.session.items, /*handlers=*/{});
   dialog.fillupHistory(tab, history);
   dialog.setActiveTab(tab);
-  const bool isForPlayers = tab < 2;  // all players or the clan
+  const bool isForPlayers = tab < 2;  // the first two tabs are for all players and for the clan
   dialog.enableInput(isForPlayers);
 }
 
 static std::vector<ReceivedMail> sampleMail(SampleLobby& lobby) {
-  const double now = lobby.gui.application.clock->unixTime();
-  const auto fact = [](Record record) { return runtime::share(std::move(record)); };
-  const char* const gift =
-      lobby.language.code() == "ru"
-          ? "Королевству исполнился год! Спасибо, что вы с нами. Примите небольшой подарок."
-          : "The kingdom is a year old! Thank you for being with us. Please accept a little gift.";
+  const double now = lobby.gui.application.clock->unixTime();  // milliseconds
+  const std::string gift(lobby.language.tr(
+      "Королевству исполнился год! Спасибо, что вы с нами. Примите небольшой подарок.",
+      "The kingdom is a year old! Thank you for being with us. Please accept a little gift."));
+  const Record warResult = {
+      {"clan1", "WOLVES"}, {"clan2", "RAVENS"},        {"winner", 0},         {"team_index", 0},
+      {"turns", 48},       {"duration_sec", 7340},     {"army", 1340},        {"damage_done", 2800},
+      {"hp", 415},         {"treasury_reward", 25000}, {"points_reward", 150}};
+  const Record death = {{"counter_clan_tag", "RAVENS"}, {"murderer_name", "Nadja"}, {"turn", 11}};
+
   // Each has an id, its type and time, the sender's id, name and picture, values for its text, and a reward.
+  using runtime::share;
   std::vector<ReceivedMail> mail{
-      {"1", "BROADCAST", now - 4e4, "", "", "", fact({{"text", gift}}), {{"emeralds", 50}}},
+      {"1", "BROADCAST", now - 4e4, "", "", "", share({{"text", gift}}), {{"emeralds", 50}}},
       {"2", "CLAN_JOIN_REQUEST", now - 5e6, "se@oleg", SampleLobby::longName, "?", nullptr, {}},
-      {"3",
-       "CLANWAR_FINISHED",
-       now - 9e7,
-       "",
-       "WOLVES",
-       "1234567",
-       fact({{"clan1", "WOLVES"},
-             {"clan2", "RAVENS"},
-             {"winner", 0},
-             {"team_index", 0},
-             {"turns", 48},
-             {"duration_sec", 7340},
-             {"army", 1340},
-             {"damage_done", 2800},
-             {"hp", 415},
-             {"treasury_reward", 25000},
-             {"points_reward", 150}}),
-       {{"coins", 2500}}},
-      {"4",
-       "CLANWAR_DEAD",
-       now - 3e8,
-       "",
-       "WOLVES",
-       "1234567",
-       fact({{"counter_clan_tag", "RAVENS"}, {"murderer_name", "Nadja"}, {"turn", 11}}),
-       {}}};
-  for (int i = 0; i < 3; ++i) {
+      {"3", "CLANWAR_FINISHED", now - 9e7, "", "WOLVES", "1234567", share(warResult), {{"coins", 2500}}},
+      {"4", "CLANWAR_DEAD", now - 3e8, "", "WOLVES", "1234567", share(death), {}}};
+  for (int i = 0; i < 3; ++i) {  // fills more than one page
     mail.push_back({"5", "CLAN_JOIN_FORBIDDEN", now - 4e8, "se@ivar", "Ivar", "?", nullptr, {}});
     mail.push_back({"6", "CLAN_JOIN_ALLOWED", now - 5e8, "se@ivar", "Ivar", "?", nullptr, {}});
   }
@@ -130,38 +116,48 @@ static std::vector<ReceivedMail> sampleMail(SampleLobby& lobby) {
 const Samples dialogSamples = {
     {"dlg_chat",
      [](SampleLobby& lobby) {
-       const std::string heap = "e\u0301\u0302e\u0301\u0302";
+       // Each message has a type (0 for talk), the sender's id, name and rank, the time, the text, and the
+       // name of the player to whom it replies.
+       const std::string stackedAccents = "e\u0301\u0302e\u0301\u0302";
        fillChat(
-           lobby, 0,
+           lobby, /*tab=*/0,
            {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
             {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
             {0, "se@oleg", SampleLobby::longName, 14, 1.7e12,
              "Whoever beats me today gets my old hatchet. It is blunt, but it has seen the world!", nullptr},
-            {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
-       lobby.dialogs.get<Dialog_Chat>().onNewMessage(
-           1, {{0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr}, *lobby.gui.application.clock});
+            {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + stackedAccents, nullptr}});
+       // A new message in the clan's tab, which isn't open
+       const Record message = {0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr};
+       lobby.dialogs.get<Dialog_Chat>().onNewMessage(/*chan_idx=*/1, {message, *lobby.gui.application.clock});
      }},
     {"dlg_msgbox_mailbox",
      [](SampleLobby& lobby) {
-       static std::vector<ReceivedMail> mail;
+       static std::vector<ReceivedMail> mail;  // the dialog refers to it while it is shown
        mail = sampleMail(lobby);
-       lobby.dialogs.get<Dialog_Mailbox>().fillup(mail, lobby.gui.application.clock->unixTime(), {});
+       const double now = lobby.gui.application.clock->unixTime();
+       lobby.dialogs.get<Dialog_Mailbox>().fillup(mail, now, /*on_email_click=*/{});
      }},
     {"dlg_msgbox_email",
-     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_EMail>().fillup(sampleMail(lobby)[2]); }},
+     [](SampleLobby& lobby) {
+       const ReceivedMail warResult = sampleMail(lobby)[2];
+       lobby.dialogs.get<Dialog_EMail>().fillup(warResult);
+     }},
     {"dlg_user_selector",
      [](SampleLobby& lobby) {
        std::vector<platform::SocialNetworkUser> friends;
        for (const char* name :
             {"Vera", "Oleg", "Елизавета", "李雷", "Maximiliana", "Finn", "Ivar", "Nadja", "Petra", "Otto"}) {
-         friends.emplace_back().uid = name;
-         friends.back().first_name = name;
-         friends.back().last_name = "Montgomery";
+         platform::SocialNetworkUser& user = friends.emplace_back();
+         user.uid = name;
+         user.first_name = name;
+         user.last_name = "Montgomery";
        }
-       lobby.dialogs.get<Dialog_UserSelector>().fillup(friends, true, {});
+       lobby.dialogs.get<Dialog_UserSelector>().fillup(friends, /*can_invite=*/true, /*on_select_fn=*/{});
      }},
     {"dlg_referral_program",
-     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_ReferralProgram>().fillup(0, 3); }},
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_ReferralProgram>().fillup(/*task1_progress=*/0, /*task2_progress=*/3);
+     }},
     {"dlg_msgbox_notice",
      [](SampleLobby& lobby) {
        lobby.dialogs.get<Dialog_NoticeMsgBox>().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
@@ -197,8 +193,9 @@ const Samples dialogSamples = {
     {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_ChangeName>().fillup(); }},
     {"dlg_lfg_progress",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_LFGProgress>().startTimer();
-       lobby.dialogs.get<Dialog_LFGProgress>().update();
+       Dialog_LFGProgress& dialog = lobby.dialogs.get<Dialog_LFGProgress>();
+       dialog.startTimer();
+       dialog.update();
      }},
     {"dlg_duelresults",
      [](SampleLobby& lobby) {
@@ -214,10 +211,13 @@ const Samples dialogSamples = {
        lobby.dialogs.get<Dialog_DuelResults>().fillup(results, lobby.session.server_vars.vip_params);
      }},
     {"dlg_practice_victory",
-     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_PracticeVictory>().fillup(50); }},
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_PracticeVictory>().fillup(/*coins=*/50); }},
     {"dlg_portal_results",
-     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_PortalResults>().fillup(1500, 1); }},
-    {"dlg_raid_results", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_RaidResults>().fillup(1500); }},
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_PortalResults>().fillup(/*softcurrency_gain=*/1500, /*challenge_idx=*/1);
+     }},
+    {"dlg_raid_results",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_RaidResults>().fillup(/*reward=*/1500); }},
     {"dlg_boss_results",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
@@ -238,61 +238,71 @@ const Samples dialogSamples = {
      }},
     {"dlg_boss_results.videos",
      [](SampleLobby& lobby) {
-       dialogSamples.at("dlg_boss_results")(lobby);
+       const auto& fillView = dialogSamples.at("dlg_boss_results");
+       fillView(lobby);
        Dialog_BossResults& dialog = lobby.dialogs.get<Dialog_BossResults>();
        dialog.btn_rewads_x2.setText(lobby.language.tr("+1 000", "+1 000 FREE!"));
-       dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = true;
+       dialog.btn_rewads.visible = true;
+       dialog.btn_rewads_x2.visible = true;
      }},
     {"dlg_dungeon_result",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_DungeonResult>().fillup(
-           true, true, 1500,
-           lobby.language.tr(
-               "Ура! Вы достигли Босса «Ифрит» и, сразив его в кровавой битве, получаете награду:",
-               "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
-               "you receive a reward:"),
-           true);
+       const std::string_view text = lobby.language.tr(
+           "Ура! Вы достигли Босса «Ифрит» и, сразив его в кровавой битве, получаете награду:",
+           "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
+           "you receive a reward:");
+       lobby.dialogs.get<Dialog_DungeonResult>().fillup(/*show_chest=*/true, /*show_recipe=*/true,
+                                                        /*mobs_reward=*/1500, text, /*chest_from_boss=*/true);
      }},
     {"dlg_specials_recycle",
      [](SampleLobby& lobby) {
        const auto& cards = lobby.session.items.special_cards;
-       lobby.dialogs.get<Dialog_SpecialsRecycle>().fillup(lobby.icons, lobby.session.user,
-                                                          {cards.begin(), cards.begin() + 2});
+       const std::vector<std::string> firstTwo{cards[0], cards[1]};
+       lobby.dialogs.get<Dialog_SpecialsRecycle>().fillup(lobby.icons, lobby.session.user, firstTwo);
      }},
     {"dlg_missing_building",
      [](SampleLobby& lobby) {
-       const auto* kind = lobby.session.items.find<InventoryBuildingSKU>("bld_emeraldmine");
-       lobby.dialogs.get<Dialog_MissingBuildingInfo>().fillup(lobby.icons, lobby.session, *kind, 4000);
+       const auto* mine = lobby.session.items.find<InventoryBuildingSKU>("bld_emeraldmine");
+       lobby.dialogs.get<Dialog_MissingBuildingInfo>().fillup(lobby.icons, lobby.session, *mine,
+                                                              /*price=*/4000);
      }},
     {"dlg_building",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_BuildingInfo>().fillup(
-           lobby.icons, lobby.session, *lobby.session.user.inventoryBuilding("bld_emeraldmine"));
+       const InventoryBuilding& mine = *lobby.session.user.inventoryBuilding("bld_emeraldmine");
+       lobby.dialogs.get<Dialog_BuildingInfo>().fillup(lobby.icons, lobby.session, mine);
      }},
     {"dlg_assign_miner",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_AssignMiner>().fillup({14, 8, true, 2, 3});
+       lobby.dialogs.get<Dialog_AssignMiner>().fillup({.total_miners = 14,
+                                                       .free_miners = 8,
+                                                       .friends_can_help = true,
+                                                       .total_assigned_appfriends = 2,
+                                                       .total_appfriends = 3});
      }},
-    {"dlg_chestkeys", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Chestkeys>().fillup(6, 2, true); }},
+    {"dlg_chestkeys",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_Chestkeys>().fillup(/*chestkeys=*/6, /*speedup_price=*/2,
+                                                    /*friends_can_be_asked=*/true);
+     }},
     {"dlg_recipe",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
-       lobby.dialogs.get<Dialog_Recipe>().fillup(lobby.icons, items,
-                                                 *items.find<InventoryUnitCardSKU>(items.fuse1_cards.front()),
-                                                 {.base = "c_red_musketer",
-                                                  .special = "sp_red_smash",
-                                                  .base_level = 2,
-                                                  .special_amount = 3,
-                                                  .lab_level = 4,
-                                                  .specials_owned = 2,
-                                                  .has_base = true,
-                                                  .has_special = true});
+       const auto* card = items.find<InventoryUnitCardSKU>(items.fuse1_cards.front());
+       const User::FuseRecipe recipe{.base = "c_red_musketer",
+                                     .special = "sp_red_smash",
+                                     .base_level = 2,
+                                     .special_amount = 3,
+                                     .lab_level = 4,
+                                     .specials_owned = 2,
+                                     .has_base = true,
+                                     .has_special = true};
+       lobby.dialogs.get<Dialog_Recipe>().fillup(lobby.icons, items, *card, recipe);
      }},
     {"dlg_fuserecipe_locked",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
-       lobby.dialogs.get<Dialog_FuseRecipeLocked>().fillup(
-           lobby.icons, *items.find<InventoryUnitCardSKU>(items.fuse2_cards.front()));
+       const auto* card = items.find<InventoryUnitCardSKU>(items.fuse2_cards.front());
+       lobby.dialogs.get<Dialog_FuseRecipeLocked>().fillup(lobby.icons, *card);
      }},
     {"dlg_cardinfo",
      [](SampleLobby& lobby) {
@@ -318,100 +328,126 @@ const Samples dialogSamples = {
        InventoryUnitCard card(*sku);
        card.setLevel(3);
        lobby.dialogs.get<Dialog_UpgradedUnitCardInfo>().fillup2(lobby.icons, lobby.session, *sku, card,
-                                                                false);
+                                                                /*downgraded=*/false);
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_ArenaLFGProgress>().startTimer();
-       lobby.dialogs.get<Dialog_ArenaLFGProgress>().update();
+       Dialog_ArenaLFGProgress& dialog = lobby.dialogs.get<Dialog_ArenaLFGProgress>();
+       dialog.startTimer();
+       dialog.update();
      }},
     {"dlg_settings",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_Settings>().fillup({.qvuid = "se@1234567890",
-                                                    .avatar_url = "default://avatar_elves_female_01.png",
-                                                    .has_community = true,
-                                                    .can_switch = true,
-                                                    .version = "v1.2.10en (en)"},
-                                                   true, false);
+       const Dialog_Settings::Account account{.qvuid = "se@1234567890",
+                                              .avatar_url = "default://avatar_elves_female_01.png",
+                                              .has_community = true,
+                                              .can_switch = true,
+                                              .version = "v1.2.10en (en)"};
+       lobby.dialogs.get<Dialog_Settings>().fillup(account, /*sound_on=*/true, /*music_on=*/false);
      }},
     {"dlg_switch_account",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_SwitchAccount>().fillup(
-           {{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
-       lobby.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(1);
+       Dialog_SwitchAccount& dialog = lobby.dialogs.get<Dialog_SwitchAccount>();
+       dialog.fillup({{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
+       dialog.setActiveAccount(1);
      }},
     {"dlg_achievements",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_Achievements>().fillup(lobby.session.user, lobby.session, {});
+       lobby.dialogs.get<Dialog_Achievements>().fillup(lobby.session.user, lobby.session,
+                                                       /*on_collect_click_fn=*/{});
      }},
     {"dlg_msgbox_claninfo",
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_ClanInfo>().fillup(*lobby.session.user_clan()); }},
     {"dlg_player_lookup",
      [](SampleLobby& lobby) {
+       // The player has a long name for a moment. Other views show the usual one.
        User& user = lobby.session.user;
        const std::string name = user.personalData().name;
        user.updatePersonalDataNickname(SampleLobby::longName);
        lobby.dialogs.get<Dialog_PlayerLookup>().fillup(user, lobby.session.user_clan(), lobby.session);
        user.updatePersonalDataNickname(name);
      }},
-    {"dlg_secret_chest", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_SecretChest>().update(5400); }},
+    {"dlg_secret_chest",
+     [](SampleLobby& lobby) {
+       constexpr double secondsLeft = 5400;
+       lobby.dialogs.get<Dialog_SecretChest>().update(secondsLeft);
+     }},
     {"dlg_msgbox_event_goblin",
-     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_WeeklyEventGoblin>().update(6.5 * 24 * 3600); }},
-    {"dlg_goblin_riddle", [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::AIR, 0); }},
-    {"dlg_goblin_riddle.over", [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::AIR, 31); }},
+     [](SampleLobby& lobby) {
+       constexpr double secondsLeft = 6.5 * 24 * 3600;
+       lobby.dialogs.get<Dialog_WeeklyEventGoblin>().update(secondsLeft);
+     }},
+    {"dlg_goblin_riddle",
+     [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::AIR, /*secondsToThink=*/0); }},
+    {"dlg_goblin_riddle.over",  // the player has only 30 seconds
+     [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::AIR, /*secondsToThink=*/31); }},
     {"dlg_goblin_riddle.right",
-     [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::WATER, 5, /*isRight=*/true); }},
+     [](SampleLobby& lobby) {
+       showRiddle(lobby, CardElementType::WATER, /*secondsToThink=*/5, /*isRight=*/true);
+     }},
     {"dlg_goblin_riddle.wrong",
-     [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::FIRE, 5, /*isRight=*/false); }},
-    {"dlg_secret_chest.open", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_SecretChest>().update({}); }},
+     [](SampleLobby& lobby) {
+       showRiddle(lobby, CardElementType::FIRE, /*secondsToThink=*/5, /*isRight=*/false);
+     }},
+    {"dlg_secret_chest.open",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_SecretChest>().update(/*seconds_left=*/{}); }},
     {"dlg_quest_tracker",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_QuestTracker>().fillup(
-           QuestType::Description("daily_duel_victories", 10, lobby.language), 1000, "coins", 25,
-           "daily_duel_victories");
-       lobby.dialogs.get<Dialog_QuestTracker>().update(11109);
+       const std::string type = "daily_duel_victories";
+       const std::string text = QuestType::Description(type, /*threshold=*/10, lobby.language);
+       Dialog_QuestTracker& dialog = lobby.dialogs.get<Dialog_QuestTracker>();
+       dialog.fillup(text, /*reward=*/1000, "coins", /*rating_reward=*/25, type);
+       dialog.update(/*seconds_left=*/11109);
      }},
     {"dlg_quest_rewards",
      [](SampleLobby& lobby) {
+       const std::string newLeague(lobby.language.tr("Бриллиантовая", "Diamond"));
        lobby.dialogs.get<Dialog_QuestRewards>().fillup(
            lobby.language.tr("КВЕСТ", "DAILY QUEST"),
            lobby.language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
                              "You've completed this quest with honor and get these rewards:"),
-           1000, "emeralds", 25, std::string(lobby.language.tr("Бриллиантовая", "Diamond")));
+           /*reward=*/1000, "emeralds", /*rating_reward=*/25, newLeague);
      }},
     {"dlg_collected_resources",
      [](SampleLobby& lobby) {
        lobby.dialogs.get<Dialog_CollectedResources>().fillup(
-           {},
+           /*title=*/{},
            lobby.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
                              "You have truly earned this prize."),
-           ResourceType::COINS, 1234567);
+           ResourceType::COINS, /*gain=*/1234567);
      }},
     {"dlg_new_trophy",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_NewTrophy>().fillup(TrophyChestType::MEDIUM, 9000, {}, false, "");
+       lobby.dialogs.get<Dialog_NewTrophy>().fillup(TrophyChestType::MEDIUM, /*total_time=*/9000,
+                                                    /*error_code=*/{}, /*worldmap_chest=*/false,
+                                                    /*warehouse=*/"");
      }},
     {"dlg_dailybonus",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_DailyBonus>().fillup(lobby.session.server_vars.dailybonus_tab, 2);
+       lobby.dialogs.get<Dialog_DailyBonus>().fillup(lobby.session.server_vars.dailybonus_tab, /*today=*/2);
      }},
     {"dlg_shards_received",
      [](SampleLobby& lobby) {
-       for (const std::string& id : lobby.session.items.cards_by_tier[0].units) {
-         const auto* card = lobby.session.items.find<InventoryUnitCardSKU>(id);
-         if (card->subtier != CardSubtierType::SUBTIER_LOYALTY) continue;
+       const auto& items = lobby.session.items;
+       const std::vector<std::string>& tierlessUnits = items.cards_by_tier[0].units;
+       for (const std::string& id : tierlessUnits) {
+         const auto* card = items.find<InventoryUnitCardSKU>(id);
+         if (card->subtier != CardSubtierType::SUBTIER_LOYALTY) continue;  // not a card from daily bonuses
          const InventoryItem shards(*card);
-         return lobby.dialogs.get<Dialog_ShardsReceived>().fillup(lobby.icons, *card, &shards, 10, [] {});
+         lobby.dialogs.get<Dialog_ShardsReceived>().fillup(lobby.icons, *card, &shards, /*required=*/10,
+                                                           /*on_card_click_fn=*/[] {});
+         return;
        }
      }},
     // Shop
     {"dlg_chest_coins",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_ChestCoins>().fillup(
-           lobby.icons, *lobby.session.items.find<InventoryChestSKU>("chest_3"), 20000);
+       const auto* chest = lobby.session.items.find<InventoryChestSKU>("chest_3");
+       lobby.dialogs.get<Dialog_ChestCoins>().fillup(lobby.icons, *chest, /*coins=*/20000);
      }},
     {"dlg_purchased_items",
      [](SampleLobby& lobby) {
+       const InventorySKU& elixir = *lobby.session.items.find("elixir_3");
        lobby.dialogs.get<Dialog_PurchasedItems>().fillup(
            lobby.icons, lobby.language.tr("ЭЛИКСИР", "ELIXIR"),
            lobby.language.tr(
@@ -419,33 +455,33 @@ const Samples dialogSamples = {
                "исследований:",
                "You've drunk an invigorating elixir, and your strength is back. Your new exploration "
                "points:"),
-           *lobby.session.items.find("elixir_3"), 100);
+           elixir, /*amount=*/100);
      }},
     {"dlg_purchased_vip",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_PurchasedVIP>().fillup(
-           lobby.icons, *lobby.session.items.find<InventoryVIPSKU>("vip_1"), false);
+       const auto* vip = lobby.session.items.find<InventoryVIPSKU>("vip_1");
+       lobby.dialogs.get<Dialog_PurchasedVIP>().fillup(lobby.icons, *vip, /*first_time=*/false);
      }},
     {"dlg_purchased_emeralds",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_PurchasedEmeralds>().fillup(
-           1234567, lobby.language.tr("Спасибо за покупку! Ваши изумруды:",
-                                      "Thanks for the purchase! Your emeralds:"));
+       const std::string_view text =
+           lobby.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:");
+       lobby.dialogs.get<Dialog_PurchasedEmeralds>().fillup(/*amount=*/1234567, text);
      }},
     {"dlg_msgbox_purchased_rank",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_PurchasedRank>().fillup(
-           lobby.icons, *lobby.session.items.find<InventoryMilitaryRankSKU>("mrank_11"), 11,
-           SampleLobby::longName);
+       const auto* rank = lobby.session.items.find<InventoryMilitaryRankSKU>("mrank_11");
+       lobby.dialogs.get<Dialog_PurchasedRank>().fillup(lobby.icons, *rank, /*rank=*/11,
+                                                        SampleLobby::longName);
      }},
     {"dlg_starterpack",
      [](SampleLobby& lobby) {
        const auto& variables = lobby.session.server_vars;
-       platform::InappSKU sku;
-       sku.display_price = "1 299,99 US$";
-       lobby.dialogs.get<Dialog_StarterPack>().fillup(
-           variables.STARTERPACK_COINS, variables.STARTERPACK_CATALYSTS,
-           lobby.session.items.find(variables.STARTERPACK_BOOSTER)->name, sku);
+       const InventorySKU& booster = *lobby.session.items.find(variables.STARTERPACK_BOOSTER);
+       platform::InappSKU product;
+       product.display_price = "1 299,99 US$";
+       lobby.dialogs.get<Dialog_StarterPack>().fillup(variables.STARTERPACK_COINS,
+                                                      variables.STARTERPACK_CATALYSTS, booster.name, product);
      }},
     {"dlg_lootbox_result",
      [](SampleLobby& lobby) {
@@ -453,7 +489,9 @@ const Samples dialogSamples = {
        const auto* card = items.find<InventoryUnitCardSKU>(items.cards_by_tier[0].units.back());
        InventoryItem shards(*card);
        shards.amount = 8;
-       lobby.dialogs.get<Dialog_LootboxResult>().fillup(lobby.icons, 1, card, &shards, 20, [] {});
+       lobby.dialogs.get<Dialog_LootboxResult>().fillup(lobby.icons, /*lootbox_type=*/1, card, &shards,
+                                                        /*required=*/20, /*on_card_click_fn=*/[] {});
      }},
-    {"dlg_rewads", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Rewads>().fillup("raids", 3); }},
+    {"dlg_rewads",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Rewads>().fillup("raids", /*reward=*/3); }},
 };

@@ -26,7 +26,7 @@
 
 namespace {
 
-constexpr int margin = 40;
+constexpr int margin = 40;  // around a view that is drawn by itself
 constexpr runtime::Picture::Pixel ground = 0xFF503C30;
 
 struct Display {
@@ -46,7 +46,8 @@ class Painter {
 
   // Draws a view by itself. Names that begin with "asset_" are those of layouts without their class.
   runtime::PicturePtr draw(const std::string& name) {
-    if (name.starts_with("asset_")) return draw(gui::Symbol(lobby_.gui, name));
+    const bool isLayout = name.starts_with("asset_");
+    if (isLayout) return draw(gui::Symbol(lobby_.gui, name));
     return draw(lobby_.show(name));
   }
 
@@ -56,13 +57,18 @@ class Painter {
     const auto picture = std::make_shared<runtime::Picture>(display.width, display.height, ground);
     addBackground(*picture);
 
-    // Screens are 1280 wide and are scaled to the display. On a wide one they don't fill its whole width.
-    const double screenWidth = std::min<double>(display.width, display.height * 16 / 9.0);
-    const double scale = screenWidth / 1280, height = display.height / scale;
-    gui::Symbol& view = lobby_.show(name, height);
-    printNewFaults(view, height);
+    // Screens are 1280 wide and are scaled to the display. If it is wider than 16:9, they don't fill its
+    // whole width.
+    const double widestScreen = display.height * 16 / 9.0;
+    const double screenWidth = std::min<double>(display.width, widestScreen);
+    const double scale = screenWidth / 1280;
+    const double heightBeforeScaling = display.height / scale;
+    gui::Symbol& view = lobby_.show(name, heightBeforeScaling);
+    printNewFaults(view, heightBeforeScaling);
+
     if (const auto* screen = dynamic_cast<lobby::Screen*>(&view)) {
-      addScreen(*picture, *screen, scale, /*x=*/(display.width - screenWidth) / 2);
+      const double left = (display.width - screenWidth) / 2;
+      addScreen(*picture, *screen, scale, left);
     } else if (name.starts_with("panel_")) {
       addTopPanel(*picture, dynamic_cast<lobby::Panel_LobbyTop&>(view), scale);
     } else {
@@ -73,8 +79,10 @@ class Painter {
   }
 
   void setTimeSinceLogin(double seconds) {
-    lobby_.loop.clock.setGametime(lobby_.session.login->login_time + seconds);
+    const double loginTime = lobby_.session.login->login_time;
+    lobby_.loop.clock.setGametime(loginTime + seconds);
   }
+  // Returns how many pixels of pictures the views have loaded so far.
   long loadedTexturePixels() const { return lobby_.gui.loadedPixels(); }
 
  private:
@@ -84,6 +92,7 @@ class Painter {
     const int width = static_cast<int>(bounds.width) + 2 * margin;
     const int height = static_cast<int>(bounds.height) + 2 * margin;
     const auto picture = std::make_shared<runtime::Picture>(width, height, ground);
+    // The view's bounds needn't begin at 0, 0.
     add(*picture, view, {.x = margin - bounds.x, .y = margin - bounds.y});
     return picture;
   }
@@ -91,29 +100,35 @@ class Painter {
   struct Place {
     double x = 0, y = 0, scaleX = 1, scaleY = 1;
   };
+  // Draws the object onto the picture.
   void add(runtime::Picture& picture, const runtime::DisplayObject& object, const Place& place) {
     const runtime::Matrix matrix{place.scaleX, 0, 0, place.scaleY, place.x, place.y};
-    picture.draw(*application_.draw(object, picture.width(), picture.height(), matrix), 0, 0);
+    const runtime::PicturePtr drawn = application_.draw(object, picture.width(), picture.height(), matrix);
+    picture.draw(*drawn, 0, 0);
   }
 
+  // Adds the lobby's background, stretched to the size of the picture.
   void addBackground(runtime::Picture& picture) {
     const runtime::Image background(lobby_.gui.picture("asset_morvane_background_jpg"));
-    add(picture, background,
-        {.scaleX = picture.width() / background.width(), .scaleY = picture.height() / background.height()});
+    const double scaleX = picture.width() / background.width();
+    const double scaleY = picture.height() / background.height();
+    add(picture, background, {.scaleX = scaleX, .scaleY = scaleY});
   }
 
-  // Adds a screen and the top panel, which only the world map doesn't have.
+  // Adds a screen and the top panel, which maps don't have.
   void addScreen(runtime::Picture& picture, const lobby::Screen& screen, double scale, double x) {
     add(picture, screen, {.x = x, .scaleX = scale, .scaleY = scale});
     auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
-    if (screen.title() == "") return;
+    const bool hasPanel = screen.title() != "";
+    if (!hasPanel) return;
     panel.setScreenName(screen.title());
     addTopPanel(picture, panel, scale);
   }
 
+  // Adds the top panel, which is as wide as the picture.
   void addTopPanel(runtime::Picture& picture, lobby::Panel_LobbyTop& panel, double scale) {
-    const double width = picture.width() / scale;
-    panel.stretch(width, /*left=*/0, /*display=*/width);
+    const double widthBeforeScaling = picture.width() / scale;
+    panel.stretch(widthBeforeScaling, /*left=*/0, /*display=*/widthBeforeScaling);
     add(picture, panel, {.scaleX = scale, .scaleY = scale});
   }
 
@@ -122,15 +137,17 @@ class Painter {
     application_.stage.resize(display.width, display.height);
     gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
                                               /*duration=*/0, gui::LAYER::GUI_MODAL_DIALOG);
-    dialogs.setGlobalScale(core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch));
+    const double scale = core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch);
+    dialogs.setGlobalScale(scale);
     dialogs.show(dialog, {});
     dialogs.hide();  // takes the dialog off the stage, but leaves its place and scale
   }
 
   void printNewFaults(const gui::Symbol& view, double height = 720) {
+    const std::string language(lobby_.language.code());
     for (const std::string& fault : faultsOf(view, height)) {
       const bool isNew = printed_.insert(fault).second;
-      if (isNew) std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
+      if (isNew) std::printf("%s: %s\n", language.c_str(), fault.c_str());
     }
   }
 
@@ -141,13 +158,16 @@ class Painter {
 
 // Joins pictures side by side.
 runtime::PicturePtr inRow(const std::vector<runtime::PicturePtr>& pictures) {
-  int width = 0, height = 0;
+  int width = 0;
+  int height = 0;
   for (const auto& picture : pictures) {
     width += picture->width();
     height = std::max(height, picture->height());
   }
+
   const auto row = std::make_shared<runtime::Picture>(width, height, ground);
-  for (int x = 0; const auto& picture : pictures) {
+  int x = 0;
+  for (const auto& picture : pictures) {
     row->copy(*picture, x, 0);
     x += picture->width();
   }
@@ -160,16 +180,20 @@ class Sheet {
   void add(Painter& painter, const std::string& view) {
     std::vector<runtime::PicturePtr> pictures;
     for (const Display& display : displays) {
-      const int width = display.width * rowHeight / display.height;
-      pictures.push_back(painter.drawOnDisplay(view, display)->scaled(width, rowHeight));
+      const runtime::PicturePtr picture = painter.drawOnDisplay(view, display);
+      const int width = display.width * rowHeight / display.height;  // keeps the display's proportions
+      pictures.push_back(picture->scaled(width, rowHeight));
     }
     rows_.push_back(inRow(pictures));
   }
 
   // Saves the rows, and begins a new sheet.
   void saveAndClear(const std::string& file) {
-    runtime::Picture sheet(rows_[0]->width(), int(rows_.size()) * rowHeight);
-    for (int y = 0; const auto& row : rows_) {
+    const int width = rows_[0]->width();  // all rows have the same
+    const int height = static_cast<int>(rows_.size()) * rowHeight;
+    runtime::Picture sheet(width, height);
+    int y = 0;
+    for (const auto& row : rows_) {
       sheet.copy(*row, 0, y);
       y += rowHeight;
     }
@@ -184,19 +208,22 @@ class Sheet {
   std::vector<runtime::PicturePtr> rows_;
 };
 
+// Draws each view in both languages, four views on a sheet: layouts_1.png and so on.
 void drawAllViews(Painter& russian, Painter& english) {
   constexpr std::size_t mostRows = 8;
   Sheet sheet;
-  int sheets = 0;
+  int numSheets = 0;
   const auto save = [&] {
-    ++sheets;
-    sheet.saveAndClear("layouts_" + std::to_string(sheets) + ".png");
+    ++numSheets;
+    sheet.saveAndClear("layouts_" + std::to_string(numSheets) + ".png");
   };
+
   for (const std::string& name : russian.names()) {
     const long pixelsBefore = russian.loadedTexturePixels();
     sheet.add(russian, name);  // loads the pictures that no earlier view has used
     const long addedPixels = russian.loadedTexturePixels() - pixelsBefore;
     std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), addedPixels / 1e6);
+
     sheet.add(english, name);
     if (sheet.rows() == mostRows) save();
   }
@@ -204,22 +231,32 @@ void drawAllViews(Painter& russian, Painter& english) {
 }
 
 void printMemory() {
-  long pages = 0;
-  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;  // the second number: pages in memory
-  std::printf("All views in both languages take %ld MB of memory.\n", pages * sysconf(_SC_PAGESIZE) >> 20);
+  // The file contains numbers of memory pages, such as "52133 20871 ...": first those that are reserved, then
+  // those that are really in memory.
+  std::ifstream statistics("/proc/self/statm");
+  long reservedPages = 0;
+  long usedPages = 0;
+  statistics >> reservedPages >> usedPages;
+
+  const long bytes = usedPages * sysconf(_SC_PAGESIZE);
+  const long megabytes = bytes >> 20;
+  std::printf("All views in both languages take %ld MB of memory.\n", megabytes);
 }
 
 void drawSheets() {
-  Painter russian(core::Language::russian), english(core::Language::english);
+  Painter russian(core::Language::russian);
+  Painter english(core::Language::english);
   drawAllViews(russian, english);
   printMemory();
   english.styles()->save("styles.png");
 
+  // A new player's kingdom and a rich one's
   Sheet kingdoms;
-  Painter poor(core::Language::english, "new"), rich(core::Language::english);
+  Painter poor(core::Language::english, "new");
+  Painter rich(core::Language::english);
   kingdoms.add(poor, "screen_lobby");
-  kingdoms.add(rich, "screen_lobby");
-  rich.setTimeSinceLogin(3600);  // the upgrade is finished by then
+  kingdoms.add(rich, "screen_lobby");  // during the upgrade of a building
+  rich.setTimeSinceLogin(3600);        // the upgrade is finished by then
   kingdoms.add(rich, "screen_lobby");
   kingdoms.saveAndClear("kingdoms.png");
 }
@@ -247,27 +284,34 @@ class Window {
   }
 
  private:
+  // Opens the next view above those that are already open. Does nothing after the last one.
   void openNext() {
     if (numOpened_ == names_.size()) return;
     const std::string& name = names_[numOpened_];
     ++numOpened_;
+
     gui::Symbol& view = lobby_.show(name);
-    if (auto* screen = dynamic_cast<lobby::Screen*>(&view)) {
-      const runtime::Stage& stage = lobby_.gui.application.stage;
-      gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
-      screen->layoutControls(stage.stageHeight() / screen->scaleY);
-      showWithClosingButtons(view, screenStack_);
-    } else {
+    auto* screen = dynamic_cast<lobby::Screen*>(&view);
+    if (!screen) {
       showWithClosingButtons(view, dialogStack_);
+      return;
     }
+    const runtime::Stage& stage = lobby_.gui.application.stage;
+    gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
+    const double heightBeforeScaling = stage.stageHeight() / screen->scaleY;
+    screen->layoutControls(heightBeforeScaling);
+    showWithClosingButtons(view, screenStack_);
   }
 
   // Shows a view above those that the stack already shows. All its buttons close it.
   static void showWithClosingButtons(gui::Symbol& view, gui::DisplayObjectStackController& stack) {
-    gui::DisplayObjectStackController::Clicks clicks;
-    for (const auto& child : view.children())
-      if (auto* button = dynamic_cast<gui::Button*>(child.get())) clicks[button] = [&stack] { stack.hide(); };
-    stack.show(view, {.clicks = std::move(clicks)});
+    const auto close = [&stack] { stack.hide(); };
+    gui::DisplayObjectStackController::Clicks clicks;  // what each button does
+    for (const auto& child : view.children()) {
+      auto* button = dynamic_cast<gui::Button*>(child.get());
+      if (button) clicks[button] = close;
+    }
+    stack.show(view, {.clicks = clicks});
   }
 
   SampleLobby lobby_;
@@ -282,16 +326,21 @@ void drawView(const std::string& name, const std::string& file, const std::optio
   std::vector<runtime::PicturePtr> pictures;
   for (const core::Language::Index language : {core::Language::russian, core::Language::english}) {
     Painter painter(language);
-    pictures.push_back(display ? painter.drawOnDisplay(name, *display) : painter.draw(name));
+    if (display) {
+      pictures.push_back(painter.drawOnDisplay(name, *display));
+    } else {
+      pictures.push_back(painter.draw(name));
+    }
   }
   inRow(pictures)->save(file);
 }
 
-// Reads a size such as "1280x720".
+// Reads a size such as "1280x720". Returns nothing if it isn't one.
 std::optional<Display> displayOf(const std::string& text) {
   Display display{};
-  const int numbers = std::sscanf(text.c_str(), "%dx%d", &display.width, &display.height);
-  return numbers == 2 ? std::optional(display) : std::nullopt;
+  const int numbersRead = std::sscanf(text.c_str(), "%dx%d", &display.width, &display.height);
+  if (numbersRead != 2) return {};
+  return display;
 }
 
 constexpr char help[] =
@@ -302,21 +351,28 @@ constexpr char help[] =
 
 }  // namespace
 
+static int openWindow(int count, char** arguments) {
+  const auto createWindow = [](runtime::Application& application, const std::vector<std::string>& words) {
+    const std::vector names(words.begin() + 1, words.end());  // without "--open"
+    return std::make_shared<Window>(application, names);
+  };
+  return runtime::runProgram(count, arguments, "layouts", createWindow);
+}
+
 int main(int count, char** arguments) {
   const std::vector<std::string> words(arguments + 1, arguments + count);
-  if (words.size() > 1 && words[0] == "--open") {  // the names of views follow
-    const auto openWindow = [](runtime::Application& application, const std::vector<std::string>& names) {
-      return std::make_shared<Window>(application, std::vector(names.begin() + 1, names.end()));
-    };
-    return runtime::runProgram(count, arguments, "layouts", openWindow);
-  }
+  const bool opensWindow = words.size() > 1 && words[0] == "--open";
+  if (opensWindow) return openWindow(count, arguments);
+
   // Otherwise the words are a view, a file and maybe a display, such as "screen_mine mine.png 1280x720".
-  const std::optional<Display> display = words.size() == 3 ? displayOf(words[2]) : std::nullopt;
+  std::optional<Display> display;
+  if (words.size() == 3) display = displayOf(words[2]);
   try {
     if (words.empty()) {
       drawSheets();
     } else if (words.size() == 2 || display) {
-      const std::string &view = words[0], &file = words[1];
+      const std::string& view = words[0];
+      const std::string& file = words[1];
       drawView(view, file, display);
     } else {
       std::fputs(help, stderr);

@@ -21,8 +21,8 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       screens(gui) {
   const auto serverData = runtime::parse(application.readText("assets/data/server.json"));
   const std::string playerId = "se@" + player;  // "se" is the platform of players without a social network
-  session.init(server::loginRecord(serverData, server::modelPlayer(serverData, player), playerId,
-                                   application.clock->unixTime()));
+  const runtime::Record playerData = server::modelPlayer(serverData, player);
+  session.init(server::loginRecord(serverData, playerData, playerId, application.clock->unixTime()));
   loop.clock.setGametime(session.login->login_time);
   // Views must have room for long numbers and names.
   session.user.adjustSoftCurrency(12345678);
@@ -30,7 +30,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
   if (lobby::Clan* clan = session.user_clan()) {
     clan->tag = longTag;
     clan->softcurrency = 123456789;
-    clan->members->at(1).name = longName;
+    clan->members->at(1).name = longName;  // the second in the list of members
   }
 }
 
@@ -47,13 +47,15 @@ std::vector<std::string> SampleLobby::names() const {
 }
 
 gui::Symbol& SampleLobby::show(const std::string& name, double height) {
-  const std::string nameWithoutState = name.substr(0, name.find('.'));
-  gui::Symbol* view = dialogs.find(nameWithoutState);
-  if (!view) view = screens.find(nameWithoutState);
+  // "screen_warlock.cups" is another state of the view "screen_warlock".
+  const std::string viewName = name.substr(0, name.find('.'));
+  gui::Symbol* view = dialogs.find(viewName);
+  if (!view) view = screens.find(viewName);
   if (!view) throw std::runtime_error("there is no view '" + name + "'");
+
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     const auto sample = samples->find(name);
-    if (sample == samples->end()) continue;
+    if (sample == samples->end()) continue;  // views that show no data have no sample
     const auto& fillView = sample->second;
     fillView(*this);
   }

@@ -51,8 +51,8 @@ static void playCups(SampleLobby& lobby, std::optional<bool> isWon = {}) {
   screen.fillup(/*next_trial_time=*/{}, card, /*price=*/3);
   screen.btn_gamble.visible = false;
   screen.animateGamble();
-  passTime(10);
-  if (isWon) screen.reveal(/*cup=*/0, *isWon, [] {});
+  passTime(10);  // until the cups are mixed
+  if (isWon) screen.reveal(/*cup=*/0, *isWon, /*on_close=*/[] {});
   passTime(1);
 }
 
@@ -73,9 +73,13 @@ static ClanWar clanWar(WarStage stage) {
   using runtime::Record;
   static constexpr const char* names[] = {"Wolfgangus Montgomery", SampleLobby::longName, "Finn", "Vera",
                                           "李雷"};
-  Record infos = Record::array(), states = Record::array();
+  Record players = Record::array();
+  Record states = Record::array();  // of the players, in the same order
   for (int i = 0; i < 10; ++i) {
-    infos.push_back({{"team", i / 5}, {"qvuid", "se@" + std::to_string(i)}, {"name", names[i % 5]}});
+    const int team = i / 5;
+    const std::string id = "se@" + std::to_string(i);
+    players.push_back({{"team", team}, {"qvuid", id}, {"name", names[i % 5]}});
+    // `nx` and `ny` are the cell to which the player moves next: here the current one.
     states.push_back({{"hp", 4000}, {"x", i}, {"y", i}, {"nx", i}, {"ny", i}, {"dmg", 1250 * i}});
   }
   Record snapshot = {{"team_size", 5},
@@ -84,14 +88,15 @@ static ClanWar clanWar(WarStage stage) {
                      {"clan2_tag", "DRAGON WARRIORS"},
                      {"total_turns", 12},
                      {"turn_duration_ms", 1800000},
-                     {"players_info", infos},
+                     {"players_info", players},
                      {"players_state", states}};
-  if (stage == WarStage::finished)
+  if (stage == WarStage::finished) {
     snapshot["results"] = R"({"winner": 1, "turns": 12, "team_damage": [12500, 43750]})";
+  }
   return ClanWar({{"id", sampleWar}, {"snapshot", snapshot}});
 }
 
-// Shows the battlefield of a clan war.
+// Shows the battlefield of a clan war. By default, the player can still take all actions in this turn.
 static void showField(SampleLobby& lobby, ClanWar::State state,
                       const Screen_WorldMap_ClanWar::Actions& possibleActions = {true, true, true}) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
@@ -103,20 +108,44 @@ static void showField(SampleLobby& lobby, ClanWar::State state,
   screen.update(/*team1_damage=*/12500, /*team2_damage=*/43750, /*next_turn_ms=*/3725000);
 }
 
+// Returns the server's text for the ranking: "id\nname\bvalue\r" for each player.
+static std::string rankingTable() {
+  static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
+                                          SampleLobby::longName,   "محمد"};
+  std::string table;
+  for (int i = 0; i < 100; ++i) {
+    const char* const platform = i % 2 == 0 ? "vk@" : "fb@";
+    std::string id = platform + std::to_string(i);
+    std::string name = names[i % 6];
+    const bool isOwnRow = i == 6;
+    if (isOwnRow) {
+      id = "se@rich";
+      name = "Marta";
+    }
+    const int rating = 1234567 / (i + 1);
+    table += id + "\n" + name + "\b" + std::to_string(rating) + "\r";
+  }
+  return table;
+}
+
 const Samples screenSamples = {
     {"screen_mine",
-     [](SampleLobby& lobby) { lobby.screens.get<Screen_Mine>().fillup(lobby.session, "bld_goldmine", {}); }},
+     [](SampleLobby& lobby) {
+       lobby.screens.get<Screen_Mine>().fillup(lobby.session, "bld_goldmine",
+                                               /*on_assign_miner_click_fn=*/{});
+     }},
     {"screen_trophies",
-     [](SampleLobby& lobby) { lobby.screens.get<Screen_Trophies>().fillup(lobby.session, {}); }},
+     [](SampleLobby& lobby) { lobby.screens.get<Screen_Trophies>().fillup(lobby.session, /*actions=*/{}); }},
     {"screen_library",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_Library>().fillup(lobby.session);
-       lobby.screens.get<Screen_Library>().lbl_scrolls_amount.setText("85");
+       Screen_Library& screen = lobby.screens.get<Screen_Library>();
+       screen.fillup(lobby.session);
+       screen.lbl_scrolls_amount.setText("85");
      }},
     {"panel_lobby_top",
      [](SampleLobby& lobby) {
        Panel_LobbyTop& panel = lobby.screens.get<Panel_LobbyTop>();
-       panel.stretch(1280, 0, 1280);
+       panel.stretch(/*width=*/1280, /*left=*/0, /*display=*/1280);
        panel.setScreenName(lobby.language.tr("КОРОЛЕВСТВО", "KINGDOM"));
        panel.fillup(lobby.session);
        panel.fillupPlayerBlock(lobby.session.user);
@@ -125,36 +154,43 @@ const Samples screenSamples = {
      }},
     {"panel_lobby_top.long_name",
      [](SampleLobby& lobby) {
-       screenSamples.at("panel_lobby_top")(lobby);
+       const auto& fillView = screenSamples.at("panel_lobby_top");
+       fillView(lobby);
        lobby.screens.get<Panel_LobbyTop>().fillupUserName(SampleLobby::longName);
      }},
     {"panel_lobby_top.clan",
      [](SampleLobby& lobby) {
        Panel_LobbyTop& panel = lobby.screens.get<Panel_LobbyTop>();
-       panel.stretch(1280, 0, 1280);
+       panel.stretch(/*width=*/1280, /*left=*/0, /*display=*/1280);
        panel.setScreenName(lobby.language.tr("КАЗНА КЛАНА", "CLAN TREASURY"));
        panel.fillup(lobby.session);
        panel.fillupClanBlock(*lobby.session.user_clan());
      }},
     {"screen_lobby",
      [](SampleLobby& lobby) {
+       // The notifications keep pointers to the session and the lesson. `lobby` owns the session, so this
+       // pointer mustn't delete it.
        static std::shared_ptr<GameSession> session;
        session.reset(&lobby.session, [](GameSession*) {});
        static const std::string no_lesson;
+
        Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
        screen.clearNotifications();
-       for (auto& notification : lobbyNotifications(lobby.gui, session, true, no_lesson))
+       for (auto& notification : lobbyNotifications(lobby.gui, session, /*with_lottery=*/true, no_lesson)) {
          screen.appendNotification(std::move(notification));
-       screen.layoutControls(720);
-       screen.fillup(lobby.session, 0);
-       screen.update(lobby.session, false);
+       }
+       screen.layoutControls(/*height=*/720);
+       screen.fillup(lobby.session, /*social_capabilities=*/0);
+       screen.update(lobby.session, /*tutorialRuns=*/false);
        screen.wg_clanhall_exclamation.visible = true;
      }},
     {"screen_deck",
      [](SampleLobby& lobby) {
        Screen_Deck& screen = lobby.screens.get<Screen_Deck>();
-       screen.fillup(lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
-       screen.readPortraits(1e6);
+       const auto session = [&lobby]() -> GameSession& { return lobby.session; };
+       screen.fillup(lobby.icons, session, /*display_card_info_fn=*/{},
+                     /*display_special_card_notice_fn=*/{});
+       screen.readPortraits(/*milliseconds=*/1e6);  // enough time for all
        screen.update();
      }},
     {"screen_cardupgrade",
@@ -173,53 +209,54 @@ const Samples screenSamples = {
      }},
     {"screen_skillupgrade",
      [](SampleLobby& lobby) {
-       const auto& card =
-           dynamic_cast<const InventoryUnitCard&>(*lobby.session.user.inventoryCard("c_red_knight"));
-       lobby.screens.get<Screen_SkillUnlock>().fillup(lobby.icons, card, 75, 12, 5);
-       lobby.screens.get<Screen_SkillUnlock>().setTomesPutDown(2);
+       const InventoryCard& knight = *lobby.session.user.inventoryCard("c_red_knight");
+       const auto& unit = dynamic_cast<const InventoryUnitCard&>(knight);
+       Screen_SkillUnlock& screen = lobby.screens.get<Screen_SkillUnlock>();
+       screen.fillup(lobby.icons, unit, /*upgrade_price=*/75, /*tomes=*/12, /*max_tomes=*/5);
+       screen.setTomesPutDown(2);
      }},
     {"screen_fusing",
      [](SampleLobby& lobby) {
        const AllItemsDatabase& items = lobby.session.items;
+       const InventoryUnitCard unit(*items.find<InventoryUnitCardSKU>("c_red_knight"));
        InventorySpecialCard special(*items.find<InventorySpecialCardSKU>("sp_red_banish"));
        special.amount = 5;
+       const auto* fused = items.find<InventoryUnitCardSKU>("c_red_mekka");
        Screen_Fusing& screen = lobby.screens.get<Screen_Fusing>();
-       screen.fillup(lobby.icons, InventoryUnitCard(*items.find<InventoryUnitCardSKU>("c_red_knight")),
-                     special, *items.find<InventoryUnitCardSKU>("c_red_mekka"), 5000, false);
+       screen.fillup(lobby.icons, unit, special, *fused, /*price=*/5000, /*already_have=*/false);
      }},
     {"screen_booster",
      [](SampleLobby& lobby) {
        const AllItemsDatabase& items = lobby.session.items;
        std::vector<const InventorySpecialCardSKU*> cards;
-       for (const char* id :
-            {"sp_red_banish", "sp_blue_clone", "sp_yellow_deathcall", "sp_green_voodoo", "sp_blue_antimagic"})
+       for (const char* id : {"sp_red_banish", "sp_blue_clone", "sp_yellow_deathcall", "sp_green_voodoo",
+                              "sp_blue_antimagic"}) {
          cards.push_back(items.find<InventorySpecialCardSKU>(id));
-       lobby.screens.get<Screen_Booster>().fillup(
-           lobby.icons, *items.find<InventoryBoosterSKU>("booster_3"), cards, [](std::size_t) {}, [] {});
-       lobby.screens.get<Screen_Booster>().showAll();
+       }
+       const auto* booster = items.find<InventoryBoosterSKU>("booster_3");
+       Screen_Booster& screen = lobby.screens.get<Screen_Booster>();
+       screen.fillup(
+           lobby.icons, *booster, cards, /*card_click_fn=*/[](std::size_t) {}, /*on_open=*/[] {});
+       screen.showAll();
      }},
     {"screen_ranking",
      [](SampleLobby& lobby) {
        Screen_Ranking& screen = lobby.screens.get<Screen_Ranking>();
-       std::string table;
-       static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
-                                               SampleLobby::longName,   "محمد"};
-       for (int i = 0; i < 100; ++i)
-         table += (i == 6 ? "se@rich\nMarta"
-                          : std::string(i % 2 ? "fb@" : "vk@") + std::to_string(i) + "\n" + names[i % 6]) +
-                  "\b" + std::to_string(1234567 / (i + 1)) + "\r";
-       screen.layoutControls(720);
+       const std::string table = rankingTable();
+       screen.layoutControls(/*height=*/720);
        screen.setActiveCategory(ScoreTableType::RATING_CURRENT);
        screen.setLoadingState(false);
-       screen.fillup(table, "se@rich", {});
+       screen.fillup(table, /*own_qvuid=*/"se@rich", /*on_entry_click_fn=*/{});
+
+       const std::string firstDay = core::FormatMediumDate(lobby.language, 1.7e12);
+       const std::string lastDay = core::FormatMediumDate(lobby.language, 1.702e12);
        screen.lbl_season.setText(lobby.language.tr("Сезон #%1", "Season #%1", {12}));
-       screen.lbl_season_info.setText(core::FormatMediumDate(lobby.language, 1.7e12) + " -\n" +
-                                      core::FormatMediumDate(lobby.language, 1.702e12));
+       screen.lbl_season_info.setText(firstDay + " -\n" + lastDay);
      }},
     {"screen_clansearch",
      [](SampleLobby& lobby) {
        Screen_ClanSearch& screen = lobby.screens.get<Screen_ClanSearch>();
-       screen.fillup(100, {});
+       screen.fillup(/*search_price=*/100, /*on_slot_chosen=*/{});
        Clan& clan = *lobby.session.user_clan();
        screen.setVariants(Screen_ClanSearch::Clans{&clan, &clan, &clan});
      }},
@@ -228,23 +265,26 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) { lobby.screens.get<Screen_Clanhall>().fillup(lobby.session); }},
     {"screen_clantreasury",
      [](SampleLobby& lobby) {
+       const std::uint32_t pendingHonor = lobby.session.user.pendingHonor();
        Screen_ClanTreasury& screen = lobby.screens.get<Screen_ClanTreasury>();
-       screen.fillup(lobby.session.server_vars.honor_pricelist, lobby.session.user.pendingHonor(), {});
+       screen.fillup(lobby.session.server_vars.honor_pricelist, pendingHonor, /*on_purchase_fn=*/{});
        screen.lbl_honor.setText("12 640");
        screen.lbl_deposit.setText("12 345 678");
      }},
     {"screen_claninfo",
      [](SampleLobby& lobby) {
        Clan& clan = *lobby.session.user_clan();
-       while (clan.members->size() < 12) clan.members->push_back(clan.members->at(1));
-       lobby.screens.get<Screen_ClanInfo>().fillup(lobby.session, clan, {});
+       const auto member = clan.members->at(1);
+       while (clan.members->size() < 12) clan.members->push_back(member);
+       lobby.screens.get<Screen_ClanInfo>().fillup(lobby.session, clan, /*on_member_profile_click_fn=*/{});
      }},
     {"screen_clanlog",
      [](SampleLobby& lobby) {
        const double now = lobby.session.device.unixTime();
-       const auto entry = [now](const char* type, double hours, runtime::Record more) {
-         more.update({{"type", type}, {"unixtime_ms", now - hours * 3600e3}});
-         return more;
+       const auto entry = [now](const char* type, double hoursAgo, runtime::Record values) {
+         const double time = now - hoursAgo * 3600e3;
+         values.update({{"type", type}, {"unixtime_ms", time}});
+         return values;
        };
        const runtime::Record entries = {
            entry("DEPOSIT", 0, {{"qvuid", "se@rich"}, {"dispname", "Marta"}, {"amount", 20000}}),
@@ -259,50 +299,60 @@ const Samples screenSamples = {
            entry("WAR_DEFEAT", 80, {{"tag", SampleLobby::longTag}}),
            entry("WAR_STARTED", 99, {{"enemy", SampleLobby::longTag}}),
            entry("MEMBER_LEFT", 200, {{"dispname", "Nobody"}})};
-       lobby.screens.get<Screen_ClanLog>().fillup(lobby.session, entries, {});
+       lobby.screens.get<Screen_ClanLog>().fillup(lobby.session, entries, /*on_entry_button_click_fn=*/{});
      }},
     {"screen_clanshop",
      [](SampleLobby& lobby) {
        Screen_Clanshop& screen = lobby.screens.get<Screen_Clanshop>();
-       screen.fillup(lobby.session, lobby.icons, 10, {}, {});
+       screen.fillup(lobby.session, lobby.icons, /*discount_perc=*/10, /*on_purchase_click_fn=*/{},
+                     /*on_item_info_click_fn=*/{});
        screen.military_ranks = {"mrank_10", "mrank_11", "mrank_12"};
        screen.lbl_honor.setText("640");
        screen.activateCategory(ClanShopItemType::CATEGORY_MILITARYRANK);
      }},
     {"screen_clanaltar",
      [](SampleLobby& lobby) {
-       const auto owned = [&](const char* id) {
+       const auto ownedUnit = [&](const char* id) {
          return dynamic_cast<const InventoryUnitCard*>(lobby.session.user.inventoryCard(id));
        };
+       const InventoryUnitCard& golem = *ownedUnit("c_green_golem");
+       const Screen_ClanAltar::Victims victims{ownedUnit("c_red_knight"), ownedUnit("c_blue_archont"),
+                                               ownedUnit("c_yellow_revenant")};
        Screen_ClanAltar& screen = lobby.screens.get<Screen_ClanAltar>();
        screen.lbl_honor.setText("640");
-       screen.fillup(lobby.icons, *owned("c_green_golem"),
-                     {owned("c_red_knight"), owned("c_blue_archont"), owned("c_yellow_revenant")},
-                     lobby.session.server_vars.ALTAR_PRICELIST, 8);
+       screen.fillup(lobby.icons, golem, victims, lobby.session.server_vars.ALTAR_PRICELIST, /*max_level=*/8);
      }},
     {"screen_clanwarlist",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_ClanWarList>().fillup(
-           lobby.session, {{}, "3", sampleWar, "BEARS@1@2@FOXES@3@4@mire@8@1", "unreadable"}, {}, {});
+       const std::vector<Screen_ClanWarList::Slot> slots{{},   // a war for which the player can register
+                                                         "3",  // a registration with three members
+                                                         sampleWar,
+                                                         "BEARS@1@2@FOXES@3@4@mire@8@1",
+                                                         "unreadable"};
+       lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, slots, /*on_action_fn=*/{},
+                                                      /*on_info_fn=*/{});
      }},
     {"screen_clanwarlist.own",
      [](SampleLobby& lobby) {
        lobby.session.user.activeClanWar = sampleWar;
-       lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, {sampleWar}, {}, {});
+       lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, {sampleWar}, /*on_action_fn=*/{},
+                                                      /*on_info_fn=*/{});
      }},
     {"screen_clanwarinfo",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(WarStage::running), true, false);
-       lobby.screens.get<Screen_ClanWarInfo>().update(3725000);
+       Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
+       screen.fillup(clanWar(WarStage::running), /*takes_part=*/true, /*enable_enter=*/false);
+       screen.update(/*next_turn_ms=*/3725000);
      }},
     {"screen_clanwarinfo.finished",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(WarStage::finished), true, true);
+       Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
+       screen.fillup(clanWar(WarStage::finished), /*takes_part=*/true, /*enable_enter=*/true);
      }},
     {"screen_worldmap_clanwar", [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_NONE); }},
-    {"screen_worldmap_clanwar.weaken",
+    {"screen_worldmap_clanwar.weaken",  // the player has already moved
      [](SampleLobby& lobby) {
-       showField(lobby, ClanWar::CLANWAR_STATE_DEBUFF, {false, true, true});
+       showField(lobby, ClanWar::CLANWAR_STATE_DEBUFF, /*possibleActions=*/{false, true, true});
      }},
     {"screen_worldmap_clanwar.history",
      [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_HISTORY); }},
@@ -319,24 +369,27 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        lobby.session.user.consumeWhitePortalSeal();
        Screen_Portal& screen = lobby.screens.get<Screen_Portal>();
-       screen.fillup(15);
+       screen.fillup(/*speedup_price=*/15);
        screen.update(lobby.session.user);
-       screen.setSealProgress(0, 1);
-       screen.setSealProgress(1, 4);
-       screen.setSealProgress(2, 3);
+       screen.setSealProgress(/*idx=*/0, 1);
+       screen.setSealProgress(/*idx=*/1, 4);  // complete
+       screen.setSealProgress(/*idx=*/2, 3);
      }},
     {"screen_raid",
      [](SampleLobby& lobby) {
        const auto candidate = [&](const char* name, int rating) {
-         return RaidCandidate({{"qvuid", std::string("se@") + name},
-                               {"name", name},
-                               {"avatar", "?"},
-                               {"rating", rating},
-                               {"units", runtime::Record::array()},
-                               {"grinds", runtime::Record::object()}},
-                              lobby.session.items);
+         const std::string id = std::string("se@") + name;
+         const runtime::Record record = {{"qvuid", id},
+                                         {"name", name},
+                                         {"avatar", "?"},
+                                         {"rating", rating},
+                                         {"units", runtime::Record::array()},
+                                         {"grinds", runtime::Record::object()}};
+         return RaidCandidate(record, lobby.session.items);
        };
-       while (lobby.session.user.raidTrials() > 0) lobby.session.user.consumeRaidTrial();
+       // Without raids, the screen shows when the next one is available.
+       User& user = lobby.session.user;
+       while (user.raidTrials() > 0) user.consumeRaidTrial();
        lobby.screens.get<Screen_Raid>().fillup(
            lobby.session, {candidate(SampleLobby::longName, 2710), candidate("Ида", 12950), {}});
      }},
@@ -347,38 +400,43 @@ const Samples screenSamples = {
     {"screen_warlock",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
+       const auto* card = items.find<InventoryUnitCardSKU>(items.warlock_cards[0]);
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-       screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
-       screen.update(12345);
+       screen.fillup(/*next_trial_time=*/{}, card, /*price=*/3);
+       screen.update(/*catalysts=*/12345);
      }},
     {"screen_warlock.cups", [](SampleLobby& lobby) { playCups(lobby); }},
-    {"screen_warlock.won", [](SampleLobby& lobby) { playCups(lobby, true); }},
-    {"screen_warlock.lost", [](SampleLobby& lobby) { playCups(lobby, false); }},
+    {"screen_warlock.won", [](SampleLobby& lobby) { playCups(lobby, /*isWon=*/true); }},
+    {"screen_warlock.lost", [](SampleLobby& lobby) { playCups(lobby, /*isWon=*/false); }},
     {"screen_warlock.waiting",
      [](SampleLobby& lobby) {
-       playCups(lobby, true);
+       playCups(lobby, /*isWon=*/true);
+       const double inEightHours = lobby.loop.clock.now() + 8 * 3600;
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-       screen.fillup(lobby.loop.clock.now() + 28800, nullptr, 3, true);
-       screen.update(1234);
+       screen.fillup(/*next_trial_time=*/inEightHours, /*card=*/nullptr, /*price=*/3, /*after_reveal=*/true);
+       screen.update(/*catalysts=*/1234);
      }},
     {"screen_warlock.away",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_WarlockEvent>().fillup({}, nullptr, 3);
-       lobby.screens.get<Screen_WarlockEvent>().update(2);
+       Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
+       screen.fillup(/*next_trial_time=*/{}, /*card=*/nullptr, /*price=*/3);
+       screen.update(/*catalysts=*/2);
      }},
     {"screen_arena",
      [](SampleLobby& lobby) {
-       Screen_Arena& screen = lobby.screens.get<Screen_Arena>();
-       screen.fillup({}, {});
        const auto offer = [](const char* name, int bet) {
-         return ArenaOffer({std::string("se@") + name, name, 12950, 1480, bet, 1});
+         const std::string id = std::string("se@") + name;
+         return ArenaOffer({id, name, /*rating=*/12950, /*mmr=*/1480, bet, /*key_lock=*/1});
        };
+       Screen_Arena& screen = lobby.screens.get<Screen_Arena>();
+       screen.fillup(/*player_info_fn=*/{}, /*accept_offer_fn=*/{});
        screen.setSlots({offer(SampleLobby::longName, 10000), {}, offer("Ида", 50000), offer("", 30000)});
      }},
     {"screen_arena.empty",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_Arena>().fillup({}, {});
-       lobby.screens.get<Screen_Arena>().setSlots({});
+       Screen_Arena& screen = lobby.screens.get<Screen_Arena>();
+       screen.fillup(/*player_info_fn=*/{}, /*accept_offer_fn=*/{});
+       screen.setSlots({});
      }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {
@@ -386,37 +444,42 @@ const Samples screenSamples = {
      }},
     {"screen_worldmap",
      [](SampleLobby& lobby) {
+       const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
        Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();
-       screen.fillup(*std::make_shared<runtime::Container>(), true);
-       screen.update(20, 3725, 5, 59);
+       screen.fillup(*emptyMap, /*enable_respts=*/true);
+       screen.update(/*expts=*/20, /*expts_timer=*/3725, /*respts=*/5, /*respts_timer=*/59);
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {
        Screen_Shop& screen = lobby.screens.get<Screen_Shop>();
-       screen.fillup(lobby.session, lobby.icons, {}, {});
+       screen.fillup(lobby.session, lobby.icons, /*on_purchase_click_fn=*/{}, /*on_item_info_click_fn=*/{});
        screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
      }},
     {"screen_shop.chests",
      [](SampleLobby& lobby) {
-       screenSamples.at("screen_shop")(lobby);
+       const auto& fillView = screenSamples.at("screen_shop");
+       fillView(lobby);
        lobby.screens.get<Screen_Shop>().activateCategory(ShopItemType::CATEGORY_CHESTS);
      }},
     {"screen_bank",
      [](SampleLobby& lobby) {
        Screen_Bank::Products products;
-       for (const auto& [price, amount, bonus] : {std::tuple("1 299,99 US$", 500, 150),
-                                                  {"4.99 $", 250, 50},
-                                                  {"0.99 $", 12500, 0},
-                                                  {"1 $", 1, 1}}) {
-         platform::InappSKU& sku = products.emplace_back();
-         sku.display_price = price;
-         sku.base_amount = amount;
-         sku.bonus_amount = bonus;
-         sku.title = core::FormatVerbalPrice(lobby.language, CurrencyType::CURRENCY_EMERALDS, amount + bonus,
-                                             core::GrammaticalCase::nominative);
-       }
+       const auto addProduct = [&](const char* price, int amount, int bonus) {
+         platform::InappSKU& product = products.emplace_back();
+         product.display_price = price;
+         product.base_amount = amount;
+         product.bonus_amount = bonus;
+         product.title = core::FormatVerbalPrice(lobby.language, CurrencyType::CURRENCY_EMERALDS,
+                                                 amount + bonus, core::GrammaticalCase::nominative);
+       };
+       addProduct("1 299,99 US$", 500, 150);
+       addProduct("4.99 $", 250, 50);
+       addProduct("0.99 $", 12500, 0);
+       addProduct("1 $", 1, 1);
+       // The first product comes with a medium gift, the third with a big one.
        lobby.session.server_vars.lootbox_mapping = {1, -1, 2};
-       lobby.screens.get<Screen_Bank>().fillup(lobby.session, products, {}, {});
+       lobby.screens.get<Screen_Bank>().fillup(lobby.session, products, /*on_purchase_attempt=*/{},
+                                               /*on_gamblechest_info=*/{});
      }},
     {"screen_bank.videos",
      [](SampleLobby& lobby) {
@@ -425,24 +488,24 @@ const Samples screenSamples = {
      }},
     {"screen_lottery",
      [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       const std::vector<LotterySlot> prizes{{"black_card", 0, "sp_red_smash"},
+                                             {"catalysts_big", 10},
+                                             {"catalysts_small", 2},
+                                             {"coins_big", 15000},
+                                             {"coins_small", 1500},
+                                             {"conquest_card", 0, items.cards_by_tier[0].units.front()},
+                                             {"emeralds_big", 100},
+                                             {"expts_big", 25},
+                                             {"fused_unit_top", 0, items.fuse1_cards.back()},
+                                             {"rune", 1},
+                                             {"tickets_small", 1},
+                                             {"tome", 1}};
        platform::InappSKU tickets;
        tickets.display_price = "1 299,99 US$";
        tickets.base_amount = 5;
-       const auto& items = lobby.session.items;
-       lobby.screens.get<Dialog_Lottery>().fillup(items, lobby.icons, 1,
-                                                  {{"black_card", 0, "sp_red_smash"},
-                                                   {"catalysts_big", 10},
-                                                   {"catalysts_small", 2},
-                                                   {"coins_big", 15000},
-                                                   {"coins_small", 1500},
-                                                   {"conquest_card", 0, items.cards_by_tier[0].units.front()},
-                                                   {"emeralds_big", 100},
-                                                   {"expts_big", 25},
-                                                   {"fused_unit_top", 0, items.fuse1_cards.back()},
-                                                   {"rune", 1},
-                                                   {"tickets_small", 1},
-                                                   {"tome", 1}},
-                                                  &tickets, {});
-       lobby.screens.get<Dialog_Lottery>().showTickets(lobby.session.user.lotteryTickets());
+       Dialog_Lottery& screen = lobby.screens.get<Dialog_Lottery>();
+       screen.fillup(items, lobby.icons, /*spin_price=*/1, prizes, &tickets, /*on_card_click_fn=*/{});
+       screen.showTickets(lobby.session.user.lotteryTickets());
      }},
 };

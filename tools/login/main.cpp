@@ -28,13 +28,17 @@ Record readFile(const std::filesystem::path& file) {
 
 // Returns the login record of a player of server.json, or the one in a file.
 Record loginRecordOf(const std::string& player, const std::filesystem::path& data, double unixTime) {
-  if (player.ends_with(".json")) return readFile(player);
+  const bool isFile = player.ends_with(".json");
+  if (isFile) return readFile(player);
+
   const Record file = readFile(data / "server.json");
   const Record modelPlayer = server::modelPlayer(file, player);
   if (modelPlayer.is_null()) throw std::runtime_error(player + ": no such player in server.json");
-  return server::loginRecord(file, modelPlayer, "se@" + player, unixTime);
+  const std::string playerId = "se@" + player;  // "se" is the platform of players without a social network
+  return server::loginRecord(file, modelPlayer, playerId, unixTime);
 }
 
+// Logs the player in, as the lobby does, and prints the session. `data` is the folder assets/data.
 void show(const std::string& player, const core::Language& language, const std::filesystem::path& data) {
   const runtime::SystemClock device;
   const Record record = loginRecordOf(player, data, device.unixTime());
@@ -48,25 +52,36 @@ void show(const std::string& player, const core::Language& language, const std::
   report(session, std::cout);
 }
 
+// Removes the option `--language ru` from the arguments, and returns its value. Returns "en" without it.
+std::string takeLanguage(std::vector<std::string>& arguments) {
+  const auto option = std::ranges::find(arguments, "--language");
+  const bool hasValue = arguments.end() - option > 1;
+  if (!hasValue) return "en";
+  const auto value = option + 1;
+  std::string language = *value;
+  arguments.erase(option, value + 1);
+  return language;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   std::vector<std::string> arguments(argv + 1, argv + argc);
-  std::string language = "en";
-  const auto option = std::ranges::find(arguments, "--language");
-  const bool hasLanguage = arguments.end() - option > 1;  // the option and its value
-  if (hasLanguage) {
-    language = option[1];
-    arguments.erase(option, option + 2);
-  }
+  const std::string language = takeLanguage(arguments);
   const bool asksForHelp = !arguments.empty() && arguments[0] == "--help";
-  if (arguments.size() != 1 || asksForHelp) {
-    (asksForHelp ? std::cout : std::cerr) << help;
-    return asksForHelp ? 0 : 2;
+  if (asksForHelp) {
+    std::cout << help;
+    return 0;
   }
+  if (arguments.size() != 1) {
+    std::cerr << help;
+    return 2;
+  }
+
+  const std::string& player = arguments[0];
+  const std::filesystem::path applicationFolder = std::filesystem::path(argv[0]).parent_path();
   try {
-    show(arguments[0], core::Language::of(language),
-         std::filesystem::path(argv[0]).parent_path() / "assets/data");
+    show(player, core::Language::of(language), applicationFolder / "assets/data");
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     return 1;

@@ -14,11 +14,7 @@ class Report {
       : session_(session), user_(session.user), language_(session.language), out_(out) {}
 
   void print() {
-    out_ << user_.personalData().name << ", " << user_.qvuid() << '\n';
-    out_ << "  " << language_.tr(LeagueType::names.at(user_.league())) << " league, rating " << user_.rating()
-         << ", MMR " << user_.MMR() << ", " << language_.tr(MilitaryRankType::names.at(user_.militaryRank()))
-         << '\n';
-    if (const auto vip = user_.vipEndsTime()) out_ << "  VIP for " << until(*vip) << '\n';
+    printPlayer();
     printBalances();
     printCards();
     printDecks();
@@ -30,37 +26,67 @@ class Report {
   }
 
  private:
-  void printBalances() {
-    out_ << "BALANCES\n  " << core::FormatPrice(user_.softCurrency()) << " coins, "
-         << core::FormatPrice(user_.hardCurrency()) << " emeralds, " << user_.catalysts() << " catalysts, "
-         << user_.scrolls() << " scrolls, " << user_.honor() << " honor\n  " << user_.tomes() << " tomes, "
-         << user_.runes() << " runes, " << user_.miners() << " miners (" << user_.assignedMiners()
-         << " at work), " << user_.chestkeys() << " chest keys, " << user_.lotteryTickets()
-         << " lottery tickets\n  " << user_.explorationPoints() << " exploration points, "
-         << user_.raidTrials() << " raids\n";
+  void printPlayer() {
+    const std::string_view league = language_.tr(LeagueType::names.at(user_.league()));
+    const std::string_view rank = language_.tr(MilitaryRankType::names.at(user_.militaryRank()));
+    out_ << user_.personalData().name << ", " << user_.qvuid() << '\n';
+    out_ << "  " << league << " league, rating " << user_.rating() << ", MMR " << user_.MMR() << ", " << rank
+         << '\n';
+    const std::optional<double> vipEnd = user_.vipEndsTime();  // not set for players without VIP
+    if (vipEnd) out_ << "  VIP for " << timeUntil(*vipEnd) << '\n';
   }
 
+  void printBalances() {
+    out_ << "BALANCES\n";
+    out_ << "  " << core::FormatPrice(user_.softCurrency()) << " coins, ";
+    out_ << core::FormatPrice(user_.hardCurrency()) << " emeralds, ";
+    out_ << user_.catalysts() << " catalysts, ";
+    out_ << user_.scrolls() << " scrolls, ";
+    out_ << user_.honor() << " honor\n";
+
+    out_ << "  " << user_.tomes() << " tomes, ";
+    out_ << user_.runes() << " runes, ";
+    out_ << user_.miners() << " miners (" << user_.assignedMiners() << " at work), ";
+    out_ << user_.chestkeys() << " chest keys, ";
+    out_ << user_.lotteryTickets() << " lottery tickets\n";
+
+    out_ << "  " << user_.explorationPoints() << " exploration points, ";
+    out_ << user_.raidTrials() << " raids\n";
+  }
+
+  // Lists the golden, fused and upgraded cards, and only counts the others.
   void printCards() {
     out_ << "CARDS\n";
-    std::size_t baseCards = 0;
+    std::size_t numBaseCards = 0;
     for (const auto& [id, card] : user_.cards()) {
-      const auto* golden = dynamic_cast<const InventorySpecialCard*>(card.get());
-      const bool isBaseCard = !golden && card->level == 0 && !card->sku().fused;
+      const bool isGolden = dynamic_cast<const InventorySpecialCard*>(card.get());
+      const bool isBaseCard = !isGolden && card->level == 0 && !card->sku().fused;
       if (isBaseCard) {
-        ++baseCards;
-        continue;
-      }
-      out_ << "  " << card->sku().name;
-      if (golden) {
-        out_ << (golden->black ? " (black)" : " x" + std::to_string(golden->amount));
+        ++numBaseCards;
       } else {
-        out_ << ' ' << card->level + 1;
+        printCard(*card);
       }
-      const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get());
-      if (unit && unit->fused_skill_level) out_ << ", " << unit->sku().fused_skill_name;
-      out_ << '\n';
     }
-    out_ << "  and " << baseCards << " base cards of the first level\n";
+    out_ << "  and " << numBaseCards << " base cards of the first level\n";
+  }
+
+  // Prints the name and the level, and the skill of a unit if it is unlocked. Golden cards have no level.
+  // Black ones aren't used up, so only the others have an amount.
+  void printCard(const InventoryCard& card) {
+    out_ << "  " << card.sku().name;
+    const auto* golden = dynamic_cast<const InventorySpecialCard*>(&card);
+    if (!golden) {
+      out_ << ' ' << card.level + 1;  // levels count from 0
+    } else if (golden->black) {
+      out_ << " (black)";
+    } else {
+      out_ << " x" << golden->amount;
+    }
+
+    const auto* unit = dynamic_cast<const InventoryUnitCard*>(&card);
+    const bool hasSkill = unit && unit->fused_skill_level;
+    if (hasSkill) out_ << ", " << unit->sku().fused_skill_name;
+    out_ << '\n';
   }
 
   // The session only describes the current deck, so each one is made current for a moment.
@@ -70,9 +96,12 @@ class Report {
     for (std::uint32_t i = 0; i < User::numDecks; ++i) {
       user_.switchCurrentDeck(i);
       const DeckPreset& deck = user_.currentDeck();
-      out_ << (i == current ? "> " : "  ") << deck.unit_cards_num() << " units, " << deck.support_cards_num()
-           << " spells and weapons, " << deck.special_cards_num() << " golden cards"
-           << (deck.complete() ? "" : " (incomplete)") << '\n';
+      out_ << (i == current ? "> " : "  ");
+      out_ << deck.unit_cards_num() << " units, ";
+      out_ << deck.support_cards_num() << " spells and weapons, ";
+      out_ << deck.special_cards_num() << " golden cards";
+      if (!deck.complete()) out_ << " (incomplete)";
+      out_ << '\n';
     }
     user_.switchCurrentDeck(current);
   }
@@ -81,53 +110,67 @@ class Report {
     out_ << "BUILDINGS\n";
     for (const std::string& id : session_.items.buildings) {
       const InventoryBuilding* building = user_.inventoryBuilding(id);
-      if (!building) continue;
-      out_ << "  " << building->sku().name << ' ' << building->level() + 1;
-      if (building->upgrading()) out_ << ", the next level in " << until(*building->upgrade_end_time);
-      if (const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building)) {
-        out_ << ", " << mine->occupied_slots() << " miners, "
-             << (mine->regenerating() ? "ready in " + until(*mine->regen_end_time) : "ready");
-      }
+      if (!building) continue;  // the player hasn't built it
+      printNameAndLevel(*building);
+      if (building->upgrading()) out_ << ", the next level in " << timeUntil(*building->upgrade_end_time);
+      const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
+      if (mine) printMine(*mine);
       out_ << '\n';
     }
   }
 
+  void printNameAndLevel(const InventoryBuilding& building) {
+    const std::uint32_t level = building.level() + 1;  // levels count from 0
+    out_ << "  " << building.sku().name << ' ' << level;
+  }
+
+  void printMine(const InventoryBuildingMine& mine) {
+    out_ << ", " << mine.occupied_slots() << " miners, ready";
+    if (mine.regenerating()) out_ << " in " << timeUntil(*mine.regen_end_time);
+  }
+
+  // Prints the trophy chests in the warehouse.
   void printChests() {
     for (const std::string& id : session_.items.trophies) {
       const InventoryTrophy* chest = user_.inventoryTrophy(id);
-      if (!chest) continue;
-      out_ << "  " << chest->chest_type << " chest with " << chest->content_amount << ' '
-           << chest->content_type;
-      const double openingTime = chest->timer_end_time.value_or(0);
-      if (openingTime > session_.clock.now()) out_ << ", opens in " << until(openingTime);
+      if (!chest) continue;  // this place of the warehouse is empty
+      out_ << "  " << chest->chest_type << " chest with ";
+      out_ << chest->content_amount << ' ' << chest->content_type;
+      const double openingTime = chest->timer_end_time.value_or(0);  // not set if it can be opened
+      if (openingTime > session_.clock.now()) out_ << ", opens in " << timeUntil(openingTime);
       out_ << '\n';
     }
   }
 
   void printClan(const Clan& clan) {
-    out_ << "CLAN\n  " << clan.tag << " of " << clan.leader_name << ", " << clan.members_count
-         << " members of " << clan.membersCapacity() << ", " << core::FormatPrice(clan.softcurrency)
-         << " coins\n";
+    out_ << "CLAN\n";
+    out_ << "  " << clan.tag << " of " << clan.leader_name << ", ";
+    out_ << clan.members_count << " members of " << clan.membersCapacity() << ", ";
+    out_ << core::FormatPrice(clan.softcurrency) << " coins\n";
     for (const std::string& id : session_.items.buildings) {
-      if (const InventoryBuilding* building = clan.inventoryBuilding(id)) {
-        out_ << "  " << building->sku().name << ' ' << building->level() + 1 << '\n';
-      }
+      const InventoryBuilding* building = clan.inventoryBuilding(id);
+      if (!building) continue;
+      printNameAndLevel(*building);
+      out_ << '\n';
     }
   }
 
+  // Prints lines such as "  For 3 card upgrade attempts each day you'll receive: 2 catalysts (2/3)".
   void printQuests() {
     out_ << "QUESTS\n";
     for (const auto& [id, quest] : session_.login->daily_quests_tracker) {
-      const std::string progress = std::to_string(quest.progress) + "/" + std::to_string(quest.threshold);
-      out_ << "  " << QuestType::Description(id, quest.threshold, language_) << ' ' << quest.rewardAmount()
-           << ' ' << quest.rewardResourceType() << " (" << (quest.consumed() ? "collected" : progress)
-           << ")\n";
+      std::string progress = std::to_string(quest.progress) + "/" + std::to_string(quest.threshold);
+      if (quest.consumed()) progress = "collected";
+      out_ << "  " << QuestType::Description(id, quest.threshold, language_) << ' ';
+      out_ << quest.rewardAmount() << ' ' << quest.rewardResourceType();
+      out_ << " (" << progress << ")\n";
     }
   }
 
-  // Returns the time that is left, such as "2 hours".
-  std::string until(double time) const {
-    return core::FormatTimeIntervalInLongForm(language_, (time - session_.clock.now()) * 1000);
+  // Returns the time that is left, such as "2d. 3h.". `time` is in seconds of the game's clock.
+  std::string timeUntil(double time) const {
+    const double seconds = time - session_.clock.now();
+    return core::FormatTimeIntervalInLongForm(language_, /*ms=*/seconds * 1000);
   }
 
   GameSession& session_;

@@ -17,9 +17,12 @@ using runtime::join, runtime::split;
 // Returns a player's remaining deck and hand in the text format of the battle modules: "c_a,c_b,c_b|c_c,c_d".
 static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<std::string>& hand) {
   std::vector<std::string> deck;
-  for (const auto& kind : counts) {
-    for (const bridge::CardCount& card : kind) deck.insert(deck.end(), card.count, card.id);
+  for (const std::vector<bridge::CardCount>& cardsOfOneKind : counts) {
+    for (const bridge::CardCount& card : cardsOfOneKind) {
+      deck.insert(deck.end(), card.count, card.id);  // once for each copy
+    }
   }
+  // `counts` includes the cards that are already in the hand.
   for (const std::string& card : hand) {
     const auto copy = std::ranges::find(deck, card);
     if (copy != deck.end()) deck.erase(copy);
@@ -30,17 +33,21 @@ static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<s
 Relay::Relay(std::uint16_t port, MakeSession makeSession)
     : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), makeSession_(std::move(makeSession)) {
   const int yes = 1;
-  setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);  // allows a restart on the same port
+
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(port);
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  if (bind(listener_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-      listen(listener_, 2) != 0) {
-    const std::string reason = std::strerror(errno);
-    close(listener_);
-    throw std::runtime_error("port " + std::to_string(port) + ": " + reason);
-  }
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);  // only accepts connections from this machine
+  const auto* const genericAddress = reinterpret_cast<const sockaddr*>(&address);
+  constexpr int mostWaiting = 2;  // connections that haven't been accepted yet
+  const bool isBound = bind(listener_, genericAddress, sizeof address) == 0;
+  const bool isListening = isBound && listen(listener_, mostWaiting) == 0;
+  if (isListening) return;
+
+  const std::string reason = std::strerror(errno);
+  close(listener_);
+  throw std::runtime_error("port " + std::to_string(port) + ": " + reason);
 }
 
 Relay::~Relay() {
@@ -48,6 +55,7 @@ Relay::~Relay() {
   close(listener_);
 }
 
+// Asks the system, since the relay may have been given any free port.
 std::uint16_t Relay::port() const {
   sockaddr_in address{};
   socklen_t size = sizeof address;
@@ -56,53 +64,69 @@ std::uint16_t Relay::port() const {
 }
 
 void Relay::turn(int milliseconds) {
-  const auto eventsOf = [](const Module& module) {
-    return static_cast<short>(module.unsent.empty() ? POLLIN : POLLIN | POLLOUT);
-  };
-  constexpr int ignored = -1;  // poll skips negative sockets
+  // Waits until a module has sent something, until one can receive unsent data, or until a new one connects.
   const bool haveBothConnected = modules_[0].socket >= 0 && modules_[1].socket >= 0;
-  std::array<pollfd, 3> polled{{{modules_[0].socket, eventsOf(modules_[0]), 0},
-                                {modules_[1].socket, eventsOf(modules_[1]), 0},
-                                {haveBothConnected ? ignored : listener_, POLLIN, 0}}};
-  if (poll(polled.data(), polled.size(), milliseconds) <= 0) return;
+  constexpr int ignored = -1;  // poll skips negative sockets
+  const int listener = haveBothConnected ? ignored : listener_;
+  std::array<pollfd, 3> polled{{{modules_[0].socket, awaitedEvents(modules_[0]), 0},
+                                {modules_[1].socket, awaitedEvents(modules_[1]), 0},
+                                {listener, POLLIN, 0}}};
+  const int numReady = poll(polled.data(), polled.size(), milliseconds);
+  if (numReady <= 0) return;
+
   for (int i : {0, 1}) {
     // If the first module has left, receiving from it has also closed the second one's socket.
     const bool isClosed = modules_[i].socket < 0;
     if (isClosed) continue;
-    if (polled[i].revents & POLLOUT) sendWaitingData(modules_[i]);
-    if (polled[i].revents & ~POLLOUT) receiveFrom(i);  // there is data, or the connection has ended
+
+    const bool canSend = polled[i].revents & POLLOUT;
+    if (canSend) sendWaitingData(modules_[i]);
+    const bool hasDataOrHasLeft = polled[i].revents & ~POLLOUT;
+    if (hasDataOrHasLeft) receiveFrom(i);
   }
-  if (polled[2].revents != 0) acceptModule();
+  const bool isModuleConnecting = polled[2].revents != 0;
+  if (isModuleConnecting) acceptModule();
+}
+
+// Returns the events for which `poll` waits: data from the module, and room for data that is still unsent.
+short Relay::awaitedEvents(const Module& module) {
+  if (module.unsent.empty()) return POLLIN;
+  return POLLIN | POLLOUT;
 }
 
 void Relay::acceptModule() {
   const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
-  if (socket < 0) return;
+  if (socket < 0) return;  // the module has already left
   const int yes = 1;
-  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-  Module& freePlace = modules_[0].socket < 0 ? modules_[0] : modules_[1];
+  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // sends short messages at once
+
+  const bool isFirstPlaceFree = modules_[0].socket < 0;
+  Module& freePlace = isFirstPlaceFree ? modules_[0] : modules_[1];
   freePlace.socket = socket;
 }
 
+// Receives data from a module, and handles the messages that are complete. Each message is a line.
 void Relay::receiveFrom(int index) {
   char buffer[16384];
   const ssize_t size = recv(modules_[index].socket, buffer, sizeof buffer, 0);
-  const bool isClosed = size <= 0;
-  if (isClosed) {
+  const bool hasLeft = size <= 0;
+  if (hasLeft) {
     endDuel();
     return;
   }
+
   std::string& received = modules_[index].partialMessage;
   received.append(buffer, static_cast<std::size_t>(size));
-  std::size_t end = received.find('\n');
-  while (end != std::string::npos) {
+  while (true) {
+    const std::size_t end = received.find('\n');
+    if (end == std::string::npos) return;  // the rest of the message will follow
     const std::string message = received.substr(0, end);
     received.erase(0, end + 1);
     handle(index, message);
-    end = received.find('\n');
   }
 }
 
+// Forwards a module's message to the other one, in the form in which that one expects it.
 void Relay::handle(int sender, const std::string& message) {
   const int receiver = 1 - sender;
   if (message.starts_with("@")) {  // the greeting that each module sends when it has connected
@@ -114,24 +138,34 @@ void Relay::handle(int sender, const std::string& message) {
     send(sender, message);
     send(receiver, senderBegins ? "COMMAND*T*1" : "COMMAND*T*0");
   } else if (message.starts_with("COMMAND*DEBUGCARD*")) {
-    // Such as COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3. The receiver expects it without the side, here 0.
-    std::vector<std::string> fields = split(message, "*");
-    constexpr std::size_t side = 3;
-    const bool changesOwnHand = fields.size() == 7 && fields[side] == "0";
-    if (!changesOwnHand) return;
-    fields.erase(fields.begin() + side);
-    send(receiver, join(fields, "*"));
+    forwardCardChange(receiver, message);
   } else if (message.starts_with("COMMAND")) {
     send(receiver, message);
   } else {
-    // An event such as enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0. Its fields are: name, turn, card,
-    // the card's index, cell, whether the turn is over, drawn card, passed card, its index, result, emote.
-    std::vector<std::string> fields = split(message, "|");
-    const bool isEvent = fields.size() == 11;
-    if (!isEvent) return;
-    fields.insert(fields.end() - 1, "0");  // the receiving module expects the emote one field later
-    send(receiver, join(fields, "|"));
+    forwardEvent(receiver, message);
   }
+}
+
+// Called when a developer has replaced a card in a hand, such as by COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3.
+// The receiver expects this without the side, here 0.
+void Relay::forwardCardChange(int receiver, const std::string& message) {
+  std::vector<std::string> fields = split(message, "*");
+  constexpr std::size_t side = 3;
+  const bool changesOwnHand = fields.size() == 7 && fields[side] == "0";
+  if (!changesOwnHand) return;
+  fields.erase(fields.begin() + side);
+  send(receiver, join(fields, "*"));
+}
+
+// Forwards an event such as enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0. Its fields are: name, turn,
+// card, the card's index, cell, whether the turn is over, drawn card, passed card, its index, result, emote.
+void Relay::forwardEvent(int receiver, const std::string& message) {
+  std::vector<std::string> fields = split(message, "|");
+  const bool isEvent = fields.size() == 11;
+  if (!isEvent) return;
+  const auto emote = fields.end() - 1;
+  fields.insert(emote, "0");  // the receiving module expects the emote one field later
+  send(receiver, join(fields, "|"));
 }
 
 // Sends the cards of a new session to both modules. Each receives its own cards first.
@@ -140,9 +174,11 @@ void Relay::startDuel() {
   const std::array cards{cardsOf(session.my_cards, session.my_hand),
                          cardsOf(session.enemy_cards, session.enemy_hand)};
   for (int i : {0, 1}) {
-    const int other = 1 - i;
-    const std::string numbers = std::to_string(i + 1) + "*" + std::to_string(other + 1);
-    send(i, "COMMAND*DATA*" + cards[i] + "*" + cards[other] + "*" + session.map_setting + "*" + numbers);
+    const int opponent = 1 - i;
+    const std::string id = std::to_string(i + 1);  // 1 or 2
+    const std::string opponentsId = std::to_string(opponent + 1);
+    send(i, "COMMAND*DATA*" + cards[i] + "*" + cards[opponent] + "*" + session.map_setting + "*" + id + "*" +
+                opponentsId);
   }
 }
 
@@ -153,11 +189,12 @@ void Relay::send(int receiver, const std::string& message) {
 
 // Sends as much as the module can receive now.
 void Relay::sendWaitingData(Module& module) {
-  const ssize_t sent =
-      ::send(module.socket, module.unsent.data(), module.unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  const std::string& data = module.unsent;
+  const ssize_t sent = ::send(module.socket, data.data(), data.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
   if (sent > 0) module.unsent.erase(0, static_cast<std::size_t>(sent));
 }
 
+// Closes both connections. New modules can connect afterwards.
 void Relay::endDuel() {
   for (Module& module : modules_) {
     const bool isConnected = module.socket >= 0;

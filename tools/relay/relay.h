@@ -28,9 +28,12 @@ class Relay {
     bool isReady = false;  // has sent its greeting
   };
 
+  static short awaitedEvents(const Module& module);
   void acceptModule();
   void receiveFrom(int index);
   void handle(int sender, const std::string& message);
+  void forwardCardChange(int receiver, const std::string& message);
+  void forwardEvent(int receiver, const std::string& message);
   void startDuel();
   void send(int receiver, const std::string& message);
   static void sendWaitingData(Module& module);

@@ -13,20 +13,22 @@
 
 using runtime::Record, runtime::RecordPtr;
 
-// Decompresses the records of a login.
+// Decompresses the parts of a login's answer. The answers to other requests stay as they are.
 static Record decompressed(Record answer) {
   for (const char* name : {"user", "config", "session"}) {
-    if (!answer.contains(name) || !answer[name].is_string()) continue;
-    const std::string text = answer[name];
-    const bool isPlainJson = text.starts_with('{');
-    answer[name] = runtime::parse(isPlainJson ? text : runtime::inflate(runtime::fromBase64(text)));
+    const bool isText = answer.contains(name) && answer[name].is_string();
+    if (!isText) continue;
+    std::string text = answer[name];
+    const bool isCompressed = !text.starts_with('{');  // otherwise it is JSON
+    if (isCompressed) text = runtime::inflate(runtime::fromBase64(text));
+    answer[name] = runtime::parse(text);
   }
   return answer;
 }
 
 static void print(const std::string& line) {
   std::printf("%s\n", line.c_str());
-  std::fflush(stdout);
+  std::fflush(stdout);  // so that programs that read the output get each line at once
 }
 
 struct Options {
@@ -43,8 +45,9 @@ static Options parse(int count, char** words) {
     const auto setting = settings.find(word);
     const bool hasValue = i + 1 < count;
     if (setting != settings.end() && hasValue) {
+      std::string& value = *setting->second;
       ++i;
-      *setting->second = words[i];
+      value = words[i];
     } else if (options.request.empty()) {
       options.request = word;
     } else {
@@ -65,15 +68,17 @@ static net::BayeuxServerConfig configOf(const Options& options) {
   return config;
 }
 
+static constexpr char help[] =
+    "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n"
+    "Logs in as NAME, sends REQUEST with PARAMETERS (JSON) and prints the response. Without a REQUEST,\n"
+    "prints all pushes until it is stopped. --node connects to this address directly, instead of asking the\n"
+    "server for one.\n";
+
 int main(int count, char** words) {
   const Options options = parse(count, words);
-  if (options.player.empty() || !options.parameters.is_object()) {
-    std::fprintf(
-        stderr,
-        "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n"
-        "Logs in as NAME, sends REQUEST with PARAMETERS (JSON) and prints the response. Without a REQUEST,\n"
-        "prints all pushes until it is stopped. --node connects to this address directly, instead of asking the\n"
-        "server for one.\n");
+  const bool areOptionsValid = !options.player.empty() && options.parameters.is_object();
+  if (!areOptionsValid) {
+    std::fputs(help, stderr);
     return 2;
   }
 
@@ -83,18 +88,25 @@ int main(int count, char** words) {
   net::BayeuxServerBackend connection(application, client, http, configOf(options));
   const bool keepsRunning = options.request.empty();
   bool isConnected = false;
-  constexpr double timeout = 20;  // seconds
-  const runtime::DelayedCall timer(application.timers, timeout * 1000, [&] {
+
+  constexpr double timeout = 20'000;  // milliseconds
+  const runtime::DelayedCall timer(application.timers, timeout, [&] {
     if (isConnected && keepsRunning) return;
-    print("No response from " + (options.node.empty() ? options.server : options.node) +
-          ". Is the server running, and is its public address correct?");
+    const std::string& address = options.node.empty() ? options.server : options.node;
+    print("No response from " + address + ". Is the server running, and is its public address correct?");
     if (!keepsRunning) application.quit(1);
   });
   const auto pushes = connection.notifications.add([](const Record& push) { print(push.dump()); });
 
   const auto printAnswer = [&](const RecordPtr& answer) {
-    print(answer ? decompressed(*answer).dump(2) : "rejected");
-    application.quit(answer ? 0 : 1);
+    if (answer) {
+      constexpr int indentation = 2;
+      print(decompressed(*answer).dump(indentation));
+      application.quit(0);
+    } else {
+      print("rejected");
+      application.quit(1);
+    }
   };
   const auto onConnected = [&](bool isReconnected) {
     isConnected = true;
@@ -107,7 +119,7 @@ int main(int count, char** words) {
   const auto onRejected = [&](const std::string& reason) {
     print("The login was rejected: " + reason);
     application.quit(1);
-    return false;
+    return false;  // doesn't try again
   };
   connection.start(onConnected, onRejected);
   return application.run();
