@@ -63,7 +63,8 @@ static platform::NativeAppConfig readConfig(runtime::Application& application,
   return config;
 }
 
-// Sets up the log before anything is reported. Returns false if the device rejects the game.
+// Starts the device's services, and before that the log of analytics reports, so that it is complete. Returns
+// false if the device rejects the game.
 static bool startDevice(platform::NativeAppBackend& device, const platform::NativeAppConfig& config,
                         platform::LocalExtension& extension, const std::filesystem::path& analytics_file) {
   logAnalytics(extension, analytics_file);
@@ -105,7 +106,7 @@ Client::Client(runtime::Application& application, Options startup)
       started(startDevice(device, config, *extension_, startup.analytics)),
       language(languageOf(device)),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
-      launcher(*this, std::bind_front(&Client::enter, this)),
+      launcher(*this, std::bind_front(&Client::enter, this)),  // calls `enter` after each login
       parts_(std::make_unique<Parts>(*this)),  // owns the objects to which the members below refer
       battles(parts_->battles),
       local_battles(parts_->local_battles),
@@ -140,7 +141,7 @@ Client::Client(runtime::Application& application, Options startup)
 
 // Lets the shop offer subscriptions, which the test store then sells.
 void Client::simulateSubscriptions() {
-  device.storeLogo = gui.picture("icon_shop");
+  device.storeLogo = gui.picture("icon_shop");  // shown on price tags
   device.subscriptionAction = [this](platform::InappSubscriptionAction action, const std::string& id,
                                      const platform::NativeAppBackend::SubscriptionCallback& answer) {
     // The payload tells the server which player has paid.
@@ -151,14 +152,14 @@ void Client::simulateSubscriptions() {
   };
 }
 
+// Mutes the game while it is in the background, and remembers when the player last used it.
 void Client::listenToStage() {
-  // The stage is deactivated when the game goes to the background.
   listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
   listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
 
   const auto storeInteractionTime = [this](const runtime::PointerEvent& event) {
     using Event = runtime::PointerEvent;
-    // These are also sent when objects appear or move below the pointer.
+    // `over` and `out` don't count, because objects that move below a resting pointer cause them, too.
     const bool isInteraction = event.kind != Event::over && event.kind != Event::out;
     if (isInteraction) loop.lastUserInteractionTime = loop.clock.now();
   };
@@ -267,7 +268,7 @@ static std::string withStackTrace(std::string message) {
 
 // Called for each uncaught error, while it is being handled.
 void Client::reportError(const std::string& message) {
-  if (errors_to_report_ <= 0) return;
+  if (errors_to_report_ <= 0) return;  // only the first errors are reported
   --errors_to_report_;
   if (server.transport) {
     // Lobby and battles always have the same revision.
@@ -300,6 +301,7 @@ void Client::onUnfetchedMail(bool waiting) {
 void Client::onPendingHonor(std::uint32_t hundredths) {
   if (session) session->user.adjustPendingHonor(hundredths);
 }
+// Called for each answer of the server that contains the treasury's balance.
 void Client::onClanTreasury(std::uint32_t coins) {
   if (!session) return;
   Clan* clan = session->user_clan();

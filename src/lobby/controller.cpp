@@ -82,12 +82,13 @@ void Controller::beginSession(const platform::SocialNetworkUser& me, const Recor
   client_.replaceSession(session);
   client_.loop.clock.setGametime(session->login->login_time);
 
-  const Record& paid_purchase = runtime::member(data, "inapp_txn");
+  const Record& paid_purchase = runtime::member(data, "inapp_txn");  // not delivered yet; may be null
   if (paid_purchase.is_object()) session->inapp_txn = runtime::share(Record(paid_purchase));
   session->user_profile = me;
   session->socialuser_map[me.uid] = me;  // profiles of known players, by uid
 }
 
+// Sends the analytics events that have waited for the player's data, and from now on all others at once.
 void Controller::startTracking() {
   if (platform::StaticConfig::DISABLE_TRACKING) return client_.track.Disable();
   const auto getLeague = [this] { return client_.session->user.league(); };
@@ -97,7 +98,7 @@ void Controller::startTracking() {
 void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
   store_purchases_.receiveTransaction(data);  // shows a purchase that the server has credited
-  world_map_visit_.deductUnsentPoints();
+  world_map_visit_.deductUnsentPoints();      // exploration points used since the last report
   client_.session->mailbox.needs_fetch = true;
 
   top_panel_.refill();
@@ -185,7 +186,7 @@ void Controller::renewAfterVip() {
 
 // Saves everything before the game closes, but waits for the server for a second at most.
 void Controller::quit() {
-  constexpr int max_turns = 100;
+  constexpr int max_turns = 100;     // a second in all
   constexpr int turn_duration = 10;  // milliseconds
   const Frame& frame = client_.frame;
   bool are_screens_closed = false;

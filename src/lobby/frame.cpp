@@ -130,8 +130,8 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  // Queued changes may close the top dialog and open it again. Then the handler is for the next showing,
-  // unless it is set by the `fill` of the current one.
+  // If changes are queued, the top dialog may be closed and opened again first. The handler is then stored
+  // for the next time it opens, unless the `fill` of the open dialog is just setting its handlers.
   const bool mayDialogReopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
   if (!mayDialogReopen) {
     const bool isInTopDialog = dialogs_stack_->addClickHandler(control, handler);
@@ -159,7 +159,8 @@ Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
   return taken;
 }
 
-// A phone's back key clicks the view's button for closing it or going back.
+// Called when the back key of a phone is pressed. Clicks the button that closes the top view. If only the
+// kingdom is open, the lowest screen, quits the game.
 void Frame::onBackKey() {
   const double now = client_.application.clock->milliseconds();
   const double sinceLastPress = now - back_pressed_at_;
@@ -217,8 +218,8 @@ void Frame::enqueueChange(Callback change) {
   runPendingChanges();
 }
 
-// Runs what is waiting, until a transition begins or nothing is left. Changes that a dialog's `fill` requests
-// wait until it has ended.
+// Opens and closes dialogs as requested, until a transition begins or nothing is left to do. What a dialog's
+// `fill` requests is done after `fill` has returned.
 void Frame::runPendingChanges() {
   while (!dialogs_stack_->inTransition() && !dialogs_stack_->isFilling()) {
     bool hasChanged = closeUncoveredDialog();
@@ -365,7 +366,8 @@ void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
   };
   callbacks.fill = fillAndLayout;
 
-  // Adds handlers that `onClick` has stored for this screen. Those in `callbacks` take precedence.
+  // Adds handlers that `onClick` has stored for this screen. `merge` keeps those that `callbacks` has
+  // already.
   callbacks.clicks.merge(takeClicksSetInAdvance(screen));
   runtime::DisplayObject* back = screen.find("btn_back");
   if (back) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });  // unless it has a handler already

@@ -128,7 +128,7 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
 // next.
 void Launcher::nextLoginAttempt() {
   const auto tryFirstAccount = [this] {
-    const UserAccountBundle& account = *accounts_to_try_.front();
+    const UserAccountBundle& account = *accounts_to_try_.front();  // owned by `accounts_`
     const bool isLastAccount = accounts_to_try_.size() == 1;
     if (!isLastAccount) accounts_to_try_.erase(accounts_to_try_.begin());  // the last one is always retried
 
@@ -335,9 +335,11 @@ void Launcher::hideDelay() {
   explainDelay({"", ""});  // clears the explanation
 }
 
-// Tells the server where the player comes from. With Facebook's code "fb" and the referrer "ad7", the mark is
-// "fb_ad7". It is "fb" without a referrer, "ad7" if the login belongs to the platform that the game runs on,
-// and "default_en_US" if both is the case.
+// Returns a mark that tells the server where the player comes from. For the referrer "ad7" and a Facebook
+// login, whose code is "fb":
+//                                          with referrer   without
+//   login of another platform              "fb_ad7"        "fb"
+//   login of the platform the game is on   "ad7"           "default_en_US"
 std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {
   const std::string login(LoginPlatform::shortcodes[loginPlatform]);
   const std::optional<std::string> referrer = client_.device.installSourceReferrer();

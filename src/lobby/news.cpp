@@ -87,7 +87,7 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
   }
 }
 
-// `id` is the war's id.
+// Called when a war of the player's clan has begun. `id` is the war's id.
 void News::onNewClanWarNotification(const std::string& id) {
   User& user = client_.session->user;
   const bool is_known = user.activeClanWar == id;
@@ -97,13 +97,14 @@ void News::onNewClanWarNotification(const std::string& id) {
   if (clan) clan->onNewClanWar(id);
   user.activeClanWar = id;
   user.activeClanWarRegistration.reset();
-  wars_change.dispatch(client_.application.errors);
+  wars_change.dispatch(client_.application.errors);  // calls the listeners; their errors are logged
 }
 
+// Called when the clan's war has ended. The text contains the clan's data after the war.
 void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
   client_.session->parseAndCacheClan(raw_clan_json);
   client_.session->user.activeClanWar.reset();
-  wars_change.dispatch(client_.application.errors);
+  wars_change.dispatch(client_.application.errors);  // calls the listeners; their errors are logged
 }
 
 void News::onVipAccountStatusFetched(const Record& answer) {

@@ -14,6 +14,7 @@ struct Slide {
   double place;     // vertical position while it stays, as a fraction of the stage's height
   double arrival_sec, stay_sec, departure_sec;
 };
+// Shows the notice, and removes it after `slide.stay_sec`.
 void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide);
 
 }  // namespace lobby

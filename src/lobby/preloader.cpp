@@ -17,6 +17,7 @@ static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
 
 PreloaderScreen::PreloaderScreen(gui::Gui& gui)
     : Symbol(gui, "asset_dlg_preloader"),
+      // Each wheel with its number of teeth, which is negative for those that turn the other way
       gears_{{{centered(child("wg_gears.wg_gear1")), -12},
               {centered(child("wg_gears.wg_gear2")), 16},
               {centered(child("wg_gears.wg_gear3")), -9}}},
@@ -45,7 +46,8 @@ void PreloaderScreen::setLoadingProgress(double progress) {
   // The light is wide and flat at first. It becomes narrower and higher as it gathers on the title.
   const runtime::Point title = displayObject("wg_title_en").position();
   const double half_width = title.x * (1 - progress);
-  const double height = 95 * progress;
+  constexpr double final_height = 95;
+  const double height = final_height * progress;
   const double left = title.x - half_width;
   const double top = title.y - height / 2;
   light_->clear();

@@ -19,8 +19,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Preparation
 
-// Adds a card with its level to `grinds`, whose form `unwrap_grinds` explains. `card` is null if the card is
-// unknown.
+// Adds a card with its level to `grinds`, the card levels in the form that the battle module reads. See
+// `unwrap_grinds` for an example. `card` is null if the card is unknown.
 static void addCardLevel(Record& grinds, const InventorySKU* card, const std::string& id,
                          std::uint32_t level) {
   if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
@@ -77,7 +77,7 @@ RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std:
   for (const std::string player : {"p1_init_", "p2_init_"}) {
     const std::string skills_key = player + "skills";
     const std::string levels_key = player + "grinds";
-    if (!duel.contains(skills_key)) duel[skills_key] = "";
+    if (!duel.contains(skills_key)) duel[skills_key] = "";  // the battle module requires this field
     duel[levels_key] = unwrap_grinds(items, member(duel, levels_key));
   }
   duel["log_debug"] = unpackDebugLog(member(duel, "log_debug"));

@@ -59,7 +59,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     const auto handleReportAnswer = [self, callback = callback_](const runtime::RecordPtr& answer,
                                                                  bool refused) {
       const std::shared_ptr<AwaitedRequest> request = self.lock();
-      const bool is_notice_closed = !request || !request->callback_;  // `end` has cleared `callback_`
+      // `end` clears `callback_` when the player has closed the notice.
+      const bool is_notice_closed = !request || !request->callback_;
       if (!is_notice_closed) {
         request->handleAnswer(answer, refused);
       } else if (answer) {
@@ -82,18 +83,20 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // Called in every frame. Sends the decision unless it is on its way, also again after connection errors and
   // new logins. Because of its number, the server executes it only once.
   void sendDecision() {
-    const bool is_report = !decision_;  // `unanswered_requests_` sends it
-    if (is_report || sent_decision_.sent()) return;
-    if (seconds_waited_ < next_attempt_at_) return;
+    const bool is_report = !decision_;
+    if (is_report) return;  // `unanswered_requests_` sends reports
+    const bool is_on_its_way = sent_decision_.sent();
+    if (is_on_its_way || seconds_waited_ < next_attempt_at_) return;
     next_attempt_at_ = seconds_waited_ + decisionRetryDelay;
 
-    // Reports and updates of the session come first. A later frame tries again.
+    // Earlier reports and updates of the session are sent first. This decision follows in a later frame.
     unanswered_requests_.sendPending();
     if (!unanswered_requests_.isSynced()) return client_.server.transport->retryNow();
 
-    // The new data of the session also show a lesson which of its steps are done. If the server hasn't
-    // executed this decision, the lesson asks for the same click again, so the decision isn't repeated here.
-    if (wasSessionRenewed() && client_.frame.tutorialRuns()) return end(nullptr);
+    // If the session was updated while the player waited, a lesson sees in the new data which of its steps
+    // are done. It asks for this decision again if the server hasn't executed it. So nothing is sent here.
+    const bool does_lesson_ask_again = wasSessionRenewed() && client_.frame.tutorialRuns();
+    if (does_lesson_ask_again) return end(nullptr);
 
     const auto on_answer = [this](const runtime::RecordPtr& answer) { handleDecisionAnswer(answer); };
     sent_decision_ = client_.server.Request(decision_->cmd, decisionParams(), on_answer);

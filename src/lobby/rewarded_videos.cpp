@@ -25,7 +25,8 @@ bool RewardedVideos::ready() const {
   const bool has_points = pool().points(now, rate_) > 0;  // each video costs one
   if (!has_points || !client_.adverts->rewardedVideoReady()) return false;
 
-  constexpr double day = 24 * 3600;
+  // Players get no videos in the first days after a payment or, if they have never paid, after registration.
+  constexpr double day = 24 * 3600;  // seconds
   const ServerVariables& variables = client_.session->server_vars;
   const std::optional<double>& last_payment = client_.session->login->last_donation_time;
   if (last_payment) {

@@ -133,6 +133,7 @@ const InventoryItem* shardsOf(const Client& client, const std::string& card_id) 
   return user.inventoryGenericItem(shard_id);
 }
 
+// Called when the player clicks the dialog's info button.
 static void explainShards(Client& client, const InventoryUnitCardSKU& card) {
   const std::string text =
       client.language.tr("Собрав все осколки, вы получите карту «%1».",
@@ -140,6 +141,7 @@ static void explainShards(Client& client, const InventoryUnitCardSKU& card) {
   client.requests.showNoticeBox(client.language.tr("ОСКОЛКИ", "SHARDS"), text);
 }
 
+// Shows the card's details, without the buttons for upgrading it and turning it into scrolls.
 static void showCompleteCard(Client& client, const InventoryUnitCardSKU& card) {
   client.navigator.showCardInfo({.sku = &card,
                                  .item = client.session->user.inventoryCard(card.id),
@@ -374,8 +376,9 @@ static void addRecipeDialog(Client& client, const Record& answer, RewardDialogs&
 }
 
 void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
-  // The chest may have been opened since, on another device.
-  const bool has_chest = client.session->user.inventoryTrophy(toText(member(answer, "trophy_sku_id")));
+  // The player may have opened the chest since, on another device. Then it isn't shown.
+  const std::string place_in_warehouse = toText(member(answer, "trophy_sku_id"));
+  const bool has_chest = client.session->user.inventoryTrophy(place_in_warehouse) != nullptr;
   const bool is_duel = answer.contains("rating_gain");
   if (is_duel) {
     Record results = answer;

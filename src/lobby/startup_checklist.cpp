@@ -217,7 +217,7 @@ void StartupChecklist::greetNewDay() {
     showDailyBonus(client_, client_.completion([] {}));
     return done;
   };
-  client_.loop.task.runNamedEachFrame("new_day", showBonusOnceIdle);
+  client_.loop.task.runNamedEachFrame(/*name=*/"new_day", showBonusOnceIdle);
 }
 
 // Delivers a purchase that the player has paid for before this login.

@@ -123,6 +123,7 @@ void TopPanel::changeName() {
     if (!error.empty()) return explainFailedChange(error);
     client_.frame.closeModalDialog(dialog, [this, name] { applyNewName(name); });
   };
+  // "fixate" says that the player has chosen the name. Otherwise it comes from the social network.
   client_.requests.modalServerRequest("personal_data.update", {{"name", name}, {"fixate", true}}, on_answer);
 }
 

@@ -14,7 +14,7 @@ using runtime::member, runtime::toText, runtime::toUnsigned;
 static void collectBonus(Client& client, const runtime::Done& on_end) {
   Dialog_DailyBonus& dialog = client.dialogs.get<Dialog_DailyBonus>();
   const auto on_answer = [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
-    client.session->dailybonus_unanswered = !answer;
+    client.session->dailybonus_unanswered = !answer;  // if so, the next update of the session offers it again
     if (!answer) return client.frame.closeModalDialog(dialog, on_end);
 
     client.session->dailybonus_stage.reset();  // there is no bonus to collect any more

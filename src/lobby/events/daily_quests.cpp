@@ -58,7 +58,7 @@ void DailyQuests::fillQuestTracker(const std::string& type) {
   const std::uint32_t reward = session.user.withBonuses(resource, tracker.rewardAmount());
   std::uint32_t rating_reward = tracker.rating_reward;
   const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
-  if (is_in_top_league) rating_reward = 0;
+  if (is_in_top_league) rating_reward = 0;  // quests don't increase the rating there
   dialog.fillup(task, reward, resource, rating_reward, type);
 }
 
@@ -70,6 +70,7 @@ void DailyQuests::collectReward(const std::string& type) {
   client_.requests.modalCommand("misc", "consume_quest_reward", {{"id", type}}, on_answer);
 }
 
+// Called when the server has paid the reward. `answer` contains what the player has gained.
 void DailyQuests::showReward(const std::string& type, const runtime::Record& answer) {
   client_.gui.sounds.Play("victory");
   client_.gui.sounds.Play("income");

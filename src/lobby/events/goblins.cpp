@@ -138,17 +138,17 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
 
   // The index of the answer on each button. Answer 0 is correct.
-  std::array<std::size_t, 4> permutations{0, 1, 2, 3};
-  for (std::size_t i = 0; i < permutations.size(); ++i) {
+  std::array<std::size_t, 4> answers_by_button{0, 1, 2, 3};
+  for (std::size_t i = 0; i < answers_by_button.size(); ++i) {
     // Exchanges this answer for a random one of those that haven't got their place yet.
-    const auto answers_left = static_cast<std::uint32_t>(permutations.size() - i);
+    const auto answers_left = static_cast<std::uint32_t>(answers_by_button.size() - i);
     const std::size_t chosen = i + rng_.Exclusive(answers_left);
-    std::swap(permutations[i], permutations[chosen]);
-    const bool is_correct = permutations[i] == 0;
+    std::swap(answers_by_button[i], answers_by_button[chosen]);
+    const bool is_correct = answers_by_button[i] == 0;
     client_.frame.onClick(*dialog.btn_answers[i],
                           [this, element, is_correct] { chooseAnswer(element, is_correct); });
   }
-  dialog.fillup(riddle, permutations, element);
+  dialog.fillup(riddle, answers_by_button, element);
   client_.frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
@@ -176,11 +176,11 @@ void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
 void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
-  if (cards.size() > 1) cards.resize(1);  // the server expects one
+  if (cards.size() > 1) cards.resize(1);  // the first one is the prize
 
   const auto is_verdict_shown = std::make_shared<bool>(false);
   const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
-    // Null if the server can't be reached. This is called again when it has answered.
+    // If the server can't be reached, this is called with null first, and again when it has answered.
     if (!answer) {
       *is_verdict_shown = true;
       return showVerdict(/*correct=*/true, /*on_closed=*/{});

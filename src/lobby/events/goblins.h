@@ -19,8 +19,8 @@ class Goblins {
  public:
   explicit Goblins(Client& client);
 
-  // The goblin for a new visit to the map. Not set if little of the map is known yet, or nothing is left to
-  // win.
+  // Chooses a goblin and its place for a new visit to the map. `storage` contains the map's stored cells.
+  // Returns nothing if the player knows little of the map yet, or if no card is left to win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
   // Called when the player clicks the goblin. `removeGoblin` removes him from the map.
   void requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin);

@@ -46,6 +46,7 @@ void SecretChest::open() {
   client_.requests.modalCommand("misc", "consume_secret_chest", runtime::Record::object(), on_answer);
 }
 
+// Called when the server has opened the chest.
 void SecretChest::takeCoins(const runtime::RecordPtr& answer) {
   // If the opened chest is from an earlier week, this week's chest follows at once.
   client_.session->login->secret_chest_unlock_time = secondsFromMs(*answer, LoginKey::SECRET_END_TIME_MS);

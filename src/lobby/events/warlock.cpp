@@ -58,7 +58,8 @@ void Warlock::showWaiting(bool after_reveal) {
     next_attempt.reset();
   } else {
     const double event_end = session.active_weeklyevent()->finish_time;
-    if (next_attempt >= event_end) next_attempt.reset();
+    const bool is_too_late = next_attempt && *next_attempt >= event_end;
+    if (is_too_late) next_attempt.reset();
   }
   client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
 }

@@ -68,6 +68,7 @@ void Buildings::fillOffer(const std::string& type) {
   if (!is_for_sale) dialog.btn_buy.setEnabled(false);
 }
 
+// Called when the player wants to buy the building. Offers emeralds or coins first if there aren't enough.
 void Buildings::confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
                                 const Navigator::Done& on_close) {
   const auto on_result = [this, type, on_close](bool may_go_on, const Requests::Price& agreed_price) {
@@ -77,12 +78,13 @@ void Buildings::confirmBuilding(const std::string& type, const ShopPricelistEntr
       on_close();
     }
   };
-  // Reported if the player was short of emeralds
+  // For analytics: whether a player who was short of emeralds has bought some
   const BankEvents events{.purchased = Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS,
                           .skipped = Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED};
   client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_result, events);
 }
 
+// Sends the purchase to the server, and shows the new building when it has answered.
 void Buildings::build(const std::string& type, const Requests::Price& price,
                       const Navigator::Done& on_close) {
   const auto on_answer = [this, type, price, on_close](const RecordPtr& answer) {
@@ -98,6 +100,7 @@ void Buildings::build(const std::string& type, const Requests::Price& price,
   client_.requests.modalServerRequest("shop.purchase", {{"sku_id", type}}, price, on_answer);
 }
 
+// Adds the building that the player has paid for. `answer` contains the new balances.
 void Buildings::addBuilding(const std::string& type, const Requests::Price& price,
                             const runtime::Record& answer) {
   client_.session->user.putNewInventoryBuilding(*client_.items.find<InventoryBuildingSKU>(type));
@@ -127,6 +130,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
     client_.frame.closeModalDialog(dialog, confirm, Frame::instantly);
   });
 
+  // Also called when the server has sent newer data of the player, in which an upgrade may have begun.
   const auto fill = [this, &dialog, type] {
     const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
     const bool is_usable = building && !building->upgrading();
@@ -139,6 +143,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
+// Called when the player wants to upgrade the building. Offers coins first if there aren't enough.
 void Buildings::confirmUpgrade(const std::string& type, std::uint32_t price) {
   const auto on_result = [this, type](bool may_go_on, const Requests::Price& agreed_price) {
     if (may_go_on) upgrade(type, agreed_price);
@@ -156,6 +161,7 @@ void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
   client_.requests.modalServerRequest("building.upgrade", {{"sku_id", type}}, price, on_answer);
 }
 
+// Called when the server has begun the upgrade. Its answer may also contain a trophy chest.
 void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price& price,
                                  const RecordPtr& answer) {
   client_.gui.sounds.Play("gui_purchase_complete");
@@ -170,7 +176,7 @@ void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price&
   const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   showUpgradeStart(building, end, /*on_close=*/showTrophyChest);
   const std::optional<Metric::Id> event = BuildingKind::of(type).upgrade_metric;
-  if (event) client_.track.CustomEvent(*event);
+  if (event) client_.track.CustomEvent(*event);  // the event of this kind of building
   client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
 }
 
@@ -218,6 +224,7 @@ void Buildings::requestSpeedUp(const std::string& type, const Requests::Price& p
   client_.requests.modalServerRequest("building.speedup_upgrade", {{"sku_id", type}}, price, on_answer);
 }
 
+// Called when the server has completed the upgrade for emeralds.
 void Buildings::onSpedUp(const std::string& type, const Requests::Price& price,
                          const runtime::Record& answer) {
   client_.gui.sounds.Play("gui_purchase_complete");

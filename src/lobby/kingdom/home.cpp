@@ -16,7 +16,8 @@ namespace lobby {
 struct MotionDetector {
   int drawn_before = 0, drawn_in_a_row = 0;
 
-  // Called once a frame, with the number of frames that have been drawn since the game's start.
+  // Called once a frame, with the number of frames that have been drawn since the game's start. Returns true
+  // if the last two frames were drawn.
   bool detectMotion(int drawn_in_total) {
     const bool is_drawn = drawn_in_total != drawn_before;
     drawn_before = drawn_in_total;
@@ -152,6 +153,7 @@ void Home::onMissingBuildingClick(const std::string& type) {
 void Home::refillNotifications() {
   Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   screen.clearNotifications();
+  // The game from Apple's store has no lottery.
   const bool with_lottery = client_.device.appPlatform() != platform::ApplicationPlatform::APPLEAPPSTORE;
   const auto notifications =
       lobbyNotifications(client_.gui, client_.session, with_lottery, client_.frame.tutorial);

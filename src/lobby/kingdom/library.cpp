@@ -84,7 +84,7 @@ void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Recor
   const auto on_answer = [this, on_bought](const RecordPtr& answer) {
     const bool is_bought = answer && answer->contains("scrolls");
     if (!is_bought) return;
-    client_.gui.pauseTaps();  // a second click would buy another
+    client_.gui.pauseTaps();  // so that a double click doesn't buy two
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.applyTotals(*answer);
     updateScrolls();
@@ -134,7 +134,7 @@ void Library::buyTomeOrRune(std::uint32_t sku_idx) {
   callPurchase(sku_idx, on_bought);
 }
 
-// The server chooses the card.
+// Buys a golden card that has turned black, which is never used up. The server chooses the card.
 void Library::buyBlackCard() {
   const auto on_bought = [this](const Record& answer) {
     const std::string id = runtime::toText(runtime::member(answer, "card_id"));

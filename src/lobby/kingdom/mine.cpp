@@ -58,6 +58,7 @@ void Mine::collect(const std::string& type) {
   client_.requests.modalServerRequest("building.mine_collect", {{"building_id", type}}, on_answer);
 }
 
+// Called when the server has emptied the mine. The answer contains the gain and the new balance.
 void Mine::onCollected(const std::string& type, const Record& answer) {
   const BuildingKind::Mine& mine = BuildingKind::of(type).mine;
   client_.gui.sounds.Play("income");
@@ -167,6 +168,7 @@ void Mine::assign(const std::string& type, std::size_t slot_idx, const std::stri
   client_.requests.modalServerRequest("building.mine_assign_slot", params, on_answer);
 }
 
+// Called when the server has assigned the worker. If `friend_uid` is empty, it is one of the player's miners.
 void Mine::onAssigned(const std::string& type, std::size_t slot_idx, const std::string& friend_uid) {
   const bool is_own_miner = friend_uid.empty();
   const std::string worker(is_own_miner ? InventoryBuildingMine::MINER : friend_uid);

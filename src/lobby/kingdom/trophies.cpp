@@ -80,6 +80,7 @@ void Trophies::open(const std::string& id) {
   client_.requests.modalServerRequest("trophy.open", {{"sku_id", id}}, on_answer);
 }
 
+// Called when the server has opened the chest `id`.
 void Trophies::onOpened(const std::string& id, const Record& answer) {
   User& user = client_.session->user;
   const InventoryTrophy* chest = user.inventoryTrophy(id);
@@ -177,6 +178,7 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
                                       on_answer);
 }
 
+// Called when the player has paid keys to open the chest without waiting.
 void Trophies::onSpedUp(const std::string& id, const Record& answer) {
   client_.gui.sounds.Play("gui_purchase_complete");
   InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
@@ -197,6 +199,7 @@ void Trophies::explainOrRequestKeys() {
   client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
 }
 
+// Lets the player choose a friend, in the social network's own dialog if it has one, and asks for a key.
 void Trophies::askFriendsForChestkey() {
   const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
   if (has_network_dialog) return showKeyRequest(/*target_uid=*/{});
@@ -231,6 +234,7 @@ void Trophies::purchasePlace(std::uint32_t price) {
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, on_result, events);
 }
 
+// Called when the player has agreed to the price of another place.
 void Trophies::requestPlace(const Requests::Price& agreed) {
   client_.gui.sounds.Play("gui_purchase_complete");
   const auto on_answer = [this](const RecordPtr& answer) {

@@ -133,8 +133,8 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
   executeNextStep();
 }
 
-// Shows the tip of `gameplay_step_`, then begins the step in the battle, which allows the moves that the tip
-// asks for. The battle sends arrows one step ahead: at the beginning of `turns`, that of `readCard`.
+// Shows the tip of the current step. Then begins the step in the battle, which allows the moves that the tip
+// asks for, and sends the place of the next step's arrow. So the current arrow was sent in the step before.
 void FirstDuelTutorial::executeNextStep() {
   const bool are_all_done = gameplay_step_ == std::size(ingame_steps);
   if (are_all_done) return begin_step_in_battle_(bridge::FirstDuelStep::over);
@@ -143,7 +143,7 @@ void FirstDuelTutorial::executeNextStep() {
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStepToAnalytics(client_, number);
-  const std::optional<runtime::Point> arrow = arrow_sent_ahead_;
+  const std::optional<runtime::Point> arrow = arrow_sent_ahead_;  // not set if this step has none
   arrow_sent_ahead_.reset();
   if (arrow) {
     // Ends when the battle calls `gameplayActionComplete`.
@@ -175,6 +175,7 @@ void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after
   }
 }
 
+// Called when the current step is over in the battle, for instance after a move of the player.
 void FirstDuelTutorial::gameplayActionComplete() {
   if (!client_.tutorial.waitsForBattle()) return;  // the player is still reading the tip
   client_.tutorial.endStep();

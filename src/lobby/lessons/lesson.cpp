@@ -59,8 +59,8 @@ void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   reportSteps(stepsForAnalytics(*step, steps_));  // even after the lesson was skipped
 }
 
-// Called in every frame. Begins the next step as soon as that is possible. After an interruption, the player
-// may be in the wrong place for it. Then an arrow shows the way back, for instance to the shop.
+// Called in every frame. Begins the next step as soon as that is possible. If the player is in the wrong
+// place for it after an interruption, an arrow shows the way back, for instance to the shop.
 void Lesson::continueIfPossible() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
@@ -78,7 +78,10 @@ void Lesson::continueIfPossible() {
   const unsigned next_step = tutorial.steps_done();  // its index is the number of steps before it
   if (next_step == steps_.size()) return finish();
   const bool has_begun = tryToBegin(next_step);
-  if (has_begun || !is_resuming_) return;  // without an interruption, the step begins soon
+  if (has_begun) return;
+  if (!is_resuming_) return;  // the player is in the right place, so the step begins soon
+
+  // After an interruption, the player may have to go back.
   if (isEarlierClickLost(steps_[next_step])) {
     repeatEarlierClick();
   } else {

@@ -83,7 +83,7 @@ Lessons::Lessons(Client& client)
 void Lessons::tryToLaunch(const std::string& stage) {
   if (client_.frame.tutorialRuns()) return;
   if (stage == Tutorial::STAGE_FIRST_DUEL) {
-    resumeLesson();
+    resumeLesson();  // if the game was closed during any lesson, that one comes first
     const bool is_resumed = client_.frame.tutorialRuns();
     if (!is_resumed) client_.first_duel.launch();
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
@@ -93,12 +93,13 @@ void Lessons::tryToLaunch(const std::string& stage) {
   }
 }
 
+// Begins the lesson if the player can afford it and hasn't done any part of it yet.
 void Lessons::beginLongLesson() {
   if (longLessonIsAvailable(client_)) {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
     long_lesson_.begin();
   } else {
-    client_.tutorial.forgetPlace(longLessonStage);
+    client_.tutorial.forgetPlace(longLessonStage);  // so that the next start doesn't try it again
   }
 }
 

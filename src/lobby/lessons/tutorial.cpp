@@ -87,7 +87,7 @@ class Tutorial::Overlay : public runtime::Container {
     wg_tip_.setPosition({left, tip_bottom});  // its origin is the lower left corner
   }
 
-  // Called once a frame. `time` is in seconds.
+  // Called once a frame. Draws the step's shade, arrow and glow, which move with the time, in seconds.
   void show(const Step& step, double time) {
     shade_.visible = is_shade_allowed;
     if (is_shade_allowed) darkenAround(step.spot);
@@ -320,7 +320,8 @@ void Tutorial::EnableStage(const std::string& id) {
   if (StageEnabled(id)) return;
   client_.frame.tutorial = id;
   last_step_ = 0;
-  client_.setSoundOn(client_.options.sound_on);  // also for music, since the lesson has one button for both
+  // The lesson has a single button for sounds and music. So music is now switched on or off with the sounds.
+  client_.setSoundOn(client_.options.sound_on);
   if (!overlay_) createOverlay();
   overlay_->resetRewardCounter();
   overlay_->updateSoundButton();
@@ -376,6 +377,7 @@ std::optional<Rectangle> Tutorial::spot() const {
   return running_step_->spot;
 }
 
+// Ends the running lesson without a reward, and marks it as passed.
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id.empty()) return;  // the lesson ended while the question was open
@@ -444,7 +446,8 @@ void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
 
 // Steps
 
-// Shows a step of the lesson `id`, unless another one is next.
+// Shows this step of the lesson `id`. Does nothing if that lesson isn't running, or if the step isn't the
+// next.
 void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step task) {
   const bool is_lesson_running = !id.empty() && StageEnabled(id);
   const bool is_next_step = step == last_step_ + 1;
@@ -516,12 +519,14 @@ void Tutorial::hideArrowAndTip() {
 
 bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
 
+// Hides the running step, and adds its part to the reward that is shown. Does nothing if no step is running.
 void Tutorial::endStep() {
   if (!running_step_) return;
   overlay_->IncreaseReward();
   CleanupStage();  // in spite of its name, only ends the step
 }
 
+// Sets how many steps are done, and adjusts the reward that is shown.
 void Tutorial::setStepsDone(unsigned step) {
   const int difference = static_cast<int>(step) - static_cast<int>(last_step_);  // negative to go back
   overlay_->IncreaseReward(difference);

@@ -27,9 +27,11 @@ class Tutorial : public TutorialStages {
   explicit Tutorial(Client& client);
   ~Tutorial();
 
-  // Stages
-  void EnableStage(const std::string& id);  // begins a stage; "" calls `endStage`
-  void endStage();                          // does nothing if no stage runs
+  // Stages, each of which is a lesson
+
+  // Begins the stage with this id, before its first step. "" calls `endStage`.
+  void EnableStage(const std::string& id);
+  void endStage();  // does nothing if no stage runs
   bool StageEnabled(const std::string& id) const;
   unsigned steps_done() const { return last_step_; }  // includes the step that runs
   bool stepRuns() const { return running_step_.has_value(); }

@@ -195,6 +195,7 @@ void Account::showSwitchFailure(const UserAccountBundle& account) {
   client_.requests.showNoticeBox(client_.language.tr(captions::failure), message);
 }
 
+// Called when the player has logged in to another account.
 void Account::onSwitched(const UserAccountBundle& account) {
   sync_active_account();
   const std::uint32_t login_platform = account.login_api->loginPlatform();

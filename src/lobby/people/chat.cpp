@@ -73,6 +73,7 @@ void Chat::updateSubscriptions() {
   }
 }
 
+// Receives the tab's new lines from now on, and fetches the earlier ones.
 void Chat::subscribe(Tab tab) {
   const auto on_news = [this, tab](const Record& news) {
     const Record& packed_line = member(news, "msg");
@@ -170,6 +171,7 @@ void Chat::addNewLine(Tab tab, const Record& line) {
   if (!isOpen && !isOwn && !isEvent) client_.session->unread_chat_message = true;
 }
 
+// Stores a new line in the dialog, or in `channels_` until the player first opens the chat.
 void Chat::storeLine(Tab tab, const ChatMessage& message) {
   if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, message);
   Dialog_Chat::History& history = channels_[tab].history;
@@ -270,6 +272,7 @@ void Chat::post() {
   client_.loop.task.event(secondsBetweenLines, sendLine);
 }
 
+// Returns a line that can be sent to the server. Swear words are replaced, except in `typed`.
 Chat::Line Chat::composeLine(Tab tab, const std::string& typed) {
   const std::optional<std::string> reply = client_.dialogs.get<Dialog_Chat>().replyingTo();
   Line line;
@@ -304,7 +307,8 @@ void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
 
 void Chat::onPosted(const std::shared_ptr<const Line>& line, bool is_retry) {
   client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
-  if (unanswered_line_ == line) unanswered_line_.reset();  // the same text would now be a new line
+  // If the player posts the same text again, it is a new line from now on.
+  if (unanswered_line_ == line) unanswered_line_.reset();
   if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
 }
 

@@ -77,6 +77,7 @@ std::string DeveloperCommands::tagOf(const std::string& word) const {
 
 // Inspection
 
+// Adds commands that show something, and change nothing in the game.
 void DeveloperCommands::bindInspection() {
   console_->addCommand("me", [this](const auto&) { console_->info(client_.session->user_profile.uid); });
   console_->addCommand("exit", [this](const auto&) { console_->hide(); });
@@ -136,6 +137,7 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
 
 // Changes
 
+// Adds commands that change what the server has stored about players.
 void DeveloperCommands::bindChanges() {
   const auto done = [this](const Record&) { console_->info("done"); };
   console_->addCommand("add", [this](const std::string& arguments) { add_resource_cmd(arguments); });
@@ -188,6 +190,7 @@ Record DeveloperCommands::highestSupportCardLevels() const {
   return levels;
 }
 
+// Gives the player a card.
 void DeveloperCommands::addCard(const std::string& player, const std::string& card_id) {
   const auto* card = client_.items.find<InventoryCardSKU>(card_id);
   if (!card) return console_->error("card " + card_id + " is not found in database");

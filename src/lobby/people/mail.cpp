@@ -45,6 +45,7 @@ void Mail::fetchMail() {
   client_.requests.modalCommand("mail", "fetch", Record::object(), on_answer);
 }
 
+// Replaces the messages by those in the answer.
 void Mail::onMailFetched(const Record& answer) {
   Mailbox& mailbox = client_.session->mailbox;
   try {
@@ -120,7 +121,8 @@ void Mail::markDeleted(const std::string& id) {
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
-  // `accepted` is still true after a failed attempt, and the deleted message would then show "Accepted".
+  // `accepted` stays true if the player has tried to accept the message and that has failed. Once deleted,
+  // the message would then be shown as accepted.
   ReceivedMail* email = find(id);
   if (email) email->accepted = false;
 
@@ -173,6 +175,8 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
   client_.requests.modalCommand("mail", "action", {{"id", email.id}, {"accept", accept}}, on_answer);
 }
 
+// Called when the server has answered that the player accepts or declines. Closes the message, and then shows
+// the result.
 void Mail::onActionAnswer(const ReceivedMail& email, bool accept, const Record& answer) {
   client_.requests.applyTotals(answer);  // the message may have contained coins, for example
   const std::string error = toText(member(answer, "error"));

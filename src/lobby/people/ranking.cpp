@@ -137,6 +137,7 @@ std::optional<std::string> Ranking::readTable(const RecordPtr& answer) {
   }
 }
 
+// Shows the season's number and dates, and enables the buttons for the previous and the next one.
 void Ranking::updateSeasonControls() {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   const TopRankTabCategoryInfo& info = seasons();

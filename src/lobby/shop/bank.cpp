@@ -45,7 +45,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     screen.btn_rewads.visible = has_video;
     screen.btn_rewads_x2.visible = has_video;
   };
-  const auto reportEvent = [this, events, has_bought] {
+  const auto reportEvent = [this, events, has_bought] {  // to analytics, when the bank closes
     const std::optional<Metric::Id> event = *has_bought ? events.purchased : events.skipped;
     if (event) client_.track.CustomEvent(*event);
   };
@@ -75,6 +75,7 @@ void Bank::explainEgg() {
   client_.requests.showNoticeBox(client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"), message);
 }
 
+// Called when the player clicks on the dragon's egg.
 void Bank::crackEgg() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
@@ -94,8 +95,8 @@ void Bank::crackEgg() {
 void Bank::onEggCracked(const runtime::Record& answer) {
   client_.requests.applyTotals(answer);
   const double next_egg_ms = runtime::toNumber(member(answer, "next_regen_time_ms"));
-  client_.session->login->dragonegg_regen_time = next_egg_ms * 0.001;  // in seconds
-  const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
+  client_.session->login->dragonegg_regen_time = next_egg_ms * 0.001;           // in seconds
+  const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));  // added by `applyTotals`
   showCrackingEgg(coins);
 }
 

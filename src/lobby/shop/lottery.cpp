@@ -53,7 +53,7 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  // A spin whose answer got lost may have changed the prizes.
+  // If the answer to a spin got lost, the prizes may have changed. The updated session contains the new ones.
   const auto updatePrizes = [this] {
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) prizes_answer_ = runtime::share({{"slots", slots}});
@@ -92,6 +92,7 @@ static std::string wonCardId(const Record& answer) {
   return toText(prize);
 }
 
+// Requests the prizes, and shows the wheel when they have arrived.
 void Lottery::showLottery() {
   client_.track.CustomEvent(Metric::VISIT_LOTTERY);
   client_.track.ScreenView("lottery");
@@ -217,6 +218,7 @@ void Lottery::creditPrize(const Record& answer) {
   const std::string card_id = wonCardId(answer);
   if (!card_id.empty()) return creditCard(card_id);
 
+  // The answer contains no total for exploration points, so `applyTotals` hasn't added them.
   const bool is_exploration = toText(member(answer, "prize_type")).starts_with("expts_");
   if (is_exploration) user.increaseExtraExplorationPoints(toUnsigned(member(answer, "gain")));
 }

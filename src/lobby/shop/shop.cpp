@@ -85,6 +85,7 @@ void Shop::resumeCaller(const Navigator::Done& resume_caller) {
   caller_screen_ = client_.frame.screen();
 }
 
+// Fills the shop, and opens this category.
 void Shop::fillShop(ShopItemType category) {
   const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); };
   const auto describe = [this](const InventorySKU& sku) {
@@ -154,6 +155,7 @@ void Shop::showSubscriptions() {
   client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), on_answer);
 }
 
+// Stores the player's subscriptions, and until when they make the player a VIP.
 void Shop::storeSubscriptions(const RecordPtr& answer) {
   const Record& vip_ends_ms = member(*answer, "vip_ends_ms");  // null if the player isn't VIP
   std::optional<double> vip_ends;                              // in seconds
@@ -207,6 +209,7 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   client_.device.subscriptionAction(action, id, on_store_closed);
 }
 
+// Called with the player's subscriptions after the store has closed.
 void Shop::onSubscriptionChanged(const RecordPtr& answer) {
   storeSubscriptions(answer);
   const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
@@ -252,7 +255,7 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
   const auto on_result = [this, &sku, price](bool may_go_on, const Requests::Price& agreed_price) {
     if (may_go_on) requestPurchase(sku, price, agreed_price);
   };
-  // Reported if the player was short of emeralds
+  // For analytics: whether a player who was short of emeralds has bought some
   const BankEvents events{.purchased = Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS,
                           .skipped = Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED};
   client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_result, events);
@@ -283,6 +286,7 @@ void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& pr
   client_.requests.modalServerRequest("shop.purchase", params, agreed_price, on_answer);
 }
 
+// Called when the server has sold the item.
 void Shop::onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price, const RecordPtr& answer) {
   addAndShowPurchase(sku, answer);
   client_.gui.sounds.Play("gui_purchase_complete");
@@ -304,6 +308,8 @@ void Shop::trackPurchase(const InventorySKU& sku, const ShopPricelistEntry& pric
   client_.track.CustomEvent(Metric::SHOPPURCHASE);
 }
 
+// Adds what was bought to the player's data, and shows it. Some purchases also bring a trophy chest, which is
+// shown after that.
 void Shop::addAndShowPurchase(const InventorySKU& sku, const RecordPtr& answer) {
   const AllItemsDatabase& items = client_.items;
   const auto isOneOf = [&sku](const ItemIds& ids) { return runtime::holds(ids, sku.id); };
@@ -432,6 +438,7 @@ void Shop::offerDeckEditor(bool is_first_order) {
   client_.requests.showConfirmationBox(language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), question, on_result);
 }
 
+// Replaces the shop by the deck editor.
 void Shop::leaveForDeck() {
   Screen_Shop& shop = client_.screens.get<Screen_Shop>();
   // The shop's caller continues when the deck editor is closed, instead of now.

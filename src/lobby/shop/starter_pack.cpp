@@ -31,10 +31,10 @@ void StarterPack::showStarterPack() {
   const auto coins = static_cast<std::uint32_t>(variables.STARTERPACK_COINS);
   const auto catalysts = static_cast<std::uint32_t>(variables.STARTERPACK_CATALYSTS);
   dialog.fillup(coins, catalysts, booster->name, product);
+  // Also called when the player's data were updated: the pack may have been bought on another device.
   const auto closeIfBought = [this, &dialog, was_owned = isOwned()] {
     if (isOwned() != was_owned) client_.frame.closeModalDialog(dialog);
   };
-  // `fill` is called again when the dialog returns to the top, and when the player's data were updated.
   client_.frame.showModalDialog(dialog, {.fill = closeIfBought});
 }
 

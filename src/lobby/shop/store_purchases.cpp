@@ -124,8 +124,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     }
   }
 
+  // Ends this purchase for its owner, which destroys it after this turn of the loop.
   void allowNextPurchase() {
-    // `destroyLater` keeps this object until the end of the loop's turn.
     client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
@@ -162,6 +162,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     wheel_->setPosition({width / 2, height / 2});
   }
 
+  // Asks the server whether it has credited the purchase. `attempt` counts from 0.
   void pollTransaction(int attempt) {
     const std::weak_ptr<Purchase> self = weak_from_this();
     const auto on_answer = [self, attempt](const RecordPtr& answer) {
@@ -293,6 +294,7 @@ platform::InappPurchaseAttachment StorePurchases::attachmentFor(const platform::
 
 // Calls `begin`, which opens the store or shows a video. After that, asks the server for what was credited.
 void StorePurchases::runPurchase(const Initiate& begin, ResultCallback on_result) {
+  // Some stores don't report that the player has cancelled the previous purchase. So it is ended here.
   if (purchase_ && purchase_->mayBeCancelled()) purchase_->onStoreClosed(/*credited=*/false);
   if (purchase_) return on_result(nullptr);  // only one can run at a time
 
@@ -341,6 +343,7 @@ void StorePurchases::forgetPreviousSession() {
   is_showing_transaction_ = false;
 }
 
+// Adds everything that the transaction contains to the player's data.
 void StorePurchases::addItems(const Record& txn) {
   // Players who have paid see fewer advertisements. Even the reward for a video counts as a payment.
   client_.session->login->last_donation_time = client_.loop.clock.now();
@@ -498,6 +501,7 @@ static void openStarterPackBooster(Client& client, const Record& txn, const Stor
   showSpecialCards(client, booster, runtime::split(cards, ","), showScrolls);
 }
 
+// Shows the starter pack if the transaction contains it, and then calls `next`.
 void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   const bool has_starter_pack = member(txn, "starterpack") == true;
   if (!has_starter_pack) return next();
@@ -520,6 +524,7 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   client_.requests.showNoticeBox(language.tr(captions::success), message, on_close);
 }
 
+// Shows the lottery tickets if the transaction contains any, and then calls `next`.
 void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {
   const std::uint32_t tickets = toUnsigned(member(txn, "lottery_tickets"));
   if (tickets == 0) return next();
@@ -530,6 +535,7 @@ void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next
   showCollectedResources(client_, text, ResourceType::LOTTERYTICKETS, tickets, next, title);
 }
 
+// Shows the emeralds and their gift if the transaction contains a package, and then calls `next`.
 void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next) {
   const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
   if (emeralds == 0) return next();
@@ -598,6 +604,7 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
   }
 }
 
+// Notifies the player if a watched video has renewed the raid attempts, and then calls `next`.
 void StorePurchases::checkRaidTrials(const Record& txn, const Callback& next) {
   const bool renews_raids = toUnsigned(member(txn, "raid_trials")) > 0;
   if (!renews_raids) return next();
