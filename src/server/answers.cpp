@@ -18,10 +18,10 @@ static constexpr char forbiddenRequests[] = "over";  // the record's field with 
 // Positions in the record of a cached answer
 static constexpr std::size_t numberIndex = 0, operationIndex = 1, answerIndex = 2;
 
-// Returns the number of a request as a text. Throws a Refusal if it can't be saved.
+// Returns the number of a request, which clients send as a text. Throws a Refusal if it is invalid.
 static std::string requireRequestNumber(const Record& value) {
   const std::string number = toText(value);
-  const bool hasSeparator = number.find(separator) != std::string::npos;
+  const bool hasSeparator = number.find(separator) != std::string::npos;  // which joins the saved numbers
   const bool isValid = value.is_string() && number.size() <= longestNumber && !hasSeparator;
   rejectUnless(isValid, "invalid request number");
   return number;
@@ -45,7 +45,7 @@ static void forbidRequest(Player& player, const std::string& number) {
 
   const auto separatorCount = static_cast<std::size_t>(std::ranges::count(numbers, separator));
   const std::size_t count = separatorCount + 1;
-  if (count > mostNumbers) {
+  if (count > mostNumbers) {  // removes the oldest number
     const std::size_t endOfOldest = numbers.find(separator);
     numbers.erase(0, endOfOldest + 1);
   }
@@ -64,7 +64,8 @@ static Record::iterator findAnswer(Record& answers, const std::string& number) {
   return std::ranges::find_if(answers, hasNumber);
 }
 
-// Adds an answer to the cache. If there are too many, the oldest one is removed, and its request forbidden.
+// Adds an answer to the cache. If there are too many, the oldest one is removed. Its request is forbidden,
+// since a repetition would run again without the cached answer.
 static void cacheAnswer(Player& player, Record answer) {
   Record& answers = cachedAnswersOf(player);
   answers.push_back(std::move(answer));
@@ -75,18 +76,20 @@ static void cacheAnswer(Player& player, Record answer) {
   forbidRequest(player, oldestNumber);
 }
 
-// Called if the client has given up a request. If it has run nevertheless, the player may be compensated.
+// Called if the client has given up a request because no answer arrived. If the request has run nevertheless,
+// some operations give back what the player has paid.
 static void giveUpRequest(Player& player, const std::string& number) {
   Record& answers = cachedAnswersOf(player);
   forbidRequest(player, number);  // it may still arrive, or be repeated
   const auto answer = findAnswer(answers, number);
-  if (answer == answers.end()) return;  // it hasn't run, or too long ago
+  if (answer == answers.end()) return;  // the request hasn't run, or too long ago
 
   const OperationRow* operation = findOperation(toText(answer->at(operationIndex)));
   answers.erase(answer);
   if (operation && operation->compensate) operation->compensate(player, number);
 }
 
+// Called for the numbers of the requests that the client has given up.
 static void giveUpRequests(Player& player, const Record& numbers) {
   const bool isValid = numbers.is_array() && numbers.size() <= mostAnswers;
   rejectUnless(isValid, "invalid list of request numbers");
@@ -96,6 +99,7 @@ static void giveUpRequests(Player& player, const Record& numbers) {
   }
 }
 
+// Runs an operation, and adds to its answer which daily quests have advanced.
 static Record runWithQuestProgress(const OperationRow& operation, const Request& request) {
   Record answer = operation.run(request);
   request.player().addQuestProgress(answer);
@@ -126,14 +130,14 @@ static Record answerToRepetition(const Player& player, const Record& cachedAnswe
   // In older records, the answer is null if the client has given up the request.
   rejectUnless(!cachedAnswer.is_null(), "the client has given up this request");
   Record answer = cachedAnswer;
-  player.updateTotals(answer);  // other requests may have changed them since
+  player.updateTotals(answer);  // such as the player's coins, which other requests may have changed since
   return answer;
 }
 
 Record answerOnce(const OperationRow& operation, const Request& request) {
   const Record& givenUp = request["given_up"];  // numbers of other requests
   if (!givenUp.is_null()) giveUpRequests(request.player(), givenUp);
-  const bool isNumbered = !request.number().is_null();
+  const bool isNumbered = !request.number().is_null();  // clients number requests that they may repeat
   if (!isNumbered) return runWithQuestProgress(operation, request);
 
   const std::string number = requireRequestNumber(request.number());

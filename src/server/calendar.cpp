@@ -26,6 +26,7 @@ static void require(bool isValid, const std::string& path, const char* fault) {
   if (!isValid) throw std::runtime_error("server.json: rules.events." + path + " " + fault);
 }
 
+// Reads the order and the length of the events, and checks all rules for events.
 Calendar::Calendar(const Rules& rules) : rules_(rules) {
   const Record& order = rules.value("rules.events.order");  // such as ["GOBLINS", "PAUSE", "WARLOCK"]
   require(order.is_array() && !order.empty(), "order", "names no event");
@@ -39,6 +40,7 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
 
   const double days = toNumber(rules.value("rules.events.days"));
   eventLength_ = days * 24 * core::MS_IN_HOUR;
+  // Attempts can't begin in the last minute of an event, so it must last longer than that.
   require(eventLength_ > attemptMs, "days", "must be more than a minute");
 
   const double secondsBetweenAttempts = toNumber(rules.value("rules.events.wait"));
@@ -47,6 +49,7 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
   require(secondsUntilChestOpens >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
+// Computes which event takes place at this time. The type is "" during a pause.
 Calendar::Event Calendar::eventAt(double unixMs) const {
   // Events are counted from the first Monday in Unix time.
   const double eventNumber = std::floor((unixMs - firstMonday) / eventLength_);
@@ -65,7 +68,7 @@ static double registrationOf(const Player& player) {
 }
 
 void Calendar::updateEvents(Player& player) const {
-  const double unixMs = registrationOf(player) + player.now;
+  const double unixMs = registrationOf(player) + player.now;  // `now` counts from the registration
   updateWeeklyEvent(player, unixMs);
   updateLottery(player, unixMs);
   updateSecretChest(player, unixMs);
@@ -88,7 +91,7 @@ void Calendar::updateWeeklyEvent(Player& player, double unixMs) const {
 void Calendar::updateSecretChest(Player& player, double unixMs) const {
   const double weekNumber = std::floor((unixMs - firstMonday) / msInWeek);
   const bool hadChestThisWeek = member(player.record, "chest_week") == weekNumber;
-  const bool hasUnopenedChest = player.user().contains(LoginKey::SECRET_END_TIME_MS);
+  const bool hasUnopenedChest = player.user().contains(LoginKey::SECRET_END_TIME_MS);  // erased on opening
   if (hadChestThisWeek || hasUnopenedChest) return;
 
   player.record["chest_week"] = weekNumber;

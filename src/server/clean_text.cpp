@@ -32,6 +32,7 @@ constexpr Range accents[] = {{0x300, 0x36F},   {0x483, 0x489},   {0x591, 0x5BD},
                              {0xE47, 0xE4E},   {0x1AB0, 0x1AFF}, {0x1DC0, 0x1DFF}, {0x20D0, 0x20FF},
                              {0x302A, 0x302D}, {0xFE00, 0xFE0F}, {0xFE20, 0xFE2F}};
 
+// Whether the character is in one of these ranges of Unicode characters
 bool isAmong(const auto& ranges, char32_t character) {
   for (const Range& range : ranges) {
     if (character >= range.first && character <= range.last) return true;

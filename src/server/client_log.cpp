@@ -10,7 +10,7 @@ ClientLog::ClientLog(runtime::Log& serverLog, const runtime::Clock& clock)
 }
 
 void ClientLog::handleFor(const std::string& client, const std::function<void()>& request) {
-  servedClient_ = client;
+  servedClient_ = client;  // `write` counts the lines of this client
   request();
   servedClient_.clear();
 }
@@ -46,7 +46,7 @@ void ClientLog::turn() {
     const std::string count = std::to_string(usage.omittedLines);
     serverLog_.write(client + ": " + count + " lines were omitted, the last one: " + usage.lastOmittedLine);
   }
-  usage_.clear();
+  usage_.clear();  // the next hour begins without any lines
 }
 
 }  // namespace server

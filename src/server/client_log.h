@@ -16,10 +16,11 @@ class ClientLog {
  public:
   ClientLog(runtime::Log& serverLog, const runtime::Clock& clock);
 
-  // Handles a client's request. Lines that this writes to `log` count towards the client's limit.
+  // Calls `request`, which handles a request of the client and must not throw. Lines that it writes to `log`
+  // count towards the client's limit.
   void handleFor(const std::string& client, const std::function<void()>& request);
   runtime::Log log;
-  void turn();  // once an hour, logs how many lines were omitted
+  void turn();  // called all the time; once an hour, it logs how many lines were omitted
 
  private:
   struct Usage {

@@ -45,7 +45,7 @@ class Database {
   std::size_t cacheSize = 4 << 20;
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
-  std::optional<runtime::Record> find(Table table, const std::string& id);
+  std::optional<runtime::Record> find(Table table, const std::string& id);  // not set if there is none
   // Like `valuesAt`, but much faster than loading the whole record. Returns only nulls if there is no record.
   runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
   // Returns the ids of all records that have a value at this path.
@@ -63,8 +63,9 @@ class Database {
   std::vector<std::string> oldestDuels(std::size_t amount);
   // A random choice of players whose rating is from `least` to `most`
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
-  std::vector<std::string> clansWithRoom(std::size_t amount);                    // a random choice
-  void save(Table table, const std::string& id, const runtime::Record& record);  // skipped if unchanged
+  std::vector<std::string> clansWithRoom(std::size_t amount);  // a random choice
+  // Adds or replaces a record. Does nothing if the cache shows that it is unchanged.
+  void save(Table table, const std::string& id, const runtime::Record& record);
   void remove(Table table, const std::string& id);
 
   // Rankings, which are fast even with very many players
@@ -78,9 +79,10 @@ class Database {
   void forgetScoresOf(const std::string& id);
   std::vector<Score> bestScores(const std::string& list, std::size_t amount);  // omits scores of 0
 
-  void runTransaction(
-      const std::function<void()>& changes);          // a transaction: an exception undoes all changes
-  void durably(const std::function<void()>& change);  // waits for the disk, to survive a power failure
+  // Makes the changes in a transaction: if `changes` throws, everything is undone.
+  void runTransaction(const std::function<void()>& changes);
+  // Calls `change`, whose transactions wait until the disk has saved them, to survive a power failure.
+  void durably(const std::function<void()>& change);
 
  private:
   std::string run(const std::string& command,

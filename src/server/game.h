@@ -35,9 +35,10 @@ class Game {
   // `changes` or the saving throws, nothing has changed.
   void runTransaction(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
-  // Call these functions only within `runTransaction`.
+  // Call these functions only within `runTransaction`, which saves the players and clans that they return.
+  // `player` throws a Refusal if there is no such player, `clan` returns null if there is no such clan.
   Player& player(const std::string& id);
-  Clan* clan(const std::string& tag);  // null if there is none
+  Clan* clan(const std::string& tag);
   Clan& addClan(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);

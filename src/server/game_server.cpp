@@ -68,6 +68,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.duels.resume();
 }
 
+// Returns the functions that `sessions` calls when clients log in, send something or leave.
 Sessions::Callbacks GameServer::sessionCallbacks() {
   const auto onLeave = [this](const std::string& player, bool hasLoggedOut) {
     game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
@@ -96,15 +97,16 @@ void GameServer::turn(int milliseconds) {
   waitingLine_.serve();
   timers_.turn();
   game_.wars.turn();
-  sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());
+  sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());  // sends the messages that have accumulated
   logLimiter_.turn();
 }
 
-// Called when a request has arrived. Lets it wait for its turn, since others may have to come first.
+// Called when a request has arrived. Adds it to the waiting line, which calls the function below when it is
+// the request's turn, and again while that returns true.
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   const auto request = sessions.makeRequest(exchange);
   waitingLine_.add(accountsToCharge(*request), [this, request] {
-    bool isUnfinished = false;  // if true, this is called again. It stays false if `serve` throws.
+    bool isUnfinished = false;  // stays false if `serve` throws
     const auto serveNextPart = [&] { isUnfinished = serve(*request); };
     const auto serveSafely = [&] { errors_.guard(serveNextPart); };  // logs exceptions
     const std::string& nameInLog = request->asker;  // the player, or the address before a login
@@ -270,6 +272,8 @@ static bool isOutdated(const std::string& version, const Rules& rules) {
   return versionNumbers(version) < versionNumbers(oldestVersion);
 }
 
+// Returns a copy of the model player for newcomers. Some models simulate players who registered some days
+// ago.
 Record GameServer::recordOfNewPlayer() const {
   const double now = clock_.unixTime();
   Record player = modelPlayer(*rules_.file, options_.newPlayersModel);
@@ -281,7 +285,8 @@ Record GameServer::recordOfNewPlayer() const {
   return player;
 }
 
-// Players of networks use several devices, so they can't be identified by a device's key.
+// Whether the platform is a social network, such as "fb", and not a device. Players of networks use several
+// devices, so they can't be identified by a device's key.
 static bool isOfNetwork(const std::string& platform) {
   using platform::LoginPlatform;
   const std::uint32_t number = LoginPlatform::valueOf(platform);
@@ -357,8 +362,9 @@ void GameServer::correctRegistration(const std::string& player, Record record) {
   database.save(Database::Table::players, player, record);
 }
 
-// Any first key is accepted, and `login` saves it as the one that is required from then on. A superuser's
-// first key must come from this machine, since otherwise anybody could claim the name.
+// Whether a device may log in with this key. The player's first key is accepted, and `login` saves it as the
+// one that is required from then on. A superuser's first key must come from this machine, since otherwise
+// anybody could claim the name.
 static bool isFirstOrRequiredKey(Player& player, const Record& keyDigest, bool isFromThisMachine) {
   const Record& requiredDigest = player.record["key"];  // null until a client has sent a key
   if (!requiredDigest.is_null()) return keyDigest == requiredDigest;
@@ -419,6 +425,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     player.record["key"] = keyDigest;
     prepareSession(player, authentication);
   });
+
   if (!isIdentified) {
     limitedLog_.write(id + " can't log in: wrong_key");
     return rejectedLogin("wrong_key");
@@ -475,7 +482,7 @@ static void addStatus(Game& game, const Player& player, Record& answer) {
   answer["__m"] = hasNewMail(game, player);
   const Clan* clan = player.clan();
   if (!clan) return;
-  answer["__ct"] = clan->treasury();
+  answer["__ct"] = clan->treasury();  // the clan's coins
   answer["__ph"] = runtime::toUnsigned(member(player.user(), UserKey::PENDING_HONOR_X100));
 }
 
@@ -509,12 +516,13 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
   }
 }
 
+// Sends the answer with the request's id, by which the client finds the function that waits for it.
 void GameServer::answerRequest(const std::string& player, const Record& request, Record answer) {
   const Record& requestId = member(request, "__cbid");
   const bool expectsAnswer = !requestId.is_null();
   if (!expectsAnswer) return;
   answer["__cbid"] = requestId;
-  answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;
+  answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;  // the player's game clock
   sessions.answer(player, std::move(answer));
 }
 

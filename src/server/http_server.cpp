@@ -51,6 +51,7 @@ std::string HttpServer::Exchange::parameter(const char* name) const {
   return valueOf(connection_, MHD_GET_ARGUMENT_KIND, name);
 }
 
+// Sends the answer. Does nothing if the request was answered before, or has ended.
 void HttpServer::Exchange::answer(std::string body, int status) {
   const bool hasEnded = !connection_;  // for example, the client has disconnected
   if (answered_ || hasEnded) return;
@@ -64,7 +65,8 @@ void HttpServer::Exchange::answer(std::string body, int status) {
 // first six bytes. In a phone network, different customers may share these, but not the first eight.
 static constexpr std::size_t customerPrefixBytes = 6, devicePrefixBytes = 8;
 
-// Returns the part of the address that identifies a client; "" for this machine.
+// Returns the part of the address that identifies a client; "" for this machine. This is a whole IPv4
+// address, or the first `ipv6Bytes` of an IPv6 address.
 static std::string networkOf(const std::string& address, std::size_t ipv6Bytes) {
   static constexpr std::string_view mappedIPv4 = "::ffff:";  // an IPv4 address, written as IPv6
   if (address.starts_with(mappedIPv4)) return networkOf(address.substr(mappedIPv4.size()), ipv6Bytes);
@@ -83,7 +85,8 @@ static std::string networkOf(const std::string& address, std::size_t ipv6Bytes) 
   return isIPv4 && !isThisMachine ? address : "";
 }
 
-// Checks JSON before parsing it, since nesting needs stack memory, and each key is compared with all others.
+// Called before JSON is parsed. Throws an error if this would be expensive: nesting needs stack memory, and
+// each key of an object is compared with all others.
 static void rejectExpensiveJson(std::string_view json) {
   int depth = 0;
   std::size_t values = 1, keys = 0;
@@ -164,7 +167,8 @@ void HttpServer::Exchange::respond() {
   std::string().swap(answer_);
 }
 
-// Opens the server's port. The HTTP library could do this, too, but wouldn't report why it fails.
+// Opens the server's port, and returns its socket. The HTTP library could do this, too, but wouldn't report
+// why it fails. `name` is the address and the port, for the error message.
 static int listenAt(const sockaddr_in& address, const std::string& name) {
   const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, /*protocol=*/0);
   // Otherwise a restarted server couldn't use the port for some minutes.
@@ -181,7 +185,7 @@ static int listenAt(const sockaddr_in& address, const std::string& name) {
 
 // Functions that the HTTP library calls. `self` is the server.
 struct HttpServer::LibraryCallbacks {
-  // Called when a connection begins or ends.
+  // Called by the library when a connection begins or ends.
   static void connectionChanged(void* self, MHD_Connection* connection, void**,
                                 MHD_ConnectionNotificationCode change) {
     auto* server = static_cast<HttpServer*>(self);
@@ -190,15 +194,16 @@ struct HttpServer::LibraryCallbacks {
       ++server->newConnections_;
       server->startTimeout(connection);
       const bool isAccepted = server->addConnection(origin);
-      if (!isAccepted) close(connection);
+      if (!isAccepted) close(connection);  // this function is then called again, for the end
     } else {
       server->waitingSince_.erase(connection);
       server->removeConnection(origin);
     }
   }
 
-  // Called when a request begins, for each part of its body, once more when it is complete, and again when
-  // its answer is ready. The library keeps the pointer in `slot` until `requestEnded`.
+  // Called by the library when a request begins, for each part of its body, once more when it is complete,
+  // and again when its answer is ready. `slot` is a pointer that the library keeps for us with the request:
+  // here it is the request's exchange, which `requestEnded` deletes.
   static MHD_Result requestContinues(void* self, MHD_Connection* connection, const char* url,
                                      const char* method, const char*, const char* part, std::size_t* size,
                                      void** slot) {
@@ -260,6 +265,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
   if (!daemon_) throw std::runtime_error(name + ": can't serve");
 }
 
+// Called when a request begins.
 HttpServer::ExchangePtr HttpServer::createExchange(MHD_Connection* connection, const char* method,
                                                    const char* path) const {
   auto exchange = std::make_shared<Exchange>();
@@ -279,6 +285,7 @@ void HttpServer::endExchange(const ExchangePtr& exchange) {
   exchange->connection_ = nullptr;
 }
 
+// Answers the requests that are still waiting with an error, and closes the port.
 HttpServer::~HttpServer() {
   // Also rejects requests that arrive during the last turn.
   onRequest_ = [](const ExchangePtr& exchange) {
@@ -308,7 +315,8 @@ void HttpServer::turn(int milliseconds) {
   const double sinceLastCheck = now - lastSlowCheck_;
   if (sinceLastCheck < slowCheckInterval) return;
   lastSlowCheck_ = now;
-  // Time in which the server itself was blocked doesn't count towards the clients' timeout.
+  // Time in which the server itself was blocked doesn't count towards the clients' timeout. Normally, this
+  // check is repeated after one interval; only what exceeds two intervals counts as blocked.
   const double blockedTime = std::max(0.0, sinceLastCheck - 2 * slowCheckInterval);
   for (auto& [connection, since] : waitingSince_) since += blockedTime;
   closeSlowConnections(now);
@@ -319,7 +327,8 @@ void HttpServer::startTimeout(MHD_Connection* connection) {
   waitingSince_[connection] = clock_->milliseconds();
 }
 
-// Returns false if the origin has too many connections. A proxy on this machine may have any number.
+// Counts a connection of this origin. Returns false if there are too many, except for a proxy on this
+// machine, whose origin is "".
 bool HttpServer::addConnection(const std::string& origin) {
   const bool isThisMachine = origin.empty();
   if (isThisMachine) return true;
@@ -330,6 +339,7 @@ bool HttpServer::addConnection(const std::string& origin) {
   return false;
 }
 
+// Called when a connection that `addConnection` has counted is closed.
 void HttpServer::removeConnection(const std::string& origin) {
   const auto found = connectionCounts_.find(origin);
   if (found == connectionCounts_.end()) return;  // connections of this machine aren't counted
@@ -361,7 +371,8 @@ void HttpServer::limitSentBytes() {
   }
 }
 
-// Adds a part to the request's body. If the body gets too long, it is discarded.
+// Adds a part to the request's body. If the body gets too long, it is discarded. Only short requests are
+// accepted while all current ones together need much memory.
 void HttpServer::receivePart(Exchange& exchange, const char* part, std::size_t size) {
   const bool isMemoryScarce = receivedBytes_ > mostReceivedBytes;
   const std::size_t longest = isMemoryScarce ? longestShortRequest : longestRequest;
@@ -392,6 +403,7 @@ void HttpServer::continueExchange(const ExchangePtr& exchange) {
   }
 }
 
+// Begins to send an answer. Until it is sent, its size counts towards the limit for all answers.
 void HttpServer::sendAnswer(const ExchangePtr& exchange) {
   suspended_.erase(exchange);
   exchange->respond();

@@ -59,7 +59,7 @@ class HttpServer {
   HttpServer(const HttpServer&) = delete;
 
   std::uint16_t port() const;
-  void turn(int milliseconds);  // handles requests, or waits for one
+  void turn(int milliseconds);  // handles requests; if there are none, waits this long for one
 
   // Called when a connection is rejected because its origin already has too many.
   std::function<void(const std::string& origin)> onTooManyConnections = [](const auto&) {};
@@ -71,7 +71,7 @@ class HttpServer {
   void continueExchange(const ExchangePtr& exchange);
   void sendAnswer(const ExchangePtr& exchange);
   void endExchange(const ExchangePtr& exchange);
-  bool addConnection(const std::string& origin);  // returns false if the origin has too many
+  bool addConnection(const std::string& origin);
   void removeConnection(const std::string& origin);
   void startTimeout(MHD_Connection* connection);
   void closeSlowConnections(double now);

@@ -39,7 +39,7 @@ static void addBuildings(Record& config, const Record& buildings) {
     const std::string key = lobby::BuildingKind::of(id).key();
     if (building.contains("price")) {
       const std::string price = runtime::toText(building["price"]);
-      config["SHOP_PRICELIST"].push_back(id + "," + coins + "," + price);
+      config["SHOP_PRICELIST"].push_back(id + "," + coins + "," + price);  // item, currency, price
     }
     if (building.contains("upgrades")) config["BUILDINGS_UPGRADE_" + key] = building["upgrades"];
     if (building.contains("levels")) config["BUILDINGS_CONFIG_" + key] = building["levels"];

@@ -16,9 +16,10 @@ runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& 
 // The compressed configuration for clients, which is the same for all players
 std::string packedConfig(const runtime::Record& file);
 
-// Return one of the file's model players; `modelPlayer` adds the record of its clan. The model
-// {"like": "rich", "session": {"superuser": "1"}} has all other values of the model "rich".
+// Returns one of the file's model players, with the record of its clan.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
+// The same without the clan. If the model is "like" another one, it has all values of that one except for its
+// own: {"like": "rich", "session": {"superuser": "1"}} is the model "rich" as a superuser.
 runtime::Record modelMergedWithBase(const runtime::Record& file, const std::string& name);
 
 // Replaces relative dates such as {"days_ago": 30} by Unix times. With relative dates the file never gets

@@ -36,7 +36,8 @@ static Record forSuperusers(const Request& request) {
   return run(request);
 }
 
-// The same for a function that also needs the player whom the request names in "uid"
+// Makes an operation of a function that handles a superuser's request about another player, whom the request
+// names in "uid".
 template <Record (*run)(const Request& request, Player& player)>
 static Record onPlayer(const Request& request) {
   demandSuperuser(request);
@@ -46,11 +47,12 @@ static Record onPlayer(const Request& request) {
   return run(request, request.game.player(id));
 }
 
+// Shows a superuser what a player owns, and who the player is.
 static Record showPlayer(const Request&, Player& player) {
   Record session = player.session();
   const Record personal = member(session, UserKey::PERSONAL_DATA);
   session.erase(UserKey::PERSONAL_DATA);  // it has a field of its own
-  const std::uint32_t paidCents = toUnsigned(member(player.record, "donation_value"));
+  const std::uint32_t paidCents = toUnsigned(member(player.record, "donation_value"));  // of real money
   return {{"session", session.dump()},
           {"info", player.user().dump()},
           {"personal", personal.dump()},
@@ -134,6 +136,7 @@ static Record addResource(const Request& request, Player& player) {
   return {{"result", runtime::join(results, ", ")}};
 }
 
+// Gives the player a card, also with its skill if the request contains "skilled".
 static Record addCard(const Request& request, Player& player) {
   const std::string card = toText(request["card_id"]);
   const bool exists = request.game.rules.items.find<lobby::InventoryCardSKU>(card) != nullptr;
@@ -155,7 +158,8 @@ static Record resetUser(const Request&, Player& player) {
   return Record::object();
 }
 
-// Gives the superuser a copy of the player's record at the next login.
+// Lets a superuser try the game as another player: from the next login on, the superuser has a copy of what
+// the player `model` owns.
 static Record copyUser(const Request& request, Player& model) {
   Player& superuser = request.player();
   Record belongings = model.record;
@@ -177,6 +181,7 @@ static Record restrictFor(const Request& request, Player& player, const char* ki
   return Record::object();
 }
 
+// Bans or mutes a player, or lifts one of these restrictions.
 static Record restrictUser(const Request& request, Player& player) {
   const std::string type = toText(request["type"]);
   if (type == "ban") return restrictFor(request, player, "ban");
@@ -194,7 +199,7 @@ static Record restrictUser(const Request& request, Player& player) {
 // Sends a mail to all players with this language. It may contain a resource as a gift.
 static Record broadcastMail(const Request& request) {
   const std::string language = toText(request["locale"]);
-  const std::string pincode = toText(request["pincode"]);
+  const std::string pincode = toText(request["pincode"]);  // shown at the end of the text
   const std::string rewardType = toText(request["reward_type"]);
   const std::uint32_t rewardAmount = toUnsigned(request["reward_amount"]);
   const bool hasReward = rewardAmount > 0;
@@ -218,6 +223,7 @@ static Record showClan(const Request& request) {
   return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
+// Adds coins to a clan's treasury.
 static Record fillTreasury(const Request& request) {
   static constexpr std::uint32_t most = 1000000000;
   Clan* clan = request.game.clan(toText(request["tag"]));

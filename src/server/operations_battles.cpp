@@ -47,7 +47,8 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. A run and its treasures are saved until the client reports the exit. The player can have
 // beaten at most one enemy per second, and can't have a treasure if the run was shorter than a battle.
 
-// Called if the answer to `enterDungeon` got lost. Ignores runs that another device has begun since.
+// Called if the answer to `enterDungeon` got lost. The player has paid, so the next entry is free. Does
+// nothing if another device has begun a new run since.
 static void allowFreeEntry(Player& player, const std::string& requestNumber) {
   const Record& run = member(player.record, "dungeon");
   const bool isSameRun = member(run, "number") == requestNumber;
@@ -104,7 +105,8 @@ struct DungeonRooms {
   int boss = -1, chest = -1;  // numbers of rooms; -1 if there is none
 };
 
-// There is a boss, a chest or both, but never in the same room.
+// Draws in which rooms the player meets a boss and finds a chest. There is one of them or both, but never in
+// the same room.
 static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   const auto rule = [&](const std::string& name) { return game.rules.number("rules.dungeon." + name); };
   const int first = static_cast<int>(rule("first_room"));
@@ -132,7 +134,7 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   return rooms;
 }
 
-// Sends the description of a run again.
+// Called if the answer with a paid run got lost. Returns the description of the same run.
 static Record repeatEntry(Player& player, const Record& requestNumber) {
   Record& run = player.record["dungeon"];
   run["number"] = requestNumber;  // for `allowFreeEntry`, if this answer gets lost, too
@@ -154,7 +156,7 @@ static Record enterDungeon(const Request& request) {
   const bool canHaveBoss = !recipes.empty();  // each boss guards a recipe
   const DungeonRooms rooms = drawDungeonRooms(game, canHaveBoss);
   const std::uint32_t emeraldsLeft = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
-  std::string recipe;
+  std::string recipe;  // "" if the player knows all of them
   if (!recipes.empty()) recipe = recipes[game.randomBelow(recipes.size())];
   Record answer = {{"boss_encounter_room", rooms.boss},
                    {"chest_encounter_room", rooms.chest},
@@ -170,14 +172,16 @@ static Record enterDungeon(const Request& request) {
   return answer;
 }
 
+// Lets the player fuse this card from now on, and adds it to the answer.
 static void giveRecipe(Player& player, const std::string& recipe, Record& answer) {
-  std::string recipes = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // "" if there are none
+  std::string recipes = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // ids of cards, joined by ";"
   if (!recipes.empty()) recipes += ";";
   recipes += recipe;
   player.user()[UserKey::FUSE2_RECIPES] = recipes;
   answer["recipe_reward"] = recipe;
 }
 
+// Gives the player the scrolls in the dungeon's chest, and adds them to the answer.
 static void giveDungeonChest(Player& player, Record& answer) {
   const std::uint32_t scrolls = player.rules.number("rules.dungeon.chest_scrolls");
   answer["chest_reward_type"] = "scrolls";
@@ -185,7 +189,8 @@ static void giveDungeonChest(Player& player, Record& answer) {
   answer["scrolls"] = player.gain("scrolls", scrolls);
 }
 
-// Logs if the client reports more than the player can have found in this time.
+// Logs if the client reports more than the player can have found in this time. `exitDungeon` then only gives
+// what is possible.
 static void logImpossibleLoot(const Request& request, double seconds, std::uint32_t mostMobs,
                               bool hadTimeForTreasure) {
   const bool claimsTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
@@ -242,8 +247,8 @@ static bool isSealComplete(const Player& player, std::uint32_t trial) {
   return shards >= PORTAL_SEAL_SHARDS;
 }
 
-// Adds shards of a portal card, unless the player owns all of them. The lottery and gifts of the bank also
-// have such cards.
+// Gives the player shards of a random portal card, and adds them to the answer. Players who own all of these
+// cards get nothing.
 static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Record& answer) {
   std::vector<std::string> missing;
   const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
@@ -263,7 +268,8 @@ static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Rec
   }
 }
 
-// The reward depends on the progress: 1 if no enemy was beaten, 21 if all twenty were.
+// Rewards the last trial, in which the player meets twenty enemies. The reward depends on the progress, which
+// the client sends as "extra": 1 if no enemy was beaten, 21 if all were.
 static Record rewardLastTrial(const Request& request, std::uint32_t coinsForAll) {
   constexpr std::uint32_t mostProgress = 21;
   const std::uint32_t progress = std::max(request.amount("extra", mostProgress), 1u);
@@ -278,6 +284,7 @@ static Record rewardLastTrial(const Request& request, std::uint32_t coinsForAll)
   return answer;
 }
 
+// Rewards a victory with coins, and with a shard of the seal that opens the next trial.
 static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   const Record& coinsByTrial = request.game.rules.value("rules.trials.coins");
@@ -341,11 +348,11 @@ static Record acceptOffer(const Request& request) {
 
 static Record fetchRoom(const Request& request) { return request.game.arena.room(); }
 
-// Replays. Everybody who knows a duel's id may watch it.
+// Returns a saved duel, which the client replays. Everybody who knows a duel's id may watch it.
 static Record fetchDuel(const Request& request) {
   auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   rejectUnless(duel.has_value(), "no such duel");
-  for (Record& picture : (*duel)["gamestart"]["av"]) {  // of both players
+  for (Record& picture : (*duel)["gamestart"]["av"]) {  // the pictures of both players
     picture = request.game.pictures.allowedOrDefault(toText(picture));
   }
   return {{"duel", duel->dump()}};

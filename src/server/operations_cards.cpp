@@ -39,7 +39,8 @@ static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& playe
 static void saveDeck(Player& player, const std::string& key, const std::string& text) {
   lobby::DeckPreset deck(player.rules.items);
   deck.deserialize(text);
-  // In a deck, "wolf:2;wolf:2" becomes "wolf:2". The order may change, too, so the lengths are compared.
+  // If the text lists a card twice, the deck has it only once, and its own text is shorter. The texts can't
+  // be compared themselves, since the order of the cards may differ.
   const std::string sortedText = deck.serialize();
   const bool isAnyListedTwice = sortedText.size() != text.size();
   answerErrorUnless(!isAnyListedTwice, "card_twice");
@@ -142,7 +143,7 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
     attempt.chance = lobby::catalysedChance(variables, attempt.chance, catalystBonus(player));
   }
 
-  const bool canLoseLevel = !usesCatalysts && !player.vip() && level > 0;
+  const bool canLoseLevel = !usesCatalysts && !player.vip() && level > 0;  // catalysts and VIP protect it
   std::uint32_t newLevel = level + 1;
   if (!isLesson) newLevel = drawNewLevel(request.game, level, attempt, canLoseLevel);
   if (newLevel > level) {
@@ -234,7 +235,8 @@ static void demandLevels(const Player& player, std::uint32_t tier, const std::st
   if (level) highestTier = player.rules.variables.buildingValue(laboratory, *level);
   rejectUnless(static_cast<std::int32_t>(tier) <= highestTier, "the laboratory's level is too low");
 
-  const std::uint32_t neededLevel = tier > 0 ? tier - 1 : 0;  // of the base card, as clients show it
+  // For a card of tier 3, for example, the base card must have level 2. Clients show the same level.
+  const std::uint32_t neededLevel = tier > 0 ? tier - 1 : 0;
   const bool isStrongEnough = player.itemValue(baseCard, ItemKey::LEVEL) >= neededLevel;
   rejectUnless(player.ownsCard(baseCard) && isStrongEnough, "the base card is too weak");
 }
@@ -244,13 +246,14 @@ static bool isAdvancedRecipe(const InventoryUnitCardSKU& fusedCard) {
   return fusedCard.subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
 }
 
+// Whether the player has found the recipe for this card in the dungeon
 static bool hasFoundRecipe(const Player& player, const std::string& fusedCard) {
   const std::string joined = toText(member(player.user(), UserKey::FUSE2_RECIPES));
   const std::vector<std::string> found = runtime::split(joined, ";");
   return runtime::holds(found, fusedCard);
 }
 
-// Returns how many copies of the golden card are used up.
+// Returns how many copies of the golden card are used up when the player fuses `card`.
 static std::uint32_t goldenCardsForFusing(const Player& player, const InventoryUnitCardSKU& card,
                                           const std::string& goldenCard) {
   if (player.hasBlack(goldenCard)) return 0;  // a black card is a golden one that is never used up
@@ -275,7 +278,7 @@ static Record fuse(const Request& request) {
   demandLevels(player, card->tier, baseCard);
   const std::uint32_t usedCards = goldenCardsForFusing(player, *card, goldenCard);
   rejectUnless(player.amountOf(goldenCard) >= usedCards, "too few golden cards");
-  demandIdleCards(request);
+  demandIdleCards(request);  // a duel may use up the same golden cards
 
   const std::uint32_t coinsLeft = player.pay("softcurrency", lobby::fusingPrice(variables, *card));
   for (std::uint32_t i = 0; i < usedCards; ++i) player.removeItem(goldenCard);

@@ -42,7 +42,7 @@ static Clan& clanLedBy(const Player& player) {
 
 // Finding and joining
 
-// Takes the price of a search, and returns the clans that it has found.
+// Called when a search has found the clans with these tags. Returns them, and takes the price of the search.
 static Record payAndAnswerWith(const Request& request, const std::vector<std::string>& tags) {
   Game& game = request.game;
   Record clans = Record::array();
@@ -89,6 +89,7 @@ static Record join(const Request& request) {
   return answerWith(request, *clan);
 }
 
+// Founds a clan, whose leader is the player.
 static Record create(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -105,7 +106,7 @@ static Record create(const Request& request) {
   answerErrorUnless(faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
-  Record& snapshot = clan.mutableRecord()["snapshot"];
+  Record& snapshot = clan.mutableRecord()["snapshot"];  // the part that clients read
   snapshot["faction"] = faction;
   snapshot["insignia"] = toUnsigned(request["insignia"]);
   const bool isInviteOnly = request["invite_only"] == true;
@@ -130,6 +131,7 @@ static Record fetchLog(const Request& request) {
 
 // Members
 
+// Removes the player from the clan. Its leader can't leave.
 static Record leave(const Request& request) {
   Player& player = request.player();
   const bool isLeader = clanOf(player).leader() == player.id;
@@ -152,6 +154,7 @@ static Record takeLead(const Request& request) {
   return answerWith(request, clan);
 }
 
+// Excludes a member from the clan that the player leads. This isn't possible while the member is online.
 static Record kick(const Request& request) {
   Clan& clan = clanLedBy(request.player());
   const std::string id = toText(request["qvuid"]);
@@ -171,6 +174,7 @@ static void payFromTreasury(Player& player, Clan& clan, std::uint32_t coins) {
   player.spent[ClanBuildingType::TREASURY] += coins;
 }
 
+// Builds one of the clan's buildings with coins from its treasury.
 static Record purchaseBuilding(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -190,10 +194,11 @@ static Record purchaseBuilding(const Request& request) {
   return {{"treasury", clan.treasury()}};
 }
 
-// The citadel has the highest level, and can only be upgraded when the others have reached it.
+// Whether a clan's building, which now has this level, can be upgraded. No building can have a higher level
+// than the citadel. The citadel itself can only be upgraded when the others have reached its level.
 static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   const bool isCitadel = id == ClanBuildingType::CITADEL;
-  if (!isCitadel) return clan.building(ClanBuildingType::CITADEL) > level;
+  if (!isCitadel) return clan.building(ClanBuildingType::CITADEL) > level;  // false without a citadel
   for (const std::string& other : rules.items.required_clan_buildings_for_citadel_upgrade) {
     const std::optional<std::uint32_t> otherLevel = clan.building(other);  // not set if it isn't built
     const bool hasReachedCitadel = otherLevel.has_value() && *otherLevel >= level;
@@ -202,6 +207,7 @@ static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::strin
   return true;
 }
 
+// Raises a clan's building by one level, with coins from the treasury.
 static Record upgradeClanBuilding(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -262,11 +268,12 @@ static Record collectHonor(const Request& request) {
 
 // Shop and altar, which are paid with honour
 
-// Ranks can only be bought one after the other. `id` is such as "mrank_3" for the third one.
+// Gives the player the next military rank. `id` must be the id of this rank, such as "mrank_3" for the third
+// one, since ranks can't be skipped.
 static void giveRank(Player& player, const std::string& id) {
   const std::uint32_t nextRank = player.amountOf(MILITARY_RANK_ID) + 1;
   answerErrorUnless(id == "mrank_" + std::to_string(nextRank), "no_such_rank");
-  player.addItem(MILITARY_RANK_ID);
+  player.addItem(MILITARY_RANK_ID);  // the number of these items is the player's rank
 }
 
 // Whether the card's element is the opposite of the clan's faction, such as a water card in a clan of fire
@@ -274,7 +281,8 @@ static bool isOpposed(const lobby::InventoryUnitCardSKU& card, const Clan& clan)
   return card.element_type == CardElementType::CounterElement(clan.faction());
 }
 
-// Gives the player a shard of a card. `id` is the shard's.
+// Gives the player a shard of a card, unless the card's element is opposed to the clan's. `id` is the
+// shard's.
 static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
   const auto* shard = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id);
   const lobby::InventoryUnitCardSKU& card = *shard->unit_sku;
@@ -283,7 +291,8 @@ static void giveShard(Game& game, Player& player, const Clan& clan, const std::s
   giveShards(game, player, card.id, /*amount=*/1);
 }
 
-// Members already have the hero of their clan's faction. `id` is such as "dhero_fire".
+// Gives the player a hero for the dungeon, such as "dhero_fire". Members already have the hero of their
+// clan's faction.
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
   const std::string faction(CardElementType::names[clan.faction()].en);
   answerErrorUnless(id != "dhero_" + faction, "excluded");
@@ -336,8 +345,8 @@ static bool areAlike(const lobby::InventoryUnitCardSKU& card, const lobby::Inven
   return card.tier == victim.tier && card.subtier == victim.subtier;
 }
 
-// Raises a card by one level, and resets the level of another one, the victim. Both must be of the same kind,
-// and have the same level.
+// At the clan's altar, players sacrifice the level of one card, the victim, to raise another card by one
+// level. Both must be of the same kind, and have the same level.
 static Record sacrifice(const Request& request) {
   Player& player = request.player();
   const Rules& rules = player.rules;
@@ -389,7 +398,7 @@ static Record countVolunteers(const Request& request) {
 static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
   const std::optional<std::size_t> fighter = war.find(request.sender);
-  std::optional<std::uint32_t> team;  // stays unset for spectators
+  std::optional<std::uint32_t> team;  // whose plans the player may see; not set for spectators
   if (fighter) team = war.fighters()[*fighter].team;
   Record description = war.describe(team);
   for (Record& player : description["snapshot"]["players_info"]) {

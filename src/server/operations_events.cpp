@@ -50,8 +50,9 @@ static Record collectDailyBonus(const Request& request) {
 // Pays the reward of a daily quest.
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
-  // Clients add a price if the click may be based on outdated data, such as when a new day has begun. Then
-  // the reward was already paid. Other errors than "other_price" would be shown to the player as a failure.
+  // Clients add a price if the player may have seen outdated data. For example, a new day may have begun, at
+  // which all completed quests were paid. After the error "other_price", clients only update what they show.
+  // Other errors would be shown as a failure.
   const bool mayBePaidAlready = !request["__price"].is_null();
   if (mayBePaidAlready) answerErrorUnless(request.player().canCollectQuest(quest), "other_price");
   return request.player().collectQuest(quest);
@@ -59,6 +60,8 @@ static Record collectQuest(const Request& request) {
 
 // Weekly events. They all share one waiting time.
 
+// Throws a Refusal if the player can't begin an attempt now, because there is another event or none, or
+// because this one ends in a minute.
 static void rejectUnlessEventRuns(const Game& game, std::string_view type) {
   const double unixTime = game.clock.unixTime();
   const Calendar::Event event = game.calendar.eventAt(unixTime);
@@ -109,7 +112,8 @@ static void giveRiddleBack(Player& player, const std::string&) {
   player.user().erase(UserKey::WEEKLYEVENT_CD_END_MS);
 }
 
-// The server can't check that the riddle was solved, and relies on the client.
+// Gives the player shards of the card that the client names. The server can't check that the riddle was
+// solved, and relies on the client.
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;

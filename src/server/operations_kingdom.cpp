@@ -105,7 +105,7 @@ static InventoryBuildingMine mineOf(const Player& player, const std::string& id)
   const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL);
   const unsigned levelCount = player.rules.variables.buildingRows(id);
   InventoryBuildingMine mine(*kind, level, levelCount);
-  const Record& slots = member(player.session(), id);  // such as "m;-;12345;"
+  const Record& slots = member(player.session(), id);  // such as "m;-;12345;": a robot, nobody, a friend
   mine.deserialize(toText(slots));
   return mine;
 }
@@ -149,7 +149,7 @@ static void demandFriend(const Player& player, const std::string& uid) {
   }
 }
 
-// Records call the robots miners. Friends who work in a mine don't count.
+// Returns how many of the player's robots work in mines. Records call them miners. Friends don't count.
 static std::uint32_t workingRobots(const Player& player) {
   std::uint32_t working = 0;
   for (const std::string& mine : player.rules.items.mines) working += mineOf(player, mine).assigned_miners();
@@ -191,9 +191,9 @@ static Record assignMiner(const Request& request) {
   const Record& friendsId = request["uid"];
   const bool isFriend = !friendsId.is_null();
   if (isFriend) {
-    const std::string worker = toText(friendsId);
+    const std::string worker = toText(friendsId);  // the id in the social network, as slots contain it
     demandFriend(player, worker);
-    const std::string fullId = request.idOf(friendsId);
+    const std::string fullId = request.idOf(friendsId);  // with the platform, as in the database: "fb@12345"
     const bool playsGame = request.game.database.find(Database::Table::players, fullId).has_value();
     rejectUnless(playsGame, "this friend doesn't play the game");
     mine.assignSlot(slot, worker);
@@ -215,6 +215,7 @@ static void demandUsableChest(const Player& player, const std::string& id) {
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
 }
 
+// Draws some golden cards at random, of which several may be the same.
 static std::vector<std::string> drawGoldenCards(Game& game, std::uint32_t count) {
   const lobby::ItemIds& goldenCards = game.rules.items.special_cards;
   std::vector<std::string> drawn;
@@ -278,7 +279,8 @@ static Record unlockPlace(const Request& request) {
   Player& player = request.player();
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const std::uint32_t bought = player.amountOf(WAREHOUSE_SLOT_ID);
-  // Most columns of the warehouse's table have a row for each level, but this one for every two slots.
+  // The price is in the table of the warehouse's levels, but doesn't depend on the level: the first two
+  // places have the price in the first row, the next two that in the second row, and so on.
   constexpr unsigned priceColumn = 2;
   const std::uint32_t priceRow = bought / 2;
   const std::int32_t price =

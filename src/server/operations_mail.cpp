@@ -112,6 +112,7 @@ static Record actOnMail(const Request& request) {
   return answer;
 }
 
+// Deletes a mail without accepting or declining it.
 static Record removeMail(const Request& request) {
   const Record mail = takeMail(request.game, request.player(), request["id"]);
   if (mail.is_null()) return {{"error", "missing"}};

@@ -28,7 +28,7 @@ static Record recordForClient(Game& game, const Player& player) {
   if (const Clan* clan = player.clan()) {
     record["session"]["clan"] = clan->describe(game, ClanDetail::withMembers);
   } else {
-    record["user"].erase(UserKey::CLAN_TAG);
+    record["user"].erase(UserKey::CLAN_TAG);  // could still name a clan that doesn't list the player
   }
   record["session"][LoginKey::SEASONS] = game.ranking.seasons();
   record["session"]["lottery_slots"] = member(player.record, "lottery_slots");
@@ -40,6 +40,7 @@ static Record recordForClient(Game& game, const Player& player) {
 static Record fetchOwnData(const Request& request) {
   Game& game = request.game;
   const bool hasJustStarted = request["given_up"].is_null();
+  // A client that was restarted has forgotten its duel, so the player leaves it.
   if (hasJustStarted) game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   // Updated after lost answers, too, since players may keep the game open for weeks.
@@ -66,7 +67,8 @@ static std::string validPageUrl(const std::string& url) {
   return cleaned(url, longest);
 }
 
-// Returns personal data as others may see it. `data` is null if there is no such player.
+// Returns a player's personal data, with the default picture if others may not load the player's own. If
+// there is no such player, `data` and the result are null.
 static Record shownData(const Game& game, Record data) {
   if (!data.is_object()) return data;
   const std::string picture = toText(member(data, "avatar_url"));
@@ -74,7 +76,8 @@ static Record shownData(const Game& game, Record data) {
   return data;
 }
 
-// Clients send the name from the social network until the player chooses one, which is sent with "fixate".
+// Saves the name that the request contains, if any. Clients send the name from the social network until the
+// player chooses one. Only a chosen name, which is sent with "fixate", can replace another chosen one.
 static void updateName(const Request& request, Record& data) {
   static constexpr std::size_t longest = 40;
   const Record& name = request["name"];
@@ -161,18 +164,20 @@ static Record shortDescription(const Record& personalData) {
           {"G", member(personalData, "gender_woman")}};
 }
 
-// Returns players' names, or also pictures, languages and genders, in the order of ids; empty if unknown.
+// Returns what clients show of the players with the ids in "qvuids", in the same order: only their names, or
+// also pictures, languages and genders. Unknown players have an empty name or record.
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
-  static constexpr const char* path[] = {"session.personal_data"};
+  static constexpr const char* paths[] = {"session.personal_data"};
   const Record& ids = request["qvuids"];
   const bool isValid = ids.is_array() && ids.size() <= most;
   rejectUnless(isValid, "not a list of ids, or too long");
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
-    const Record saved = request.game.database.values(Database::Table::players, toText(id), path)[0];
-    const Record data = shownData(request.game, saved);
+    const Record values = request.game.database.values(Database::Table::players, toText(id), paths);
+    const Record& savedData = values[0];  // the value at the only path; null if the player is unknown
+    const Record data = shownData(request.game, savedData);
     if (onlyNames) {
       list.push_back(toText(member(data, "name")));
     } else {
@@ -185,6 +190,7 @@ static Record fetchPersonalData(const Request& request) {
 
 // Lists of players are saved as clients read them: joined to a string, such as "fb@12345;se@anna".
 
+// Returns a list of players' ids, which is saved as one string: "se@anna;se@ben".
 static std::vector<std::string> listIn(const Record& user, const char* name) {
   const std::string joined = toText(member(user, name));
   if (joined.empty()) return {};
@@ -205,6 +211,7 @@ static Record banInChat(const Request& request) {
   return Record::object();
 }
 
+// Lets the client show a player's chat lines again.
 static Record unbanInChat(const Request& request) {
   Record& user = request.player().user();
   std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
@@ -215,7 +222,7 @@ static Record unbanInChat(const Request& request) {
 
 // The referral quest. Only players who registered earlier can be named, so no two can name each other.
 
-// Saves who has invited the player to the game.
+// Saves who has invited the player to the game. This must be somebody who has registered earlier.
 static Record nameReferrer(const Request& request) {
   Player& player = request.player();
   Player& referrer = request.game.player(request.idOf(request["uid"]));
@@ -231,7 +238,8 @@ static Record nameReferrer(const Request& request) {
   return Record::object();
 }
 
-// The prize is a random loyalty card with its skill, unless the player owns them all.
+// Gives the player the prize for being invited and having invited two others: a random loyalty card with its
+// skill, unless the player owns them all.
 static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   static constexpr std::size_t neededReferrals = 2;
@@ -257,6 +265,7 @@ static Record takeReferralPrize(const Request& request) {
   return {{"card_id", card}};
 }
 
+// Returns the best players or clans of a season.
 static Record fetchRanking(const Request& request) {
   const std::string table = toText(request["table_type"]);
   const std::int32_t season = runtime::toInteger(request["season_id"]);
@@ -277,6 +286,7 @@ static Record takeTicket(const Request& request) {
   return Record::object();
 }
 
+// Logs an error that the client has noticed.
 static Record reportError(const Request& request) {
   static constexpr std::size_t longest = 4000;
   request.game.log.write(request.sender + " reports an error: " + quote(request.data, longest));
@@ -293,7 +303,8 @@ static bool hasEarned(const Player& player, const std::string& reward) {
   return false;  // there is no such achievement
 }
 
-// Pays the rewards of some achievements in one row of the client's view.
+// Pays the rewards of some achievements. The client shows achievements in rows, and the request names a row
+// and the columns in it.
 static Record collectAchievements(const Request& request) {
   Player& player = request.player();
   const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;

@@ -21,6 +21,7 @@ static constexpr std::size_t numSlots = 3;
 
 // Attempts. When the last one is used up, a waiting time begins, after which all are restored.
 
+// Returns how many raids the player can begin before a waiting time. VIP raises this number.
 static std::uint32_t mostAttempts(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const std::int32_t factor = player.vip() ? variables.vip_params.cap_mult : 1;
@@ -32,11 +33,12 @@ static constexpr char refundClaimsKey[] = "raids_given_back";
 static constexpr std::uint32_t mostRefunds = 2;
 
 void refillRaids(Player& player) {
-  player.record.erase(refundClaimsKey);  // allows new refunds for lost answers
+  player.record.erase(refundClaimsKey);  // `giveAttemptBack` counts its few refunds from 0 again
   player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
   player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
 
+// Restores all attempts if the waiting time is over.
 static void refillIfDue(Player& player) {
   const Record& waitEnd = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
   const bool isWaiting = waitEnd.is_number();
@@ -44,6 +46,7 @@ static void refillIfDue(Player& player) {
   if (isDue) refillRaids(player);
 }
 
+// Uses up an attempt. If it was the last one, a waiting time begins. Throws a Refusal if there is none.
 static void takeAttempt(Player& player) {
   refillIfDue(player);
   Record& user = player.user();
@@ -58,8 +61,8 @@ static void takeAttempt(Player& player) {
   }
 }
 
-// Called if the answer to `beginRaid` got lost, which costs no attempt. Players who lose could claim that,
-// too, so only a few are given back.
+// Called if the client reports that the answer to `beginRaid` got lost. Gives the player the attempt back.
+// Players who are losing a raid could make their client report this, too, so only a few are given back.
 static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   const bool isRunning = raid.contains("salt");
@@ -170,8 +173,9 @@ static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& ga
 static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
 static bool isBotsId(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
 
-// Fills the remaining slots with bots that have different names, no record, and the described player's cards.
-// Their ratings are random, from `lowestRating` up to `ratingRange` points more.
+// Called if too few victims were found. Adds bots to them until each slot has one. These bots have different
+// names, and the cards in the player's description. They aren't in the database. Their ratings are random,
+// from `lowestRating` up to `ratingRange` points more.
 static void addStandIns(Game& game, const Player& player, const Record& playersDescription,
                         std::uint32_t lowestRating, std::uint32_t ratingRange, std::vector<Record>& victims) {
   Record names = game.rules.value("rules.opponents");
@@ -182,7 +186,7 @@ static void addStandIns(Game& game, const Player& player, const Record& playersD
     const std::string id = platform + markOfBots + name;
     names.erase(drawn);  // each name is drawn only once, even if it is skipped below
     const std::size_t emptySlots = numSlots - victims.size();
-    const bool areOthersEnough = names.size() >= emptySlots;
+    const bool areOthersEnough = names.size() >= emptySlots;  // the remaining names
     const bool hasPlayersPicture = looksLike(player, id);
     if (hasPlayersPicture && areOthersEnough) continue;
 
@@ -242,7 +246,8 @@ static Record searchRaid(const Request& request) {
 
 // The raid. Leaving it costs the attempt, too.
 
-// Logs once that `giveAttemptBack` has stopped refunding interrupted raids.
+// Logs once that `giveAttemptBack` has stopped refunding interrupted raids. The player's record contains how
+// many refunds were claimed. After logging, this counter is raised by one, so that it isn't logged again.
 static void logFirstDeniedRefund(const Request& request) {
   static constexpr std::uint32_t firstDenied = mostRefunds + 1, firstDeniedAndLogged = mostRefunds + 2;
   Player& player = request.player();

@@ -31,6 +31,7 @@ static bool needsTutorialCard(const Request& request) {
   return request["tutorial_mode"] == card && !hasCard && !hasFinishedLesson;
 }
 
+// Gives the player the cards of a booster. In a lesson, one of them is replaced by the card that it needs.
 static Record giveBooster(const Request& request, const std::string& item) {
   Player& player = request.player();
   std::vector<std::string> cards = drawBooster(request.game, item);
@@ -58,6 +59,7 @@ static Record giveCoins(const Request& request, const std::string& item) {
   return {{"softcurrency_gain", amount}};
 }
 
+// An elixir adds points for exploring the world map.
 static Record giveElixir(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   increase(request.player().user()[UserKey::EXPTS_EXTRA], amount);
@@ -70,6 +72,7 @@ static Record giveVip(const Request& request, const std::string& item) {
   return {{"vip_ends_sec", endMs / 1000}};
 }
 
+// Builds a building in the player's kingdom, at its lowest level.
 static Record giveBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
   rejectUnless(player.amountOf(item) == 0, "the building already exists");
@@ -92,7 +95,8 @@ static Record giveTopRating(const Request& request, const std::string&) {
   return {{"rating", top}, {"league", player.league()}};
 }
 
-// Gives the player all fused cards of a kind, and unlocks their skills.
+// Gives the player all cards that can be fused with simple recipes, or all with advanced ones, and unlocks
+// their skills.
 static Record giveFusedCards(const Request& request, const std::string& item) {
   Player& player = request.player();
   const lobby::AllItemsDatabase& items = request.game.rules.items;
@@ -126,6 +130,7 @@ static const Goods* findGoods(std::span<const Goods> all, const std::string& ite
   return nullptr;
 }
 
+// Sells an item of the shop. The table contains the function that gives the player each kind of item.
 static Record purchase(const Request& request) {
   using namespace platform::StaticConfig;
   const lobby::AllItemsDatabase& items = request.game.rules.items;

@@ -45,6 +45,7 @@ static void saveCells(Player& player, const PackedCells& cells) {
   player.record["worldmap"] = runtime::toBase64(bytes);
 }
 
+// Returns the cell's coordinates on the map.
 static core::OffsetCoord placeOf(PackedCell cell) {
   const auto column = static_cast<int>(CellWord::x(cell));
   const auto row = static_cast<int>(CellWord::y(cell));
@@ -68,17 +69,18 @@ class World {
   }
 
   PackedCells cells;  // those that the player has changed
-  // Older records have an entry for each change of a cell. Removes all but the last one of each cell.
+  // Older records have several entries for one cell, one for each change. Removes all but the last one.
   void removeOldEntries() {
     PackedCells current;
     for (std::uint32_t i = 0; i < cells.size(); ++i) {
       const core::OffsetCoord place = placeOf(cells[i]);
-      const bool isLastEntry = indexAt(place) == i;
+      const bool isLastEntry = indexAt(place) == i;  // the constructor has saved the last entry's index
       if (isLastEntry) current.push_back(cells[i]);
     }
-    *this = World(std::move(current));
+    *this = World(std::move(current));  // the entries have new indexes
   }
-  PackedCell packedAt(core::OffsetCoord place) {  // 0 if the player hasn't changed this cell
+  // Returns the saved cell; 0 if the player hasn't changed it.
+  PackedCell packedAt(core::OffsetCoord place) {
     const std::uint32_t index = indexAt(place);
     if (index == none) return 0;
     return cells[index];
@@ -158,12 +160,14 @@ static Record loadWorldMap(const Request& request) {
   return {{"storage", CellWord::pack(world.cells)}, {"revived", revived}};
 }
 
+// Lets the player explore a new world from the beginning.
 static Record resetWorldMap(const Request& request) {
   request.player().record.erase("worldmap");
   request.player().record.erase("revived");
   return Record::object();
 }
 
+// How many exploration points the player can have, more with VIP, and how fast they regenerate
 static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const int factor = player.vip() ? variables.vip_params.cap_mult : 1;
@@ -172,7 +176,8 @@ static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
           .period = static_cast<double>(variables.EXPLORATION_POINTS_REGEN_SEC)};
 }
 
-// The fountain of the player's clan limits the number of points.
+// How many revival points the player can have, and how fast they regenerate. The limit depends on the level
+// of the clan's fountain.
 static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const char* fountain = lobby::ClanBuildingType::FOUNTAIN;
@@ -463,12 +468,12 @@ static PackedCell emptied(PackedCell packed) {
   return CellWord::PackCellWithCoords(cell, CellWord::x(packed), CellWord::y(packed));
 }
 
-// Puts the chest of a cell into the player's warehouse, and into the answer. Returns false if there is no
-// room.
+// Puts the chest of a cell into the player's warehouse, and into the answer. If there is no room, returns
+// false, and the answer contains the reason.
 static bool tryToTakeChest(const Request& request, const Cell& cell, Record& answer) {
-  const char* size = discoveryIn(cell).name;
+  const char* size = discoveryIn(cell).name;  // chests are named after their size
   rejectUnless(request["chest_type"] == size, "the cell contains another chest");
-  answer["worldmap_chest"] = true;
+  answer["worldmap_chest"] = true;  // lets the client show texts for a chest from the map, even without room
   return giveTrophyChest(request.game, request.player(), size, answer);
 }
 

@@ -9,6 +9,7 @@ namespace server {
 PatientClock::PatientClock(const runtime::Clock& system, runtime::Log& log)
     : system_(system), log_(log), unixTimeAtStart_(system.unixTime() - uptime()) {}
 
+// Returns the time that one of the system's clocks shows.
 static double millisecondsOf(clockid_t clock) {
   timespec time{};
   clock_gettime(clock, &time);
@@ -22,7 +23,7 @@ double PatientClock::uptime() const {
   return system_.milliseconds() + timeOnStandby;
 }
 
-// Returns the game's time. Also looks whether the system clock has jumped, since nothing else does so.
+// Returns the game's time. First checks whether the system clock has jumped, which nothing else does.
 double PatientClock::unixTime() const {
   const double now = uptime();
   followSystemClock(now);

@@ -17,7 +17,7 @@ class PatientClock : public runtime::Clock {
 
  private:
   double uptime() const;
-  // These are const, since `unixTime` calls them.
+  // These change the clock, but are const, since `unixTime` calls them.
   void followSystemClock(double now) const;
   void adoptJump(double jump) const;
   void logJump(double jump, const char* consequence) const;

@@ -33,6 +33,7 @@ static std::string hostOf(const std::string& address) {
   return host.substr(0, lengthWithoutDots);
 }
 
+// Whether the address begins with that of the folder, such as "https://example.org/images"
 static bool isInFolder(const std::string& address, std::string folder) {
   if (folder.empty()) return false;
   if (!folder.ends_with('/')) folder += '/';
@@ -53,6 +54,7 @@ bool Pictures::isKnown(const std::string& address) const {
   return false;
 }
 
+// Logs each unknown host once, so that somebody can add it to the rules.
 void Pictures::logUnknownHost(const std::string& host) const {
   static constexpr std::size_t mostLoggedHosts = 1000;  // since players can make up any number of hosts
   if (loggedHosts_.size() >= mostLoggedHosts || loggedHosts_.contains(host)) return;

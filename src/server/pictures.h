@@ -17,7 +17,8 @@ class Pictures {
 
   std::string server;  // the address of this server, whose pictures are allowed
 
-  // What others get: the address, or "?" for the default picture
+  // Returns the address of a player's picture if clients may load it, and "?" for the default picture
+  // otherwise.
   std::string allowedOrDefault(const std::string& address) const;
 
  private:

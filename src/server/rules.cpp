@@ -23,6 +23,7 @@ static Record readJsonFile(const std::filesystem::path& path) {
   }
 }
 
+// Reads server.json, and replaces the values that the file `overrides` contains. Its path may be empty.
 static runtime::RecordPtr readWithOverrides(const std::filesystem::path& path,
                                             const std::filesystem::path& overrides) {
   Record rules = readJsonFile(path);
@@ -62,13 +63,13 @@ static std::map<std::string, int> countCellsOfMaps(const std::filesystem::path& 
   return cellCounts;
 }
 
-// Prizes with an amount are resources; the others are cards, which can't be won by a player who owns them
-// all. The resources must then fill the wheel.
+// Adds a fault if the lottery has too few resources as prizes. Its other prizes are cards. Players who own
+// all of these can only win resources, which must then fill the whole wheel.
 static void checkLottery(const Record& file, lobby::Faults& faults) {
   const Record& prizes = member(member(member(file, "rules"), "lottery"), "prizes");
   std::size_t resourceCount = 0;
   for (const Record& prize : prizes) {
-    const bool isResource = !member(prize, "amount").is_null();
+    const bool isResource = !member(prize, "amount").is_null();  // cards have no amount
     if (isResource) ++resourceCount;
   }
   if (resourceCount >= lotterySlotCount) return;
@@ -78,7 +79,8 @@ static void checkLottery(const Record& file, lobby::Faults& faults) {
              std::to_string(resourceCount) + " prizes have an amount, " + needed + " are needed");
 }
 
-// Lobbies have places for exactly six daily bonuses, and show no items at all if one of them has no price.
+// Checks the rules when the server starts. Lobbies have places for exactly six daily bonuses, and show no
+// items at all if one of them has no price.
 static void throwIfIncomplete(const Record& file, const lobby::ServerVariables& variables,
                               const lobby::AllItemsDatabase& items) {
   lobby::Faults faults;

@@ -50,7 +50,7 @@ static Record messagesOf(const HttpServer::Exchange& exchange) {
   return messages;
 }
 
-// Begins the reply to a client's message.
+// Begins the reply to a client's message, with those values that must be the same as in the message.
 static Record replyTo(const Record& message, bool successful) {
   Record reply = Record::object();
   for (const char* name : {"id", "channel", "subscription"}) {
@@ -61,7 +61,8 @@ static Record replyTo(const Record& message, bool successful) {
   return reply;
 }
 
-// `reconnect` is what the client shall do next: "retry", "handshake" (log in again) or "none".
+// Returns the reply to a message that is rejected. `reconnect` is what the client shall do next: "retry",
+// "handshake" (log in again) or "none".
 static Record rejectionOf(const Record& message, const std::string& error, const char* reconnect) {
   Record reply = replyTo(message, /*successful=*/false);
   reply["error"] = error;
@@ -106,12 +107,13 @@ static std::string clientRunIn(const std::string& cookie) {
 }
 
 Sessions::SessionPtr Sessions::sessionOfDevice(const HttpServer::Exchange& exchange) const {
-  const std::string cookie = cookieOf(exchange);
+  const std::string cookie = cookieOf(exchange);  // the ids of the session and the client's run: "1a2b.3c4d"
   const std::string id = cookie.substr(0, cookie.find('.'));
   const auto found = sessions_.find(id);
   if (found == sessions_.end()) return nullptr;
   const SessionPtr& session = found->second;
-  return session->cookie() == cookie ? session : nullptr;
+  const bool isOfDevice = session->cookie() == cookie;
+  return isOfDevice ? session : nullptr;
 }
 
 std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
@@ -134,7 +136,7 @@ std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::Excha
 bool Sessions::handleNextMessage(Request& request) {
   try {
     const bool isFirstCall = request.queuedMessages.empty();
-    if (isFirstCall) {
+    if (isFirstCall) {  // later calls handle the messages that the first one has queued
       const Record messages = messagesOf(*request.exchange);
       const bool isPoll = messages.size() == 1 && tryPoll(messages[0], request.exchange);
       if (isPoll) return false;  // it is answered later
@@ -163,12 +165,14 @@ void Sessions::handleFirstAndQueueRest(Request& request, const Record& messages)
 
   const bool isAlone = messages.size() == 1;
   handleMessage(request, messages[0], isAlone);
-  const bool hasSession = !request.player.empty();
+  // Without a session, only a login is accepted, and only alone in its request. So all other messages are
+  // rejected at once, which takes no time.
+  const bool hadSession = !request.player.empty();  // when the request arrived
   for (std::size_t i = 1; i < messages.size(); ++i) {
-    if (hasSession) {
+    if (hadSession) {
       request.queuedMessages.push_back(messages[i].dump());
     } else {
-      handleMessage(request, messages[i], /*isAlone=*/false);  // takes no time, since it is only rejected
+      handleMessage(request, messages[i], /*isAlone=*/false);
     }
   }
 }
@@ -178,7 +182,7 @@ void Sessions::handleFirstAndQueueRest(Request& request, const Record& messages)
 void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
   const bool isLogin = member(message, "channel") == "/meta/handshake";
   try {
-    // Logins are expensive.
+    // Logins are expensive, so a request can't contain many of them.
     if (isLogin && !isAlone) throw std::runtime_error("a login must be the only message of its request");
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
@@ -303,6 +307,7 @@ Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exc
   return isNamed ? session : nullptr;
 }
 
+// From now on, the client gets what is published on this channel. Throws an error if that isn't allowed.
 void Sessions::subscribe(Session& session, const std::string& channel) {
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
@@ -332,7 +337,8 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
 
 // Polls
 
-// Returns false if the message isn't a valid poll.
+// If the message is a poll, keeps its exchange until there are messages for the client. Returns false if it
+// isn't a valid poll.
 bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exchange) {
   const bool isPoll = member(message, "channel") == "/meta/connect";
   if (!isPoll) return false;
@@ -342,15 +348,16 @@ bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exc
   return true;
 }
 
-// If `lastReceived` isn't the number of the latest answer, that was lost, and its messages are sent again.
+// Called for each poll, which contains the number of the last answer that the client has received. If that
+// isn't the latest answer, the latest one was lost, and its messages are sent again.
 void Sessions::handleAcknowledgement(Session& session, const Record& lastReceived) {
   const bool isAnswerLost = lastReceived.is_number() && lastReceived != session.answeredPolls;
   if (isAnswerLost) {
-    // They come before all newer messages.
+    // Puts the lost messages before all newer ones.
     session.waiting.insert(session.waiting.begin(), session.unacknowledged.begin(),
                            session.unacknowledged.end());
     session.isUrgent = true;
-  } else {
+  } else {  // the messages have arrived, and no longer need memory
     std::size_t receivedBytes = 0;
     for (const std::string& received : session.unacknowledged) receivedBytes += received.size();
     session.pendingBytes -= receivedBytes;
@@ -402,7 +409,8 @@ void Sessions::answerPoll(const SessionPtr& session) {
   }
 }
 
-// When the time is up, answers the poll even without messages, or ends the session if there is no poll.
+// Restarts the session's timer. When the time is up, the poll is answered even without messages. If there is
+// no poll, the client has been silent for too long, and the session ends.
 void Sessions::restartTimeout(const SessionPtr& session) {
   const auto onTimeout = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
@@ -448,6 +456,7 @@ static std::string messageOf(const std::string& channel, Record data) {
   return toValidJson(message);
 }
 
+// Sends a message to the player with the next `flush`. Does nothing if the player is offline.
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto found = players_.find(player);
   const bool isOnline = found != players_.end();
@@ -458,6 +467,7 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   sessionsToFlush_.push_back(session);
 }
 
+// Adds a message to those that the client gets with the answer to its next poll.
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
   const bool isFull = session->pendingBytes > mostPending;
   if (isFull) return;  // the client doesn't fetch its messages, so the next flush ends its session
@@ -495,8 +505,8 @@ void Sessions::flush(bool isBusy) {
 // gets its news every 50 ms. `publish` and `holdPoll` grant each group a turn if there is news.
 void Sessions::queueNextNews(double interval) {
   const double timePerTurn = interval / numNewsGroups;
-  // After a quiet time, one turn of each group is overdue, and not more. So all groups get their news at
-  // once.
+  // After a time without news, the next turn was due long ago. It is moved to one interval ago, in which each
+  // group has one turn. So all groups get the first news at once.
   nextNewsTurn_ = std::max(nextNewsTurn_, timers_.now() - interval);
   while (newsTurnsLeft_ > 0 && nextNewsTurn_ <= timers_.now()) {
     --newsTurnsLeft_;
