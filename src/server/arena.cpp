@@ -192,7 +192,7 @@ void Arena::handleChangedOffers() {
   const bool isRotationScheduled = nextRotation_.pending();
   if (isRotationScheduled) return;
   nextRotation_ = game_.after(rotationInterval, [this] {
-    if (hasHiddenOffers()) rotateOffers();
+    if (hasHiddenOffers()) rotateOffers();  // calls this function again, which schedules the next rotation
   });
 }
 

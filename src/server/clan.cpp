@@ -184,12 +184,12 @@ void Clan::beginWar(const std::string& id) {
   if (wars.is_null()) {
     wars = id;
   } else {
-    wars = id + ";" + toText(wars);
+    wars = id + ";" + toText(wars);  // the newest comes first
   }
 }
 
 void Clan::endWar(const std::string& id) {
-  Record& wars = mutableRecord()["realtime"][activeWars];
+  Record& wars = mutableRecord()["realtime"][activeWars];  // such as "ID1;ID2"; null if there are none
   std::vector<std::string> remaining = runtime::split(toText(wars), ";");
   std::erase(remaining, id);
   if (remaining.empty()) {

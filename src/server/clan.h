@@ -59,18 +59,19 @@ class Clan {
     return requestExpires(player) > unixMs;
   }
 
-  // Buildings, each with its level
+  // Returns the level of one of the clan's buildings; not set if it isn't built.
   std::optional<std::uint32_t> building(std::string_view id) const;
   std::uint32_t valueOf(std::string_view building) const;  // its effect, such as a discount; 0 if not built
   std::uint32_t discounted(std::uint32_t price, std::string_view building) const;
+  // Called when a building was bought (level 0) or upgraded to this level.
   void build(const std::string& id, std::uint32_t level);
 
   // The treasury, in coins
   std::uint32_t treasury() const;
-  void gain(std::uint32_t coins);
-  void pay(std::uint32_t coins);  // throws a CodedRefusal if the treasury has fewer
+  void gain(std::uint32_t coins);  // adds them to the treasury
+  void pay(std::uint32_t coins);   // throws a CodedRefusal if the treasury has fewer
 
-  // Adds and removes the id of a current war.
+  // Add and remove the id of a war, which clients show as long as it lasts.
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
   void gainPoints(std::uint32_t points);  // for the ranking of clans
@@ -99,7 +100,7 @@ struct PublicProfile {
   std::uint32_t rank;
   double lastVisit;  // Unix time in milliseconds
 };
-PublicProfile profileOf(Game& game, const std::string& player);
+PublicProfile profileOf(Game& game, const std::string& player);  // reads it from the database
 // Returns a clan's record in the format of clients; `findProfile` finds the data of the leader and members.
 runtime::Record describeClan(const runtime::Record& clan,
                              const std::function<PublicProfile(const std::string& player)>& findProfile,

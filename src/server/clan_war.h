@@ -62,10 +62,11 @@ class ClanWar {
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;   // the index of the player's fighter
 
-  // Plans for this turn. Throws a CodedRefusal, with an error code for clients, if an action isn't possible.
+  // Plan an action for this turn, which `endTurn` carries out. They throw a CodedRefusal, with an error code
+  // for clients, if it isn't possible.
   void move(std::size_t actor, WarField::Cell to);
-  void weaken(std::size_t actor, std::size_t target);
-  void strengthen(std::size_t actor, std::size_t target);
+  void weaken(std::size_t actor, std::size_t target);      // takes health from an enemy
+  void strengthen(std::size_t actor, std::size_t target);  // gives health to an ally
   // Plans the turn of a bot or an absent player: strengthens the weakest ally, weakens the nearest enemy and
   // moves towards it. These don't count as the player's own actions.
   void playFor(std::size_t actor);

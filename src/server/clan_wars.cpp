@@ -176,7 +176,7 @@ void ClanWars::fightBots(Clan& clan) {
 // Makes bots about as strong as the players in this war.
 void ClanWars::armBots(std::array<Side, 2>& sides) {
   Powers sumsOfPlayers{};
-  std::uint32_t players = 0;
+  std::uint32_t players = 0;  // at least one, since clans of bots don't start a war
   for (const Side& side : sides) {
     for (const Recruit& recruit : side.team) {
       if (isBot(recruit.id)) continue;
@@ -211,6 +211,7 @@ static void playForAbsent(ClanWar& war) {
   }
 }
 
+// Plans the turn of all bots.
 static void planForBots(ClanWar& war) {
   for (std::size_t i = 0; i < war.fighters().size(); ++i) {
     if (isBot(war.fighters()[i].id)) war.playFor(i);
@@ -334,8 +335,9 @@ void ClanWars::settle(ClanWar& war) {
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
     playForAbsent(war);
     const std::uint32_t turnInMails = war.turn() - 1;  // counted from 0
-    for (const ClanWar::Fall& fall : war.endTurn()) reportDeath(war, fall, turnInMails);
-    if (!war.over()) planForBots(war);
+    const std::vector<ClanWar::Fall> fallen = war.endTurn();
+    for (const ClanWar::Fall& fall : fallen) reportDeath(war, fall, turnInMails);
+    if (!war.over()) planForBots(war);  // for the next turn
   }
   if (war.over()) {
     rewardClans(war);
@@ -533,10 +535,11 @@ void ClanWars::turn() {
   }
 }
 
-// If the changes fail, schedules them again, so that other wars aren't delayed.
+// Makes the changes of one entry of the schedule, which has been taken out of it. If they fail, puts the
+// entry back for a minute later, so that other wars can continue meanwhile.
 void ClanWars::makeScheduledChanges(Schedule::node_type entry, double now) {
-  static constexpr double retryAfter = 60e3;  // milliseconds
-  const std::function<void()>& changes = entry.mapped();
+  static constexpr double retryAfter = 60e3;              // milliseconds
+  const std::function<void()>& changes = entry.mapped();  // the entry's key is their time
   try {
     game_.runTransaction(changes);
   } catch (const std::exception& error) {

@@ -25,8 +25,9 @@ class ClanWars {
 
   enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
   using Powers = std::array<std::uint32_t, 3>;  // by Power
-  // Call all functions below within Game::runTransaction.
-  void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
+  // Registers the player for the clan's next war, which begins once the team is complete and an enemy is
+  // found. Call this and all functions below within Game::runTransaction.
+  void enlist(Player& player, Clan& clan);
   void cancelRegistration(Player& player, Clan& clan);   // throws a CodedRefusal during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
 
@@ -55,7 +56,7 @@ class ClanWars {
   void endWaitingForEnemy();
   void fightBots(Clan& clan);
 
-  // A war
+  // Begins a war. The functions below continue and end it.
   void begin(Clan& blue, Clan& red);
   void armBots(std::array<Side, 2>& sides);
   void sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team);

@@ -44,7 +44,7 @@ class Duel {
   Duel(Game& game, Setup setup, EndCallback ended);
   // Resumes a duel from its saved state, for instance after a restart of the server.
   Duel(Game& game, Setup setup, EndCallback ended, const runtime::Record& state);
-  runtime::Record state() const;
+  runtime::Record state() const;  // what must be saved to resume it
 
   // Handles a request of "duel.commands". Throws a Refusal if the player can't do this now.
   runtime::Record command(int side, const runtime::Record& request);

@@ -19,6 +19,7 @@ static bool removeOneCopy(std::multiset<std::string>& cards, const std::string& 
   return true;
 }
 
+// Reads both decks, and moves the cards that were dealt at the beginning from them to the hands.
 DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle) : items_(items) {
   for (std::size_t i = 0; i < sides_.size(); ++i) {
     Side& side = sides_[i];
@@ -48,8 +49,8 @@ void DuelCards::pass(int side, const std::string& card, const std::string& drawn
   auto& [presumedHand, deck] = sides_[side];
   const bool mayBeInHand = presumedHand.contains(card) || mayComeFromEffect(card);
   rejectUnless(card.empty() || mayBeInHand, "the card isn't in the player's hand");
-  // The server isn't notified of effects. If one adds a card to a full hand, the newest card there returns to
-  // the deck. `presumedHand` still contains that card when the player draws it for the second time.
+  // If an effect adds a card to a full hand, the newest card there returns to the deck, and may be drawn
+  // again. The server isn't notified of this, so `presumedHand` still contains that card.
   const bool mayBeInDeck = deck.contains(drawn) || presumedHand.contains(drawn) || mayComeFromEffect(drawn);
   rejectUnless(drawn.empty() || mayBeInDeck, "the card isn't in the player's deck");
 

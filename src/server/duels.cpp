@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
-#include <ranges>
 
 #include "core/formats.h"
 #include "core/numbers.h"
@@ -75,6 +74,7 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   return {{"result", "success"}};
 }
 
+// Called if the client asks for a bot, because no player was found for some seconds.
 void Duels::meetBot(const Seeker& seeker) {
   Running* running = runningOf(seeker.player);
   if (!running) {
@@ -93,6 +93,7 @@ void Duels::meetBot(const Seeker& seeker) {
   }
 }
 
+// Queues the player, and begins a duel as soon as an opponent is found.
 void Duels::meetPlayer(Seeker seeker) {
   leave(seeker.player);
   // Players who only meet bots aren't queued. Their client isn't told, and asks for a bot after some seconds.
@@ -201,6 +202,7 @@ void Duels::shun(Player& player) {
 
 // Current duels
 
+// Adds the duel to those that are running. It can then be found by its id and by its players.
 void Duels::addToMemory(const Running& running) {
   const std::string& uuid = running.duel->uuid;
   duels_[uuid] = running;
@@ -262,6 +264,7 @@ void Duels::save(const Running& running) {
   game_.database.save(Table::runningDuels, duel.players[0], record);
 }
 
+// Continues the player's duel if the database contains one.
 void Duels::loadSaved(const std::string& player) {
   const std::optional<Record> saved = game_.database.find(Table::runningDuels, player);
   if (!saved) return;
@@ -336,9 +339,9 @@ void Duels::saveChanged() {
 
 // Draws cards and adds them to the hand.
 static void addRandomCards(Game& game, Record& hand, std::vector<std::string> cards, std::size_t amount) {
-  // Small decks don't have enough cards, so some are repeated.
-  static constexpr std::size_t mostOfAKind = 4;  // the most units that a hand begins with
-  while (cards.size() < mostOfAKind) cards.push_back(cards[game.randomBelow(cards.size())]);
+  // A small deck may have fewer cards than are drawn, so some are repeated.
+  static constexpr std::size_t mostDrawn = 4;  // the highest possible `amount`
+  while (cards.size() < mostDrawn) cards.push_back(cards[game.randomBelow(cards.size())]);
 
   for (std::size_t i = 0; i < amount; ++i) {
     const auto card = cards.begin() + static_cast<std::ptrdiff_t>(game.randomBelow(cards.size()));
@@ -511,9 +514,10 @@ static constexpr std::string_view unfairMap = "l1_morv_4x4";  // the player who 
 
 void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   const bool againstBot = seekers.size() == 1;
-  if (!againstBot && maps.size() > 1) std::erase(maps, unfairMap);
+  const bool hasOtherMaps = maps.size() > 1;
+  if (!againstBot && hasOtherMaps) std::erase(maps, unfairMap);
   const std::string map = maps[game_.randomBelow(maps.size())];
-  const std::string salt = randomSecret();
+  const std::string salt = randomSecret();  // with which clients sign their commands
   const Record battle = createBattle(seekers, map, salt);
 
   const Duel::Setup setup{.battle = runtime::share(battle),
@@ -525,7 +529,7 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
   addToMemory({.duel = duel, .seekers = std::move(seekers)});
   if (againstBot) saveSoon(uuid);  // others are saved once both players have loaded the battle
-  game_.onRollback([this, uuid] { removeFromMemory(uuid); });
+  game_.onRollback([this, uuid] { removeFromMemory(uuid); });  // if this transaction fails
 }
 
 // Returns the message that begins the battle on all clients.
@@ -534,7 +538,7 @@ Record Duels::createBattle(const std::vector<Seeker>& seekers, const std::string
   static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
   const bool againstBot = seekers.size() == 1;
   const std::string uuid = randomSecret();
-  const bool mustBotBegin = againstBot && map == unfairMap;
+  const bool mustBotBegin = againstBot && map == unfairMap;  // the side that begins loses on this map
   const std::uint32_t firstSide = mustBotBegin ? 1 : game_.randomBelow(2);
   const char* setting = settings[game_.randomBelow(std::size(settings))];
   const std::uint32_t seed = game_.randomBelow(1u << 31);
@@ -598,7 +602,7 @@ Record Duels::command(const std::string& player, const Record& request) {
 // Handles a command for a duel that has ended, or that the server doesn't know, by sending its result again.
 Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid, const Record& command) {
   if (command == "fetch_results") return fetchResults(player, uuid);
-  const bool isInQueue = runtime::holds(std::views::transform(queue_, &Seeker::player), player);
+  const bool isInQueue = std::ranges::find(queue_, player, &Seeker::player) != queue_.end();
   const bool hasArenaOffer = game_.arena.betOf(player) > 0;
   const bool isInNextDuelOrQueue = fights(player) || hasArenaOffer || isInQueue;
   // The opponent may leave before this client reports that it is ready. The player is then back in the queue
@@ -613,7 +617,8 @@ Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid
 Record Duels::fetchResults(const std::string& player, const std::string& uuid) {
   Record results = fetchDuelResults(game_.player(player), uuid);
   if (!results.empty()) return results;
-  const bool isUnknown = !game_.database.find(Table::duels, uuid);
+  // It isn't the player's last duel, so its rewards aren't known any more.
+  const bool isUnknown = !game_.database.find(Table::duels, uuid);  // duels that were called off aren't saved
   if (isUnknown) results["result"] = Duel::calledOff;
   return results;
 }
@@ -650,7 +655,7 @@ void Duels::leaveAfterRestart(const std::string& player, const Record& reports) 
 }
 
 // Called at the end of a duel. Removes it, and pays the players if it has a result. `endCode` is a result
-// that clients know, such as "P1_VICTORY", or one of the codes below.
+// that clients know, such as "P1_VICTORY", or one of the constants in Duel, such as `neverMet`.
 void Duels::finishDuel(const std::string& uuid, const std::string& endCode) {
   std::string result = endCode;
   if (endCode == Duel::brokenOff) {  // the player has left a bot, which is a defeat if it happens often
@@ -717,6 +722,7 @@ void Duels::rewardDuel(const Running& running, const std::string& code) {
   if (isNews) publishArenaVictory(duel, code);
 }
 
+// Publishes the result as news in the chat, with a link to the replay.
 void Duels::publishArenaVictory(const Duel& duel, const std::string& code) {
   // The code names either the winner, such as "P1_VICTORY", or the loser who gave up: "P2_RETREAT".
   const int namedSide = code.starts_with("P1") ? 0 : 1;

@@ -38,7 +38,8 @@ class Duels {
   explicit Duels(Game& game) : game_(game) {}
 
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
-  runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
+  // Handles a command of "duel.commands", such as "turn" for a move.
+  runtime::Record command(const std::string& player, const runtime::Record& request);
   // Leaves the queue, the arena and the current duel. `isAnnounced` is false if the connection was lost.
   void leave(const std::string& player, bool isAnnounced = true);
   // Called after the end of the player's session. Suspends a duel against a bot, and leaves everything else.
@@ -53,14 +54,15 @@ class Duels {
   // Whether the player only meets bots for a while, because others have waited for the player in vain
   bool isShunned(const Player& player) const;
 
-  // Current duels are saved in the database, to survive a restart of the server.
+  // Current duels are saved in the database. `resume` continues them after a restart of the server.
   void resume();
   void saveSoon(const std::string& uuid) { changedDuels_.insert(uuid); }
   void saveChanged();  // call it after the transaction that changed them
 
-  // For the arena. Throws a Refusal if the player can't fight.
+  // Reads a client's request for an opponent. Throws a Refusal if the player can't fight.
   Seeker seekerOf(const std::string& player, const runtime::Record& request);
-  void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);  // a single seeker meets a bot
+  // Begins a duel between two seekers, or between a single one and a bot, on one of these maps.
+  void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);
   std::uint32_t betOf(const std::string& player) const;  // in the current duel; 0 if there is none
 
  private:

@@ -15,6 +15,7 @@ namespace server {
 
 // Some prizes are an amount, such as "coins_big". The others are a card that the player doesn't own.
 
+// Adds the tier's units that are made by a fusion and that the player doesn't own.
 static void addMissingFusedUnits(const Player& player, std::uint32_t tier, std::vector<std::string>& cards) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   for (const std::string& card : items.cards_by_tier.at(tier).units) {
@@ -35,7 +36,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   }
   if (prize == "fused_unit_top") addMissingFusedUnits(player, lobby::CardTierType::TIER5, cards);
   if (prize == "conquest_card") {
-    const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;
+    const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;  // conquest cards have no tier
     for (const std::string& card : tierlessUnits) {
       if (!player.ownsCard(card)) cards.push_back(card);
     }
@@ -90,7 +91,7 @@ static void shuffleSlots(Game& game, LotterySlots& slots) {
   }
 }
 
-// Draws the prizes, one of which the next spin wins.
+// Draws the twelve prizes that the player sees before the next spin, which wins one of them.
 static Record drawSlots(Game& game, Player& player) {
   LotterySlots slots = drawCardSlots(game, player);
 
@@ -153,6 +154,7 @@ static void giveCardPrize(Game& game, Player& player, const std::string& prize, 
     player.blacken(card, answer);
   } else {
     if (player.ownsCard(card)) return;  // the player has got it since the prizes were drawn
+    // One copy of the card, whose skill is unlocked already
     player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   }
   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});

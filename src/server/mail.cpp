@@ -126,6 +126,7 @@ static bool reaches(const Player& player, const Record& broadcast, double time) 
   return isCurrent && isNewerThanPlayer && hasPlayersLanguage && !isDone;
 }
 
+// Returns the broadcasts that are in the player's mailbox at that time.
 static Record broadcastsTo(Game& game, const Player& player, double time) {
   Record found = Record::array();
   for (const Record& broadcast : allBroadcasts(game)) {

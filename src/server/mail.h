@@ -45,6 +45,7 @@ void markMailFetched(Game& game, Player& player);
 // Removes a message from the mailbox and returns it; null if there is none.
 runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);
 
+// Whether there is mail that the player's client hasn't fetched yet
 bool hasNewMail(Game& game, const Player& player);
 
 }  // namespace server

@@ -86,7 +86,7 @@ static constexpr std::size_t partStart = 0, partSum = 1;
 static bool isOutsideWindow(const Record& part, double now, double windowLength) {
   const double sinceStart = now - toNumber(part[partStart]);
   const double partLength = windowLength / partsPerWindow;
-  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // 24 hours after the part's end
+  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // even its end isn't in the window
   // If the system clock was set back since, a part begins in the future. It still counts, so that small
   // corrections don't reset any limits, but not if the clock was ahead by more than a window.
   const bool isFarInFuture = sinceStart < -windowLength;
@@ -101,8 +101,8 @@ double recentSum(const Record& recent, double now, double length) {
   return sum;
 }
 
-// Adds to the newest part, or begins a new one if that is complete. Also removes parts that have left the
-// window. `recent` has a [start, sum] for each part, oldest first.
+// `recent` is a list of parts, oldest first, each with its start and its sum: [start, sum]. Adds the amount
+// to the newest part, or begins a new one if the time of the newest is over.
 void addRecent(Record& recent, double amount, double now, double length) {
   Record parts = Record::array();
   for (const Record& part : recent) {
@@ -110,8 +110,8 @@ void addRecent(Record& recent, double amount, double now, double length) {
   }
 
   const double partLength = length / partsPerWindow;
-  const bool isNewestComplete = parts.empty() || now >= toNumber(parts.back()[partStart]) + partLength;
-  if (isNewestComplete) {
+  const bool needsNewPart = parts.empty() || now >= toNumber(parts.back()[partStart]) + partLength;
+  if (needsNewPart) {
     parts.push_back({now, amount});
   } else {
     Record& sum = parts.back()[partSum];
@@ -123,16 +123,17 @@ void addRecent(Record& recent, double amount, double now, double length) {
 // Balances
 
 std::uint32_t Player::total(std::string_view name) const {
+  // What was bought with money is saved apart.
   const Resource& resource = resourceOf(name);
-  const std::uint32_t free = toUnsigned(member(user(), resource.free_key));
+  const std::uint32_t notBought = toUnsigned(member(user(), resource.free_key));
   std::uint32_t bought = 0;
   if (resource.bought_key) bought = toUnsigned(member(user(), resource.bought_key));
-  return sumWithoutOverflow(free, bought);
+  return sumWithoutOverflow(notBought, bought);
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  if (resource.earned) {
+  if (resource.earned) {  // the statistics count this resource
     Record& earnedInTotal = user()[UserKey::STATS][resource.earned->name];  // such as "softcurrency_earned"
     increase(earnedInTotal, amount);
   }
@@ -141,7 +142,7 @@ std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
 }
 
 std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
-  Record& balance = user()[resourceOf(name).free_key];
+  Record& balance = user()[resourceOf(name).free_key];  // the part that wasn't bought with money
   increase(balance, amount);
   return total(name);
 }
@@ -151,12 +152,12 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const std::uint32_t reserved = resource.name == ResourceType::COINS ? coinsInBet : 0;
   rejectUnless(total(name) >= amount + reserved, "not enough");
 
-  // Resources that weren't bought with money are spent first.
-  const std::uint32_t free = toUnsigned(member(user(), resource.free_key));
-  const std::uint32_t paidFromFree = std::min(free, amount);
-  user()[resource.free_key] = free - paidFromFree;
+  // What wasn't bought with money is spent first.
+  const std::uint32_t notBought = toUnsigned(member(user(), resource.free_key));
+  const std::uint32_t paidFromNotBought = std::min(notBought, amount);
+  user()[resource.free_key] = notBought - paidFromNotBought;
 
-  const std::uint32_t paidFromBought = amount - paidFromFree;
+  const std::uint32_t paidFromBought = amount - paidFromNotBought;
   if (paidFromBought > 0) {
     Record& bought = user()[resource.bought_key];
     bought = toUnsigned(bought) - paidFromBought;
@@ -443,11 +444,12 @@ static constexpr double mostAhead = 30 * core::MS_IN_DAY;
 static bool hasWaitEnded(const Record& endInSeconds, double now) {
   const double end = toNumber(endInSeconds) * 1000;
   const bool isWaiting = end != 0;
-  const bool isImpossible = end > now + mostAhead;
-  return isWaiting && (now + clockTolerance >= end || isImpossible);
+  const bool isOver = now + clockTolerance >= end;
+  const bool isImpossible = end > now + mostAhead;  // it was saved while the system clock was ahead
+  return isWaiting && (isOver || isImpossible);
 }
 
-// Called when the player is loaded, to catch up with the time since then
+// Called when the player is loaded. Completes what has become due since the player was saved.
 void Player::applyPassedTime() {
   renewSubscription();
   resetImpossibleWaits();
@@ -543,10 +545,13 @@ double Player::startOfDay(double time) const {
 
 Record Player::beginDayIfDue() {
   Record& savedEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
-  // If days ended at 03:00 when this was saved, but now end at 01:00, the day ends at 01:00, too.
-  const double dayEnd = startOfDay(toNumber(savedEnd));
-  savedEnd = startOfDay(now) + core::MS_IN_DAY;
-  if (now < dayEnd) return nullptr;
+  // The rules may have changed the hour at which days end. If it was 03:00 when the end was saved, and is
+  // 01:00 now, this corrects the end to 01:00.
+  const double endOfSavedDay = startOfDay(toNumber(savedEnd));
+  const double endOfToday = startOfDay(now) + core::MS_IN_DAY;
+  savedEnd = endOfToday;
+  const bool isStillSameDay = now < endOfSavedDay;
+  if (isStillSameDay) return nullptr;
 
   Record gains = collectDueQuests();
   // The new quests follow the current rules.

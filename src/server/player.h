@@ -24,11 +24,14 @@ class Rules;
 // Adds to a counter without overflow, and returns the new value.
 std::uint32_t increase(runtime::Record& counter, std::uint32_t amount);
 
-// Counts an event, and returns how often it has happened in the current period. Times in milliseconds
+// Counts an event, and returns how often it has happened in the current period. The record `period` contains
+// this number and the period's start. A new period begins after `length` milliseconds.
 std::uint32_t countEvent(runtime::Record& period, double now, double length);
 
-// The sum of the amounts in the last `length` milliseconds. This window slides, so nobody gains by waiting.
+// Returns the sum of what `addRecent` has added to this record in the last `length` milliseconds. This window
+// slides: a limit for a day counts the last 24 hours, so nobody gains by waiting for midnight.
 double recentSum(const runtime::Record& recent, double now, double length);
+// Adds an amount to the record, and removes those that are older than `length` milliseconds.
 void addRecent(runtime::Record& recent, double amount, double now, double length);
 
 // Milliseconds that waiting times may end early, since a client's clock may be ahead
@@ -73,14 +76,16 @@ class Player {
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
-  // Resources, by name or by their field in answers, such as "softcurrency". All return the new total.
+  // Resources, by name or by their field in answers, such as "softcurrency". `total` returns how much of it
+  // the player has, and the functions that change this return the new total.
   std::uint32_t total(std::string_view resource) const;
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // without a share for the clan
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // throws a Refusal if it isn't enough
-  // Only for what players earn by playing: increases coins by the bonuses for rank and VIP, as the lobby
-  // does, and `earn` adds them to the player's resources. Both return the increased amount.
+  // Returns the amount that a player gets for playing: coins are increased by the bonuses for rank and VIP.
+  // The lobby computes the same.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
+  // Gives the player this amount with its bonuses, and returns what was given.
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   // Counts an event in the statistics and, if `isRewarded` is true, for achievements and daily quests
   void increment(const char* statistic, bool isRewarded = true);
@@ -95,7 +100,7 @@ class Player {
   // Gives the player golden cards, which are used up when they are played. A black card is a permanent golden
   // one: if the player has it, all other copies become scrolls, which are added to the answer.
   void addGoldenCards(const std::vector<std::string>& cards, runtime::Record& answer);
-  void blacken(const std::string& card, runtime::Record& answer);
+  void blacken(const std::string& card, runtime::Record& answer);  // gives the player the black card
   bool hasBlack(const std::string& card) const;
   void removeItem(const std::string& id);      // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
@@ -106,7 +111,7 @@ class Player {
   lobby::DeckPreset deck() const;  // the current one
   void setDeck(const lobby::DeckPreset& deck);
 
-  // VIP, league and rating
+  // VIP is a status for a limited time, with some advantages. Returns whether the player has it now.
   bool vip() const;
   // Begins the next period when one has expired, unless the subscription was cancelled.
   void renewSubscription();
@@ -127,7 +132,7 @@ class Player {
   // Daily quests. `addQuestProgress` adds the progress in this transaction to an answer, as "quest_update".
   void addQuestProgress(runtime::Record& answer) const;
   runtime::Record collectQuest(const std::string& quest);  // pays its reward, once
-  bool canCollectQuest(const std::string& quest) const;
+  bool canCollectQuest(const std::string& quest) const;    // false if it isn't complete or was collected
   // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
   // a share, so `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
   runtime::Record beginDayIfDue();

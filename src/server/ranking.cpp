@@ -88,7 +88,7 @@ void Ranking::endSeasons() {
   spanWithoutSeasonEnd_ = spanOfCurrentSeasons(state);
 }
 
-// The time in which the current seasons of all tables last. The clock may leave it in both directions.
+// Returns the time in which the current season of each table has begun and isn't over yet.
 Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
   static constexpr double never = std::numeric_limits<double>::infinity();
   TimeSpan common{.start = -never, .end = never};
@@ -108,9 +108,9 @@ int Ranking::seasonToContinue(const std::string& table, Record& state, double no
   const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
   const int latest = toInteger(member(state["current"], table));
   Record& savedInterrupted = state[interruptedSeasons][table];
-  const int interrupted = toInteger(savedInterrupted);  // 0 if there is none
-  if (interrupted > latest && hasBegun(interrupted)) return interrupted;
-  if (latest == 0 || hasBegun(latest)) return latest;
+  const int interrupted = toInteger(savedInterrupted);                    // 0 if there is none
+  if (interrupted > latest && hasBegun(interrupted)) return interrupted;  // the clock is right again
+  if (latest == 0 || hasBegun(latest)) return latest;                     // the usual case
 
   // The clock was set back to a time before the latest season.
   savedInterrupted = latest;
@@ -161,6 +161,7 @@ void updateRatings(Database& database, const std::string& player, const Record& 
   database.setScore(ScoreTableType::MMR, {.id = player, .name = name, .value = eloRating});
 }
 
+// Updates the player's ratings in the tables, and adds newly earned coins to the table of coins.
 void Ranking::update(const Player& player) {
   const double leftOutUntil = toNumber(member(player.record, "left_out_until"));  // see `leaveOut`
   const bool isLeftOut = leftOutUntil > game_.clock.unixTime();
@@ -174,6 +175,7 @@ void Ranking::update(const Player& player) {
                           {.id = player.id, .name = player.name(), .value = coins - coinsBefore});
 }
 
+// Adds the points that the clan has won in this transaction to the table of clans.
 void Ranking::update(const Clan& clan) {
   static constexpr const char* pathOfPoints[] = {"snapshot.points"};
   const std::string tag = clan.tag();

@@ -117,7 +117,8 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   const auto cardsAndLevelsOf = [&](const Record& player) {
     lobby::DeckPreset deck(rules.items);
     deck.deserialize(toText(player["deck"]));
-    return deck.extractGameplayForm(player["grinds"].get<lobby::DeckPreset::Cards>());
+    const auto levels = player["grinds"].get<lobby::DeckPreset::Cards>();  // by card
+    return deck.extractGameplayForm(levels);
   };
 
   bridge::Session session;

@@ -22,16 +22,18 @@ struct Ruling {
   bool hasImpossibleMove = false;  // a move can't be played, so the side that made it has lost
 };
 
-// `battle` is the record that both clients got, `log` the moves as in replays, `nextMover` the side to move.
+// Plays the moves of a duel again, and decides who has won. `battle` is the record that both clients got,
+// `log` the moves as in replays, `nextMover` the side to move.
 Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int nextMover);
 
 struct LoggedMove {
   int side;
   bridge::Event event;  // as sent to the opponent, but without an EnemyTurn's number
 };
+// Returns the moves in a duel's log, the first one first.
 std::vector<LoggedMove> readMoves(const std::string& log, int nextMover);
 
-// The battle from the first player's side
+// Returns what the battle module needs to begin this battle, as seen by the first player.
 bridge::Session sessionOf(const Rules& rules, const runtime::Record& battle);
 
 }  // namespace server

@@ -40,7 +40,7 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
   const std::uint64_t megabytes = game_.rules.number("rules.database.replay_mb");
   const std::uint64_t limit = megabytes << 20;  // in bytes
   if (sizeOfDuels() <= limit) return;
-  // More than the chat's 50 lines, since duels to which they link are kept.
+  // The chat's 50 lines may link to duels, which are kept. So at least 10 of 60 duels can be deleted.
   static constexpr std::size_t mostAtOnce = 60;
   for (const std::string& oldest : game_.database.oldestDuels(mostAtOnce)) {
     if (sizeOfDuels() > limit) forgetDuelUnlessInChat(oldest);

@@ -17,11 +17,12 @@ class Replays {
  public:
   explicit Replays(Game& game) : game_(game) {}
 
+  // Saves a finished duel. If all duels together then exceed their size limit, deletes the oldest ones.
   void keep(const std::string& uuid, const runtime::Record& duel);
   // Each call checks the next few duels or wars, and deletes old ones. Called after each duel or war, so that
   // their number stays about the same.
   void forgetOldDuels();
-  void forgetOldWars();
+  void forgetOldWars();  // deletes old wars in the same way
 
  private:
   bool isOld(double unixTime) const;

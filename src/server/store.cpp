@@ -225,7 +225,7 @@ Record openOrder(Game& game, Player& player, const std::string& product) {
 
   Record& openOrders = player.record["orders"];  // oldest first
   openOrders.push_back({{"txn", txn}, {"product", product}});
-  if (openOrders.size() > mostOpen) {
+  if (openOrders.size() > mostOpen) {  // deletes the oldest one
     const std::string oldest = toText(openOrders[0]["txn"]);
     game.database.remove(Database::Table::payments, keyOfTransaction(oldest));
     openOrders.erase(0);
@@ -275,7 +275,8 @@ void bookPayment(Game& game, const Record& payment) {
   rejectUnless(isVideo || existsProduct(game.rules, product), "no such product");
   Player& player = payerOf(game, payment);
   Record transaction{{"id", id}, {"product", product}, {"time", player.now}};
-  if (isVideo) transaction["goods"] = takeVideoReward(player, id);  // others are added by `nextTransaction`
+  // For purchases, `nextTransaction` adds the goods when the client asks for them.
+  if (isVideo) transaction["goods"] = takeVideoReward(player, id);
   player.record["payments"].push_back(std::move(transaction));
   closeOrder(game, player, product);
   game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
@@ -305,6 +306,7 @@ static void addGift(Game& game, const Player& player, std::size_t size, Record& 
   goods["lootbox_card_complete"] = ownedShards + shards >= variables.CONQUEST_CARD_SHARDS_REQUIRED;
 }
 
+// Returns the goods for a purchase of emeralds. Some products include a gift.
 static Record emeraldsWithGift(Game& game, const Player& player, const Product& product) {
   Record goods{{"pkg_emeralds", product.amount()}};
   const std::vector<std::int32_t>& giftSizes =
@@ -316,6 +318,7 @@ static Record emeraldsWithGift(Game& game, const Player& player, const Product& 
   return goods;
 }
 
+// Returns the contents of a starter pack, with cards that are drawn for this player.
 static Record starterPack(Game& game, const Player& player) {
   const lobby::ServerVariables& variables = game.rules.variables;
   const std::vector<std::string> cards = drawBooster(game, variables.STARTERPACK_BOOSTER);

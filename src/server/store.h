@@ -22,6 +22,7 @@ void startVideo(Player& player, const std::string& type);
 // Opens an order, which some stores need before a purchase. With its ids, the payment gateway can ask whether
 // it was paid.
 runtime::Record openOrder(Game& game, Player& player, const std::string& product);
+// Whether the order with these two ids was paid
 bool isPaid(Game& game, const std::string& txn, const std::string& order);
 
 // Call all of these within Game::runTransaction. A payment has an "id", a "product" and the "payload" that

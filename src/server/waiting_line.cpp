@@ -13,7 +13,7 @@ void WaitingLine::add(const Asker& asker, Request request) {
   auto& requests = waiting_[accountOrAddress];
   const bool isInQueue = !requests.empty();
   requests.emplace_back(asker, std::move(request));
-  if (!isInQueue) enqueue(accountOrAddress);
+  if (!isInQueue) enqueue(accountOrAddress);  // otherwise this request has to wait for the previous ones
 }
 
 // Returns how much of the used time still counts at this time. After `decaySeconds`, it is about a third.

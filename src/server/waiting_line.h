@@ -28,7 +28,7 @@ class WaitingLine {
   using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
-  void add(const Asker& asker, Request request);
+  void add(const Asker& asker, Request request);  // queues a request, which `serve` handles later
   void serve();  // handles requests for some milliseconds; none can be added meanwhile
   bool isEmpty() const { return queue_.empty(); }
 

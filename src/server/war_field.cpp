@@ -15,7 +15,7 @@ using runtime::Record;
 namespace server {
 
 WarField::WarField(const std::string& packed) {
-  const core::GameClock clock;
+  const core::GameClock clock;  // only for the map's animations
   lobby::WorldMap map(clock);
   map.fillupUsingMapFile(core::DecompressJSON(packed));
   size_ = map.size();
@@ -34,7 +34,8 @@ bool WarField::isFree(Cell cell) const {
 }
 
 std::vector<WarField::Cell> WarField::around(Cell cell) const {
-  const core::Hex middle = qoffsetToCube(Cell::ODD, cell);  // in these coordinates, neighbours are simple
+  // Cube coordinates make it simple to find neighbours. `ODD`: odd columns are shifted by half a cell.
+  const core::Hex middle = qoffsetToCube(Cell::ODD, cell);
   std::vector<Cell> cells;
   for (int direction = 0; direction < 6; ++direction) {
     const Cell next = qoffsetFromCube(Cell::ODD, middle.neighbor(direction));
@@ -50,12 +51,12 @@ std::vector<int> WarField::stepsFrom(Cell start) const {
   std::vector<Cell> reached{start};  // grows during the search
   for (std::size_t i = 0; i < reached.size(); ++i) {
     const Cell cell = reached[i];
-    const int stepsToNeighbours = steps[indexOf(cell)] + 1;
+    const int stepsThroughCell = steps[indexOf(cell)] + 1;
     for (const Cell neighbour : around(cell)) {
       int& stepsToNeighbour = steps[indexOf(neighbour)];
       const bool isReachedAlready = stepsToNeighbour != unreachable;
       if (isReachedAlready) continue;
-      stepsToNeighbour = stepsToNeighbours;
+      stepsToNeighbour = stepsThroughCell;
       reached.push_back(neighbour);
     }
   }
@@ -112,7 +113,8 @@ static std::uint32_t drawTile(std::uint32_t land, bool isFree,
 // Returns the numbers of random tiles for all cells, as in the field's file.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
                         const std::function<std::uint32_t(std::size_t)>& pick) {
-  // The file numbers tiles from `firstNumber` on, without sand's tile 0, which fills the area beyond the map.
+  // The file numbers the tiles of a land from `firstNumber` on. It leaves out the first tile of sand, which
+  // fills the area beyond the map.
   const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
   Record numbers = Record::array();
   for (const bool isFree : free) {
@@ -157,7 +159,7 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
   const int team = static_cast<int>(team_size);
   const bool hasFrontFighters = team > 1;
   const int distance = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
-  size = std::max(distance + 1, team);
+  size = std::max(distance + 1, team);  // columns and rows
   const int blueColumn = (size - distance) / 2;
   const int redColumn = blueColumn + distance;
   const int top = size / 2 - team / 2;

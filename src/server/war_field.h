@@ -20,9 +20,10 @@ class WarField {
   WarField(int size, std::vector<bool> free) : size_(size), free_(std::move(free)) {}  // cells row by row
 
   std::size_t indexOf(Cell cell) const { return static_cast<std::size_t>(cell.row * size_ + cell.col); }
-  bool isFree(Cell cell) const;
+  bool isFree(Cell cell) const;               // false if it is blocked, or not on the field
   std::vector<Cell> around(Cell cell) const;  // its free neighbours
-  // Steps to each cell, by its index; `unreachable` is more than any path has.
+  // Returns the number of steps to each cell, by the cell's index. It is `unreachable`, which is more than
+  // any path has, if no path leads there.
   std::vector<int> stepsFrom(Cell start) const;
   static constexpr int unreachable = 1 << 16;
 
