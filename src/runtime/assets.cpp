@@ -52,7 +52,7 @@ void Assets::loadSome() {
 
   // All files are loaded.
   pollListener_.reset();
-  onLoaded_ = nullptr;
+  onLoaded_ = nullptr;  // has already been called for each file
   const auto onProgress = std::exchange(onProgress_, nullptr);
   if (onProgress) application_.errors.guard([&] { onProgress(1); });
 }
@@ -99,7 +99,7 @@ void Assets::loadFile(const std::filesystem::path& file) {
 }
 
 void Assets::loadPicture(const std::string& name, const std::filesystem::path& file) {
-  // A pink square takes the place of the picture. It stays if the file is broken.
+  // A pink square takes the place of the picture. It stays if the file is broken, because `load` throws then.
   constexpr Picture::Pixel pink = 0xFFFF00FF;
   const auto placeholder = std::make_shared<Picture>(/*width=*/32, /*height=*/32, pink);
   textures_[name] = std::make_shared<Texture>(placeholder, scale_);

@@ -60,7 +60,7 @@ std::size_t inflate(std::string_view packed, std::span<char> bytes) {
   return packedLength;
 }
 
-// `level` is from 1 (quick) to 12 (short).
+// Returns a zlib stream. `level` is from 1 (the fastest) to 12 (the shortest result).
 static std::string compress(std::string_view bytes, int level) {
   const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> compressor(
       libdeflate_alloc_compressor(level), libdeflate_free_compressor);
@@ -125,7 +125,7 @@ std::string toBase64(std::string_view bytes) {
     const std::size_t numCharacters = group.size() + 1;  // enough for these bytes
     for (std::size_t k = 0; k < numCharacters; ++k) {
       const std::size_t shift = 18 - 6 * k;  // the highest 6 bits come first
-      text += alphabet[bits >> shift & 63];
+      text += alphabet[(bits >> shift) & 63];
     }
     const std::size_t numMissing = 4 - numCharacters;
     text.append(numMissing, '=');

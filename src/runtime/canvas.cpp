@@ -154,7 +154,7 @@ std::array<float, 2> middleOf(const TexturePages::Place& pixel) {
 Frame::Batch::Blend blendFor(BlendMode mode) {
   if (mode == BlendMode::screen) return Frame::Batch::screen;
   if (mode == BlendMode::multiply) return Frame::Batch::multiply;
-  return Frame::Batch::normal;  // also for `add`, whose quads have alpha 0
+  return Frame::Batch::normal;  // also for `add`, since quads with alpha 0 are added to the background
 }
 
 // The length of the cross product of two sides
@@ -185,7 +185,7 @@ Canvas::Canvas(TexturePages& pages)
 
 bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, int height,
                      const Background* background) {
-  std::swap(frame_, previousFrame_);  // reuses the memory of the frame before
+  std::swap(frame_, previousFrame_);  // the frame before the previous one is overwritten
   frame_.clear();
   frame_.clips.push_back({0, 0, width, height});  // has the index `Frame::wholeTarget`
   state_ = {.toStage = place};
@@ -195,12 +195,13 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
   return !isSame(frame_, previousFrame_);
 }
 
+// Covers the whole target with a colour or a texture, behind everything else.
 void Canvas::fillTarget(const Background& background, int width, int height) {
   // Without a texture, the white pixel is drawn in the background's colour.
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
   const auto [u, v] = middleOf(whitePixel);
   unsigned page = whitePixel.page;
-  std::array<float, 4> part{u, v, u, v};
+  std::array<float, 4> part{u, v, u, v};  // left, top, right, bottom
   if (background.texture) {
     page = background.texture;
     part = {0, 0, 1, 1};  // all of it
@@ -222,6 +223,7 @@ void Canvas::fillTarget(const Background& background, int width, int height) {
   }
 }
 
+// Draws a child of the current object, with its own place, colours and filters.
 void Canvas::draw(const DisplayObject& child) {
   const bool isVisible = child.visible && child.alpha > 0;
   if (!isVisible) return;
@@ -230,7 +232,7 @@ void Canvas::draw(const DisplayObject& child) {
   state_.toStage = outer.toStage * child.matrix();
   state_.alpha = outer.alpha * static_cast<float>(std::min(child.alpha, 1.0));
   if (child.blendMode != BlendMode::inherit) state_.blendMode = child.blendMode;
-  const bool hasShine = child.shine != Color{0, 0, 0};
+  const bool hasShine = child.shine != Color{0, 0, 0};  // a colour that is added to each pixel
   if (hasShine) {
     recolor(recoloringOf(child.color, child.shine));  // combines them with the outer colour
   } else {
@@ -249,7 +251,8 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
     quad[i] = {.x = float(corner.x), .y = float(corner.y), .u = u, .v = v};
   }
 
-  // A single pixel looks the same with any sampling. That of the last batch allows the quad to join it.
+  // A single pixel looks the same whether the page is smoothed or not. So the quad uses the setting of the
+  // last batch, which allows it to join that batch.
   Page page{whitePixel.page, Page::smooth};
   if (!frame_.batches.empty()) {
     const Page& lastPage = frame_.batches.back().page;
@@ -258,6 +261,7 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   add(quad, {.color = color, .alpha = alpha, .page = page});
 }
 
+// Adds a quad that shows the texture. `place` maps the texture to the space of the current object.
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
   const Rectangle region = texture.region();
   if (region.empty()) return;
@@ -336,10 +340,10 @@ void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
   }
 }
 
-// Changes how the child is drawn. `draw` restores the state after the child.
+// Draws the child with a colour filter, by changing the current state. `draw` restores the state afterwards.
 void Canvas::drawRecolored(const DisplayObject& child, const ColorFilter& filter, Filters earlierFilters) {
-  // Each new recolouring is applied before those that are already set, so those of the earlier filters, which
-  // are set last, come first.
+  // Filters are handled from the last to the first. `recolor` places each before those that are already set,
+  // so in the end the first filter is applied first.
   recolor(recoloringWithoutAlpha(filter.matrix));
   constexpr int alphaFactor = 18;  // index of the only number in the matrix that changes alpha
   state_.alpha *= static_cast<float>(filter.matrix[alphaFactor]);
@@ -383,7 +387,7 @@ bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int la
   drawInLayer(layer, box, drawChild);
 
   const bool hasContent = frame_.numQuads > numQuadsBefore;
-  if (!hasContent) frame_.batches.resize(numBatchesBefore);  // the layer needn't even be cleared
+  if (!hasContent) frame_.batches.resize(numBatchesBefore);  // also removes the batch that clears the layer
   return hasContent;
 }
 
@@ -425,13 +429,13 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
   const std::optional<Rectangle> childBox = child.contentBounds(toStage);
   if (!childBox) return;
 
-  // In pixels of the stage
+  // The blur in pixels of the stage. `hypot` returns the pixels per unit of the child, across and down.
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(toStage.a, toStage.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(toStage.c, toStage.d));
   const float reachX = blurX / 2;  // the blur mixes pixels up to this distance
   const float reachY = blurY / 2;
   const Rectangle blurBox = grown(*childBox, reachX, reachY);
-  const Rectangle boxToRead = grown(blurBox, reachX + 1, reachY + 1);  // 1 more for smooth sampling
+  const Rectangle boxToRead = grown(blurBox, reachX + 1, reachY + 1);  // smooth sampling reads one more
   const int childLayer = layer_ + 1;
   const int blurredLayer = layer_ + 2;
   const bool hasContent = drawFilterInput(child, earlierFilters, childLayer, boxToRead);
@@ -450,8 +454,8 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
 
 // Draws the layer in the glow's colour, blurred vertically by `blurY` pixels.
 void Canvas::drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurBox, float blurY) {
-  // The glow is drawn at this distance from the child. The shader subtracts it again to read the layer, where
-  // the glow is still at the child's place.
+  // How far the glow is shifted, in pixels of the stage. Subtracting the mapped point (0, 0) removes the
+  // child's own position. The shader subtracts the offset again, because the layer's content isn't shifted.
   const Point offset = state_.toStage * glow.offset - state_.toStage * Point{};
   const Rectangle glowBox{blurBox.x + offset.x, blurBox.y + offset.y, blurBox.width, blurBox.height};
   const Effect verticalBlur{.kind = Effect::blur,
@@ -492,7 +496,8 @@ void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
   frame_.add(quad);
 }
 
-// Multiplies the current object's colour by `color`. Like those of the pages, colours are premultiplied.
+// Sets the quad's colour to the current object's colour, multiplied by `color`. Like the colours of the
+// pages, it is premultiplied.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
   float quadAlpha = alpha;
   int recoloring = state_.recoloringNumber();

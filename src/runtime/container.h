@@ -27,14 +27,15 @@ class Container : public DisplayObject {
   void addChildAt(DisplayObject& child, int index) { addChildAt(child.shared_from_this(), index); }
   void removeChild(DisplayObject& child);  // ignores objects that aren't its children
   void removeChildren();
+  // Puts `child` in the place of `old`, which is removed.
   void replaceChild(DisplayObject& old, std::shared_ptr<DisplayObject> child);
   void swapChildren(DisplayObject& one, DisplayObject& other);
-  void setChildIndex(DisplayObject& child, int index);
+  void setChildIndex(DisplayObject& child, int index);  // 0 is behind all other children
 
   int numChildren() const { return static_cast<int>(children_.size()); }
   DisplayObject& childAt(int index) const { return *children_.at(index); }
-  DisplayObject* childByName(const std::string& name) const;
-  int childIndex(const DisplayObject& child) const;  // -1 if it isn't a child
+  DisplayObject* childByName(const std::string& name) const;  // null if there is none
+  int childIndex(const DisplayObject& child) const;           // -1 if it isn't a child
   bool contains(const DisplayObject& object) const;  // true for the container itself and all its descendants
   const std::vector<std::shared_ptr<DisplayObject>>& children() const { return children_; }
 

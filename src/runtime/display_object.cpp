@@ -109,7 +109,7 @@ void DisplayObject::setWidth(double width) {
   if (unscaledWidth > 0) scaleX *= width / unscaledWidth;
 }
 
-// Measures at scale 1, too.
+// Like `setWidth`, measures at scale 1, so that an object of size 0 can grow again.
 void DisplayObject::setHeight(double height) {
   const bool isMirrored = std::signbit(scaleY);
   scaleY = isMirrored ? -1 : 1;

@@ -73,7 +73,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   virtual std::optional<Rectangle> contentBounds(const Matrix& toSpace) const = 0;
 
   virtual Matrix matrix() const;  // maps the object's own space to the parent's
-  Matrix globalMatrix() const;
+  Matrix globalMatrix() const;    // maps it to the root's space, mostly the stage's
   Point localToGlobal(Point point) const { return globalMatrix() * point; }
   Point globalToLocal(Point point) const { return globalMatrix().inverted() * point; }
 

@@ -12,6 +12,8 @@ struct Done::State {
       : guard(std::move(guard)), call(std::move(call)) {
     ++this->guard->numWaiting;
   }
+  // Called when the last copy of the `Done` is destroyed. Reports an error if it should have been called
+  // before.
   ~State() {
     if (!isWaiting) return;
     stopWaiting();
@@ -33,11 +35,13 @@ struct Done::State {
 Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
     : state_(std::allocate_shared<State>(Allocator<State>(guard), guard, std::move(call))) {}
 
+// Calls the function, unless it was called or cancelled before, or its battle or lobby has ended.
 void Done::operator()() const {
-  const bool mayCall = static_cast<bool>(*this);  // false if it was called already, for example
+  const bool mayCall = static_cast<bool>(*this);
   if (!mayCall) return;
   state_->stopWaiting();
-  const auto call = std::exchange(state_->call, nullptr);  // frees what it has captured after the call
+  // Moved into a local variable, so that the function and what it has captured are destroyed after the call.
+  const auto call = std::exchange(state_->call, nullptr);
   call();
 }
 

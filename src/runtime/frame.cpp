@@ -66,7 +66,7 @@ void Frame::addToBatchLike(const Batch& like, const Quad& quad) {
 void Frame::appendQuads(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     if (batch.clearsLayer()) {
-      // It has no quads, and `firstQuad` is the one that follows it.
+      // Such a batch has no quads of its own. Its `firstQuad` is the first quad of the next batch.
       const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
       if (isInRange) beginBatch(batch);
       continue;
@@ -92,7 +92,7 @@ void Frame::add(const Quad& quad) {
     owners.resize(quads.size());
   }
   quads[numQuads] = quad;
-  owners[numQuads] = static_cast<int>(batches.size()) - 1;
+  owners[numQuads] = static_cast<int>(batches.size()) - 1;  // index of the last batch
   ++numQuads;
   ++batches.back().numQuads;
 }
@@ -119,8 +119,9 @@ std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) cons
   const std::span<const Recoloring> all(recolorings);
   const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;
   const std::size_t numUntilEnd = all.size() - first;
-  return all.subspan(first,
-                     std::min<std::size_t>(recoloringsPerBlock, numUntilEnd));  // the last block is shorter
+  // The last block may be shorter.
+  const std::size_t count = std::min<std::size_t>(recoloringsPerBlock, numUntilEnd);
+  return all.subspan(first, count);
 }
 
 }  // namespace runtime

@@ -79,7 +79,7 @@ struct Frame {
   std::vector<Box> clips;  // the first one is the whole target
 
   // Building a frame
-  void clear();
+  void clear();                        // makes the frame empty
   void removeQuads();                  // with their batches
   void startLike(const Frame& other);  // starts an empty frame with the other's recolourings and clips
   void beginBatch(Batch batch);        // starts a new batch, which has no quads yet
@@ -91,6 +91,7 @@ struct Frame {
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }
   Box boundsOf(int quad) const;  // bounding box of the quad, limited to its clip
+  // Returns the block of recolourings that the batch uses; empty if the batch isn't recoloured.
   std::span<const Recoloring> recoloringsOf(const Batch& batch) const;
 };
 

@@ -61,13 +61,13 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
     const int numAdded = numQuadsToSkip([&](int count) { return isSame(newIndex + count, oldIndex); });
     const int numRemoved = numQuadsToSkip([&](int count) { return isSame(newIndex, oldIndex + count); });
     const bool isReplaced = numAdded > mostSkippedQuads && numRemoved > mostSkippedQuads;
-    if (isReplaced) {
+    if (isReplaced) {  // neither quad is found soon in the other frame
       ++newIndex;
       ++oldIndex;
     } else if (numAdded <= numRemoved) {
-      newIndex += numAdded;
+      newIndex += numAdded;  // skips the added quads
     } else {
-      oldIndex += numRemoved;
+      oldIndex += numRemoved;  // skips the removed quads
     }
   }
 }

@@ -8,7 +8,7 @@
 namespace runtime {
 
 struct FrameChanges {
-  // Both frames must exist as long as this object is used.
+  // Compares two frames, and sets the members below. Both frames must exist as long as this object is used.
   void find(const Frame& oldFrame, const Frame& newFrame);
   bool isMostlyNew() const;  // whether over 90% of the quads are new
 

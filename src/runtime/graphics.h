@@ -30,16 +30,17 @@ constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
     constexpr std::uint32_t bothChannels = 0x00FF00FF;
     constexpr std::uint32_t half = 0x00800080;
     const std::uint32_t product = (channels & bothChannels) * alpha + half;
-    return (product + (product >> 8 & bothChannels)) >> 8 & bothChannels;  // divides by 255, with rounding
+    // Divides by 255, with rounding.
+    return ((product + ((product >> 8) & bothChannels)) >> 8) & bothChannels;
   };
   const std::uint32_t redAndBlue = multiplied(pixel);
-  const std::uint32_t green = multiplied(pixel >> 8 & 255);
+  const std::uint32_t green = multiplied((pixel >> 8) & 255);
   return alpha << 24 | redAndBlue | green << 8;
 }
 
 constexpr std::uint32_t swapRedAndBlue(std::uint32_t pixel) {
   const std::uint32_t alphaAndGreen = pixel & 0xFF00FF00;
-  const std::uint32_t red = pixel >> 16 & 255;
+  const std::uint32_t red = (pixel >> 16) & 255;
   const std::uint32_t blue = pixel & 255;
   return alphaAndGreen | blue << 16 | red;
 }

@@ -141,7 +141,7 @@ void HttpCall::Exchange::finish(int result) {
 
 HttpCall& HttpCall::operator=(HttpCall&& other) noexcept {
   if (this != &other) {
-    cancel();
+    cancel();  // ends the request that this object has held so far
     exchange_ = std::move(other.exchange_);
   }
   return *this;

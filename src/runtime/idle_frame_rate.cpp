@@ -12,7 +12,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
     lastActivity_ = application_.clock->milliseconds();
     restoreUsualRate();
   };
-  // So it is called before listeners that might stop the event.
+  // `onInput` must be called first, because other listeners may stop the event.
   constexpr int highestPriority = std::numeric_limits<int>::max();
   listeners_.push_back(application.stage.pointerFilter.add(onInput, highestPriority));
   listeners_.push_back(application.stage.keyDown.add(onInput, highestPriority));
@@ -28,9 +28,9 @@ void IdleFrameRate::lowerWhileCalm(bool isCalm) {
   application_.frameRate = std::min(idleRate_, usualRate_);
 }
 
-// Does nothing if other code has changed the frame rate in the meantime.
+// Raises the frame rate again if it was lowered, unless other code has changed it in the meantime.
 void IdleFrameRate::restoreUsualRate() {
-  const double usualRate = std::exchange(usualRate_, 0);
+  const double usualRate = std::exchange(usualRate_, 0);  // 0 if the frame rate wasn't lowered
   const bool wasLowered = usualRate > 0;
   if (!wasLowered) return;
   const double loweredRate = std::min(idleRate_, usualRate);

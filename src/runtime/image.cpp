@@ -17,6 +17,7 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
   return toSpace.boundsOf({0, 0, texture->width(), texture->height()});
 }
 
+// Whether the image is at this point. If `hitByPixels` is set, its transparent pixels don't count.
 bool Image::covers(Point point) const {
   if (!DisplayObject::covers(point)) return false;  // outside the bounds, or there is no texture
   if (!hitByPixels) return true;

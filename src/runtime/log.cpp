@@ -35,6 +35,7 @@ static bool isPowerOfTen(int number) {
   return number == 1;
 }
 
+// Logs the error, or how often it has occurred so far, and passes its message to `handler`.
 void Errors::report(const std::exception_ptr& error) noexcept {
   try {
     const std::string message = messageOf(error);

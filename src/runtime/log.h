@@ -12,8 +12,8 @@ namespace runtime {
 
 class Log {
  public:
-  void write(const std::string& line);
-  void once(const std::string& line);  // writes each line only once, for faults that repeat in every frame
+  void write(const std::string& line);  // to standard error, unless `sink` is set
+  void once(const std::string& line);   // writes each line only once, for faults that repeat in every frame
 
   std::function<void(const std::string&)> sink;  // if set, replaces standard error, for example in tests
 

@@ -61,7 +61,8 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// Opens a device that plays nothing. Called while no other device is open.
+// Opens a device that plays nothing, because SDL_mixer needs one to measure a sound.
+// Called while no other device is open.
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
   SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts this driver, unless a mixer has already started another one
@@ -124,7 +125,7 @@ void SoundChannel::applyVolume() const {
   const bool isOnDevice = deviceChannel_ >= 0;
   if (!playing_ || !isOnDevice) return;
   const double volume = volume_ * mixer_->level_;
-  // Panning to one side makes only the other one quieter.
+  // Panning to the left makes the right speaker quieter, and the other way round.
   const double leftShare = std::min(1., 1 - panning_);
   const double rightShare = std::min(1., 1 + panning_);
   Mixer::Gain& gain = mixer_->gains_[deviceChannel_];
@@ -156,7 +157,7 @@ Mixer::~Mixer() {
     const SoundChannelPtr channel = channels_.back();  // a copy, because `stop` removes it from the list
     channel->stop();
   }
-  if (openAttempt_.valid()) openAttempt_.wait();
+  if (openAttempt_.valid()) openAttempt_.wait();  // its thread uses this object
   stopAudio();
 }
 
@@ -262,18 +263,19 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double s
   return channel;
 }
 
-// Plays the sound from `start` (seconds) on, with or without a device.
+// Plays the sound from `start` (seconds) on. Without a device it is silent, but ends after the same time.
 void Mixer::begin(SoundChannel& channel, double start, int repeats) {
   channel.start_ = start;
   channel.repeats_ = repeats;
   const double milliseconds = std::max(0., channel.sound().seconds() - start) * 1000;
-  const double timesPlayed = 1. + repeats;
+  const double timesPlayed = 1. + repeats;  // the first time and the repeats
   channel.begunAt_ = clock_.milliseconds();
   channel.endsAt_ = channel.begunAt_ + milliseconds * timesPlayed;
   if (isDeviceWorking_) playOnDevice(channel);
 }
 
-// Returns the samples from `start` (seconds) on, in the same memory.
+// Returns the samples from `start` (seconds) on. They aren't copied, so `chunk` must exist as long as the
+// result.
 static std::shared_ptr<Mix_Chunk> samplesFrom(const Mix_Chunk& chunk, double start) {
   constexpr int bytesPerSample = 2 * numSpeakers;
   const Uint32 numBytes = chunk.alen;
@@ -284,6 +286,7 @@ static std::shared_ptr<Mix_Chunk> samplesFrom(const Mix_Chunk& chunk, double sta
   return {rest, freeChunk};
 }
 
+// Starts the sound on a free channel of the device. If that fails, the sound stays silent.
 void Mixer::playOnDevice(SoundChannel& channel) {
   const Sound& sound = channel.sound();
   sound.decodeSamples();
@@ -297,6 +300,7 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   channel.deviceChannel_ = number;
   channel.applyVolume();  // sets `gains_[number]`
   constexpr Mix_EffectDone_t onEnd = nullptr;
+  // SDL_mixer removes the effect when the channel ends.
   Mix_RegisterEffect(number, amplify, onEnd, &gains_[number]);
   const bool isPlaying = Mix_PlayChannel(number, samples, channel.repeats_) >= 0;
   if (!isPlaying) channel.deviceChannel_ = -1;  // it continues silently
@@ -337,6 +341,7 @@ void Mixer::setLevel(double level) {
   for (const auto& channel : channels_) channel->applyVolume();
 }
 
+// Silent sounds, which aren't played on a device, end when their time is over.
 bool Mixer::isFinished(const SoundChannel& channel) const {
   const bool isOnDevice = channel.deviceChannel_ >= 0;
   if (isOnDevice) return !Mix_Playing(channel.deviceChannel_);

@@ -20,6 +20,7 @@ class Sound {
  public:
   // WAV, MP3 and Ogg; throws std::runtime_error naming the file.
   static std::shared_ptr<const Sound> load(const std::filesystem::path& file);
+  // As `load`, from the content of a file with this name.
   static std::shared_ptr<const Sound> decode(std::string bytes, const std::string& name);
   double seconds() const { return seconds_; }
   const std::string& name() const { return name_; }  // name of the file, if there is one

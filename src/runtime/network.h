@@ -15,9 +15,10 @@ class Network {
   ~Network();
   Network(const Network&) = delete;
 
-  void wait(double milliseconds);  // returns early if a socket is ready, or after `wake`
-  void wake();                     // ends the current wait, or the next one; can be called by any thread
-  void serve();                    // advances the requests, and reports those that have finished
+  // Waits for this time, or until a socket is ready or `wake` is called.
+  void wait(double milliseconds);
+  void wake();   // ends the current wait, or the next one; can be called by any thread
+  void serve();  // advances the requests, and reports those that have finished
 
   // Adds a socket that ends `wait` as soon as it can be read or, if `wantsToWrite` is set, written.
   void watch(int socket, bool wantsToWrite) { watchedSockets_[socket] = wantsToWrite; }
@@ -26,7 +27,7 @@ class Network {
   // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `onEnd`. `onEnd` is called
   // with libcurl's result code.
   void start(void* easy, std::function<void(int result)> onEnd);
-  void cancel(void* easy);  // `onEnd` isn't called
+  void cancel(void* easy);  // ends the request with this handle, and doesn't call its `onEnd`
   // Waits until all requests have finished or the time is over. Their callbacks aren't called.
   void finish(double milliseconds);
 

@@ -70,14 +70,17 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
   return isWholeFrameFaster ? wholeFrame : parts_;
 }
 
-// Marks the cells where a quad of the last frame was removed, or the new frame has a new one.
+// Divides the stage into square cells, and marks those where something has changed: where a quad of the last
+// frame was removed, or the new frame has a new one.
 void Patches::markChangedCells(const FrameChanges& changes) {
-  const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];
-  columns_ = (target.right + cellSize - 1) / cellSize;  // rounded up
+  const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];  // the box of the whole stage
+  columns_ = (target.right + cellSize - 1) / cellSize;                     // rounded up
   rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  markQuads(*changes.oldFrame, [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; });
-  markQuads(*changes.newFrame, [&](int newQuad) { return changes.isNew[newQuad]; });
+  const auto isRemoved = [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; };
+  const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
+  markQuads(*changes.oldFrame, isRemoved);
+  markQuads(*changes.newFrame, isNew);
 }
 
 // Marks the cells of all quads that differ. The quads of a filter's input are only seen through those of its
@@ -171,7 +174,7 @@ void Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::si
   parts_.batches.resize(numBatchesBefore);
 }
 
-// Adds the batch's quads as far as they must be redrawn.
+// Adds the batch's quads to `parts_`, as far as they are in marked cells.
 void Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
   if (batch.clearsLayer()) {  // has no quads, but must be there before the quads of the next batches
     parts_.beginBatch(batch);
@@ -217,6 +220,7 @@ Patches::Cells Patches::cellsOf(const Frame& frame, int quad) {
           .bottom = (box.bottom + cellSize - 1) / cellSize};
 }
 
+// Whether all these cells are marked. Searches each row for a cell with the value `false`.
 bool Patches::areAllMarked(const Cells& cells) const {
   for (int row = cells.top; row < cells.bottom; ++row) {
     const char* const firstCell = cells_.data() + row * columns_ + cells.left;

@@ -111,9 +111,9 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
   return isJpeg(bytes) ? sizeOfJpeg(bytes, name) : sizeOfPng(bytes, name);
 }
 
-// Adds each byte of a pixel separately.
+// Adds two pixels byte by byte. The sum of two bytes never changes the next byte, even if it is above 255.
 Picture::Pixel addBytes(Picture::Pixel one, Picture::Pixel other) {
-  constexpr Picture::Pixel lowBits = 0x7F7F7F7F;
+  constexpr Picture::Pixel lowBits = 0x7F7F7F7F;  // all but the highest bit of each byte
   const Picture::Pixel sumOfLowBits = (one & lowBits) + (other & lowBits);  // stays within each byte
   const Picture::Pixel highestBits = (one ^ other) & ~lowBits;              // added without a carry
   return sumOfLowBits ^ highestBits;
@@ -218,7 +218,7 @@ bool unpackSavedPng(const std::string& bytes, Picture& picture) {
   return true;
 }
 
-// If the file is broken, the picture is filled with the placeholder colour.
+// Decodes a PNG file into the picture. If the file is broken, fills it with the placeholder colour.
 void unpackPng(const std::string& bytes, Picture& picture) {
   const bool isUnpacked = unpackSavedPng(bytes, picture);  // faster than libpng
   if (isUnpacked) return;
@@ -231,7 +231,8 @@ void unpackPng(const std::string& bytes, Picture& picture) {
   if (!isRead) picture.fill(placeholderColor);
 }
 
-// If the file is broken, shows what could be decoded, or the placeholder colour.
+// Decodes a JPEG file into the picture. If the file is broken, the picture contains the part that could be
+// decoded, or the placeholder colour.
 void unpackJpeg(const std::string& bytes, Picture& picture) {
   const Jpeg jpeg(tjInitDecompress(), tjDestroy);
   auto* target = reinterpret_cast<std::uint8_t*>(picture.pixels());
@@ -274,8 +275,8 @@ Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
   const unsigned alpha = (weight + 127) / 255;  // rounded
   Picture::Pixel result = alpha << 24;
   for (int shift = 0; shift < 24; shift += 8) {  // blue, green, red
-    const unsigned aboveChannel = above >> shift & 255;
-    const unsigned belowChannel = below >> shift & 255;
+    const unsigned aboveChannel = (above >> shift) & 255;
+    const unsigned belowChannel = (below >> shift) & 255;
     const unsigned sum = aboveChannel * aboveWeight + belowChannel * belowWeight;
     const unsigned average = (sum + weight / 2) / weight;  // rounded
     result |= average << shift;
@@ -324,20 +325,23 @@ std::vector<Mix> mixesFor(int oldSize, int newSize) {
 struct ColorSum {
   float alpha = 0, red = 0, green = 0, blue = 0;
 
+  // Adds this share of another sum.
   void add(const ColorSum& other, float share) {
     alpha += other.alpha * share;
     red += other.red * share;
     green += other.green * share;
     blue += other.blue * share;
   }
+  // Adds this share of a pixel. The more opaque the pixel is, the more its colour counts.
   void add(Picture::Pixel pixel, float share) {
-    const auto channel = [pixel](int shift) { return static_cast<float>(pixel >> shift & 255); };
+    const auto channel = [pixel](int shift) { return static_cast<float>((pixel >> shift) & 255); };
     const float weight = channel(24) * share;  // alpha times share
     alpha += weight;
     red += channel(16) * weight;
     green += channel(8) * weight;
     blue += channel(0) * weight;
   }
+  // Returns the average colour. The colours were multiplied by alpha when they were added.
   Picture::Pixel toPixel() const {
     const auto roundedAlpha = static_cast<Picture::Pixel>(alpha + 0.5f);
     if (roundedAlpha == 0) return 0;
@@ -520,6 +524,7 @@ void Picture::draw(const Picture& source, int x, int y) {
   }
 }
 
+// Scales the width first, and then the height.
 PicturePtr Picture::scaled(int width, int height) const {
   auto result = std::make_shared<Picture>(width, height);
   if (width_ == 0 || height_ == 0) return result;

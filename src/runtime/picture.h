@@ -29,14 +29,15 @@ class Picture {
   // Reads PNG and JPEG files, recognised by their first bytes. Throws std::runtime_error with the name if the
   // picture is broken or too large.
   static PicturePtr load(const std::filesystem::path& file);  // reads it again when the pixels are needed
+  // As `load`, from the content of a file. `name` is for error messages.
   static PicturePtr decode(std::string bytes, const std::string& name);
   void save(const std::filesystem::path& png) const;
   std::string encodeJpeg(int quality) const;  // quality: 0 to 100; the alpha channel is lost
 
   int width() const { return width_; }
   int height() const { return height_; }
-  Pixel pixel(int x, int y) const;
-  const Pixel* pixels() const;  // row by row
+  Pixel pixel(int x, int y) const;  // 0 outside the picture
+  const Pixel* pixels() const;      // row by row
   Pixel* pixels();
   // Frees the memory until the pixels are needed again. Does nothing if they can't be painted again.
   void freePixels() const;
@@ -47,8 +48,8 @@ class Picture {
   void fill(int x, int y, int width, int height, Pixel color);
   void copy(const Picture& source, int x, int y);  // replaces the pixels below, including their alpha
   void draw(const Picture& source, int x, int y);  // blends with the pixels below
-  PicturePtr scaled(int width, int height) const;
-  PicturePtr mirrored() const;  // swaps left and right
+  PicturePtr scaled(int width, int height) const;  // returns a copy of this size
+  PicturePtr mirrored() const;                     // swaps left and right
 
  private:
   const Pixel* row(int y) const { return pixels() + static_cast<std::size_t>(y) * width_; }

@@ -32,7 +32,7 @@ inline Pixels premultiplied(Pixels pixels) {
     return reinterpret_cast<Pixels>((products + (products >> 8)) >> 8);  // divides by 255, with rounding
   };
   const Pixels redAndBlue = multiplied(pixels & 0x00FF00FF);
-  const Pixels green = multiplied(pixels >> 8 & 0x000000FF);
+  const Pixels green = multiplied((pixels >> 8) & 0x000000FF);
   return alphas << 24 | redAndBlue | green << 8;
 }
 

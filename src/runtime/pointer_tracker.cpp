@@ -32,6 +32,7 @@ void PointerTracker::press(Point position, int id) {
 }
 
 void PointerTracker::move(Point position, int id) {
+  // While nothing is pressed, the mouse is the pointer.
   const int pointerId = pressedId_.value_or(mouseId);
   if (id != pointerId) return;
   moveTo(position);
@@ -73,7 +74,7 @@ void PointerTracker::moveTo(Point position) {
   position_ = position;
   const double distance = (position - pressedAt_).length();
   const bool isDragged = distance > stage_.tapTolerance();
-  if (isDragged) tapCandidates_.clear();
+  if (isDragged) tapCandidates_.clear();  // the release won't be a tap
   setHovered(stage_.hit(position));
 }
 

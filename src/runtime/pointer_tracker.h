@@ -28,7 +28,8 @@ class PointerTracker {
   void release(Point position, int id);
   void turnWheel(double delta);
   void leaveWindow();  // only the mouse can do that
-  void cancelPress();  // while input is blocked: the pointer is over no object, and its release is ignored
+  // Called while input is blocked. Then the pointer is over no object, and its release is ignored.
+  void cancelPress();
 
   // Sends `out` if the pointer is over the object. Also called when the object leaves the stage.
   void moveOutOf(DisplayObject& object);

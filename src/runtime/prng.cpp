@@ -4,7 +4,8 @@
 
 namespace runtime {
 
-// Derives another number from this one, for the first four numbers of a sequence.
+// Derives another number from this one. The generator starts with four numbers: the seed, and three that are
+// derived from it.
 static std::uint32_t scrambled(std::uint32_t v) {
   v ^= v << 13;
   v ^= v >> 17;
@@ -27,6 +28,7 @@ PRNG PRNG::seededBy(const Clock& clock) {
   return PRNG(seed + 1);  // with seed 0 all numbers would be 0
 }
 
+// Returns the next number of the sequence, which is computed from the last four: `x`, `y`, `z` and `w`.
 std::uint32_t PRNG::nextUnsignedInt() {
   const std::uint32_t number = nextNumber(x, w);
   x = y;

@@ -17,7 +17,7 @@ Record parseOrNull(std::string_view json) {
   return record.is_discarded() ? Record() : record;
 }
 
-// The most frequent characters that JSON strings contain as they are, without escaping
+// For each byte, whether it is an ASCII character that JSON strings contain without escaping.
 static constexpr std::array<bool, 256> plainCharacters() {
   std::array<bool, 256> isPlain{};
   for (int character = ' '; character < 127; ++character) isPlain[character] = true;
@@ -26,8 +26,8 @@ static constexpr std::array<bool, 256> plainCharacters() {
   return isPlain;
 }
 
-// Most strings contain nothing that JSON has to escape. This check is faster than `dump`, which examines each
-// character separately.
+// Appends a string in quotes. Most strings contain nothing that JSON has to escape. Checking that is faster
+// than `dump`, which examines each character separately.
 static void appendText(std::string& json, const std::string& text) {
   static constexpr std::array<bool, 256> isPlain = plainCharacters();
   const bool isPlainText =

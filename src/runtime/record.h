@@ -65,7 +65,7 @@ double toNumber(const Record& value);
 std::int32_t toInteger(const Record& value);
 std::uint32_t toUnsigned(const Record& value);
 bool toBoolean(const Record& value);      // false for null, false, 0 and ""
-std::string toText(const Record& value);  // null gives ""
+std::string toText(const Record& value);  // strings stay as they are; null gives "", other values JSON
 
 double toNumber(std::string_view text);
 std::int32_t toInteger(double value);

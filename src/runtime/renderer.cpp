@@ -98,6 +98,7 @@ void main() {
 // Texture units from which the shaders read `page` and `layer`
 constexpr int pageUnit = 0, layerUnit = 1;
 
+// Links the common vertex shader with this fragment shader, and sets the texture units that they read.
 unsigned linkProgram(const std::string& fragmentShader) {
   const unsigned program = makeProgram(vertexShader, fragmentHead + fragmentShader);
   glUseProgram(program);
@@ -130,7 +131,7 @@ Picture::Pixel toPicturePixel(std::uint32_t drawn) {
   const std::uint32_t alpha = drawn >> 24;
   if (alpha == 0) return 0;
   const auto channel = [&](int shift) {
-    const std::uint32_t premultiplied = drawn >> shift & 255;
+    const std::uint32_t premultiplied = (drawn >> shift) & 255;
     const std::uint32_t value = (premultiplied * 255 + alpha / 2) / alpha;  // rounded
     return std::min<std::uint32_t>(value, 255);
   };
@@ -198,6 +199,7 @@ Renderer::~Renderer() {
   glDeleteVertexArrays(1, &vertexArray_);
 }
 
+// Draws the stage, unless it looks the same as in the last frame. Returns whether anything was drawn.
 bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   const bool isResized = width_ != stage.stageWidth() || height_ != stage.stageHeight();
   if (isResized) {
@@ -216,6 +218,7 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   const bool mustDraw = differsFromLastFrame || !canReuseLastFrame || isRedrawRequested_;
   if (mustDraw) {
     resetDrawingState();
+    // `paintChanges` sets this time if most of a frame has changed, since comparing frames is useless then.
     const bool isComparisonPaused = now < compareAgainAt_;
     if (canReuseLastFrame && !isComparisonPaused) {
       paintChanges(now);
@@ -229,6 +232,7 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   return mustDraw;
 }
 
+// Draws an object into a new picture. `place` maps the object's own space to the picture.
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   pages_.freeUnused();
   const Stage* stage = object.stage();
@@ -240,7 +244,8 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
     pictureCanvas_.collect(object, place, width, height);
   }
 
-  // Draws into new layers of the picture's size, and then restores those of the stage.
+  // Draws into new layers of the picture's size, and then restores those of the stage. The other settings
+  // needn't be restored, because `resetDrawingState` is called before each frame that is drawn.
   const int stageWidth = std::exchange(width_, width);
   const int stageHeight = std::exchange(height_, height);
   std::vector<Layer> stageLayers = std::exchange(layers_, {});
@@ -263,6 +268,7 @@ void Renderer::setBackdrop(unsigned texture, int left, int top) {
   backdrop_ = {.color = {}, .texture = texture, .contentVersion = nextVersion, .left = left, .top = top};
 }
 
+// Returns the texture from `setBackdrop`, or the stage's plain colour if there is none.
 Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
   const bool hasBackdrop = backdrop_.texture != 0;
   if (hasBackdrop) return backdrop_;
@@ -293,6 +299,7 @@ void Renderer::upload(const Frame& frame) {
 // The corners of a quad's two triangles, as indices in the list of all corners.
 using QuadIndices = std::array<std::uint32_t, 6>;
 
+// Fills the index buffer for this many quads. Each quad is drawn as two triangles.
 void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
   numIndexedQuads_ = numQuads;
   std::vector<QuadIndices> indices(numQuads);
@@ -401,10 +408,11 @@ static void drawQuads(int first, int count) {
   }
 }
 
+// Draws the quads of a batch into the frame buffer that is bound.
 void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings) {
   const Program& program = programFor(batch);
   glUseProgram(program.name);
-  glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);  // OpenGL's target goes from -1 to 1
+  glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);  // maps pixels to -1 to 1
   glActiveTexture(GL_TEXTURE0 + pageUnit);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
   glBindSampler(pageUnit, samplers_[batch.page.sampling]);
@@ -430,7 +438,9 @@ void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
     glUniform2f(program.blurOffset, effect.blurOffset.x / width, effect.blurOffset.y / height);
     glUniform2f(program.blurLength, effect.blurLength.x / width, effect.blurLength.y / height);
     glUniform1f(program.blurStrength, effect.blurStrength);
-  } else {  // a displacement, which shifts each pixel by the red and green of another picture, the map
+  } else {
+    // A displacement shifts each pixel by the red and green of another picture, the map. The map is on the
+    // batch's page, which `paint` has already bound.
     const Frame::Effect::Distance& red = effect.shiftForRed;
     const Frame::Effect::Distance& green = effect.shiftForGreen;
     glUniform4fv(program.map, 1, effect.map.data());  // its left, top, right and bottom edge on the page

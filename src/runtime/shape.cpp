@@ -19,8 +19,8 @@ Shape& Shape::ellipse(Rectangle box, Rgb color, double alpha) {
 
 // Adds a box with rounded corners. Its top and bottom are approximated by slices with straight sides.
 Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, double alpha) {
-  // An inset is the distance from the sides of the box at which the slice's upper or lower edge begins and
-  // ends.
+  // Adds a slice between the heights `top` and `bottom`. Its upper edge is shorter than the box by `topInset`
+  // on each side, its lower edge by `bottomInset`.
   const auto addSlice = [&](double top, double topInset, double bottom, double bottomInset) {
     const Point topLeft{box.x + topInset, top};
     const Point topRight{box.right() - topInset, top};
@@ -50,7 +50,7 @@ Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, doub
 Shape& Shape::line(Point from, Point to, double thickness, Rgb color, double alpha) {
   const Point way = to - from;
   const double length = way.length();
-  // From the middle of the line to its lower edge, if the line leads to the right
+  // Half of the thickness, at right angles to the line. It points down if the line leads to the right.
   Point down;
   if (length > 0) down = Point{-way.y, way.x} * (thickness / 2 / length);
 
@@ -76,7 +76,7 @@ std::optional<Rectangle> Shape::contentBounds(const Matrix& toSpace) const {
   return bounds;
 }
 
-// Whether the point is on the same side of all edges.
+// Whether the point is inside the quadrilateral. Then it is on the same side of all edges.
 static bool isInside(const std::array<Point, 4>& corners, Point point) {
   const auto& [topLeft, topRight, bottomLeft, bottomRight] = corners;
   const Point cornersAround[] = {topLeft, topRight, bottomRight, bottomLeft, topLeft};

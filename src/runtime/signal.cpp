@@ -13,7 +13,7 @@ struct Registration {
 
 Listener& Listener::operator=(Listener&& other) noexcept {
   if (this != &other) {
-    remove();
+    remove();  // ends the subscription that this object has held so far
     registration_ = std::move(other.registration_);
   }
   return *this;
@@ -46,7 +46,8 @@ Listener Listeners::add(Function function, int priority) {
 }
 
 void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
-  // Keeps the list, because a listener may destroy this signal, or replace `list_` by adding another one.
+  // Keeps the list alive, because a listener may destroy this signal, or replace `list_` by adding another
+  // one.
   const std::shared_ptr<const List> list = list_;
   if (!list) return;
   for (const auto& registration : *list) {

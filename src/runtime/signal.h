@@ -38,7 +38,8 @@ class Listeners {
   using Function = std::function<void(void* arguments)>;
 
   Listener add(Function function, int priority);
-  // Once `*stopped` is true, the remaining listeners aren't called. Null: they can't be stopped.
+  // Calls all listeners. Once `*stopped` is true, the remaining listeners aren't called. Null: they can't be
+  // stopped.
   void dispatch(Errors& errors, void* arguments, const bool* stopped);
 
  private:

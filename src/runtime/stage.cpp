@@ -10,7 +10,7 @@ Stage::Stage(Errors& errors, int width, int height)
       width_(width),
       height_(height),
       pointerTracker_(*this, errors),
-      block_(std::make_shared<char>()) {}
+      block_(std::make_shared<char>()) {}  // only the number of its users matters, see `blockInput`
 
 void Stage::resize(int width, int height) {
   const bool isMinimized = width <= 0 || height <= 0;
@@ -108,6 +108,7 @@ void Stage::deliverPointer(const Input& input) {
   }
 }
 
+// Keeps the positions of all pressed fingers, and of the mouse while it is pressed.
 void Stage::updateTouches(const Input& input) {
   if (input.kind == Input::press) touches_[input.id] = input.position;
   if (input.kind == Input::release) touches_.erase(input.id);

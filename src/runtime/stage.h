@@ -56,7 +56,7 @@ class Stage : public Container {
   void pressKey(int code, bool shift = false, bool control = false);
   void releaseKey(int code, bool shift = false, bool control = false);
   void type(const std::string& text);
-  void setActive(bool active);  // immediately, not in the next turn
+  void setActive(bool active);  // dispatches `activated` or `deactivated` at once, not in the next turn
   // Called in each turn. Returns true if the back key was pressed and no listener has handled it.
   bool deliverInput();
 

@@ -77,6 +77,7 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
 
   const Frame::Batch& batch = frame.batchOf(quad);
   if (batch.isFilterInput() || batch.isFilterResult()) return false;
+  // The other blend modes need the colours behind the quad, which a separate picture doesn't contain.
   return batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
 }
 

@@ -18,11 +18,13 @@ class StillPictures {
     TexturePtr picture = {};  // null until the renderer has drawn it
   };
 
-  void update(const FrameChanges& changes);  // for each new frame; call `clear` before skipping any
+  // To be called for each new frame, or `clear` if a frame is skipped.
+  void update(const FrameChanges& changes);
   void clear();
   std::vector<Still>& stills() { return stills_; }  // from back to front
+  // Returns a frame with only those quads that the picture will replace.
   const Frame& quadsOf(const Still& still, const Frame& frame);
-  // Returns the frame with the pictures in place of their quads.
+  // Returns the frame, with each still picture as a single quad in place of the quads that it shows.
   const Frame& withPictures(const Frame& frame, TexturePages& pages);
 
  private:

@@ -13,6 +13,7 @@
 
 namespace runtime {
 
+// Begins to connect. If that fails, `error_` is set, and `advance` reports it in the next turn.
 TcpClient::TcpClient(Application& application, const std::string& host, std::uint16_t port)
     : network_(application.network), pollListener_(application.poll.add([this] { advance(); })) {
   addrinfo hints{};

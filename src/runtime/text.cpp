@@ -60,11 +60,11 @@ std::string encode(std::u32string_view characters) {
     int numFollowing = 1;  // bytes after the first one, each with six bits of the character
     if (character >= 0x800) numFollowing = 2;
     if (character >= 0x10000) numFollowing = 3;
-    constexpr char32_t firstByteMarks[] = {0, 0xC0, 0xE0, 0xF0};  // by number of following bytes
-    const char32_t highestBits = character >> 6 * numFollowing;
+    constexpr char32_t firstByteMarks[] = {/*unused*/ 0, 0xC0, 0xE0, 0xF0};  // by number of following bytes
+    const char32_t highestBits = character >> (6 * numFollowing);
     utf8 += static_cast<char>(firstByteMarks[numFollowing] | highestBits);
     for (int i = numFollowing - 1; i >= 0; --i) {
-      const char32_t sixBits = character >> 6 * i & 0x3F;
+      const char32_t sixBits = (character >> (6 * i)) & 0x3F;
       utf8 += static_cast<char>(0x80 | sixBits);
     }
   }

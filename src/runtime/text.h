@@ -14,6 +14,7 @@ std::string encode(std::u32string_view characters);
 std::u16string toUtf16(std::string_view utf8);
 std::uint32_t fnv1a(std::u16string_view text);  // hashes UTF-16 units, not bytes
 
+// Lengths and positions are counted in characters, not in bytes.
 std::size_t length(std::string_view text);
 std::string substring(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
 char32_t toUpper(char32_t character);

@@ -115,17 +115,19 @@ class TextField::Layout::LineBreaker {
   LineBreaker(Layout& layout, std::size_t paragraphStart, double longestLine)
       : layout_(layout), paragraphStart_(paragraphStart), longestLine_(longestLine) {}
 
-  // `code` is the cluster's character as it counts for line breaks.
+  // Adds a cluster to the line, or to a new line if this one is full. `code` is the cluster's character as it
+  // counts for line breaks.
   void add(const Font::Cluster& cluster, char32_t code) {
     const std::size_t index = layout_.clusters.size();
     const bool endsWord = previousCode_ != ' ' && (code == ' ' || mayBreakBetween(previousCode_, code));
+    // The line can be broken here. If a blank follows, the next word only begins after it.
     if (endsWord) lastBreak_ = {.wordEnd = index, .nextWord = index, .width = x_, .nextWordX = x_};
     const bool isLineFull = code != ' ' && x_ + cluster.advance > longestLine_;
     if (isLineFull) breakLine(index, cluster.advance);
 
     layout_.clusters.push_back({cluster});
     x_ += cluster.advance;
-    if (code == ' ') {  // the next word begins after it
+    if (code == ' ') {
       lastBreak_.nextWord = index + 1;
       lastBreak_.nextWordX = x_;
     }
@@ -160,7 +162,7 @@ class TextField::Layout::LineBreaker {
       clusters[i].x = width;
       clusters[i].advance = 0;
     }
-    const bool isEmpty = lineStart_ == clusters.size();
+    const bool isEmpty = lineStart_ == clusters.size();  // true for a paragraph without text
     const std::size_t firstCharacter = isEmpty ? paragraphStart_ : clusters[lineStart_].character;
     layout_.lines.push_back({lineStart_, firstCharacter, width});
     layout_.size.x = std::max(layout_.size.x, width);
@@ -183,6 +185,7 @@ class TextField::Layout::LineBreaker {
   char32_t previousCode_ = ' ';
 };
 
+// Adds the paragraph's clusters and glyphs, and divides it into lines of up to `longestLine`.
 void TextField::Layout::addParagraph(const Paragraph& paragraph, std::u32string_view text,
                                      double longestLine) {
   LineBreaker lineBreaker(*this, paragraph.start, longestLine);
@@ -251,6 +254,7 @@ Point TextField::boxSize() const {
   return size;
 }
 
+// Splits the text at its line breaks, and arranges the glyphs of each paragraph.
 static std::vector<Paragraph> paragraphsOf(std::u32string_view text, const Font& font) {
   std::vector<Paragraph> paragraphs;
   std::size_t start = 0;
@@ -264,7 +268,8 @@ static std::vector<Paragraph> paragraphsOf(std::u32string_view text, const Font&
   return paragraphs;
 }
 
-// Looks for the narrowest lines, between half and all of the width, that aren't more than in `layout`.
+// Makes the lines about equally long: looks for the smallest width, from half of `width` on, for which the
+// text needs no more lines than in `layout`.
 static auto withEvenLines(auto layout, double width, const auto& breakLines) {
   double tooNarrow = width / 2;
   double sufficient = width;
@@ -282,6 +287,7 @@ static auto withEvenLines(auto layout, double width, const auto& breakLines) {
   return layout;
 }
 
+// Returns the layout. It is computed when it is first needed after a change.
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   const std::u32string text = decode(text_);

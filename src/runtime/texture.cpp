@@ -63,7 +63,7 @@ struct Skyline {
   const int right, bottom;
   std::vector<Step> steps{{0, 0}};
 
-  // The least y at which a box may be placed that begins at this step.
+  // The least y for a box that begins at the left end of this step: below everything that it would cover.
   int leastY(std::size_t firstStep, int width) const {
     const int boxEnd = steps[firstStep].x + width;
     int y = 0;
@@ -72,7 +72,8 @@ struct Skyline {
     }
     return y;
   }
-  // Finds the place with the least y. Returns nothing if the box doesn't fit anywhere.
+  // Finds a place for a box. It always begins at the left end of a step, where its y is the least. Returns
+  // nothing if the box doesn't fit anywhere.
   std::optional<Place> find(int width, int height) const {
     std::optional<Place> best;
     for (std::size_t i = 0; i < steps.size(); ++i) {

@@ -26,6 +26,7 @@ bool isOpaqueLine(const Picture::Pixel* line, int width) {
   return commonAlpha == 255;  // only if each alpha is 255
 }
 
+// Copies a row of pixels, and multiplies their colours by alpha, as blending needs them.
 void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
   int x = 0;
   for (; x + 4 <= width; x += 4) {  // four pixels at a time
@@ -40,9 +41,9 @@ std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::ui
   constexpr std::uint32_t twoChannels = 0x00FF00FF;
   constexpr std::uint32_t rounding = 0x00020002;  // half of 4, for each channel
   const auto averageAt = [&](int shift) {
-    const std::uint32_t sum = (a >> shift & twoChannels) + (b >> shift & twoChannels) +
-                              (c >> shift & twoChannels) + (d >> shift & twoChannels);
-    return ((sum + rounding) >> 2 & twoChannels) << shift;  // divided by 4
+    const std::uint32_t sum = ((a >> shift) & twoChannels) + ((b >> shift) & twoChannels) +
+                              ((c >> shift) & twoChannels) + ((d >> shift) & twoChannels);
+    return (((sum + rounding) >> 2) & twoChannels) << shift;  // divided by 4
   };
   return averageAt(0) | averageAt(8);
 }
@@ -100,6 +101,7 @@ const TexturePages::Place& TexturePages::findOrUpload(const Texture& texture, in
   return entry.levels[std::min(halvings, smallestLevel)].place;
 }
 
+// Creates an empty texture, and returns its OpenGL name.
 unsigned TexturePages::makePage(int width, int height) const {
   unsigned name = 0;
   glGenTextures(1, &name);
@@ -113,6 +115,7 @@ bool TexturePages::fitsWithOthers(int width, int height) const {
   return width <= pageWidth_ / 2 && height <= pageHeight_ / 2;
 }
 
+// Copies a picture to the graphics memory, at its full size and at reduced sizes.
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
@@ -142,7 +145,8 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
                     pixels.get());
     entry.bytes += sizeof(std::uint32_t) * width * height;
 
-    // Callers count in pixels of the full size, of which each pixel of the page contains 1 / scale.
+    // Callers always count in pixels of the full size. On this copy, such a pixel is only `scale` wide and
+    // high.
     Place& place = entry.levels[i].place;
     place.pixelWidth *= scale;
     place.pixelHeight *= scale;
@@ -274,7 +278,8 @@ bool TexturePages::isEmpty(const Shelf& shelf) const {
   return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageWidth_;
 }
 
-// Whether the box fits into a gap of the shelf. A shelf in use mustn't be much too high.
+// Whether the box fits into a gap of the shelf. If the shelf contains other pictures, it mustn't be much
+// higher than the box, because that would waste space.
 bool TexturePages::canHold(const Shelf& shelf, int width, int height) const {
   if (shelf.height < height) return false;
   const bool isMuchTooHigh = shelf.height > height * 3 / 2;
@@ -282,10 +287,10 @@ bool TexturePages::canHold(const Shelf& shelf, int width, int height) const {
   return std::ranges::any_of(shelf.gaps, [&](const Gap& gap) { return gap.width >= width; });
 }
 
-// Chooses the shelf with the smallest sufficient height. An empty one is only chosen if no other fits, and is
-// cut to size.
+// Reserves space on a shared page, or on a new page if no other has room. Chooses the lowest shelf that is
+// high enough. An empty shelf is only chosen if no other fits, and the part that isn't needed stays free.
 TexturePages::PixelArea TexturePages::reserve(int width, int height) {
-  height = roundedUp(height, shelfStep);
+  height = roundedUp(height, shelfStep);  // shelves of few different heights are easier to reuse
   Page* bestPage = nullptr;
   std::size_t bestShelf = 0;
   int leastCost = 0;

@@ -38,11 +38,13 @@ void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double timePassed = clockTime - lastClockTime_;
-  const double turnEnd = now_ + std::min(timePassed, longestStep);
+  const double turnEnd =
+      now_ + std::min(timePassed, longestStep);  // advances only a little after a long pause
   lastClockTime_ = clockTime;
 
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
-  // A copy, because a tick may call `turn`, which resets the member
+  // Timers that were started later only tick from the next turn on. This is a copy, because a tick may call
+  // `turn` itself, which resets the member.
   const std::uint64_t numStartsBeforeTurn = *numStartsBeforeTurn_;
   isTicking_ = true;  // meanwhile `now` returns the time of the tick
   while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) {

@@ -91,9 +91,9 @@ class DelayedCalls {
  public:
   explicit DelayedCalls(Timers& timers) : timers_(timers) {}
 
-  void after(double delay, std::function<void()> call);
+  void after(double delay, std::function<void()> call);  // in milliseconds
   void inNextTurn(std::function<void()> call) { after(0, std::move(call)); }
-  void clear();
+  void clear();  // cancels all calls
 
  private:
   Timers& timers_;

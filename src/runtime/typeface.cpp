@@ -61,9 +61,9 @@ struct Typeface::Face {
     hb_blob_destroy(blob);
 
     const double widthFactor = widthFactorOf(face, isGameFont);
-    constexpr int scale = unitsPerEm * precision;
+    constexpr int scale = unitsPerEm * precision;  // HarfBuzz counts in fractions of a unit
     hb_font_set_scale(font, static_cast<int>(scale * widthFactor), scale);
-    constexpr FT_Fixed one = 0x10000;  // FreeType counts in fractions, too
+    constexpr FT_Fixed one = 0x10000;  // FreeType's number for the factor 1
     FT_Matrix matrix{.xx = static_cast<FT_Fixed>(widthFactor * one), .xy = 0, .yx = 0, .yy = one};
     FT_Set_Transform(face, &matrix, /*delta=*/nullptr);
   }
@@ -184,6 +184,7 @@ static bool canDraw(FcPattern* systemFont, char32_t code) {
   return hasOutlines;
 }
 
+// Opens the first of the system's fonts that has the character. Returns null if there is none.
 const Typeface::Face* Typeface::Faces::findSystemFaceWith(char32_t code) {
   if (!fontconfig) listSystemFonts();
   if (!systemFonts) return nullptr;
@@ -353,7 +354,7 @@ Typeface::Faces::ShownText Typeface::Faces::chooseFaces(std::u32string_view text
       shown.faces.push_back(smileyFace);
     } else {
       shown.characters[i] = U'?';
-      shown.faces.push_back(faces.front().get());
+      shown.faces.push_back(faces.front().get());  // the game's own font
     }
   }
   return shown;
@@ -396,6 +397,7 @@ Rectangle Typeface::bounds(const Glyph& glyph) const {
           .height = -box.height / double{precision}};
 }
 
+// Returns a picture of the glyph, which is drawn when it is first needed in this size.
 const Font::Image& Typeface::image(const Glyph& glyph, double pixelsPerUnit) const {
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
   const double pixelsPerEm = pixelsPerUnit * unitsPerEm;

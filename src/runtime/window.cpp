@@ -113,7 +113,7 @@ struct Window::Screen : Window::Surface {
   }
   ~Screen() override {
     makeCurrent();
-    renderer.reset();
+    renderer.reset();  // before `close` destroys the context, which the renderer still uses
     close();
   }
 
@@ -173,6 +173,7 @@ struct Window::Screen : Window::Surface {
     SDL_FreeSurface(surface);
   }
   void showFrame() override { SDL_GL_SwapWindow(window); }
+  // Replaces the OpenGL context, as a phone may do at any time. Only for tests.
   void renewContext() override {
     SDL_GL_DeleteContext(context);
     context = SDL_GL_CreateContext(window);
@@ -239,7 +240,7 @@ struct Window::Screen : Window::Surface {
         deliverKey(event.key, stage);
         break;
       case SDL_TEXTINPUT:
-        if (!isCommandHeld) stage.type(event.text.text);
+        if (!isCommandHeld) stage.type(event.text.text);  // the letter of a shortcut isn't text
         break;
       default:
         break;
@@ -280,8 +281,8 @@ struct Window::Screen : Window::Surface {
   }
 
   void deliverFinger(const SDL_TouchFingerEvent& event, Stage& stage) {
-    const Point position{event.x * pixelWidth,
-                         event.y * pixelHeight};  // x and y are shares of the window's size
+    // SDL reports a finger's position as shares of the window's width and height.
+    const Point position{event.x * pixelWidth, event.y * pixelHeight};
     const int touch = touchOf(event);
     if (event.type == SDL_FINGERDOWN) stage.press(position, touch);
     if (event.type == SDL_FINGERMOTION) stage.move(position, touch);
@@ -371,10 +372,11 @@ struct Window::Memory : Window::Surface {
     destroyContext();  // the display stays open, since the whole process shares it
   }
 
+  // Creates an OpenGL context without a window. If that fails, `context` stays null.
   void open(EGLDeviceEXT device) {
     display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, /*attributes=*/nullptr);
     const bool isOpened = eglInitialize(display, /*major=*/nullptr, /*minor=*/nullptr);
-    if (!isOpened) return;  // `context` stays null
+    if (!isOpened) return;
     eglBindAPI(EGL_OPENGL_ES_API);
     createContext();
   }
@@ -396,6 +398,7 @@ struct Window::Memory : Window::Surface {
     eglDestroyContext(display, context);
   }
 
+  // Replaces the OpenGL context, as a phone may do at any time. Only for tests.
   void renewContext() override {
     destroyContext();
     createContext();
