@@ -59,7 +59,7 @@ CardCell::CardCell(Game& game, double x, double y, int type, int team)
 void CardCell::Added() {
   Entity::Added();
   name = "CardCell_" + std::to_string(id);
-  for (const char* spellElement : elementsOfSpells) debuffs[spellElement] = 0;
+  for (const char* spellElement : elementsOfSpells) debuffs[spellElement] = 0;  // no spell reaches it yet
 
   const char* framePicture = isForUnits() ? "cell_unit" : "cell_spell";
   frame = &make<runtime::Image>(game.texture(framePicture)).center();

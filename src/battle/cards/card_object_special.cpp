@@ -14,8 +14,8 @@ namespace battle {
 
 namespace {
 
-constexpr double showingTime = 1000;  // milliseconds at the middle of the screen
-constexpr double uprighting = 10;     // easing rate of the rotation, per second
+constexpr double showingTime = 1000;    // milliseconds at the middle of the screen
+constexpr double uprightingSpeed = 10;  // share of the remaining rotation per second
 
 }  // namespace
 
@@ -134,7 +134,7 @@ void CardObjectSpecial::Update(double seconds) {
 
   const bool isTurningUpright = rotation != 0 && isMoving();
   if (isTurningUpright) {
-    const double share = std::min(1.0, seconds * uprighting);  // of the remaining rotation
+    const double share = std::min(1.0, uprightingSpeed * seconds);  // of the remaining rotation
     rotation -= rotation * share;
   }
 }

@@ -99,7 +99,7 @@ void CardObjectUnit::ChangeParams(const Corners& separated, CornerChange animati
   EffectParamsChange(*this, animation, change.callback);  // calls it at the end of the animation
 }
 
-// Subtracts a value from one corner of a unit that has won a fight. This isn't a hit, so it takes no life.
+// Called when the unit has won a fight in a mode in which victories cost strength. It loses no life.
 void CardObjectUnit::ReduceCorner(int subtractedIndex, int subtractableValue) {
   if (isAttacked) return;  // already waiting for its defeat
   params[subtractedIndex] -= subtractableValue;
@@ -119,7 +119,7 @@ void CardObjectUnit::EndCornerRaises(Until until) {
   if (until == Until::endStep) EndRaisesOfKind(Until::endStep);
 }
 
-// Ends only the raises that were to last until this moment.
+// Subtracts all raises that were to last until this moment.
 void CardObjectUnit::EndRaisesOfKind(Until kind) {
   Corners& raises = raises_[static_cast<std::size_t>(kind)];
   const Corners raised = std::exchange(raises, {});
@@ -134,9 +134,9 @@ void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) 
   if (isAttacked) return;  // already waiting for its defeat
 
   const bool isShielded = hitPoints > 1;      // each shield adds a life
-  const bool isTitansTarget = hitPoints < 1;  // it has lost its life when the player chose it
+  const bool isTitansTarget = hitPoints < 1;  // the shooting trial sets the lives of a chosen target to 0
   if (isShielded || isTitansTarget) {
-    Defeat();  // takes a life from the shielded unit, which survives; the titan's target falls at once
+    Defeat();  // takes a life: the shielded unit survives, and the titan's target falls
     return;
   }
 
@@ -172,8 +172,8 @@ void CardObjectUnit::Defeat(const DefeatOptions& options) {
     game.events.dispatch(isPlayers() ? Game::EVENT_CARD_TEAM_0_ATTACKED : Game::EVENT_CARD_TEAM_1_ATTACKED);
     Fall(instigatorElement);  // calls Destroy at the end of its animation
   } else if (options.forced) {
-    // No card forces a defeat yet. The survivor could fight again at once, in a new resolution of the board.
-    isAttacked = false;
+    // No card forces a defeat yet.
+    isAttacked = false;  // the survivor can fight again
     game.mode->CheckComparingResults(this);
   }
 }

@@ -63,8 +63,8 @@ class CardObjectUnit : public UnitFigure {
   // Called when the unit is hit. Used by mines and the special card "suicide".
   std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
 
-  // Spells
-  void Debuff(int value, const std::string& element, Done callback);  // takes effect after 500 ms
+  // Spells. Debuff lowers all corners by `value` after 500 ms, and RemoveDebuff raises them again.
+  void Debuff(int value, const std::string& element, Done callback);
   void RemoveDebuff(int value, const std::string& element);
   void RemoveAllDebuffs();
   // By element: whether a spell of this element is weakening the unit
@@ -91,7 +91,7 @@ class CardObjectUnit : public UnitFigure {
     bool silent = false;
     bool showAnim = true;
   };
-  void SetMarker(Marker marker, Done callback = {});  // CompleteMarkerEquiping has to follow
+  void SetMarker(Marker marker, Done callback = {});  // call CompleteMarkerEquiping afterwards
   void CompleteMarkerEquiping();                      // shows the marker's picture
   void RemoveMarker(Done callback = {});
   void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed

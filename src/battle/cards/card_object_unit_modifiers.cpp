@@ -37,6 +37,7 @@ std::vector<CardObjectUnit*>& unitsOfSide(Scene& scene, int team) {
 
 // Spells
 
+// Called when a spell reaches the unit. `value` is the power of the spell, and `element` its element.
 void CardObjectUnit::Debuff(int value, const std::string& element, Done callback) {
   if (!isDestroyed) inflictedDebuffs[element] = true;
   const auto takeEffect = [this, value, callback] {
@@ -56,7 +57,7 @@ void CardObjectUnit::ApplyDebuff(int value) {
   UpdateParamsTexts();
 }
 
-// Raises the corners if the value is negative. RemoveAllDebuffs undoes the sum of all these changes.
+// Subtracts the value from all corners, and adds it to the sum that RemoveAllDebuffs gives back.
 void CardObjectUnit::LowerCornersBySpell(int value) {
   const bool isFirstSpell = !lossBySpells_.has_value();
   if (isFirstSpell) lossBySpells_ = Corners{};
@@ -64,11 +65,13 @@ void CardObjectUnit::LowerCornersBySpell(int value) {
   AddCorners(*lossBySpells_, inAllCorners(value));
 }
 
+// Called when the spell has left the board. If Debuff is still waiting for its delay, the corners rise now
+// and fall back afterwards, so the result is the same.
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
-  // If Debuff hasn't lowered the corners yet, because of its delay, they rise now and fall back then.
-  LowerCornersBySpell(-value);
+  LowerCornersBySpell(-value);  // raises them
+
   const bool isEffectShown = parentCell && !game.isRestarted;  // restarted replays don't show it
   if (isEffectShown) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
   UpdateParamsTexts();
@@ -187,6 +190,7 @@ void CardObjectUnit::RemoveAllAssists() {
   }
 }
 
+// Called when the partner ends the link. Removes only this unit's half of it.
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
   const Chain* chain = chainTo(partner);
   if (isDestroyed || !chain) return;
@@ -218,8 +222,8 @@ void CardObjectUnit::ShowArmed() {
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   if (hasWeaponOrMarker()) {
     // The reference stays valid, because `weapon` is in the game's list of all cards.
-    const auto equip = [this, &weapon, power] { EquipWeapon(weapon, power); };
-    RemoveWeaponOrMarker(game.callback(equip));
+    const auto tryAgain = [this, &weapon, power] { EquipWeapon(weapon, power); };
+    RemoveWeaponOrMarker(game.callback(tryAgain));
     return;
   }
 
@@ -236,7 +240,7 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
-  if (weaponPower == 0) return callback.cancel();  // never called, since there is no weapon to remove
+  if (weaponPower == 0) return callback.cancel();  // there is no weapon, so `callback` won't be called
   ChangeParams(-weaponPower);
   weaponPower = 0;
   weaponName.clear();
@@ -247,10 +251,11 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
 
 // Markers of special cards
 
+// Marks the unit for a special card, such as "mirror". `callback` is called after the animation.
 void CardObjectUnit::SetMarker(Marker marker, Done callback) {
   if (hasWeaponOrMarker()) {
-    const auto setMarker = [this, marker, callback] { SetMarker(marker, callback); };
-    RemoveWeaponOrMarker(game.callback(setMarker));
+    const auto tryAgain = [this, marker, callback] { SetMarker(marker, callback); };
+    RemoveWeaponOrMarker(game.callback(tryAgain));
     return;
   }
 
@@ -289,7 +294,7 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 // Ends the effect of the special card that has marked the unit.
 void CardObjectUnit::RemoveMarker(Done callback) {
   const bool hasMarker = !specialName.empty();
-  if (!hasMarker) return callback.cancel();  // never called, since there is no marker to remove
+  if (!hasMarker) return callback.cancel();  // `callback` won't be called
 
   specialToggleHandler = nullptr;  // hits no longer make the unit explode
   const auto undoSpecialCard = std::exchange(undoMarker_, nullptr);
@@ -301,7 +306,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   }
 }
 
-// Called when there is nothing left to undo, except for changed corners.
+// The last part of RemoveMarker: restores changed corners, and removes the marker's pictures.
 void CardObjectUnit::TakeOffMarker(Done callback) {
   if (addedByMarker_) RestoreCorners();  // only set by berserk and toxin
   RemoveAction(specialName);
@@ -367,6 +372,7 @@ void CardObjectUnit::PlaceSwappedValues(int one, int other, double path) {
 
 // Turning over
 
+// Turns the card over. `midflip` is called when it is seen from the edge, and `callback` at the end.
 void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midflip) {
   const auto onMidway = [this, to, midflip = std::move(midflip)] {
     if (to == FlipTo::face) HideCover();
@@ -379,6 +385,7 @@ void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midfli
   Turn(onMidway, onTurned);  // shows the animation
 }
 
+// Makes the unit fight for the other side, without turning the card over.
 void CardObjectUnit::ChangeTeam() {
   RemoveAllAssists();
   Scene& scene = game.scene;
@@ -402,6 +409,7 @@ void CardObjectUnit::ChangeTeam() {
 // Called when the unit has been placed on the board.
 void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
 
+// Puts the unit under an effect that changes the corners of many units, unless something protects it.
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   const bool isNew = effect && effect != globalEffect_;
   if (!isNew || isImmune || isAttacked || isDestroyed) return;
@@ -418,8 +426,9 @@ void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   ChangeParams(effect->value);
 }
 
+// Undoes the effect that the unit is under. If `effect` is set, others are kept.
 void CardObjectUnit::RemoveGlobalEffect(GlobalEffect* effect) {
-  const bool isAnother = effect && effect != globalEffect_;  // the unit isn't under this effect
+  const bool isAnother = effect && effect != globalEffect_;
   if (!globalEffect_ || isAnother) return;
   const int value = globalEffect_->value;
   globalEffect_ = nullptr;

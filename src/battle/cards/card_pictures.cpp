@@ -73,9 +73,9 @@ CardPictures::CardPictures(const Game& game) : game_(game) {
 void CardPictures::add(const CardInfo& card) {
   const bool isUnitOrWeapon = card.isUnit() || card.kind() == CardInfo::ID_WEAPON;
   addPicture(card.name, isUnitOrWeapon);
-  if (!isUnitOrWeapon) return;  // other cards have no companions
+  if (!isUnitOrWeapon) return;  // all other cards need only one picture
 
-  // Some cards need a second picture, and some bosses that of another card.
+  // Some units need a second picture, and some bosses that of another card.
   const bool isInDungeon = game_.dungeonConfig != nullptr;
   std::string boss;
   if (isInDungeon) boss = runtime::toText(runtime::member(*game_.dungeonConfig, "boss"));  // a card's id

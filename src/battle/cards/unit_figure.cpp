@@ -99,18 +99,20 @@ void UnitFigure::UpdateTurn(double seconds) {
   }
 }
 
+// The first half of the turn. When the card is seen from the edge, begins the second half.
 void UnitFigure::NarrowCard(double change) {
   const bool isSeenFromEdge = scaleX <= 0.025;
   if (!isSeenFromEdge) {
     scaleX = std::max(0.0, scaleX - change);
     return;
   }
-  scaleX = 0.1;
+  scaleX = 0.1;  // WidenCard continues from here
   halfOfTurn_ = Half::second;
   const auto onMidway = std::exchange(onMidway_, nullptr);
   onMidway();
 }
 
+// The second half of the turn.
 void UnitFigure::WidenCard(double change) {
   scaleX += change;
   const bool isTurned = scaleX > 0.95;
@@ -140,6 +142,7 @@ void UnitFigure::FlyOff() {
 
 // Looks
 
+// Adds the glow that marks the opponent's units.
 void UnitFigure::CreateEnemyGlow() {
   if (!effectsContainer) return;
   RemoveEnemyGlow();

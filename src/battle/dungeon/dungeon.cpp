@@ -125,7 +125,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   treasureRoom = integerOr(noRoom, "chest_encounter_room", noRoom, mostRooms);
 
   const std::string boss = reader.text("boss", value("boss"));
-  const bool hasBossRoom = bossRoom != noRoom || isTest;
+  const bool hasBossRoom = bossRoom != noRoom || isTest;  // in test runs, every room is the boss's
   if (!boss.empty() && hasBossRoom) {
     const bool isKnown = isBoss(boss) && cards.find(boss);
     if (isKnown) {
@@ -170,6 +170,7 @@ double Dungeon::healthScale(int room) const {
   return difficulty * (evenGrowth + additionalGrowth);
 }
 
+// The factor by which the damage of enemies grows. Rooms count from 0.
 double Dungeon::powerScale(int room) const {
   const double evenGrowth = 1 + room;
   const double additionalGrowth = std::pow(0.25 * room, 2.1);  // matters in later rooms

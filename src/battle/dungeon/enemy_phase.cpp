@@ -74,7 +74,7 @@ void Phases::EnemyPhase() {
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
 
     ++nextEnemyIndex_;
-    enemy.Phase();  // counts its phases, because rangers can't walk in every fourth
+    enemy.Phase();  // rangers count their phases, because they can't walk in one of four
     const bool isActing = TryToAct(enemy);
     if (isActing) return;  // the player's phase begins when the enemy has finished
   }
@@ -195,7 +195,7 @@ void Phases::MarkNextEnemy() {
     const std::size_t index = (first + i) % enemies.size();  // after the last enemy, the first one follows
     CardObjectUnitDungeon& enemy = *enemies[index];
     if (canAct(enemy)) return Mark(enemy);
-    enemy.ShowPassText();
+    enemy.ShowPassText();  // it can't act, so the next one probably will
   }
 }
 

@@ -207,6 +207,7 @@ void ModeDungeon::ShowRoom() {
   game.scene.FocusTo(static_cast<int>(middle.x), static_cast<int>(middle.y));
 }
 
+// Called when the player has tapped an open exit beside the hero.
 void ModeDungeon::LeaveRoom(const RoomExit& exit) {
   const Side exitSide = sideOf(room->playerUnit->position(), exit.position());
   savedHealth_ = room->playerUnit->health;
@@ -290,6 +291,7 @@ void ModeDungeon::DropRandomItem(runtime::Point place) {
 
 // The end of the run
 
+// Called when the hero has died. Ends the run.
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
@@ -350,6 +352,7 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
 // Returns to the lobby, which only uses the run's record and ignores `victory`.
 void ModeDungeon::CompleteRun() { CompleteEndgame(/*victory=*/true, RunRecord()); }
 
+// Returns what the lobby needs to know about the run.
 runtime::RecordPtr ModeDungeon::RunRecord() const {
   return runtime::share({{"boss_defeated", bossKilled_},
                          {"mobs_killed", killedEnemies_},

@@ -40,8 +40,8 @@ class ModeDungeon : public ModeBase {
   void LeaveRoom(const RoomExit& exit);
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
-  // Deaths, and the end of the run
-  void DropReward(const CardObjectUnitDungeon& enemy);  // counts a killed enemy and drops its reward
+  // Called when an enemy has died. Counts it and drops its reward.
+  void DropReward(const CardObjectUnitDungeon& enemy);
   void KillPlayer();
   void TakePrize();  // ends the run with the prize of the boss or of the treasure room
 

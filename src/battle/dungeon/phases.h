@@ -57,7 +57,8 @@ class Phases {
   void EndAttack(bool wasSkill);
   void CalcHittableEnemies();
   void OpenExits();
-  void CheckTriggersAndNotes();                        // fires and shows those where the hero stands
+  // Fires the triggers and shows the notes where the hero stands.
+  void CheckTriggersAndNotes();
   void GlowOnly(const std::vector<CardCell*>& cells);  // highlights these cells and no others
 
   // The traps' phase, one trap after another

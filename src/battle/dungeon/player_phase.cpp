@@ -144,6 +144,7 @@ void Phases::Step(std::vector<CardCell*> path) {
   room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
+// Lets a skill react to a step of the hero. No skill does so yet.
 void Phases::CallStepHook() {
   std::function<void()>& stepHook = room_.mode.skills.stepHook;
   const std::function<void()> hook = stepHook;
@@ -279,6 +280,7 @@ void Phases::Attack(CardObjectUnitDungeon& target) {
   }
 }
 
+// Called when the hero's attack has ended, or the skill that has replaced it.
 void Phases::EndAttack(bool wasSkill) {
   if (room_.mode.isEnded) return;
   const bool isFightOver = room_.enemyUnitsList.empty();

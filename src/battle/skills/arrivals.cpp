@@ -38,6 +38,7 @@ void doNothing(CardObjectUnit&, const SkillRow&) {}
 
 // Spells
 
+// Returns the spells that reach the unit's cell.
 std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
   std::vector<CardObjectSpell*> spells;
   for (CardObjectSpell* spell : unit.parentCell->debuffCards) {
@@ -59,6 +60,7 @@ void ignoreSpells(CardObjectUnit& unit, const SkillRow&) {
   if (ignoresAny) EffectAntimagicFlash(unit.game, unit.position());
 }
 
+// Removes the spells around the unit from the board.
 void removeSpells(CardObjectUnit& unit, const SkillRow&) {
   for (CardObjectSpell* spell : spellsAround(unit)) {
     EffectSpellSetup(*spell, spell->position());  // the spell bursts
@@ -133,6 +135,7 @@ void growByFreeSpellCells(CardObjectUnit& unit, const SkillRow& settings) {
 
 // Rewards. They are only shown here; the server adds them after the battle.
 
+// Ten coins appear on the unit, and fly to the screen corner of its side.
 void showCoins(CardObjectUnit& unit, const SkillRow&) {
   FMath& random = unit.game.random;
   constexpr int greatestDistance = 36;  // of a coin from the unit's centre, on each axis
@@ -142,7 +145,7 @@ void showCoins(CardObjectUnit& unit, const SkillRow&) {
     const double dx = randomDistance();
     const double dy = randomDistance();
     const Point place = unit.position() + Point{dx, dy};
-    EffectGoldCoin(unit.game, place, coin, unit.team);
+    EffectGoldCoin(unit.game, place, /*num=*/coin, unit.team);  // only the first coin (0) sparkles
   }
 }
 

@@ -16,10 +16,10 @@ class CopyNearby : public Skill {
   using Skill::Skill;
 
   // Called before the fights, each time that the board is resolved. Sends a copy of the unit to a free cell
-  // nearby, if there is one. Some cells only admit units of one element.
+  // beside the unit or beside a spell, depending on the subclass.
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
-    const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
+    const CardCell* centre = ChooseCentre(home);  // the cell of the unit or the spell
     if (!centre) return resolution.continueWithNextSkill();
     CardCell* cell = PickFreeCellNear(*centre, settings.element);
     if (!cell) return resolution.continueWithNextSkill();
@@ -71,8 +71,8 @@ class SplittingSkill : public Skill {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     ownersCell_ = owner()->parentCell;
     cellsForCopies_.clear();
-    // By the rules, there are four draws, and those of a cell that was drawn before or doesn't admit the unit
-    // are lost.
+    // There are four draws. By the rules, a draw is lost if it repeats a cell or if the cell doesn't admit
+    // the unit.
     for (int draw = 0; draw < 4; ++draw) {
       const std::vector<CardCell*> freeCells = FreeCellsNear(*ownersCell_, game.scene.unitCells);
       CardCell* cell = PickRandomCell(game, freeCells);
@@ -137,7 +137,7 @@ class CopierOntoBeaten : public Skill {
     CompleteInEndStep();
   }
 
-  // Called in the end step. Sends the copy if OwnerHit has chosen a cell for it, and if this is free now.
+  // Called in the end step. Sends the copy if OwnerHit has chosen a cell for it and this cell is free now.
   void Complete(PausedResolution resolution) override {
     if (!beatenUnitsCell_) return resolution.continueWithNextSkill();
     if (!isFreeFor(*beatenUnitsCell_, settings.element)) return EndSkillAndResolveBoardAgain(resolution);

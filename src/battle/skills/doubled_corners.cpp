@@ -32,7 +32,7 @@ class Doubling : public Skill {
       hasDoubledAny = true;
       int& corner = owner()->params[direction];
       const bool isNegativeAndOdd = corner < 0 && corner % 2 != 0;
-      if (isNegativeAndOdd) ++corner;  // for good: -5 becomes -4, and fights as -2
+      if (isNegativeAndOdd) ++corner;  // so that it can be halved. This change stays: -5 becomes -4
       if (corner > 0) {
         raises[direction] = corner;
       } else {

@@ -113,7 +113,7 @@ CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other)
 
 void Freeze(CardObjectUnit& unit) {
   unit.damage = 0;           // only a switch: units attack if it is above 0
-  constexpr int passes = 4;  // the freeze ends when the last of these passes starts
+  constexpr int passes = 4;  // resolutions of the board; the freeze ends when the last one starts
   EffectHandle ice = EffectTemporaryFreezing(unit, passes);  // shows this number
   // Called each time that the resolution of the board starts. Returns false when the freeze is over.
   const auto onPass = [&unit, ice](int passesLeft) mutable {

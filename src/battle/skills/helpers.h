@@ -58,9 +58,10 @@ CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, Ca
 // spells are resolved.
 CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power);
 
-// Lasting effects on a unit
-void Freeze(CardObjectUnit& unit);  // it can't attack until the board has been resolved three more times
-void Shield(CardObjectUnit& unit);  // it survives one more hit
+// The unit can't attack until the board has been resolved three more times.
+void Freeze(CardObjectUnit& unit);
+// The unit survives one more hit.
+void Shield(CardObjectUnit& unit);
 
 // Keeps a beaten unit from being destroyed. Its side loses 1 health, as if the unit had fallen.
 void CancelDestructionForOneHealth(CardObjectUnit& unit);

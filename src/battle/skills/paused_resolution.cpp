@@ -35,7 +35,7 @@ void PausedResolution::continueWithNextSkill() const { state_->resume(); }
 void PausedResolution::resolveBoardAgain() const {
   const bool hasSkillFinished = !state_->resume;
   if (hasSkillFinished) return;
-  state_->resume.cancel();  // it is no longer called, which isn't an error
+  state_->resume.cancel();  // otherwise an error would be logged, since `resume` is never called
   const auto restart = std::exchange(state_->restart, nullptr);
   restart();
 }

@@ -56,6 +56,7 @@ class RitualOnFoe : public Ritual {
   using Ritual::Ritual;
 
  private:
+  // Called when the ritual is over. Draws the foe on which the subclass casts its effect.
   void Cast(const PausedResolution& resolution) override {
     // Sorted, because both players' games must pick the same one.
     CardObjectUnit* target = PickRandomSortedBy(game, FoesOnBoard(), &CardObject::rank);
@@ -75,7 +76,7 @@ class FreezeRitual : public RitualOnFoe {
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
     const auto onFrozen = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
     const auto freeze = [this, &target, onFrozen] {
-      Special_frozen(*owner(), target, game.callback(onFrozen));
+      Special_frozen(*owner(), target, game.callback(onFrozen));  // acts like the special card "frozen"
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
                                      .end = target.position(),

@@ -24,8 +24,9 @@ void Skill_Titan::Fire(CardObjectUnit& target) {
   EffectTitanBeam(*owner(), target, game.callback(onHit));
 }
 
+// Called when the titan has hit a mine. The mine's handler shows the explosion, and costs the player health.
 void Skill_Titan::ExplodeMine(CardObjectUnit& mine) {
-  const auto& explode = mine.specialToggleHandler;  // set by the mode
+  const auto& explode = mine.specialToggleHandler;
   if (explode) explode(/*instigator=*/nullptr, mine);
   game.scene.Remove(&mine);
   game.mode->StartCalcs();  // resolves the board

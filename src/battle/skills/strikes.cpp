@@ -60,8 +60,8 @@ class Shooter : public Striker {
   using Striker::Striker;
 
  protected:
-  // Returns the callback for the end of the shot's effect. The target is struck when this effect has ended
-  // and the skill has been called again. The later of the two calls Strike.
+  // Returns the callback for the end of the shot's animation. The target is struck as soon as the animation
+  // has ended and the skill has been called again.
   Done BeginShot() {
     isShotFlying_ = true;
     const auto onShotEnd = [this] {
@@ -109,6 +109,7 @@ class LoneShooter : public Shooter {
   }
 
  private:
+  // Only shows the shot. StrikeAfterShot destroys the target later.
   void ShootAtRandomFoe() {
     target_ = PickRandomCard(game, FoesOnBoard());
     if (!target_) return;
@@ -135,7 +136,7 @@ class WreckSkill : public Shooter {
   // board as a wreck. The wreck can't be attacked, and destroys a foe with a rocket three phases later.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    wreck.RemoveAllAssists();  // weakens linked neighbours, which matters when the board is next resolved
+    wreck.RemoveAllAssists();  // also lowers the corners of linked neighbours
     CancelDestructionForOneHealth(wreck);
     wreck.isImmune = true;  // and no longer takes part in fights
     wreck.ShowParams(false);
@@ -152,9 +153,8 @@ class WreckSkill : public Shooter {
     return Fate::staysOnBoard;
   }
 
-  // Called before the fights, each time that the board is resolved. A wreck takes aim in Complete, which
-  // starts a countdown of three phases. At its end, the wreck shoots here, and the next call destroys the
-  // target.
+  // Called before the fights, each time that the board is resolved. Counts down the phases until the wreck
+  // shoots at its target. The next call after the shot destroys the target.
   void Use(PausedResolution resolution) override {
     if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
     const bool hasTarget = target_ != nullptr;

@@ -56,7 +56,7 @@ void DungeonTrap::EndPenalty() {
 // The dungeon phase
 
 void DungeonTrap::UpdateState(Done done) {
-  const int turn = room_.mode.turn;
+  const int turn = room_.mode.turn;      // `done` may begin the next one
   const bool isMoving = !path_.empty();  // false for spikes, and for a saw that stays where it is
   if (!isActived_) {
     lastActionTurn_ = turn;  // so that the trap's delay begins when it is activated
@@ -66,7 +66,7 @@ void DungeonTrap::UpdateState(Done done) {
   } else if (isMoving) {
     Move(turn, done);
   } else {
-    done();  // first, because no trap has to wait for spikes; this may even begin the next turn
+    done();  // first, because the next trap doesn't have to wait for spikes
     UpdateSpikes(turn);
   }
 }
@@ -86,7 +86,7 @@ void DungeonTrap::UpdateSpikes(int turn) {
 }
 
 void DungeonTrap::Move(int turn, const Done& done) {
-  // Saws don't open or close: they wait for the map's two delays in turn.
+  // The map has two delays for each trap. Saws wait for one and the other in turn.
   const int delay = usesOpenedDelay_ ? properties.delay_opened : properties.delay_closed;
   const bool isWaiting = turn <= lastActionTurn_ + delay;
   if (isWaiting) return done();
@@ -140,7 +140,7 @@ void DungeonTrap::HitInPassing(runtime::Point step) {
 
 // Shoots an arrow, which calls `done` at its target. If the launcher has to wait, calls `done` at once.
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  EndPenalty();  // a wrong step in the puzzle activates a launcher for one turn, even if it must still wait
+  EndPenalty();  // a launcher that a wrong step has activated only gets this turn, even if it has to wait
   const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
   if (isWaiting) return done();
   lastActionTurn_ = turn;

@@ -124,6 +124,7 @@ void DungeonTrigger::Fire() {
   }
 }
 
+// Called when the trigger fires, for each chest that it acts on.
 void DungeonTrigger::ChangeChest(DungeonTreasure& chest) {
   if (properties_.trig_visibility) chest.visible = !chest.visible;
   if (!chest.visible) chest.Hide();  // also ends its sparkle

@@ -23,8 +23,7 @@ class DungeonKey {
 
   const DungeonProperties properties;
   void Check();  // shows the note if the hero stands on it
-  // Keys are notes that show the order in which the hero must step on fire, water, earth and air. After a
-  // wrong step, this activates the note's traps for one cycle.
+  // Called when the hero has stepped on a wrong element. Activates the note's traps for one cycle.
   void Execute();
   void Switch(bool togglesActivity, bool togglesVisibility);
 

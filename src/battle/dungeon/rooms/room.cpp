@@ -164,8 +164,8 @@ void Room::AddTileOrExit(const RoomObject& tile) {
   } else {
     AddTile(game, tile);
   }
-  const bool isDebuff = runtime::holds(debuffTiles, tile.name);
-  if (isDebuff) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
+  const bool isHazard = runtime::holds(debuffTiles, tile.name);  // such as a pit; some bosses use them
+  if (isHazard) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
 }
 
 void Room::AddChest(const RoomObject& chest) {

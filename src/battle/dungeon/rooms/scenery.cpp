@@ -170,11 +170,10 @@ runtime::Image& AddFloor(Game& game, const runtime::TexturePtr& picture, runtime
   return image;
 }
 
-// Kerbs. Each ground tile has a kerb of eight pieces: four sides and four corners. `column` and `row` say
-// which piece is meant, relative to the tile: (-1, 0) is the left side, and (1, 1) the lower right corner.
+// Kerbs. Each ground tile has a kerb of eight pieces: four sides and four corners.
 
-// Whether the piece is drawn: not where another ground tile adjoins. `grounds` are the places of all ground
-// tiles.
+// Whether this piece of the tile's kerb is drawn: not where another ground tile adjoins. Column -1 is to the
+// left of the tile, and row -1 above it. `grounds` are the places of all ground tiles.
 bool hasKerbPiece(const std::vector<runtime::Point>& grounds, runtime::Point tile, int column, int row) {
   const auto isGround = [&](int neighbourColumn, int neighbourRow) {
     constexpr double size = Game::MORV_SIZE;
@@ -188,11 +187,13 @@ bool hasKerbPiece(const std::vector<runtime::Point>& grounds, runtime::Point til
   return !isGround(column, 0) && !isGround(0, row);
 }
 
+// Draws one piece of a tile's kerb. Column -1 is to the left of the tile, 0 above or below it, and 1 to the
+// right. Rows are counted in the same way.
 void AddKerbPiece(Game& game, const runtime::Texture& kerb, runtime::Point tile, int column, int row) {
   // The kerb's picture is cut into three columns and three rows. The middle ones are as wide as the tile.
   constexpr double size = Game::MORV_SIZE;
   const double border = (kerb.width() - size) / 2;
-  const double starts[] = {0, border, border + size};
+  const double starts[] = {0, border, border + size};  // of columns and rows, within the picture
   const double lengths[] = {border, size, border};
   const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1], lengths[row + 1]};
   const auto picture = std::make_shared<runtime::Texture>(kerb, piece);
@@ -202,6 +203,7 @@ void AddKerbPiece(Game& game, const runtime::Texture& kerb, runtime::Point tile,
   AddFloor(game, picture, tile + offset);
 }
 
+// Draws the kerb around a ground tile, in up to eight pieces.
 void AddKerb(Game& game, const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds,
              runtime::Point tile) {
   if (!kerb) return;  // the picture is missing
@@ -212,9 +214,11 @@ void AddKerb(Game& game, const runtime::TexturePtr& kerb, const std::vector<runt
   }
 }
 
+// Covers a large area around the origin with rock.
 void AddBareRock(Game& game) {
   constexpr int columnsPerSide = 15, rowsPerSide = 6, cellSize = Game::MORV_SIZE;
-  // Whole cells are subtracted from a cell's position, so that the rock is centred but aligned with the room.
+  // The rock is aligned with the room's cells. `middle` is the place nearest to the origin where one could
+  // be.
   const CardCell& cell = *game.scene.unitCells.at(0);
   const runtime::Point middle{std::remainder(cell.x, cellSize), std::remainder(cell.y, cellSize)};
   for (int column = -columnsPerSide; column <= columnsPerSide; ++column) {
@@ -259,7 +263,7 @@ void AddDustOnFloor(Game& game) {
   constexpr int farthest = 2500;  // pixels from the origin, on each axis
   FMath& random = game.random;
   auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
-  const double scale = random.wholeBetween(3.5, 5);  // rounded: 4, or half as often 5
+  const double scale = random.wholeBetween(3.5, 5);  // 4, or half as often 5
   dust.x = random.wholeBetween(-farthest, farthest);
   dust.y = random.wholeBetween(-farthest, farthest);
   dust.scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture

@@ -60,8 +60,8 @@ void DungeonTreasure::DropItems() {
 
 // Drops a potion or a weapon on a cell around the chest, or gives the hero a skill charge.
 void DungeonTreasure::DropItem() {
-  enum { charge, potion, weapon, kinds };
-  const int kind = game.random.RandomInt(kinds - 1);
+  enum { charge, potion, weapon, numKinds };
+  const int kind = game.random.RandomInt(/*max=*/numKinds - 1);
   const bool isPlaceLeft = !dropCells_.empty();
   if (kind == charge || !isPlaceLeft) return room_.mode.skills.AwardCharge(position());
 

@@ -156,6 +156,7 @@ void MageHypothermia(Unit& hero) {
   aura.onStep = [&hero] { FreezeNeighbours(hero); };
 }
 
+// Called when MageHypothermia is disarmed. The hero's neighbours are no longer frozen in each phase.
 void EndAura(Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
   StatusEffect* aura = statuses.find(Status::aura, hero);
@@ -240,13 +241,13 @@ void Stun(Unit& target) {
 
 // The arrow stuns the target even if it evades the damage.
 void ShootStunArrow(Unit& hero, Unit& target, const Done& done) {
-  const Done stunAndFinish = hero.room.callback([&target, done] {
+  const Done onArrival = hero.room.callback([&target, done] {
     Stun(target);
     done();
   });
   const Hit hit = target.RollHit(hero);
   const Blow arrow{.start = hero.position(), .speedMult = 2 / 3.0, .glow = red};
-  target.ShowAndTake(hit, EffectDungeonBowAtttack, arrow, stunAndFinish);
+  target.ShowAndTake(hit, EffectDungeonBowAtttack, arrow, onArrival);
 }
 
 // Shows how the hero gathers strength, and then shoots.
@@ -288,29 +289,30 @@ void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
 void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const Hit hit = target.RollHit(hero);
   EffectParamsVampiric(hero, target);  // only an animation
-  const Done heal = hero.room.callback([&hero, hit, done] {
+  const Done onHitTaken = hero.room.callback([&hero, hit, done] {
     if (!hit.isAvoided()) hero.IncreaseHP(hit.damage);
     done();
   });
-  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()}, heal);
+  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()}, onHitTaken);
 }
 
-// In half of all cases, the hit kills the target at once, or takes three quarters of a boss's health.
+// In half of all cases, the hit is deadly: it takes all of the target's health, or three quarters of a
+// boss's.
 void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
-  constexpr int killingChance = 50;  // percent
-  const bool isKilling = hero.game.random.RandomInt(99) < killingChance;
+  constexpr int deadlyChance = 50;  // percent
+  const bool isDeadly = hero.game.random.RandomInt(99) < deadlyChance;
   Hit hit = target.RollHit(hero);
-  if (isKilling) {
-    hit.isKilling = true;
+  if (isDeadly) {
+    hit.isKilling = true;  // only changes the text that is shown
     hit.isCrit = true;
     hit.damage = target.isBoss ? target.health * 3 / 4 : target.health;
   }
-  const Done showKill = hero.room.callback([&target, hit, done] {
-    const bool hasKilled = hit.isKilling && !hit.isAvoided();
-    if (hasKilled) EffectDungeonInstantKillHit(target.game, target.position());
+  const Done onHitTaken = hero.room.callback([&target, isDeadly, hit, done] {
+    const bool wasDeadly = isDeadly && !hit.isAvoided();
+    if (wasDeadly) EffectDungeonInstantKillHit(target.game, target.position());
     done();
   });
-  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()}, showKill);
+  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()}, onHitTaken);
 }
 
 // Skills that only change the hero's values while they are armed

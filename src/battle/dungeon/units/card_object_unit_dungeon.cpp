@@ -26,6 +26,7 @@ struct CardObjectUnitDungeon::Digits {
   std::array<runtime::Image*, 5> pictures{};  // null until they are needed
   std::string shownText = {};
 
+  // Draws the value, which is centred on the group's position.
   void show(const CardObjectUnitDungeon& unit, int value, runtime::Rgb color) {
     constexpr double spacing = 0.7;  // share of a picture's width
     const std::string text = std::to_string(value).substr(0, pictures.size());
@@ -217,7 +218,7 @@ void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectHandle (*play)(Gam
   blow.end = position();
   blow.isCrit = hit.isCrit;
   if (hit.isAvoided()) {
-    blow.showAsAvoided(takeHit);
+    blow.showAsAvoided(takeHit);  // also calls `takeHit`, but shows no burst
   } else {
     blow.callback = takeHit;
   }

@@ -65,8 +65,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   void IncreaseHP(int value);
   void DecreaseHP(int value);
 
-  // Turns
-  void Phase();  // called when a phase of this unit begins
+  // Called when a phase of this unit begins.
+  void Phase();
   // Called after each step. An enemy knight who has been blocking all hits stops doing so.
   void Moved();
 

@@ -39,7 +39,7 @@ void EnemyMarker::Update(double seconds) {
   Place(std::clamp(newDistance, nearest, farthest));
 }
 
-// Places both arrows, and turns them back if they have reached one of the two distances.
+// Places the arrows at the enemy's upper left and right. At the nearest or farthest place, they turn back.
 void EnemyMarker::Place(double distance) {
   arrows_[0]->setPosition({-distance, -distance});
   arrows_[1]->setPosition({distance, -distance});

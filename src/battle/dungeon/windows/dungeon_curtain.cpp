@@ -71,7 +71,7 @@ void DungeonCurtain::StageResized() {
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
   const double rightEdge = screenWidth - double(rightInset);
   constexpr double textToRightEdge = lineWidth + lineMargin;  // from the left end of the texts
-  constexpr double plateToRightEdge = textToRightEdge + (plateWidth - lineWidth) / 2;
+  constexpr double plateToRightEdge = textToRightEdge + (plateWidth - lineWidth) / 2;  // centred on the texts
   const double plateX = rightEdge - plateToRightEdge * scale;
   plate_->setWidth(plateWidth * scale);
   plate_->setHeight(plateHeight * scale);

@@ -42,9 +42,8 @@ SkillText WindowDungeonBossCard::skillOfBoss() const {
   return skill;
 }
 
-// The estimates grow evenly from room to room. The boss's actual values grow faster: see Dungeon::healthScale
-// and powerScale.
-
+// Returns the health that the card shows. It grows evenly from room to room, but the boss's actual health
+// grows faster: see Dungeon::healthScale.
 double WindowDungeonBossCard::estimatedHealth() const {
   const DungeonStat& stat = boss_.stat;
   const ModeDungeon& mode = boss_.room.mode;
@@ -53,6 +52,7 @@ double WindowDungeonBossCard::estimatedHealth() const {
   return std::max(1.0, std::floor(health));
 }
 
+// Returns the damage that the card shows. The boss's actual damage grows faster: see Dungeon::powerScale.
 int WindowDungeonBossCard::estimatedDamage() const {
   const ModeDungeon& mode = boss_.room.mode;
   const double damage = boss_.stat.damage * (1 + mode.roomIndex) * mode.dungeon.difficulty;

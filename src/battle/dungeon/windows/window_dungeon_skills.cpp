@@ -53,13 +53,14 @@ void WindowDungeonSkills::AddSkills() {
   chargeFlash_ = &AddGlow(/*scale=*/1.1, /*alpha=*/0);
 }
 
+// Adds the button of a skill, and below it the number of its charges.
 void WindowDungeonSkills::AddSlot(int index) {
   const double x = index * slotWidth;
   Slot& slot = slots_[index];
   slot.highlight = &AddGlow(/*scale=*/1, /*alpha=*/1);
   slot.highlight->x = x;
   const SkillText text = skillText(game, heroClass_, index);
-  slot.button = game.make<UIButton>(x, /*y=*/0, game.texture(text.picture));
+  slot.button = game.make<UIButton>(x, /*y=*/0, game.texture(text.picture));  // only creates it
   slot.button->callback = [this, index] { ToggleSkill(index); };
   slot.button->delayedCallback = [this, index] { SkillDescription(index); };  // called by a long press
   Add(slot.button);
@@ -73,6 +74,7 @@ void WindowDungeonSkills::AddSlot(int index) {
   slot.charges->setPosition({x - chargesWidth / 2, chargesY - chargesHeight / 2});
 }
 
+// Called when the player taps a skill. Selects it for use (arms it), or deselects it.
 void WindowDungeonSkills::ToggleSkill(int slot) {
   const bool isArmed = mode_.skills.armedSlot() == slot;
   if (isArmed) {
@@ -125,6 +127,7 @@ void WindowDungeonSkills::UpdateSlot(int index) {
   slot.charges->setColor(charges > 0 ? green : red);
 }
 
+// Called when the player holds a skill. Explains it in a box.
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
   mode_.battleResult.clear();  // otherwise the box would have the laurels of a victory
