@@ -45,7 +45,7 @@ class CardCell : public Entity {
   std::map<std::string, int> debuffs;  // by element: the power of a spell that reaches this cell
   std::vector<CardObjectSpell*> debuffCards;
   bool debuffed = false;
-  void UpdateState();
+  void UpdateState();  // finds the cards around this cell
 
   // Adds the light that shows where the selected card can be placed. The light is drawn in front of all
   // cells, so that the cells needn't be redrawn when it changes.

@@ -42,7 +42,7 @@ class CardObjectUnit : public UnitFigure {
   // Temporary raises of the corners. They end when neighbouring units have been compared, or in the last step
   // of the resolution. Call EndCornerRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
-  void Raise(const Corners& values, Until until);
+  void Raise(const Corners& values, Until until);      // adds the values to the corners until then
   void EndCornerRaises(Until until = Until::endStep);  // endStep ends both kinds of raises
   void CacheParams(const Corners& corners);  // sets the corners when the unit is next added to the scene
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
@@ -66,14 +66,14 @@ class CardObjectUnit : public UnitFigure {
   // Spells. Debuff lowers all corners by `value` after 500 ms, and RemoveDebuff raises them again.
   void Debuff(int value, const std::string& element, Done callback);
   void RemoveDebuff(int value, const std::string& element);
-  void RemoveAllDebuffs();
+  void RemoveAllDebuffs();  // frees the unit from all spells
   // By element: whether a spell of this element is weakening the unit
   std::map<std::string, bool> inflictedDebuffs;
   const std::optional<Corners>& debuffValues() const { return lossBySpells_; }
 
   // Assist links between neighbouring units of one side. Each link adds 1 to all corners of both units.
   void Assist(Done callback = {});
-  void RemoveAllAssists();
+  void RemoveAllAssists();  // ends the links with all neighbours
   void RemoveAssisted(CardObjectUnit& partner);
   // Called when the chain to `partner` has closed. Raises the corners.
   void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
@@ -82,7 +82,7 @@ class CardObjectUnit : public UnitFigure {
 
   // A unit can have either a weapon or the marker of a special card. Adding one removes the other first.
   void EquipWeapon(const CardInfo& weapon, int power);
-  void RemoveWeapon(Done callback = {});
+  void RemoveWeapon(Done callback = {});  // also subtracts its power from the corners
   int weaponPower = 0;
   std::string weaponName;
   struct Marker {

@@ -26,6 +26,7 @@ void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   SetDestination(targetCell->x, targetCell->y, Movement::steady, onArrival);
 }
 
+// Called when the weapon has arrived at its unit.
 void CardObjectWeapon::ArmUnit(const CardCell& cell) {
   if (CardObjectUnit* unit = unitOn(&cell)) {
     const int power = params[0];  // weapons have only this value

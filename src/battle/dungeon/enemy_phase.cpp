@@ -161,6 +161,7 @@ void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
   EnemyStep(enemy, /*path=*/{cells[index]});  // EndEnemyStep then lets the enemy attack
 }
 
+// Lets the enemy attack the hero. After that, the player's phase begins.
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
   const Done attacked = room_.callback([this] { BeginPlayerPhase(); });
   if (enemy.isBoss) {
@@ -211,6 +212,7 @@ bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   return canGetNearer;
 }
 
+// Lets the arrows of the marker point at this enemy.
 void Phases::Mark(const CardObjectUnitDungeon& enemy) {
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());

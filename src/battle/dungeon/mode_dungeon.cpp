@@ -39,6 +39,7 @@ const runtime::Record& configurationOf(const Game& game) {
   return *game.dungeonConfig;
 }
 
+// Names the side in an error message.
 std::string textFor(Side side) {
   switch (side) {
     case Side::any:

@@ -183,6 +183,7 @@ bool Phases::isAtPrize() const {
   return isOnPrizeCell && !isGuarded;
 }
 
+// Lets the hero take all items on this cell.
 void Phases::PickUpItems(const CardCell* cell) {
   const auto items = room_.consumables;  // a copy, because `Take` changes the list
   for (EffectDungeonConsumable* item : items) {

@@ -47,6 +47,7 @@ class Doubling : public Skill {
     MarkUsed();
   }
 
+  // Whether the corner in this direction only beats a foe of the skill's element if it is doubled.
   bool winsOnlyIfDoubled(int direction) const {
     const CardObjectUnit* foe = FoeInDirection(direction);
     const bool isOfSoughtElement = foe && foe->cardInfo->element == settings.element;

@@ -12,6 +12,7 @@ struct PausedResolution::State {
   Done resume;
   std::function<void()> restart;
 
+  // Called when no copy of the PausedResolution is left.
   ~State() {
     const bool hasSkillFinished = !resume;  // continueWithNextSkill or resolveBoardAgain was called
     if (hasSkillFinished) return;

@@ -67,7 +67,7 @@ class Skill {
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
   // was when the step began. 0 if there is no such unit.
   int FoesCornerInDirection(int direction) const;
-  bool Ignores(const CardObjectUnit& unit) const;
+  bool Ignores(const CardObjectUnit& unit) const;  // if the unit is of a kind in SkillRow::ignored
   // Returns the opponent's units on the board, except those that the skill ignores.
   std::vector<CardObjectUnit*> FoesOnBoard() const;
 

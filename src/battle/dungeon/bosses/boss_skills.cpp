@@ -153,6 +153,7 @@ void Berserk(Unit& boss, Unit&) {
   ShowSkill(boss, EffectDungeonBerserking);
 }
 
+// Adds the card that shows a fire on this cell.
 CardObjectSpell& AddFireCard(const Unit& boss, CardCell& cell) {
   Game& game = boss.game;
   const CardInfo& card = *game.cards.find("d_red_fireball");

@@ -169,6 +169,7 @@ void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
   HitHero();
 }
 
+// Hurts the hero, unless he blocks the blade or evades the arrow. Arrows are poisoned.
 void DungeonTrap::HitHero() {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const int saveChance = isMelee ? hero.block : hero.evasion;  // he can block blades and evade arrows

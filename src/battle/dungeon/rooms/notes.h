@@ -25,7 +25,7 @@ class DungeonKey {
   void Check();  // shows the note if the hero stands on it
   // Called when the hero has stepped on a wrong element. Activates the note's traps for one cycle.
   void Execute();
-  void Switch(bool togglesActivity, bool togglesVisibility);
+  void Switch(bool togglesActivity, bool togglesVisibility);  // called when a trigger acts on the note
 
  private:
   void ShowPicture();

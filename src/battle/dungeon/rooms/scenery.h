@@ -17,8 +17,8 @@ struct RoomObject;
 void AddTile(Game& game, const RoomObject& tile);  // draws a tile, and adds its light, smoke or flame
 // Draws a kerb around the room, and rock beyond it, as far as the widest displays show.
 void AddRockAndKerbs(Game& game);
-void AddGlow(Game& game, const runtime::Rectangle& room);
-void AddDust(Game& game);  // adds dust to the floor and the air
+void AddGlow(Game& game, const runtime::Rectangle& room);  // a faint light over the room's floor
+void AddDust(Game& game);                                  // adds dust to the floor and the air
 
 // Returns a tile's picture, already at its position.
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);

@@ -40,7 +40,7 @@ class EffectDungeonConsumable : public EffectBase {
 
   Room* room = nullptr;
   bool isHeal = true;
-  void Take();
+  void Take();  // heals the hero or strengthens his attacks
 
  protected:
   void CreatePictures() override;

@@ -33,8 +33,8 @@ class DungeonSkillsManager {
   void PlayerPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
   // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
   void SpendCharge();
-  void Disarm();
-  void Reset();  // called when the hero leaves the room
+  void Disarm();  // also ends what the armed skill does to the hero
+  void Reset();   // called when the hero leaves the room
 
   // Hooks that are called once. No skill sets them yet.
   std::function<bool()> playerDeathHook;  // called when the hero has died; returns false to hide the result

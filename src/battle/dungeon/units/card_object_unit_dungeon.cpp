@@ -318,6 +318,7 @@ void CardObjectUnitDungeon::DecreaseHP(int value) {
   }
 }
 
+// Called when the unit has lost all its health.
 void CardObjectUnitDungeon::Die() {
   speed = power = range = crit = block = evasion = 0;
   regen = regenCap = 0;

@@ -63,7 +63,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   void EnemyAttack(const Done& done);                              // an ordinary attack on the hero
   void CountHitForBleeding();  // an assassin's third hit makes the hero bleed
   void IncreaseHP(int value);
-  void DecreaseHP(int value);
+  void DecreaseHP(int value);  // at 0, the unit dies unless it can't be killed
 
   // Called when a phase of this unit begins.
   void Phase();

@@ -42,7 +42,7 @@ class StatusEffects {
 
   // Returns null if the owner has no effect of this kind.
   StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);
-  bool isDisabled(const CardObjectUnitDungeon& unit) const;
+  bool isDisabled(const CardObjectUnitDungeon& unit) const;  // by a freeze, stun or roots
 
   // Begins an effect. If `life` is 0, it lasts for the usual number of steps.
   StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);

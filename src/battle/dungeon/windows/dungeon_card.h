@@ -17,6 +17,7 @@ class SkillHint;
 struct SkillText {
   std::string picture, name, description;
 };
+// Returns the texts of a hero's skill. `slot` is its number, from 0 to 3.
 SkillText skillText(const Game& game, int heroClass, int slot);
 
 class DungeonCard : public PanelWindow {

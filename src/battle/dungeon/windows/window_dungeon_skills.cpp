@@ -47,6 +47,7 @@ void WindowDungeonSkills::StageResized() {
   setPosition({firstX, rowHeight * scale});
 }
 
+// Called when the player has chosen a hero.
 void WindowDungeonSkills::AddSkills() {
   heroClass_ = mode_.heroClass;
   for (int i = 0; i < 4; ++i) AddSlot(i);
