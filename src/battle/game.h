@@ -56,8 +56,10 @@ class Game : public runtime::Container {
   Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
   ~Game() override;
 
-  // Life cycle. The constructor calls Init; restarting a replay calls Init and Start again. After a teardown,
-  // the battle's objects can still be called until the end of the loop iteration; the calls do nothing.
+  // Life cycle. After a teardown (ClearAll), the battle's objects can still be called until the end of the
+  // loop iteration; the calls do nothing.
+
+  // Called by the constructor, and again when a replay restarts.
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
@@ -178,6 +180,7 @@ class Game : public runtime::Container {
   DisplayObject* hit(runtime::Point point) override;  // returns the game itself if no entity takes the tap
 
   // For developers
+
   void DebugRender();                                // shows or hides the bounds of all entities
   void CreateLog();                                  // shows the log on the screen; only called in debug mode
   void Log(const std::vector<std::string>& values);  // does nothing before CreateLog

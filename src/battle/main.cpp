@@ -68,7 +68,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->sendToPeer = nullptr;             // it uses tcp_
+  game_->sendToPeer = nullptr;             // this function uses tcp_, which is destroyed now
   game_->application.destroyLater(game_);  // its code may still be running
 }
 
@@ -282,9 +282,10 @@ void Main::Connect() {
   game_->sendToPeer = [this](const std::string& message) { tcp_->Send(message); };
 }
 
-// Called when the relay has dealt the cards for both games.
+// Used in the developers' harness, in which two games on this machine play against each other. Takes the
+// cards that the relay between them has dealt.
 void Main::TakeDeal(const Deal& deal) {
-  game_->lobby.Attach(*emulator_);
+  game_->lobby.Attach(*emulator_);  // from now on, moves are sent to the other game instead of the lobby
   game_->inConnectEmulationMode = true;
   game_->environmentID = deal.environment;
   for (int team : {0, 1}) {
@@ -300,7 +301,8 @@ void Main::TakeDeal(const Deal& deal) {
 
 // Restart of a replay
 
-// Called after a teardown, which has cleared what was read from the replay's record, but not the record.
+// Starts the replay from its beginning. The teardown has cleared what was read from its record, so the record
+// is read again.
 void Main::Restart() {
   game_->Init();
   game_->replay.Init(game_->replay.content);

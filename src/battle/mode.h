@@ -46,7 +46,7 @@ class Mode {
   int turn = 0;        // number of times that the side has changed
   int phase = 1;
   int turnsForPass = 0;
-  int extraPhases = 0;
+  int extraPhases = 0;  // additional units that can be played in this turn
   std::string battleResult = bridge::result::VICTORY;
 
   // Life cycle
@@ -75,7 +75,7 @@ class Mode {
   // Events of the board. StartCalcs starts a resolution, in which skills act and neighbouring units fight. If
   // one is already running, another one follows it.
   virtual void StartCalcs() = 0;
-  virtual void UpdateCells() = 0;
+  virtual void UpdateCells() = 0;  // finds the units and spells around each cell again
   virtual void RebuildHubs() = 0;
   // Called when a unit that was hit has been destroyed, or has survived a forced `Defeat`.
   virtual void CheckComparingResults(CardObjectUnit* card) = 0;

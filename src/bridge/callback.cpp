@@ -11,8 +11,8 @@ struct SharedFunction {
   bool isRevoked = false;
 };
 
-// Stores the function of a new callback. The callback and its copies own it. `revocableFunctions_` only
-// refers to it, for `revoke`.
+// Stores the function of a new callback, which takes a pointer to a tuple of its arguments. The callback and
+// its copies own the function. `revocableFunctions_` only refers to it, for `revoke`.
 std::shared_ptr<SharedFunction> Callbacks::add(std::function<void(void* argumentTuple)> function) {
   const auto isUnused = [](const std::weak_ptr<SharedFunction>& other) { return other.expired(); };
   std::erase_if(revocableFunctions_, isUnused);

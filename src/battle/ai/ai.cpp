@@ -50,7 +50,7 @@ void AI::Solve() {
 }
 
 void AI::StupidMove() {
-  if (!mind_) return;
+  if (!mind_) return;  // the battle hasn't begun, or has ended
   const Placement move = mind_->StupidMove();
   Move(move);
 }

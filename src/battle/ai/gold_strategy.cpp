@@ -17,6 +17,7 @@ namespace {
 using Units = std::vector<CardObjectUnit*>;
 using Cells = std::vector<CardCell*>;
 
+// Whether the unit can be the target of a golden card
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
 }
@@ -104,8 +105,7 @@ int lossToSpells(const CardObjectUnit& unit, const CardCell& cell) {
 
 // The rules return the cells where their card is worth playing. A cell listed twice is chosen twice as often.
 
-// The player's units with the highest corner towards an empty cell. If only units that can't be targets have
-// such a corner, the card isn't worth playing.
+// The player's units with the highest corner towards an empty cell
 Cells forStrongest(const Situation& situation) {
   Cells cells;
   int highestCorner = 0;
@@ -114,6 +114,7 @@ Cells forStrongest(const Situation& situation) {
       if (opponent.facingCorner < highestCorner) continue;
       if (opponent.facingCorner > highestCorner) cells.clear();  // those of weaker units
       highestCorner = opponent.facingCorner;
+      // If the strongest unit can't be a target, no weaker one is chosen instead.
       if (IsAcceptableForGold(opponent.unit)) cells.push_back(opponent.unit->parentCell);
     }
   }
@@ -144,10 +145,11 @@ bool areCopiesSafe(const CardObjectUnit& unit) {
   return true;
 }
 
-// Clone places a copy in an empty cell next to the unit. Finds the strongest unit whose copy would be safe in
-// all these cells, and chooses the units of the same power that have such a cell. An enclosed unit has none,
-// but counts as safe. So the card may not be worth playing if the strongest unit is enclosed.
+// Clone places a copy of a unit in an empty cell next to it. Finds the strongest unit whose copy would be
+// safe in each of these cells, and chooses all units of the same power.
 Cells forClone(const Situation& situation) {
+  // Also considers units without an empty cell beside them. If one of them is the strongest, the card may not
+  // be played at all.
   int powerOfStrongest = -1;
   for (const CardObjectUnit* unit : situation.computersUnits) {
     if (areCopiesSafe(*unit)) powerOfStrongest = std::max(powerOfStrongest, powerOf(*unit));
@@ -260,17 +262,18 @@ Cells forHorizon(const Situation& situation) { return forSwap(situation, Axis::v
 
 // Voodoo and banish
 
-// Returns whether one of the player's units next to this one could beat it when it has changed sides.
+// Returns whether the unit would be beaten by a former friend if it changed to the computer's side.
 bool losesToFormerFriend(const CardObjectUnit& unitOfPlayer) {
   for (const Neighbour& formerFriend : targetsBeside(unitOfPlayer, playersSide)) {
-    const int corner = cornerWithoutAssists(unitOfPlayer, formerFriend.direction);
-    if (formerFriend.facingCorner > corner) return true;
+    const int cornerAfterChange = cornerWithoutAssists(unitOfPlayer, formerFriend.direction);
+    const bool wouldLose = formerFriend.facingCorner > cornerAfterChange;
+    if (wouldLose) return true;
   }
   return false;
 }
 
-// Voodoo makes a unit of the player change to the computer's side. Chooses units that none of their former
-// friends next to them could beat then. If there are none, chooses the strongest unit without such friends.
+// Voodoo makes a unit of the player change to the computer's side. Chooses units that would survive this
+// beside their former friends. If there are none, chooses the strongest unit without friends beside it.
 Cells forVoodoo(const Situation& situation) {
   Units survivors;
   Units loners;
@@ -288,11 +291,12 @@ Cells forVoodoo(const Situation& situation) {
   return cellsOf(greatest(loners, powerOf));
 }
 
-// Returns whether each of the computer's units next to this one could beat it when it has changed sides.
+// Returns whether the unit would be beaten by each former friend if it changed to the player's side.
 bool losesToAllFormerFriends(const CardObjectUnit& unitOfComputer) {
   for (const Neighbour& formerFriend : neighbours(*unitOfComputer.parentCell, computersSide)) {
-    const int corner = cornerWithoutAssists(unitOfComputer, formerFriend.direction);
-    if (formerFriend.facingCorner <= corner) return false;
+    const int cornerAfterChange = cornerWithoutAssists(unitOfComputer, formerFriend.direction);
+    const bool wouldLose = formerFriend.facingCorner > cornerAfterChange;
+    if (!wouldLose) return false;
   }
   return true;
 }

@@ -39,7 +39,8 @@ Strategy Mind::ChooseStrategy() {
   const bool isFirstAttempt = tried_.empty();
   if (isFirstAttempt && chance(game_.session.stupidMoveChance)) return PlaceAnyUnit;
 
-  // useDifficultCheck returns true at random, so these strategies aren't tried every time.
+  // useDifficultCheck returns true at random. Golden cards are only tried as the first strategy, spells also
+  // later.
   const bool canPlaySupportCards = game_.mode->phase == 1;  // only units can be played in later phases
   if (canPlaySupportCards) {
     if (isFirstAttempt && useDifficultCheck()) return TryToUseGold;
@@ -49,6 +50,7 @@ Strategy Mind::ChooseStrategy() {
     if (!tried(TryToUseWeapon)) return TryToUseWeapon;
   }
 
+  // Attacking is tried before defending at random, otherwise after it.
   const bool hasTriedToDefend = tried(TryToDefend);  // without finding a move
   if (!tried(TryToAttack)) {
     if (hasTriedToDefend || useDifficultCheck()) return TryToAttack;

@@ -28,6 +28,7 @@ struct Situation {
   std::vector<CardObject*> spellsInHand, goldenCardsInHand, weaponsInHand;
 
   // Placing units at random
+
   std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
   // Chooses a random cell for the unit. The result is empty if the unit is null or doesn't fit anywhere.
   Placement placeAnywhere(CardObjectUnit* unit) const;
@@ -66,6 +67,7 @@ int emptySides(const CardCell& cell);  // number of neighbouring cells without a
 Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell);
 
 bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit is null, immune or frozen
+// Whether the unit has a skill or mark that helps its side when it is hit
 bool IsDangerousCard(const CardObjectUnit* unit);
 
 }  // namespace battle

@@ -68,7 +68,8 @@ void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, const std::fun
 
 // Answers a greeting, or greets the player.
 void SmallTalk::SayHello() {
-  const bool isAnswer = std::exchange(isHelloAnswer_, false);
+  const bool isAnswer = isHelloAnswer_;  // set by AnswerToEmote
+  isHelloAnswer_ = false;
   if (isAnswer) return Show(HELLO);
   constexpr int greetings[] = {HELLO, COOL, ANGRY};
   const int index = game_.random.RandomIndex(std::size(greetings));
@@ -77,7 +78,8 @@ void SmallTalk::SayHello() {
 
 // Answers an emote with a random one, or comments on the health of both sides.
 void SmallTalk::SayEmote() {
-  const bool isAnswer = std::exchange(isEmoteAnswer_, false);
+  const bool isAnswer = isEmoteAnswer_;  // set by AnswerToEmote
+  isEmoteAnswer_ = false;
   if (!isAnswer) return Show(commentOnHealth_);
   constexpr int lastEmote = numEmotes - 1;
   const int randomEmote = game_.random.RandomInt(/*max=*/lastEmote);

@@ -79,9 +79,9 @@ bool isStrongEnough(int corner, int opposingCorner, const CardObjectUnit& oppone
 }
 
 // Whether a unit with these corners can defend a cell next to opponents. In each direction, its corner must
-// be at least as high as the opposing one. As a simplification, exceptions depend only on the last opponent
-// next to the cell.
+// be strong enough against the opposing one.
 bool canHoldAgainstOpponents(const Situation&, const CardCell& cell, const Corners& corners) {
+  // As a simplification, the skill and the marks of this opponent are considered for all directions.
   const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
   for (int direction = 0; direction < 4; ++direction) {
     const bool facesCell = cell.connections[direction] != nullptr;
@@ -119,15 +119,16 @@ std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) 
 // Finds units that can defend a cell without opponents. There must be at least one such cell. Only considers
 // cells with few open sides (towards empty cells), and prefers those next to the computer's units.
 std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& concessions) {
+  // Sorts the cells by their number of neighbouring cells. Those at the edge of the board have fewer.
   std::vector<CardCell*> cells = situation.emptyCellsAwayFromOpponents;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
-  const int fewestSides = cells.front()->connectionsCount;  // such as 2 in a corner of the board
-  const int mostOpenSides = fewestSides + concessions.allowableCellsNumber;
+  const int fewestNeighbours = cells.front()->connectionsCount;  // such as 2 in a corner of the board
+  const int mostOpenSides = fewestNeighbours + concessions.allowableCellsNumber;
 
   std::vector<CardCell*> shelteredCells;
   for (CardCell* cell : cells) {
     const int friends = static_cast<int>(neighbours(*cell, computersSide).size());
-    const int openSides = cell->connectionsCount - friends;
+    const int openSides = cell->connectionsCount - friends;  // no opponents are next to these cells
     if (openSides <= mostOpenSides) shelteredCells.push_back(cell);
   }
   return GetDefendData(situation, besideOwnIfPossible(shelteredCells), /*alt=*/concessions.altMethod);

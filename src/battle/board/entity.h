@@ -34,13 +34,16 @@ class Entity : public runtime::Container {
   void setUpdatable(bool updatable);  // whether the scene calls Update in every frame
 
   // Called by the scene
+
   virtual void Added();
   virtual void Removed();  // removes its children, unless it returns to a pool
   virtual void Update(double /*seconds*/) {}
   virtual void StageResized() {}
 
   // Taps
-  virtual bool HitTest(int mx, int my) const;  // in stage coordinates
+
+  // Whether this point of the stage is inside the entity
+  virtual bool HitTest(int mx, int my) const;
   // Whether this is part of the HUD. Touching the HUD neither pans the board nor plays a card.
   virtual bool isOfInterface() const { return false; }
   virtual void Pressed() {}

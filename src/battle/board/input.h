@@ -42,9 +42,10 @@ class Input {
   bool mousePressed = false, mouseReleased = false;  // during the current frame
   TwoFingerTracker fingers;
 
-  // Keys, for developers only
-  bool check(int code) const;
-  bool pressed(int code) const;  // during the current frame; a negative code stands for any key
+  // Keys, for developers only. A negative code stands for any key.
+
+  bool check(int code) const;    // whether the key is held down
+  bool pressed(int code) const;  // during the current frame
   bool released(int code) const;
   // Named groups of keys. The overloads below return true if any key of the group matches.
   void define(const std::string& name, std::vector<int> keys) { groups_[name] = std::move(keys); }

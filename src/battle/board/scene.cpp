@@ -35,16 +35,17 @@ struct Span {
 // Returns the world's next position on one axis if panning is limited to an area. If the area is smaller than
 // the free part of the screen, it is centred; otherwise it always fills this part.
 int nextPositionOfArea(int position, int step, Span area, Span freeScreen) {
-  // The positions at which the area touches the start and the end of the free part
-  const double areaAtStart = freeScreen.start - area.start;
-  const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
-  const bool isSmaller = areaAtEnd > areaAtStart;
-  if (isSmaller) {
-    const double centred = (areaAtStart + areaAtEnd) / 2;
+  // With the first position, the left (or upper) edges of the area and of the free part coincide; with the
+  // second one, their right (or lower) edges.
+  const double positionAtStart = freeScreen.start - area.start;
+  const double positionAtEnd = positionAtStart + freeScreen.size - area.size;
+  const bool isAreaSmaller = positionAtEnd > positionAtStart;
+  if (isAreaSmaller) {
+    const double centred = (positionAtStart + positionAtEnd) / 2;
     return static_cast<int>(centred);
   }
   const double next = position + step;
-  const double allowed = std::clamp(next, areaAtEnd, areaAtStart);
+  const double allowed = std::clamp(next, positionAtEnd, positionAtStart);
   return static_cast<int>(allowed);
 }
 
@@ -162,10 +163,11 @@ void Scene::UpdateZoom(double seconds) {
   view_->world->setScale(zoom);
 }
 
-// Fits the view again in the first frame after StageResized, when the entities have been resized, too, but at
-// most once in 30 frames.
+// StageResized fits the view before it resizes the entities. So the view is fitted again in the next frame,
+// but at most once in 30 frames.
 void Scene::RefitAfterResize() {
-  if (!autoFitView || view_->framesUntilNextRefit <= 0) return;
+  const bool isCountingDown = view_->framesUntilNextRefit > 0;  // StageResized starts the countdown
+  if (!autoFitView || !isCountingDown) return;
   const bool isFirstFrame = view_->framesUntilNextRefit == framesBetweenRefits;
   --view_->framesUntilNextRefit;
   if (isFirstFrame) FitToView();

@@ -23,8 +23,9 @@ class Scene : public runtime::Container {
   explicit Scene(Game& game);
 
   // Life cycle
-  void Create();  // creates the layers
-  void Destroy();
+
+  void Create();   // creates the layers
+  void Destroy();  // removes everything at the end of the battle
   void Update(double seconds);
   // `idleMilliseconds` is the time since the last activity
   void UpdateWind(double seconds, double idleMilliseconds);

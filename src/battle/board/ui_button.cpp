@@ -52,23 +52,24 @@ void UIButton::LetGo(bool overIt) {
   }
 }
 
-// Does what a tap does, unless the button was held for too long. `byOtherButton`: another button of the same
-// group switches this one off.
 void UIButton::Released(bool callCallback, bool byOtherButton) {
   const bool hasLongPress = delayedCallback != nullptr;
   const bool wasHeldTooLong = isPressed && hasLongPress && pressedSeconds_ > longestTap;
+  // A long press has already called delayedCallback.
   const bool isTap = !wasLongPress_ && !wasHeldTooLong;
   wasLongPress_ = false;
   isPressed = false;
   if (isBlocked || !isTap) return;
 
-  const bool wasOn = isTriggered;
+  // A radio button that is on can only be switched off by another one.
   const bool isRadioButton = isSwitchable;
-  if (isRadioButton && wasOn && !byOtherButton) return;  // only another button can switch it off
+  if (isRadioButton && isTriggered && !byOtherButton) return;
+
   const bool isOnOffSwitch = isTrigger;
   if (isOnOffSwitch) {
-    isTriggered = !wasOn;
-    if (wasOn) return;  // `callback` is only called when it is switched on
+    isTriggered = !isTriggered;
+    const bool isOffNow = !isTriggered;
+    if (isOffNow) return;  // only switching it on calls `callback`
   }
   const auto call = callback;  // copied, because the call may remove the button
   if (call && callCallback) call();
@@ -83,7 +84,7 @@ void UIButton::Update(double seconds) {
   if (isShrinking) setScale(std::max(baseScale_, scaleX - seconds));
 
   if (!isPressed) return;
-  // Moving the finger restarts the long press, but no longer when the button has its usual size.
+  // A finger that moves while the button is still enlarged has to hold still for a whole second again.
   if (isShrinking) heldStillSeconds_ = 0;
   if (isNewPress_) {
     isNewPress_ = false;  // not counted yet, because this frame's time passed before the press

@@ -25,6 +25,8 @@ class UIButton : public UIComponent {
 
   void Pressed() override;
   void LetGo(bool overIt) override;
+  // Does what a tap does, unless the button was held for too long. If `callCallback` is false, only the
+  // switch changes. `byOtherButton`: another radio button was switched on, so this one goes off.
   void Released(bool callCallback = true, bool byOtherButton = false);
 
   void Added() override;

@@ -61,7 +61,8 @@ void EffectComparer::Setup() {
   const CardCell& losersCell = *data.opposite->parentCell;
   const runtime::Point middle = (winnersCell.position() + losersCell.position()) * 0.5;
   setPosition(middle);
-  corners_->rotation = data.myIndex * FMath::RAD * 90;  // points the winner's corner at the loser
+  // Points the winner's corner at the loser: upwards for direction 0, then a quarter turn for each direction.
+  corners_->rotation = data.myIndex * FMath::RAD * 90;
   ShowUnbroken(winnersCorner_, data.myParam);
   ShowUnbroken(losersCorner_, data.enemyParam);
 

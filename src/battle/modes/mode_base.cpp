@@ -64,7 +64,7 @@ void ModeBase::CreateField() { LayCells(game); }
 // any other battle begins at once.
 void ModeBase::Open() {
   const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
-  if (!isLiveDuel) opponentReady = true;  // in a live duel, the lobby says whether this is so
+  if (!isLiveDuel) opponentReady = true;  // in a live duel, Game::Start has asked the lobby
 
   if (!game.isDuel()) {
     Start();
@@ -209,7 +209,7 @@ void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::
 // Only does what all modes share. They then announce the next turn, or end the battle.
 void ModeBase::NextTurn() {
   constexpr auto noStage = DebugProcs::numStages;
-  ShowStage(noStage);
+  ShowStage(noStage);  // only seen by developers
   UpdateCells();
 }
 
@@ -222,7 +222,7 @@ void ModeBase::ContinueBattle() {
 // Called when the player passes. Only does what all modes share. They then begin the next turn.
 void ModeBase::Pass() {
   isMoveInProgress_ = true;  // until the next turn banner has ended
-  extraPhases = 0;
+  extraPhases = 0;           // those that the player hasn't used are lost
   game.gui.LogPass(/*team=*/0);
   game.taps.TurnOffCellsGlow();
 }
@@ -230,7 +230,7 @@ void ModeBase::Pass() {
 // Called when the player's time is up. Only does what all modes share.
 void ModeBase::Skip() {
   isMoveInProgress_ = true;  // until the next turn banner has ended
-  extraPhases = 0;
+  extraPhases = 0;           // those that the player hasn't used are lost
   game.gui.LogSkippedTurn(/*team=*/0);
   if (toolBar()) toolBar()->BlockPass();
   game.taps.TurnOffCellsGlow();

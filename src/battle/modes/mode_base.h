@@ -29,20 +29,24 @@ class ModeBase : public Mode {
   ~ModeBase() override;
 
   // Life cycle
+
   void CreateField() override;  // creates the cells of the map that the mode or the session chooses
   void Open() override;
   void Start() override;
   void Clear() override;
   bool isAtRest() const override;
 
-  // Placing cards. CheckCellAccessibility returns the cell where the selected card goes if the player taps
-  // the entity, or null if it can't go there.
+  // Placing cards
+
+  // Returns the cell where the selected card goes if the player taps the entity, or null if it can't go
+  // there.
   CardCell* CheckCellAccessibility(Entity* entity) const;
   void RebuildHubs() override;
   void UpdateCells() override;
   void ShowStage(DebugProcs::Stage stage);  // shows a stage of the resolution to developers
 
   // Turns
+
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -53,6 +57,7 @@ class ModeBase : public Mode {
   void ServerNotify(const bridge::Event& event) override;
 
   // The end of the battle
+
   void CloseQuestions();  // closes open questions, such as whether to retreat, and blocks new ones
   // Shows the result; closing its box completes the battle. If `text` is empty, the player reads the default
   // text.
@@ -68,6 +73,7 @@ class ModeBase : public Mode {
   virtual void EndCalcs();  // called when the board is resolved
 
   // Rules of individual cards
+
   void GiveSkill(CardObjectUnit& unit) override;
   void EndSkill(CardObject& card) override;
   void UseSpecial(CardObject& card, CardObject& target, const Done& done) override;

@@ -24,8 +24,8 @@ void ModeDuel::AnnounceTurn() {
   Announce(game.Text(title), color, phaseText);
 }
 
-// Starts a phase of a turn. Any card can be played in the first one. A support card, which is any card but a
-// unit, leads to a second phase, and the golden card "offering" to further ones. These are only for units.
+// Starts a phase of a turn. Any card can be played in the first phase. A support card (any card but a unit)
+// leads to a second phase, and the golden card "offering" to more. Only units can be played in those.
 void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
   const bool isExtraPhase = phase > 2;
@@ -55,9 +55,9 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
   report.cardIndex = static_cast<unsigned>(card.inHubID);  // changes when the card leaves the hand
   report.cellID = cell.id;
 
-  Place(card, cell, play);  // the hand also draws another card if `play` allows it
-  hand.Block();             // until its next phase
-  RebuildHubs();
+  Place(card, cell, play);                // the hand also draws another card if `play` allows it
+  hand.Block();                           // until its next phase
+  RebuildHubs();                          // draws the remaining cards in the right order
   if (!card.isPlayers()) card.Unblock();  // otherwise it could stay dark on the board
   AdvancePhase(*card.cardInfo);
   game.gui.StopTurnTime();

@@ -118,7 +118,7 @@ void ModePower::ContinueBattle() {
 
 // The trial always ends with a victory, whose reward depends on the number of beaten enemies.
 void ModePower::EndTrial() {
-  // From 1 to 21. The server reduces the reward in proportion.
+  // The server gives a share of the reward in proportion to this: 1 without any victory, 21 after all twenty.
   const int progress = static_cast<int>(beatenEnemies_) + 1;
   const runtime::RecordPtr extra = runtime::share({{"progress", progress}});
 
@@ -167,7 +167,7 @@ void ModePower::NextTurn() {
 void ModePower::Retire(CardObjectUnit& unit) {
   unit.Desaturate();
   unit.isCollidable = false;
-  unit.isImmune = true;
+  unit.isImmune = true;  // neither fights nor can be attacked
   unit.setUpdatable(false);
   std::erase(game.scene.units, &unit);
 }

@@ -72,7 +72,7 @@ void ModePVE::UseCard(Entity* tapped, const Placement& enemysMove) {
 void ModePVE::PlayPlayersCard(Entity& tapped) {
   CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
-  CardObject& card = *game.gui.myHub->currentSelected;
+  CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
   AddToDuelRecord(*card.cardInfo);
   PlaceAndReport(card, *cell);
 }

@@ -60,7 +60,7 @@ void ModePVP::UseCard(Entity* tapped, const Placement& enemysMove) {
 void ModePVP::PlayPlayersCard(Entity* tapped) {
   CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
-  CardObject& card = *game.gui.myHub->currentSelected;
+  CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
   bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
   report.extra = DebugRecord();
 
@@ -148,6 +148,7 @@ void ModePVP::ContinueBattle() {
   const bool wasCardPlayed = !isPassedOrSkipped_;
   isPassedOrSkipped_ = false;
   if (wasCardPlayed) {
+    // Tells the server that the card's effects are over on this board.
     const bool isBattleOpen =
         game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent);
     if (!isBattleOpen) return;  // the lobby has ended the battle
@@ -220,13 +221,13 @@ void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discar
   NextTurn();
 }
 
-// The server's referee then decides the duel.
+// Called when the opponent's move can't be played here. Asks the server's referee to decide the duel.
 void ModePVP::ReportImpossibleMove(const bridge::EnemyTurn& move) {
   game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
                              std::to_string(move.cell_id));
   // A regular end never leaves both sides 2 health, so these values report an impossible move.
-  constexpr int standing = 2;
-  AskForVerdict(standing, standing);
+  constexpr int healthOfBoth = 2;
+  AskForVerdict(healthOfBoth, healthOfBoth);
 }
 
 // After a long absence, the server also reports the player's own skipped turns. Those that have already been

@@ -111,7 +111,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   }
 }
 
-// The player's time was up.
+// Plays a logged turn in which the player's time ran out.
 void ModeReplay::PlaySkip(const ReplayData::Move& move) {
   const bool isReplayOpen = ReportStep(move, /*sic*/ "skiped");
   if (!isReplayOpen) return;  // the lobby has closed it
@@ -120,7 +120,7 @@ void ModeReplay::PlaySkip(const ReplayData::Move& move) {
   NextTurn();
 }
 
-// `discarded` is null if the hand was empty. Such a hand doesn't draw a card either.
+// Plays a logged pass. `discarded` is null if the hand was empty. Such a hand doesn't draw a card either.
 void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
   const bool isReplayOpen = ReportStep(move, "passed");
   if (!isReplayOpen) return;  // the lobby has closed it
@@ -158,8 +158,8 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   const int playedTurn = turn;
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
   PlaceFromHand(card, *cell, thenDraw(drawn));
-  const bool hasTurnEnded = turn != playedTurn;  // false if the same side plays another card
-  if (hasTurnEnded) loggedTurn_ = move.turn + 1;
+  const bool hasTurnEnded = turn != playedTurn;   // false if the same side plays another card
+  if (hasTurnEnded) loggedTurn_ = move.turn + 1;  // for log lines, until the next move is played
 }
 
 // `cell` is null if the map has no cell with the move's number.

@@ -125,8 +125,8 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
 // Called when the fireball of a mine has reached the player's health.
 void ModeTitan::FireballHasHit() {
   --fireballsInFlight_;
-  game.user.ChangeHealth(-1);  // for hitting a mine
-  if (isWaitingForFireballs_) EndCalcs();
+  game.user.ChangeHealth(-1);              // for hitting a mine
+  if (isWaitingForFireballs_) EndCalcs();  // continues if this was the last fireball
 }
 
 // Called when the board is resolved after a shot.

@@ -137,7 +137,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       PointAt(unitCell(secondImpsCell));
       break;
     case armImp:
-      MarkFirstImpAsArmed();  // so that the weapon only fits the second
+      MarkFirstImpAsArmed();  // so that only the second one can take the weapon
       MakeTappable(unitCell(secondImpsCell));
       SelectOnly("w_yellow_catpaw");
       break;
@@ -154,10 +154,11 @@ void ModeTutorial::CloseCardDescription() {
   if (window) window->Close();
 }
 
+// Makes the first imp look armed to the rules, so that the player can only give the weapon to the second one.
 void ModeTutorial::MarkFirstImpAsArmed() {
   auto* firstImp = unitOn(&unitCell(firstImpsCell));
   if (!firstImp) return;
-  firstImp->weaponPower = 1;
+  firstImp->weaponPower = 1;  // any value above 0 counts as armed
   firstImp->weaponName = "weapon";
   firstImp->canShowHint = false;  // which would mention the weapon
 }
@@ -224,7 +225,7 @@ void ModeTutorial::Update() {
   if (!isActionReported_ && IsActionDone()) ReportAction();
 }
 
-// The lobby then continues with the next step.
+// Tells the lobby that the step's action has been completed. The lobby then begins the next step.
 void ModeTutorial::ReportAction() {
   isActionReported_ = true;
   const auto report = [this] {
@@ -232,7 +233,7 @@ void ModeTutorial::ReportAction() {
   };
   const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
   if (isPlacement) {
-    game.after(timeToLook, report);
+    game.after(timeToLook, report);  // the player first looks at the placed unit
   } else {
     report();
   }

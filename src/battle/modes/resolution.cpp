@@ -160,13 +160,13 @@ Skill* Resolution::TakeNextSkill() {
   return nullptr;
 }
 
-// Lets a skill act, and calls `nextStep` when it has finished. If the skill throws, it is removed from its
-// card and the pass continues.
+// Lets a skill act by its function `method`, which is Use or Complete. Calls `nextStep` when it has finished.
+// If the skill throws, it is removed from its card and the pass continues.
 void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   nextStep_ = nextStep;
   // The skill calls one of these two functions, possibly after an animation.
   const auto resume = [this] { (this->*nextStep_)(); };
-  const auto restart = [this] {
+  const auto restart = [this] {  // ends this pass early, and begins another one
     isRepeatRequested_ = true;
     EndPassOnceUnitsHaveFallen();
   };
@@ -218,7 +218,7 @@ void Resolution::ProcessEndSkills() {
   mode_.ShowStage(DebugProcs::endSkills);
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);
-  for (Skill* skill : skillsToComplete_) {  // these also finish if their unit has left the board
+  for (Skill* skill : skillsToComplete_) {  // also those whose unit has left the board
     const bool hasEnded = !skill->owner();
     if (!hasEnded) runtime::addOnce(skillsToRun_, skill);
   }
@@ -237,18 +237,20 @@ void Resolution::SkillsEndStep() {
   EndPassOnceUnitsHaveFallen();
 }
 
-// Called when the end step has called each skill once. A skill that has finished has no owner any more. Those
-// that have acted (`isUsed`), but not finished, stay in the list, and are called again.
+// Called when the end step has called each skill once. Skills that have acted, but haven't ended yet, stay in
+// the list and are called again.
 void Resolution::KeepUnfinishedSkills() {
   const std::vector<Skill*> skills = skillsToComplete_;
   skillsToComplete_.clear();
   for (Skill* skill : skills) {
     const CardObjectUnit* owner = skill->owner();
-    if (!owner) continue;  // it has finished
-    if (skill->isUsed) {
+    const bool hasEnded = owner == nullptr;
+    if (hasEnded) continue;
+    const bool hasActed = skill->isUsed;
+    if (hasActed) {
       skillsToComplete_.push_back(skill);
     } else if (owner->isDestroyed) {
-      skill->Clear();  // hasn't acted, and can't any more
+      skill->Clear();  // can't act any more
     }
   }
 }
@@ -399,12 +401,12 @@ void Resolution::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. When no removals are left, this pass through the steps of the
-// resolution ends early, without its end step. In most modes, the fallen units then request another pass.
+// Removes a beaten unit from the board. Each pass only removes a limited number of units, and ends after the
+// last of them, without the end step. In most modes, the fallen units request another pass.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   --removalsLeft_;
-  if (removalsLeft_ > 0) return;  // the timer calls CompareStep, for the next unit or the end step
+  if (removalsLeft_ > 0) return;  // the timer calls CompareStep again, which removes the next unit, if any
   comparersStepTimer_.reset();
   const bool areOthersWaiting = !mode_.CARDS_TO_DESTROY.empty();
   if (areOthersWaiting) isRepeatRequested_ = true;  // the next pass removes them
