@@ -148,6 +148,7 @@ static std::shared_ptr<runtime::Container> downloadTriangleAvatar(Gui& gui, cons
   widget->addChild(loader);
 
   const std::weak_ptr<runtime::Container> weak_widget = widget;  // the loader mustn't own its parent
+  // Called by the loader with the photo, or with null if it can't be loaded.
   const auto on_photo = [=, &gui, &finished_loader = *loader](const PicturePtr& photo) {
     PicturePtr avatar;
     if (photo) {
@@ -193,6 +194,7 @@ std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const
       gui.images.GetAvatarInstance({url}, width, height, /*wheel_outer_diameter=*/30,
                                    /*wheel_inner_diameter=*/20, ImageLoaderCache::AVATAR_SMALL_SIZE);
   loader->name = widgetName;
+  // If there is no photo, the loader shows a default avatar by itself, but `on_load` has to get one, too.
   const auto on_photo = [on_load, default_avatar](const PicturePtr& photo) {
     if (on_load) on_load(photo ? photo : default_avatar);
   };

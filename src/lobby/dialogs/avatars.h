@@ -21,6 +21,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
                                                                    std::uint32_t loginplatform,
                                                                    bool mirror = false,
                                                                    const AvatarCallback& on_load = {});
+// Creates a widget named "wg_avatar" that shows the player's whole picture, without an icon.
 std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const std::string& url,
                                                                  double width, double height,
                                                                  const AvatarCallback& on_load = {});

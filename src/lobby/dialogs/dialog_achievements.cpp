@@ -44,6 +44,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) showRow(page, tier);
 }
 
+// Shows the achievements of one tier: a column for each of the page's four categories.
 void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
   Row& row = rows_[tier];
   row.row_index = page * AchievementsSet::TIERS + tier;

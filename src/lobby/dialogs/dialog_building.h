@@ -11,6 +11,7 @@ namespace lobby {
 class Dialog_MissingBuildingInfo : public Symbol {
  public:
   explicit Dialog_MissingBuildingInfo(Gui& gui) : Symbol(gui, "asset_dlg_missing_building_info") {}
+  // `clan` is null for the player's own buildings.
   void fillup(ItemIcons& icons, const GameSession& session, const InventoryBuildingSKU& kind,
               std::uint32_t price, const Clan* clan = nullptr);
 
@@ -24,6 +25,7 @@ class Dialog_MissingBuildingInfo : public Symbol {
 class Dialog_BuildingInfo : public Symbol {
  public:
   explicit Dialog_BuildingInfo(Gui& gui) : Symbol(gui, "asset_dlg_building_info") {}
+  // `clan` is null for the player's own buildings.
   void fillup(ItemIcons& icons, const GameSession& session, const InventoryBuilding& building,
               const Clan* clan = nullptr);
 

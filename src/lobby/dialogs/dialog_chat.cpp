@@ -17,10 +17,13 @@ static constexpr double gap = 4;       // between messages
 static constexpr double padding = 18;  // to the left of messages
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
+  // An invisible rectangle lets the player also scroll by dragging the gaps between messages.
   const runtime::Rectangle area = wg_pad_.getBounds(this);
-  const auto ground = std::make_shared<runtime::Shape>();  // makes the gaps between messages touchable, too
-  ground->rectangle({0, 0, area.width, area.height}, /*color=*/0, /*alpha=*/0);  // invisible
+  const auto ground = std::make_shared<runtime::Shape>();
+  ground->rectangle({0, 0, area.width, area.height}, /*color=*/0, /*alpha=*/0);
   lists_->addChild(ground);
+
+  // The messages fill the area of `wg_pad_`, and are drawn below the marks of the tabs.
   addChildUnder(lists_, "lists", marks_of_tabs_, area.x, area.y);
 
   // Each tab has a channel, and an exclamation mark that is shown while the channel has new messages.
@@ -82,10 +85,11 @@ void Dialog_Chat::orderTabs() {
   for (std::size_t i = last_tab; i > *active_tab_; --i) from_bottom_to_top.push_back(i);
   from_bottom_to_top.push_back(*active_tab_);
 
-  // All tabs are below the exclamation marks, whose index therefore doesn't change when tabs are moved.
-  const int directly_below_marks = childIndex(marks_of_tabs_) - 1;
+  // Moves one tab after the other to the top, where it covers those that were moved before. Only the
+  // exclamation marks stay above the tabs.
+  const int top_below_marks = childIndex(marks_of_tabs_) - 1;
   for (const std::size_t i : from_bottom_to_top) {
-    setChildIndex(*btn_tabs[i], directly_below_marks);  // above the tabs that were moved before
+    setChildIndex(*btn_tabs[i], top_below_marks);
     SetDisplayObjectSelectionState(*btn_tabs[i], i == active_tab_);
   }
 }
@@ -99,8 +103,8 @@ void Dialog_Chat::showLatest(Channel& channel, bool animated) {
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) {
     scroll.scrollToTop();
-  } else if (!scroll.followsFinger()) {
-    scroll.scrollToBottom(animated);  // continues a running scroll animation to the new end
+  } else if (!scroll.followsFinger()) {  // doesn't interrupt a player who is dragging the list
+    scroll.scrollToBottom(animated);     // continues a running scroll animation to the new end
   }
 }
 
@@ -134,6 +138,7 @@ void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
   if (chan_idx == active_tab_) showLatest(channel);
 }
 
+// Shows the message. If another tab is open, marks the message's tab instead.
 void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
   Channel& channel = *channels_.at(chan_idx);
   insert(channel, message);
@@ -151,7 +156,7 @@ void Dialog_Chat::clear() {
     channels_[i]->wg_exclamation->alpha = 0;
   }
   lbl_text.setText("");
-  showReply();
+  showReply();  // hides the line, since there is nobody to reply to
 }
 
 std::string Dialog_Chat::textOf(const ChatMessage& message) const {
@@ -197,6 +202,7 @@ bool Dialog_Chat::canBeMergedInto(const Block& block, const ChatMessage& message
 
 // Adds a message at the end of the channel.
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
+  // Adds the text to the previous message if they can share a header.
   if (!channel.blocks.empty()) {
     Block& last = channel.blocks.back();
     if (canBeMergedInto(last, message)) {
@@ -278,10 +284,9 @@ void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
   if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + buttonMargins);
 
   // The layout contains a box for talk and one for news. Only one of them is shown.
-  const char* used_box = "wg_ground";
-  const char* other_box = "wg_talk";
   const bool isTalk = block.message.type == ChatMessage::TYPE_TALK;
-  if (isTalk) std::swap(used_box, other_box);
+  const char* used_box = isTalk ? "wg_talk" : "wg_ground";
+  const char* other_box = isTalk ? "wg_ground" : "wg_talk";
   content.displayObject(other_box).visible = false;
   gui::Panel& box = content.child(used_box);
   box.resize({box.size().x, height});

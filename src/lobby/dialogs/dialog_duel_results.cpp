@@ -107,9 +107,9 @@ static long changedByPercent(int gain, int percent) {
 
 // Shows what the player would have received with a VIP account.
 void Dialog_DuelResults::showGainsWithVip(const DuelResults& results, const VipParams& vip) {
+  // With VIP, players gain more rating by a victory, and lose less by a defeat.
   const bool hasGainedRating = results.rating_gain > 0;
-  int rating_percent = vip.victory_rating_mod;
-  if (!hasGainedRating) rating_percent = -vip.defeat_rating_mod;  // with VIP, players lose less
+  const int rating_percent = hasGainedRating ? vip.victory_rating_mod : -vip.defeat_rating_mod;
   const long rating = changedByPercent(results.rating_gain, rating_percent);
   lbl_vip_rating_.setText(withSign(rating));
 

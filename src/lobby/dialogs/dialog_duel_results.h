@@ -11,6 +11,7 @@ struct VipParams;
 class Dialog_DuelResults : public Symbol {
  public:
   explicit Dialog_DuelResults(Gui& gui);
+  // `vip` contains the bonuses of VIP accounts. Other players see what they would have gained with them.
   void fillup(const DuelResults& results, const VipParams& vip);
 
   bool share_allowed() const { return false; }  // the dialog has no button for sharing results yet

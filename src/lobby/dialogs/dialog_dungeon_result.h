@@ -8,6 +8,7 @@ namespace lobby {
 class Dialog_DungeonResult : public Symbol {
  public:
   explicit Dialog_DungeonResult(Gui& gui) : Symbol(gui, "asset_dlg_dungeon_result") {}
+  // Shows whether the player has found a chest or a recipe. `mobs_reward` are the coins for beaten monsters.
   void fillup(bool show_chest, bool show_recipe, std::uint32_t mobs_reward, std::string_view text,
               bool chest_from_boss);
 

@@ -37,13 +37,12 @@ void MsgBox::fitBoxTo(double text_height) {
 // Returns how much higher than in its layout the box has to be. The result is negative if the box can shrink.
 double MsgBox::boxGrowth(double text_height) const {
   constexpr double lowest = 100, margins = 30, most_growth = 150;
-  const double original_height = original_message_height_;
-  const double needed_height = text_height + margins;
-  const bool canOnlyShrink = text_height <= original_height;  // the margins alone don't enlarge the box
-  if (canOnlyShrink) return std::clamp(needed_height, lowest, original_height) - original_height;
+  double highest = original_message_height_;
+  const bool isTextTooHigh = text_height > original_message_height_;  // only then, the box can grow
+  if (isTextTooHigh) highest += most_growth;
 
-  const double highest = original_height + most_growth;
-  return std::min(needed_height, highest) - original_height;
+  const double new_height = std::clamp(text_height + margins, lowest, highest);
+  return new_height - original_message_height_;
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

@@ -8,6 +8,7 @@ namespace lobby {
 class Dialog_PortalResults : public Symbol {
  public:
   explicit Dialog_PortalResults(Gui& gui) : Symbol(gui, "asset_dlg_portal_results") {}
+  // `challenge_idx` is the index of the trial, 0 to 2.
   void fillup(std::uint32_t softcurrency_gain, std::uint32_t challenge_idx);
 
   Button& btn_close = child("btn_close");

@@ -10,6 +10,7 @@ namespace lobby {
 class Dialog_QuestTracker : public Symbol {
  public:
   explicit Dialog_QuestTracker(Gui& gui) : Symbol(gui, "asset_dlg_quest_tracker") {}
+  // `reward_type` is a ResourceType. `type` is the quest's own type, which determines the background.
   void fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
               std::uint32_t rating_reward, std::string_view type);
   void update(double seconds_left);  // once a frame, with the time until the next day
@@ -25,6 +26,7 @@ class Dialog_QuestTracker : public Symbol {
 class Dialog_QuestRewards : public Symbol {
  public:
   explicit Dialog_QuestRewards(Gui& gui) : Symbol(gui, "asset_dlg_quest_rewards") {}
+  // `reward_type` is a ResourceType. `new_league_name` is only set if the player has reached another league.
   void fillup(std::string_view title, std::string_view text, std::uint32_t reward,
               std::string_view reward_type, std::uint32_t rating_reward,
               const std::optional<std::string>& new_league_name);

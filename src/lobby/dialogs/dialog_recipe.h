@@ -9,6 +9,7 @@ namespace lobby {
 class Dialog_Recipe : public Symbol {
  public:
   explicit Dialog_Recipe(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_recipe") {}
+  // `card` is the result of the fusion. `recipe` also says which ingredients the player has.
   void fillup(ItemIcons& icons, const AllItemsDatabase& items, const InventoryUnitCardSKU& card,
               const User::FuseRecipe& recipe);
 

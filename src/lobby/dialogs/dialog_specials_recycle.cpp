@@ -12,7 +12,7 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
     const InventoryCard* owned = nullptr;  // stays null if there are fewer cards than slots
     if (i < offer.size()) owned = owner.inventoryCard(offer[i]);
 
-    // The player can take one copy into the next duel. So this shows a new item, whose amount is 1.
+    // Each slot is for a single copy, so its icon shows a new item, whose amount is 1.
     std::optional<InventorySpecialCard> card;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
 

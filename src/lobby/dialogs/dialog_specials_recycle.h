@@ -14,7 +14,7 @@ class User;
 class Dialog_SpecialsRecycle : public Symbol {
  public:
   explicit Dialog_SpecialsRecycle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_specials_recycle") {}
-  // Shows the first three cards of the offer.
+  // `offer` contains the ids of the golden cards that the player would take along. The first three are shown.
   void fillup(ItemIcons& icons, const User& owner, const std::vector<std::string>& offer);
 
   std::array<Symbol*, 3> wg_slots = children("wg_slot");

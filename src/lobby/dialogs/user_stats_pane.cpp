@@ -24,7 +24,7 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
   std::size_t page = 0;
-  const bool isVisible = lbl_title_.stage();
+  const bool isVisible = lbl_title_.stage();  // null while no dialog or screen shows the pane
   if (isVisible) {
     const std::size_t last_page = content_.size() - 1;
     page = std::min(page_, last_page);  // there may be fewer pages now
@@ -136,7 +136,7 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
   return best;
 }
 
-// Shows the player's best units, and the powers of all cards in clan wars.
+// Shows the player's best unit of each element, and how strong the player's cards are in clan wars.
 static StatsPage unitsPage(const User& player, const GameSession& session) {
   const core::Language& language = session.language;
   StatsPage page{language.tr("Лучшие бойцы", "Best units"), {}};

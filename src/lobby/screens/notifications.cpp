@@ -53,7 +53,7 @@ class Notification final : public LobbyNotification {
     icon_->touchableChildren = false;
 
     const std::shared_ptr<GameSession> session = session_.lock();
-    if (session) updateIconAndGetState_(*session, icon_.get());
+    if (session) updateIconAndGetState_(*session, icon_.get());  // fills the new icon
     return icon_;
   }
 
@@ -159,6 +159,8 @@ State stateOfQuest(const GameSession& session, const QuestTracker& quest) {
   return quest.complete() ? State::urgent : State::shown;
 }
 
+// Returns the function that is called once a frame for the notification of this quest. It only updates the
+// icon when the quest's progress has changed.
 UpdateIconAndGetState dailyQuest(const std::string& id) {
   constexpr std::int32_t nothingShown = -1;
   return [id, shownProgress = nothingShown](GameSession& session, Symbol* icon) mutable {
@@ -175,7 +177,8 @@ UpdateIconAndGetState dailyQuest(const std::string& id) {
   };
 }
 
-// Offers the lesson about the gold mine. `runningLesson` is the id of the current lesson or "".
+// Offers the lesson about the gold mine. `runningLesson` is the id of the current lesson or "". It is read
+// again in each frame, so the string must exist as long as the notification.
 UpdateIconAndGetState goldMineLesson(const std::string& runningLesson) {
   return [&runningLesson](GameSession& session, Symbol*) {
     const bool isAnyRunning = !runningLesson.empty();

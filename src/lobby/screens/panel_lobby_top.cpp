@@ -37,6 +37,8 @@ void Panel_LobbyTop::fillup(GameSession& session) {
   wg_newach_exclamation_.visible = btn_achievements.visible && session.user.hasUnreceivedAchievements();
 }
 
+// Shows the player's emeralds and coins. When they change, the shown amounts count up or down to the new
+// ones.
 void Panel_LobbyTop::showBalances(const User& user) {
   if (!hardcurrency_ctrl_) {
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
@@ -134,6 +136,7 @@ void Panel_LobbyTop::fillupUserName(const std::string& name) {
     if (lbl_player_name_.fits()) break;
   }
 
+  // The layout has room for two lines. A single one is centred there.
   const bool isSingleLine = words.size() < 2;
   if (isSingleLine) {
     lbl_player_name_.alignVertically();

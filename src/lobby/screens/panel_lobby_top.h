@@ -21,9 +21,11 @@ class Panel_LobbyTop : public Symbol {
   // Shows the title of the current screen. If it isn't set, hides the title and the achievements button.
   void setScreenName(std::optional<std::string_view> name);
 
-  // Called once a frame: `fillup` for the balances, then either the player's or the clan's block
+  // Called once a frame. Shows the balances, and marks the buttons behind which there is something new.
   void fillup(GameSession& session);
+  // Called once a frame if the panel shows the player, not the clan
   void fillupPlayerBlock(User& user);
+  // Called once a frame if the panel shows the player's clan
   void fillupClanBlock(const Clan& clan);
 
   // Called after a login, and when the name or the avatar has changed

@@ -16,6 +16,7 @@ class Screen_Arena : public Screen {
   using OfferCallback = std::function<void(std::size_t place)>;
 
   explicit Screen_Arena(Gui& gui);
+  // Shows no offers before setSlots is called.
   void fillup(OfferCallback player_info_fn, OfferCallback accept_offer_fn);
   void setSlots(const Offers& offers);
   std::optional<std::string_view> title() const override;

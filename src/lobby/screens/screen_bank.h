@@ -23,6 +23,8 @@ class Screen_Bank : public Screen {
   using Products = std::vector<platform::InappSKU>;
   using Attempt = std::function<void(const platform::InappSKU& sku)>;
   using GiftInfoCallback = std::function<void(std::uint32_t size)>;  // 0 small, 1 medium, 2 big
+  // Offers the products. `on_purchase_attempt` is called when the player wants to buy one, and
+  // `on_gamblechest_info` when the player wants to know what its free gift contains.
   void fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
               GiftInfoCallback on_gamblechest_info);
 

@@ -38,6 +38,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
 
 // Puts the card face down into a slot that isn't visible yet. If `sku` is null, the slot is shown as empty.
 void Screen_Booster::fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku) {
+  // Undoes what the previous booster's animation has changed.
   slot.symbol.removeChild("frontside");
   slot.face = nullptr;
   slot.wg_backside.scaleX = 1;

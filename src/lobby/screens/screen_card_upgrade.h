@@ -10,6 +10,7 @@ namespace lobby {
 class Screen_CardUpgrade : public Screen {
  public:
   explicit Screen_CardUpgrade(Gui& gui);
+  // Shows the card, and the price and the chances of the next attempt. No catalyst is used at first.
   void fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
               const CardUpgrade& upgrade);
   void setBalances(std::uint32_t catalysts, std::uint32_t scrolls);

@@ -90,7 +90,7 @@ void Screen_ClanCreate::showLogo(std::size_t part) {
   constexpr double size = 140;
   const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, size, size);
   for (std::size_t i = 0; i < wg_logo_parts_.size(); ++i) {
-    const bool isOtherPart = i != part;
+    const bool isOtherPart = i != part;  // the logo's children are its parts, in the same order
     if (isOtherPart) logo->childAt(static_cast<int>(i)).color = runtime::Color(0x87766C);
   }
   Symbol& selector = wg_logo_parts_[part].selector;

@@ -22,6 +22,7 @@ std::optional<std::string_view> Screen_ClanSearch::title() const {
 
 void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen) {
   on_slot_chosen_ = std::move(on_slot_chosen);
+  // The button has the labels of an upgrade button, but starts the search.
   btn_search.textField("lbl_price").setText(gui.language.tr("цена", "price"));
   btn_search.textField("lbl_upgrade").setText(gui.language.tr("ПОИСК...", "SEARCH..."));
   btn_search.textField("lbl_price_value").setText(core::FormatPrice(search_price));
@@ -38,9 +39,8 @@ void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any_clan=*/
 
 void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any_clan=*/false); }
 
-// There are two check boxes, "any clan" and "by tag", of which one is ticked. Each consists of a ticked
-// button
-// ("yes") and an empty one ("no").
+// Ticks one of the two check boxes, "any clan" or "by tag". Each consists of two buttons in the same place: a
+// ticked one ("yes") and an empty one ("no").
 void Screen_ClanSearch::selectSearchOption(bool any_clan) {
   btn_anyclan_yes.visible = any_clan;
   btn_anyclan_no.visible = !any_clan;

@@ -14,6 +14,7 @@ class Screen_ClanTreasury : public Screen {
   using Purchase = std::function<void(std::uint32_t pack, std::uint32_t price)>;  // `pack` is 0, 1 or 2
 
   explicit Screen_ClanTreasury(Gui& gui);
+  // Offers three donations. `pending_honor` is the honour that the player hasn't collected yet.
   void fillup(const Prices& pricelist, std::uint32_t pending_honor, Purchase on_purchase_fn);
   void showPendingHonor(std::uint32_t points);  // enables the button that collects them if there are any
   std::optional<std::string_view> title() const override;

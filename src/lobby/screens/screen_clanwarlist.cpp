@@ -34,7 +34,7 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
   const bool isSingleSlot = list_.size() == 1;
-  wg_slots_[0].slot.x = isSingleSlot ? middle_x_ : first_x_;
+  wg_slots_[0].slot.x = isSingleSlot ? middle_x_ : first_x_;  // a single slot is centred
   // Creates the marks that turn the pages, and shows one of the pages.
   PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
                                   PageNavigationWidget::Direction::horizontal,
@@ -52,7 +52,8 @@ void Screen_ClanWarList::showPage(std::size_t page) {
   }
 }
 
-// Shows a war, or the registration for the next one.
+// Shows a war, or the registration for the next one. `entry` is the war's id, or the number of members who
+// have registered; it isn't set if the player can still register.
 void Screen_ClanWarList::showSlot(const Place& place, const Slot& entry) {
   const bool canRegister = isWarRegistrationSlot(entry);
   const bool hasRegistered = isWarOngoingRegistrationsSlot(entry);

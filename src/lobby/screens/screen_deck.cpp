@@ -42,6 +42,7 @@ Screen_Deck::Screen_Deck(Gui& gui)
       filter_desat_(colorFilter(ColorMatrix().adjustSaturation(0.1))),
       filter_missing_fused_(colorFilter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
       filter_known_recipe_(colorFilter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
+  // Creates headers for as many groups as a category can have. `reconstruct` shows those that are needed.
   for (std::size_t i = 0; i < most_groups; ++i) {
     const auto header = std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header");
     header->x = 6;
@@ -50,6 +51,7 @@ Screen_Deck::Screen_Deck(Gui& gui)
     headers_.push_back(header);
   }
 
+  // The scroll pad is the visible area, in which the list moves.
   wg_scrollpad_->addChild(wg_list_);
   addChildUnder(wg_scrollpad_, "wg_scrollpad", wg_title_, list_area.x, list_area.y);
   constexpr double unknown_height = 1;  // until rebindScroller is called
@@ -165,9 +167,9 @@ void Screen_Deck::addGroups() {
     if (has_tier) {
       if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
     } else if (category.card_type == CardCategoryType::SPECIAL) {
-      addGroup(CardTierType::tierless_name, tier, cards);
+      addGroup(CardTierType::tierless_name, tier, cards);  // all special cards are in one group
     } else {
-      addFamilies(cards);
+      addFamilies(cards);  // units without a tier, such as the bosses
     }
   }
 }
@@ -301,10 +303,15 @@ void Screen_Deck::findLessonTargets() {
   if (is_bought) final_special_card_increase_button = &lesson_holder->btn_increase;
 }
 
-// Returns the card that a lesson about the active category needs; null if there is none.
+// Returns the card of the active category that a lesson points at; null if there is none.
 const InventoryCardSKU* Screen_Deck::cardForLesson() const {
-  if (active_cat_ != DeckCategory::SPECIAL) return firstMissingFusedCard();
-  return session_().items.find<InventoryCardSKU>(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
+  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
+  if (shows_specials) {
+    // In the lesson about special cards, the player gets this card and adds it to the deck.
+    return session_().items.find<InventoryCardSKU>(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
+  }
+  // The lesson about fused cards shows how to make one that the player doesn't have yet.
+  return firstMissingFusedCard();
 }
 
 // Returns the first fused card in the list that the player lacks; null if there is none.
@@ -376,6 +383,8 @@ bool Screen_Deck::isNeeded(const Row& row) const {
 // Shows all rows that are needed now, with the current state of their cards.
 void Screen_Deck::placeRows() {
   if (!session_) return;  // before the first `fillup`
+
+  // Updates the widgets that are in use, and frees those whose row has been scrolled away.
   for (RowWidget& widget : row_widgets_) {
     if (widget.row && !isNeeded(*widget.row)) widget.row = nullptr;
     if (widget.row) showRow(widget, *widget.row);
@@ -386,6 +395,7 @@ void Screen_Deck::placeRows() {
     if (isNeeded(row) && !isShown(row)) showRow(freeWidget(), row);
   }
 
+  // Hides the widgets that are free now.
   for (RowWidget& widget : row_widgets_) {
     if (widget.row) continue;
     for (Holder& holder : widget.holders) holder.card->visible = false;
@@ -431,6 +441,7 @@ bool Screen_Deck::readPortraits(double milliseconds) {
 // Accessing the pixels decodes the picture. Its memory can be freed again later, since the access is const.
 static void decodeNow(const runtime::Picture& picture) { picture.pixels(); }
 
+// Decodes the card's picture now, so that this doesn't delay the frame in which it is first drawn.
 void Screen_Deck::loadPortrait(const InventoryCardSKU& card) {
   loaded_portraits_.insert(card.id);
   const runtime::TexturePtr portrait = gui.picture(card.id);  // null if the card has no picture
@@ -512,6 +523,8 @@ void Screen_Deck::lookAtMissingFused(Look& look, const InventoryUnitCardSKU& car
   }
 }
 
+// Shows the card in this holder: its picture, its level, how many copies the deck contains, and the buttons
+// that change this number.
 void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look) {
   holder.sku = &card;
   holder.look = look;

@@ -154,16 +154,17 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
   const bool isUpgrading = building && building->upgrading();
-  const bool isShownAsUpgrading = site.speedup.visible;
-  const bool canBeClicked = site.cell.touchable;
-  const bool isUpToDate = isShownAsUpgrading == isUpgrading && canBeClicked == !isUpgrading;
-  if (!isUpToDate) setUpgrading(site, isUpgrading);
+  // showBuilding hides the block with the upgrade's time, but leaves the building as it was. So both are
+  // checked.
+  const bool isTimeUpToDate = site.speedup.visible == isUpgrading;
+  const bool isBuildingUpToDate = site.cell.touchable == !isUpgrading;
+  if (!isTimeUpToDate || !isBuildingUpToDate) setUpgrading(site, isUpgrading);
 
   if (site.wg_exclamation) {
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
     if (mine) {
       site.wg_exclamation->visible = mine->canCollectResources();
-    } else {  // the warehouse, or a mine that isn't built and therefore hidden
+    } else {  // the warehouse; or a mine that isn't built, but its mark is hidden together with the mine
       site.wg_exclamation->visible = session.user.hasTrophiesReadyToOpen();
     }
   }

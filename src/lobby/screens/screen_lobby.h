@@ -25,7 +25,8 @@ class Screen_Lobby : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // Fills the buildings and the friends, who are only shown if the player's network supports invitations.
+  // Shows the buildings with their levels. The row of friends is only visible if the player's social network
+  // supports invitations.
   void fillup(GameSession& session, std::uint32_t social_capabilities);
   void reconstructAppfriendsRibbon(const GameSession& session);
   // Called once a frame while the screen is on top

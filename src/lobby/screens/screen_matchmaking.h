@@ -17,6 +17,7 @@ class Screen_MatchMaking : public Screen {
     bool has_clan = false;
     std::uint32_t dungeon_price = 0;
   };
+  // Enables the modes in which the player can fight now.
   void fillup(const Modes& modes);
   void fillupTutorialCampaignStage(int stage);  // see Modes::campaign_stage
   std::optional<std::string_view> title() const override;

@@ -20,6 +20,7 @@ class Screen_Mine : public Screen {
   explicit Screen_Mine(Gui& gui);
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
+  // `sku_id` is the id of the mine, such as "bld_goldmine".
   void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
   void update(const GameSession& session);                             // once a frame
   void assignMiner(const GameSession& session, std::size_t slot_idx);  // shows a new worker

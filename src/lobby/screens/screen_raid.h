@@ -13,6 +13,7 @@ class Screen_Raid : public Screen {
   using Candidates = std::array<std::optional<RaidCandidate>, 3>;
 
   explicit Screen_Raid(Gui& gui) : Screen(gui, "asset_dlg_raid_candidates") {}
+  // A candidate that isn't set is shown as "opponent not found".
   void fillup(GameSession& session, const Candidates& candidates);
   void update(GameSession& session);  // once a frame
   std::optional<std::string_view> title() const override;

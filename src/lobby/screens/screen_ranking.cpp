@@ -205,7 +205,8 @@ void Screen_Ranking::fillRow(Row& row, std::size_t index) {
 
 // Removes the row's icon if `picture` is "".
 void Screen_Ranking::replacePlatformIcon(Symbol& row, const std::string& picture) {
-  row.removeChild("i");
+  static constexpr char nameOfIcon[] = "i";  // among the children of the row
+  row.removeChild(nameOfIcon);
   if (picture.empty()) return;
 
   constexpr double size = 35;
@@ -215,7 +216,8 @@ void Screen_Ranking::replacePlatformIcon(Symbol& row, const std::string& picture
     icon->setHeight(size);
   }
   icon->alpha = 0.5;
-  row.addChild(icon, "i", platformIconX, (row.bounds().height - size) / 2);
+  const double top = (row.bounds().height - size) / 2;  // vertically centred
+  row.addChild(icon, nameOfIcon, platformIconX, top);
 }
 
 }  // namespace lobby

@@ -61,7 +61,7 @@ void Screen_Shop::selectCategory(ShopItemType category) {
 void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
   const bool isVip = generic_vip_ends.has_value();  // only for the VIP category
   const bool isOpen = category == active_cat_;
-  if (isOpen && !isVip) return;
+  if (isOpen && !isVip) return;  // the VIP time is shown again, since it changes with each purchase
 
   selectCategory(category);
   if (isVip) {
@@ -101,7 +101,7 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
     slot.symbol.visible = isUsed;
     if (!isUsed) continue;
     showGood(slot, ids[i]);
-    if (i == 0) booster_for_tutorial = &slot.btn_buy;
+    if (i == 0) booster_for_tutorial = &slot.btn_buy;  // a lesson points at the first item
   }
 }
 

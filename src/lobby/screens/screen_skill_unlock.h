@@ -9,6 +9,7 @@ namespace lobby {
 class Screen_SkillUnlock : public Screen {
  public:
   explicit Screen_SkillUnlock(Gui& gui) : Screen(gui, "asset_dlg_skill_upgrade") {}
+  // `upgrade_price` is in emeralds. The player owns `tomes`, and can use up to `max_tomes` of them.
   void fillup(ItemIcons& icons, const InventoryUnitCard& card, std::uint32_t upgrade_price,
               std::uint32_t tomes, std::uint32_t max_tomes);
   void setEmeraldsPrice(std::uint32_t price);

@@ -76,7 +76,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
       slot.wg_lock_icon.visible = true;  // can only be bought after the slots before it
     }
   }
-  update(session);
+  showTimesAndKeys(session);
 }
 
 // Shows the chest's picture, and the block with the time until it can be opened.
@@ -104,14 +104,18 @@ void Screen_Trophies::offerSlot(Slot& slot, const GameSession& session, std::siz
 void Screen_Trophies::update(const GameSession& session) {
   const bool wasChestWonOrOpened = chests_ != chestsOf(session);
   if (wasChestWonOrOpened) {
-    reconstruct(session);  // also calls this function
-    return;
+    reconstruct(session);
+  } else {
+    showTimesAndKeys(session);
   }
+}
 
+// Updates the times of the chests that are still locked, and the number of the player's keys.
+void Screen_Trophies::showTimesAndKeys(const GameSession& session) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    const bool isLocked = slot.wg_speedup.visible;
-    if (!isLocked) continue;
+    const bool showsTime = slot.wg_speedup.visible;  // until the chest can be opened
+    if (!showsTime) continue;
     const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
     if (chest) showTime(slot, session, *chest);
   }

@@ -19,7 +19,7 @@ class Screen_Trophies : public Screen {
   explicit Screen_Trophies(Gui& gui);
   std::optional<std::string_view> title() const override;
   void fillup(const GameSession& session, Actions actions);
-  void reconstruct(const GameSession& session);  // call this when a slot has been bought
+  void reconstruct(const GameSession& session);  // fills all slots again; call this when one has been bought
   void update(const GameSession& session);       // once a frame
   void cleanupSlot(const std::string& chest);    // empties the slot of a chest that has been opened
   static std::uint32_t chestSpeedupPrice(const GameSession& session,
@@ -48,6 +48,7 @@ class Screen_Trophies : public Screen {
   void offerSlot(Slot& slot, const GameSession& session, std::size_t bought);
   void showChest(Slot& slot, const InventoryTrophy& chest);
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
+  void showTimesAndKeys(const GameSession& session);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");
   TextField& lbl_chestkeys_value_ = child("wg_stock.lbl_chestkeys_value");

@@ -72,15 +72,15 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   }
 }
 
-// Shows the shard that the player can win.
+// Shows the shard that the player can win, and the statuette that the cups will hide.
 void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   const auto icon = std::make_shared<runtime::Image>(gui.picture(card.card_shard_id));
   icon->setWidth(wg_shard_frame_.bounds().width);
   icon->setHeight(wg_shard_frame_.bounds().height);
   wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
-  // Until the game begins, the player sees what the cups will hide. Its place has no meaning.
-  const std::uint32_t randomCup = rng_.Exclusive(3);
-  showStatuette(randomCup);
+
+  const std::uint32_t randomPlace = rng_.Exclusive(3);  // says nothing about the cup that will win
+  showStatuette(randomPlace);
 }
 
 // Says that the warlock is away. If he returns, a timer below the text shows when.
@@ -122,7 +122,7 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
 }
 
 void Screen_WarlockEvent::animateGamble() {
-  fading_since_.reset();
+  fading_since_.reset();  // makes the cups opaque again; they faded at the end of the previous game
   wg_anim_->visible = true;
   showStatuette(underNoCup);
 
@@ -160,15 +160,16 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
 
-  // Usually, the next step unblocks the input. If the screen is closed before, only the timer does.
   input_block_ = gui.application.stage.blockInput();
-  unblock_timer_ = {gui.application.timers, fadeDuration * 1000, [this] { input_block_.reset(); }};
-  callAfter(fadeDuration, [this, on_close = std::move(on_close)] {
+  const auto endGame = [this, on_close = std::move(on_close)] {
     wg_tooltip_.visible = false;
     wg_anim_->visible = false;
     input_block_.reset();
     on_close();
-  });
+  };
+  // `endGame` is never called if the screen is closed before. In that case, the timer unblocks the input.
+  unblock_timer_ = {gui.application.timers, fadeDuration * 1000, [this] { input_block_.reset(); }};
+  callAfter(fadeDuration, endGame);
 }
 
 }  // namespace lobby

@@ -28,7 +28,7 @@ class Screen_WarlockEvent : public Screen {
   bool attemptBlocked() const { return wg_timer_.visible; }
 
   void animateGamble();  // shows the animation after which the player can choose a cup
-  // Shows whether the player has won. Input is blocked until the animation has ended.
+  // Shows whether the player has won, while the cups fade. Then calls `on_close`. Input is blocked meanwhile.
   void reveal(std::size_t cup, bool win, std::function<void()> on_close);
 
   Button& btn_back = child("btn_back");

@@ -62,7 +62,7 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   const bool showsHistory = !takesPart || state == ClanWar::CLANWAR_STATE_HISTORY;
   wg_history_.visible = showsHistory;
   wg_actions_.visible = !showsHistory;
-  wg_fallen_.visible = false;
+  wg_fallen_.visible = false;  // until showFallen is called
   if (!takesPart) return;
 
   for (std::size_t action = 0; action < action_buttons.size(); ++action) updateActionButton(action);
@@ -75,13 +75,15 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   }
 }
 
-// `action` is a ClanWar::Action.
+// `action` is a ClanWar::Action. While the player chooses the target of one action, the buttons of the others
+// are pale and can't be clicked.
 void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   Button& button = *action_buttons[action];
   const bool isAvailable = (*actions_available_)[action];
-  const bool isActive = curr_state_ == firstActionState + action;
+  const std::size_t stateOfAction = firstActionState + action;
+  const bool isActive = curr_state_ == stateOfAction;
   const bool isOtherActive = isActionState(curr_state_) && !isActive;
-  const bool isBlocked = isAvailable && isOtherActive;  // until that action is done or ended
+  const bool isBlocked = isAvailable && isOtherActive;
   button.setEnabled(isAvailable);
   button.setUnaffectedByInteractions(isBlocked);
   button.alpha = isBlocked ? 0.35 : 1;
