@@ -79,6 +79,7 @@ char32_t BitmapFont::replacementFor(char32_t code) const {
   return U'?';
 }
 
+// Places the characters from left to right, with the kerning between them.
 Font::Line BitmapFont::layOut(std::u32string_view text) const {
   Line line;
   char32_t previousCode = 0;

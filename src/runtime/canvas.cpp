@@ -169,7 +169,7 @@ double parallelogramArea(const Frame::Quad& quad) {
 // result begins `reachX` to the left of the filtered object, and `reachY` above it.
 Rectangle partOfMap(const Displacement& filter, const Rectangle& resultBox, double reachX, double reachY) {
   const Texture& map = *filter.map;
-  // From the map's top left corner to that of the result, in units of the object
+  // From the map's top left corner, which is at `mapOffset`, to that of the result, in units of the object
   const Point mapToResult{-reachX - filter.mapOffset.x, -reachY - filter.mapOffset.y};
   return {.x = map.region().x + mapToResult.x * map.scale(),
           .y = map.region().y + mapToResult.y * map.scale(),
@@ -352,13 +352,13 @@ void Canvas::drawRecolored(const DisplayObject& child, const ColorFilter& filter
 
 // Applies `first` to what is drawn from now on, then the current colour, and then the current recolouring.
 void Canvas::recolor(const Frame::Recoloring& first) {
-  Frame::Recoloring next = recoloringOf(state_.color);
+  Frame::Recoloring following = recoloringOf(state_.color);  // what is applied after `first`
   if (state_.isRecolored()) {
     const Frame::Recoloring& current = frame_.recolorings[state_.recoloring];
-    next = combined(next, current);
+    following = combined(following, current);
   }
   state_.color = {};  // white, since the recolouring contains its factors now
-  state_.recoloring = findOrAdd(frame_.recolorings, combined(first, next));
+  state_.recoloring = findOrAdd(frame_.recolorings, combined(first, following));
 }
 
 // Clears the layer inside the box, and calls `drawContent` to draw into it. The rest of the layer may still

@@ -18,7 +18,8 @@ constexpr int blueFirst = 0x80E1;
 struct Layer {
   unsigned frameBuffer = 0, texture = 0;
 
-  static Layer make(int width, int height, int format = blueFirst);  // GL_RGBA if `format` isn't supported
+  // Creates a layer of this size. If the driver doesn't support `format`, GL_RGBA is used.
+  static Layer make(int width, int height, int format = blueFirst);
   void free() const;
 };
 

@@ -113,6 +113,7 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
   return size;
 }
 
+// Called by libcurl with each part of the body. Returns the accepted size.
 std::size_t HttpCall::Exchange::takeBody(const char* part, std::size_t, std::size_t size,
                                          Exchange* exchange) {
   std::string& body = exchange->answer.body;

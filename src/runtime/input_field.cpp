@@ -257,7 +257,7 @@ void InputField::handleShortcut(int letter) {
   const bool isCopy = letter == 'C' || letter == 'X';
   if (letter == 'A') select(0, length(text()));
   if (isCopy && hasSelection) clipboard = selectedText();
-  if (letter == 'X') replaceSelection(U"");
+  if (letter == 'X') replaceSelection(U"");           // cuts the text that has just been copied
   if (letter == 'V') insert(std::string(clipboard));  // a copy, because callbacks may change the clipboard
 }
 

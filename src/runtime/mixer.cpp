@@ -25,8 +25,8 @@ static double lengthOfWav(std::string_view file) {
   if (!isWav) return 0;
 
   double bytesPerSecond = 0;
-  ByteReader reader(file.substr(12));
-  while (reader.left() >= 8) {
+  ByteReader reader(file.substr(12));  // the chunks begin after "RIFF", a size and "WAVE"
+  while (reader.left() >= 8) {         // the length of a chunk's name and size
     const std::string_view name = reader.take(4);
     const std::size_t statedSize = reader.read<std::uint32_t>();
     const std::size_t size = std::min(statedSize, reader.left());  // smaller if the file is truncated
@@ -145,6 +145,7 @@ void SoundChannel::stop() {
   if (self != channels.end()) channels.erase(self);  // may destroy this object
 }
 
+// `wantsDevice` is false if sounds should only take their time, without being heard.
 Mixer::Mixer(const Clock& clock, Errors& errors, bool wantsDevice)
     : clock_(clock), errors_(errors), wantsDevice_(wantsDevice) {
   if (!wantsDevice_) return;

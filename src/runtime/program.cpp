@@ -49,6 +49,7 @@ OptionReader numberReader(double& target) {
 // Reads a size such as "1920x1080".
 bool readSize(const std::string& value, int& width, int& height) {
   char rest = 0;  // only read if something follows the size, which is an error
+  // Only 5 digits are read, so that the numbers can't overflow.
   const int numRead = std::sscanf(value.c_str(), "%5dx%5d%c", &width, &height, &rest);
   if (numRead != 2) return false;
   const bool isTooSmall = width <= 0 || height <= 0;
@@ -60,6 +61,7 @@ bool readSize(const std::string& value, int& width, int& height) {
 bool readInsets(const std::string& value, Device& device) {
   char rest = 0;  // only read if something follows the margins, which is an error
   auto& [left, top, right, bottom] = device.safeAreaInsets;
+  // Only 5 digits are read, so that the numbers can't overflow.
   const int numRead = std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest);
   return numRead == 4;
 }

@@ -420,10 +420,10 @@ std::size_t TextField::caretNear(Point point) const {
   const double row = std::clamp((point.y - textTop()) / lineHeight, 0., static_cast<double>(lastLine));
   const auto line = static_cast<std::size_t>(row);
 
-  // The caret may be at the end of the line: if "one two" is wrapped, that is before the blank, character 3.
+  // Begins with the end of the line. If "one two" is wrapped, the first line ends before the blank.
   std::size_t nearest = layout.numCharacters;
   if (line < lastLine) nearest = layout.lines[line + 1].firstCharacter - 1;
-  // Or it may be before any cluster of the line, which is a character, or a letter with its accents.
+  // Compares that with the start of each cluster. A cluster is a character, or a letter with its accents.
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
   const std::size_t end = layout.endOfLine(line);
   for (std::size_t i = layout.lines[line].firstCluster; i < end; ++i) {

@@ -132,7 +132,7 @@ struct Typeface::Faces {
   const Face* findFaceWith(char32_t code);  // null if no font has the character
   const Face* findSystemFaceWith(char32_t code);
   void listSystemFonts();
-  const Face* findOrOpen(FcPattern* systemFont);  // null if that fails
+  const Face* findOrOpen(FcPattern* systemFont);  // null if the font's file can't be read
   struct ShownText {
     std::u32string characters;
     std::vector<const Face*> faces;  // the font of each character
