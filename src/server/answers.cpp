@@ -52,6 +52,7 @@ static void forbidRequest(Player& player, const std::string& number) {
   player.record[forbiddenRequests] = std::move(numbers);
 }
 
+// Returns the list of the last answers, which is empty for new players.
 static Record& cachedAnswersOf(Player& player) {
   Record& answers = player.record["answers"];
   if (!answers.is_array()) answers = Record::array();

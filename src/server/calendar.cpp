@@ -103,6 +103,7 @@ void Calendar::updateSecretChest(Player& player, double unixMs) const {
 // time after midnight at which the game's days begin. Both are in milliseconds.
 static std::optional<double> endOfLottery(double unixMs, double dayBegins) {
   static constexpr std::chrono::day firstClosedDay(4);  // of each month
+  // Before `dayBegins`, it is still the game's previous day.
   const double daysSince1970 = std::floor((unixMs - dayBegins) / core::MS_IN_DAY);
   const std::chrono::days days(static_cast<int>(daysSince1970));
   const std::chrono::year_month_day today{std::chrono::sys_days(days)};
@@ -117,7 +118,7 @@ static std::optional<double> endOfLottery(double unixMs, double dayBegins) {
 void Calendar::updateLottery(Player& player, double unixMs) const {
   const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
   const std::optional<double> endUnixMs = endOfLottery(unixMs, dayBegins);
-  if (!endUnixMs) return;
+  if (!endUnixMs) return;  // the saved end stays
 
   // New players already have a lottery for their first days, which may end later than this month's.
   Record& savedEnd = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // on the player's game clock

@@ -139,6 +139,7 @@ void Database::announceWork(const std::function<void(const std::string& line)>& 
   if (isNewFile) say(file_ + " begins a new database");
 }
 
+// Opens the file, or creates it if it doesn't exist. `connection_` closes it when the database is destroyed.
 void Database::open() {
   sqlite3* connection = nullptr;
   const int result = sqlite3_open(file_.c_str(), &connection);
@@ -157,6 +158,7 @@ int Database::requireSupportedVersion() {
   return version;
 }
 
+// Creates the tables that don't exist yet, and checks the others.
 void Database::createTables() {
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars, Table::runningDuels}) {
@@ -178,6 +180,7 @@ void Database::createTables() {
       "(list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, id)) WITHOUT ROWID");
 }
 
+// Creates indexes, with which SQLite finds certain records without searching the whole table.
 void Database::createIndexes() {
   // Wars that aren't over, which are few
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
@@ -261,6 +264,7 @@ Database::Cached* Database::findCached(const Key& key) {
   return &*cached;
 }
 
+// Adds a record as the most recently used one. `bytes` is the size of its JSON text.
 void Database::addToCache(const Key& key, const Record& record, std::size_t bytes) {
   cache_.push_front({.key = key, .record = record, .bytes = 0});  // `resizeCached` sets and counts the size
   cacheIndex_[key] = cache_.begin();
@@ -279,6 +283,7 @@ void Database::resizeCached(Cached& cached, std::size_t bytes) {
   }
 }
 
+// Does nothing if the record isn't cached.
 void Database::removeFromCache(const Key& key) {
   const auto found = cacheIndex_.find(key);
   if (found == cacheIndex_.end()) return;

@@ -36,10 +36,9 @@ class Game {
   void runTransaction(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
   // Call these functions only within `runTransaction`, which saves the players and clans that they return.
-  // `player` throws a Refusal if there is no such player, `clan` returns null if there is no such clan.
-  Player& player(const std::string& id);
-  Clan* clan(const std::string& tag);
-  Clan& addClan(runtime::Record clan);
+  Player& player(const std::string& id);  // throws a Refusal if there is no such player
+  Clan* clan(const std::string& tag);     // null if there is no such clan
+  Clan& addClan(runtime::Record clan);    // saves a new clan, whose tag is in its record
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
   // The function is called if the transaction fails, to restore values outside of the database.

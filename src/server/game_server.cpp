@@ -414,7 +414,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
   // Devices identify their player by a key. Each later login requires the first one again, which a superuser
   // has to set on the server's machine. Players of networks have no key.
   const Record& key = member(proof, "key");
-  const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
+  const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));  // null: no key
   bool isIdentified = false;
   game_.runTransaction([&] {
     prepareRecord(id, asker.origin());
@@ -546,7 +546,8 @@ bool GameServer::mayRead(const std::string& player, const std::string& channel) 
 // the same channel.
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool isChat = channel.starts_with(Chat::channelPrefix);
-  // The names of such operations begin with a slash. Others can't be called in this way.
+  // The names of such operations begin with a slash, as in "/arena/command". Others can't be called in this
+  // way.
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
   rejectUnless(isChat || operation, "unknown channel");
 

@@ -240,6 +240,7 @@ struct HttpServer::LibraryCallbacks {
   }
 };
 
+// Opens the port, and starts the HTTP library, which only works during `turn`.
 HttpServer::HttpServer(const std::string& address, std::uint16_t port,
                        std::function<void(ExchangePtr)> onRequest,
                        std::shared_ptr<const runtime::Clock> clock)

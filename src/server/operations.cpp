@@ -20,6 +20,7 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
   return static_cast<std::uint32_t>(std::min<double>(sent, most));
 }
 
+// Collects the operations of all areas of the game.
 static std::map<std::string_view, const OperationRow*> operationsByName() {
   std::map<std::string_view, const OperationRow*> operations;
   for (const auto& area : {peopleOperations, cardOperations, kingdomOperations, eventOperations,

@@ -77,7 +77,7 @@ static void changeResource(const Request& request, Player& player, const lobby::
   } else {
     takeResourceFrom(player, resource, static_cast<std::uint32_t>(-amount));
   }
-  if (!resource.notifies_client) return;
+  if (!resource.notifies_client) return;  // clients only update the others at once
   const std::uint32_t total = player.total(resource.name);
   request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
 }
@@ -233,6 +233,7 @@ static Record fillTreasury(const Request& request) {
   return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
+// Ends a war without a winner, and deletes it.
 static Record deleteClanWar(const Request& request) {
   const std::string id = toText(request["id"]);
   const bool exists = request.game.database.find(Database::Table::wars, id).has_value();

@@ -178,6 +178,7 @@ static Record upgradeSupport(const Request& request) {
 static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
+  // A skill costs one tome for each tier of the card. The player may have fewer.
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
   const bool isUnlocked = player.itemValue(card.id, ItemKey::SKILL) > 0;
   rejectUnless(!isUnlocked, "the card's skill is already unlocked");

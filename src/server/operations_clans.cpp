@@ -123,6 +123,7 @@ static Record fetchClan(const Request& request) {
   return {{"clan", clan->describe(request.game, detail).dump()}};
 }
 
+// Returns the log of the player's clan, such as who has joined it.
 static Record fetchLog(const Request& request) {
   const Clan& clan = clanOf(request.player());
   const Record& log = member(clan.record(), "log");
@@ -237,7 +238,7 @@ static Record deposit(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
   Clan& clan = clanOf(player);
-  const auto& amounts = game.rules.variables.honor_pricelist;
+  const auto& amounts = game.rules.variables.honor_pricelist;  // the three possible amounts of coins
   const std::uint32_t index = toUnsigned(request["idx"]);
   const bool exists = request["idx"].is_number() && index < amounts.size();
   answerErrorUnless(exists, "no_pack");

@@ -265,7 +265,8 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   const bool wasOffered = slot < victims.size() && victims[slot] == request["qvuid"];
   rejectUnless(wasOffered, "the player wasn't offered this opponent");
-  // `giveAttemptBack` can't log that it didn't refund an earlier, interrupted raid, so this is done here.
+  // If `giveAttemptBack` didn't refund an earlier, interrupted raid, this is logged here, since that function
+  // has no access to the log.
   logFirstDeniedRefund(request);
   takeAttempt(player);
   raid["slot"] = slot;

@@ -47,6 +47,7 @@ static std::uint32_t amountIn(const Request& request, const std::string& pack) {
   return request.game.rules.variables.pack_amounts.at(pack);
 }
 
+// Gives the player a pack of catalysts, which make upgrades of cards more likely to succeed.
 static Record giveCatalysts(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   request.player().gain("catalysts", amount);
@@ -66,6 +67,7 @@ static Record giveElixir(const Request& request, const std::string& item) {
   return {{"exploration_points_gain", amount}};
 }
 
+// Gives the player VIP for some days, or prolongs it.
 static Record giveVip(const Request& request, const std::string& item) {
   const std::uint32_t days = amountIn(request, item);
   const double endMs = request.player().prolongVip(days);

@@ -39,6 +39,7 @@ static PackedCells loadCells(const Player& player) {
   return cells;
 }
 
+// Saves the map's cells as one string; see `loadCells`.
 static void saveCells(Player& player, const PackedCells& cells) {
   std::string bytes;
   for (const PackedCell cell : cells) runtime::put(bytes, cell);
@@ -60,6 +61,7 @@ static bool isOnMap(core::OffsetCoord place) {
 // The player's world, as described by the saved cells
 class World {
  public:
+  // `saved` has an entry for each cell that the player has changed.
   explicit World(PackedCells saved)
       : cells(std::move(saved)), indexes_(CellWord::MAX_SIZE * CellWord::MAX_SIZE, none) {
     for (std::uint32_t i = 0; i < cells.size(); ++i) {

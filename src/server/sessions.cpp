@@ -242,7 +242,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   reply["clientId"] = session->id;
   reply["version"] = "1.0";
   reply["supportedConnectionTypes"] = {"long-polling"};
-  reply["ext"] = {{"ack", true}};
+  reply["ext"] = {{"ack", true}};  // each poll shall acknowledge the last answer
   reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
   return reply;
 }

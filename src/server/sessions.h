@@ -59,7 +59,7 @@ class Sessions {
   // Sends news to all subscribers except those with too many pending messages. It arrives within half a
   // second, or two under load, together with other news, and always before messages that are sent later.
   void publish(const std::string& channel, const runtime::Record& data);
-  void unsubscribe(const std::string& player, const std::string& channel);
+  void unsubscribe(const std::string& player, const std::string& channel);  // from what `publish` sends
   // Sends pending messages. If `isBusy` is true, news is delayed. Clients that get news poll again at once,
   // and with two thousand players these polls would take half of the server's time.
   void flush(bool isBusy = false);
