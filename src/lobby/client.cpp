@@ -178,7 +178,7 @@ Client::~Client() {
   is_closing_ = true;
   const bool isLobbyShown = started && !preloader;  // before that, there is the loading screen
   if (isLobbyShown) {
-    // Saves everything that is saved on a phone when the game goes to the background.
+    // Calls the listeners that save data when the game of a phone goes to the background.
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
   }

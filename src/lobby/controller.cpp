@@ -103,7 +103,7 @@ void Controller::renew(const Record& data) {
 
   top_panel_.refill();
   home_.refillNotifications();
-  client_.session_renewed.dispatch(client_.application.errors);
+  client_.session_renewed.dispatch(client_.application.errors);  // calls the listeners
   client_.frame.refill();
 
   // A bonus whose answer got lost is offered again, unless the server has credited it.
@@ -118,7 +118,7 @@ void Controller::initGUI() {
   client_.frame.initGUI();
   client_.frame.layoutGUI(stage.stageWidth(), stage.stageHeight());
 
-  // The layouts are drawn for a certain size of the display.
+  // The layouts are drawn for a display of this size. On smaller ones, the game uses the full screen.
   const runtime::Device& device = client_.application.device;
   const bool is_too_narrow = device.screenWidth < platform::StaticConfig::DESIGNTIME_WIDTH;
   const bool is_too_low = device.screenHeight < platform::StaticConfig::DESIGNTIME_HEIGHT;
@@ -257,7 +257,7 @@ void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   if (has_changed) client_.server.Request("personal_data.update", record);
 }
 
-// Finds out what the player can buy for money, and at which prices.
+// Determines what the player can buy for money, and at which prices.
 void Controller::readPrices() {
   const GameSession& session = *client_.session;
   const ServerVariables& variables = session.server_vars;

@@ -38,7 +38,9 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 void DeviceAlert::wireButton(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   const auto on_click = [this, &button, number](const runtime::PointerEvent&) {
-    if (gui_.ignoresClick()) return;  // too soon after `pauseTaps`, which only blocks the lobby's own views
+    // `pauseTaps` only blocks the lobby's own views. So clicks that are too early for an alert are ignored
+    // here.
+    if (gui_.ignoresClick()) return;
     const auto answer = [this, number] { closeAndAnswer(number); };
     gui_.ClickHandlerShim(&button, answer);  // plays the sound of a click first
   };
@@ -46,7 +48,7 @@ void DeviceAlert::wireButton(gui::Button& button, int number) {
 }
 
 void DeviceAlert::closeAndAnswer(int button) {
-  gui_.application.destroyLater(shared_from_this());  // its click handler is running
+  gui_.application.destroyLater(shared_from_this());  // not now, because its click handler is running
   removeFromParent();
   gui_.pauseTaps();
   alert_.onButton(button);

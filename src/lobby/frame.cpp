@@ -286,7 +286,7 @@ void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition 
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  // A dialog gets its entry here when a message is shown, and loses it after it has been closed.
+  // A dialog has an entry from its first message until `showWaitingMessages` finds that it was closed.
   const bool hasShownMessage = waiting_messages_.contains(&dialog);
   // A queued change may be the one that opens the dialog.
   const bool mayBeOpen =
@@ -419,7 +419,7 @@ void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
   const auto closeOthers = [this, &screen, on_closed = std::move(on_closed)] {
     closeScreensAbove(screen, on_closed);
   };
-  leaveScreen(closeOthers);  // closes the top screen
+  leaveScreen(closeOthers);  // closes the top screen, and then calls this function again for the next one
 }
 
 void Frame::forceCloseScreens() {
@@ -448,7 +448,7 @@ struct CloseCallbacks {
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   const bool isOnTop = this->screen() == &screen;
   if (!isOnTop) return {};
-  const auto taken = std::make_shared<CloseCallbacks>();
+  const auto taken = std::make_shared<CloseCallbacks>();  // lives as long as the callback that is returned
   taken->callbacks = std::exchange(screen_stack_->top().on_closed, {});
 
   bool isAnyPending = false;  // otherwise all have been called or cancelled already
@@ -496,6 +496,7 @@ static Frame::Quality qualityFor(int width, int height) {
   return Frame::Quality::best;
 }
 
+// Called at first and whenever the window's size has changed.
 void Frame::layoutGUI(int width, int height) {
   quality = qualityFor(width, height);
   recomputeVirtualViewport(width, height);

@@ -82,6 +82,7 @@ UserAccountBundle Launcher::deviceAccount() {
   return account;
 }
 
+// Creates the connection to Steam's friends, with the services of the client that it uses.
 std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
   const auto precache = [this](const std::string& address, const runtime::PicturePtr& picture) {
     client_.gui.images.PrecacheImage(address, picture);
@@ -150,6 +151,7 @@ void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& us
   const std::uint32_t login_platform = account.login_api->loginPlatform();
   client_.device.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
   client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
+  // Reports after a while under which id the device receives push notifications.
   push_id_report_ = {client_.application.timers, pushIdDelay, [this] { sendPushId(); }};
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});
 }
@@ -215,7 +217,8 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   };
   unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, explainThatServerIsUnreachable};
 
-  const auto hasLoggedIn = std::make_shared<bool>(false);  // shared by the two callbacks
+  // Whether the login has succeeded once. The connection may repeat it later. Shared by the two callbacks.
+  const auto hasLoggedIn = std::make_shared<bool>(false);
   const auto handleConnection = [=, this](bool isReconnection) {
     if (isReconnection) return;
     hideDelay();
@@ -418,7 +421,7 @@ void Launcher::askForUpdate() {
 void Launcher::showPermanentAlert(std::string title, std::string text,
                                   std::function<void(bool hasClicked)> on_close) {
   const auto on_button = [=, this](int button) {
-    const bool hasClicked = button >= 0;
+    const bool hasClicked = button >= 0;  // negative if the device can't show alerts
     on_close(hasClicked);
     if (!hasClicked) return;
     later_.after(untilRequestIsRepeated, [=, this] { showPermanentAlert(title, text, on_close); });
@@ -440,7 +443,7 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
     if (on_done) on_done();
   };
 
-  // Reports of duels that the server hasn't answered yet
+  // Unanswered reports are sent again here, because the server ends the player's last duel with this request.
   const Record duel_reports = client_.requests.storedReports("duel.commands");
   net::SentRequest request = client_.server.transport->enqueueRequest(
       "users.fetch_own_data", {{"duel_reports", duel_reports}}, handleAnswer);

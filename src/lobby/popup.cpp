@@ -13,8 +13,9 @@ void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Sl
   const double left = client.frame.safe_area_insets[0];  // such as the width of a notch
   client.gui.displayList.insert(*popup, gui::LAYER::GUI_POPUP, left, hidden_y);
 
-  // Each step is called in every frame, with its progress from 0 to 1, and starts the next one at 1. All have
-  // the same job name, by which callers find out whether a notice is still shown.
+  // The notice arrives, stays and leaves. Each of these steps is called in every frame, with its progress
+  // from 0 to 1, and starts the next one at 1. So the last step is defined first. All have the same job name,
+  // by which callers find out whether a notice is still shown.
   core::Task& task = client.loop.task;
   const auto leave = [=, &client](double progress) {
     popup->y = Eval(core::easing::circ_in, progress, visible_y, hidden_y);

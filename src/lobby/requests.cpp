@@ -58,8 +58,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     const std::weak_ptr<AwaitedRequest> self = weak_from_this();
     const auto handleReportAnswer = [self, callback = callback_](const runtime::RecordPtr& answer,
                                                                  bool refused) {
+      // When the player has closed the notice, `end` clears `callback_`, and this object is destroyed.
       const std::shared_ptr<AwaitedRequest> request = self.lock();
-      // `end` clears `callback_` when the player has closed the notice.
       const bool is_notice_closed = !request || !request->callback_;
       if (!is_notice_closed) {
         request->handleAnswer(answer, refused);
@@ -161,15 +161,20 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (must_show_box) {
       showBox();
       status_box_.onShow();
-      // Without a connection, the player doesn't wait for reports: they are repeated in the background.
-      const bool is_report = !decision_;
-      const bool is_reconnecting = unanswered_requests_.wasJustResumed();  // after standby
-      const bool is_offline = !unanswered_requests_.isSending() && !is_reconnecting;
-      if (is_report && is_offline) return showFailure(/*refused=*/false);
+      if (isOfflineReport()) return showFailure(/*refused=*/false);
     } else if (seconds_waited_ > untilFailure) {
       return showFailure(/*refused=*/false);
     }
     sendDecision();
+  }
+
+  // Whether this is a report that can't be sent now. The player doesn't have to wait for it, because it is
+  // repeated in the background.
+  bool isOfflineReport() const {
+    const bool is_report = !decision_;
+    const bool is_reconnecting = unanswered_requests_.wasJustResumed();  // after standby
+    const bool is_offline = !unanswered_requests_.isSending() && !is_reconnecting;
+    return is_report && is_offline;
   }
 
   // Shows a notice of the failure. The callback is called when the player closes it.
@@ -423,6 +428,7 @@ void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callb
   const auto show = [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
+    // If a lesson waits for this, it then points at the button.
     const auto announce = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); };
     client_.frame.showModalDialog(box, {.on_open = announce});
   };

@@ -13,6 +13,7 @@ namespace lobby {
 RewardedVideos::RewardedVideos(Client& client, StorePurchases& store)
     : client_(client),
       store_(store),
+      // How many videos ("rewads") the player may watch in a row, and after how many seconds another one
       rate_{static_cast<std::uint32_t>(client.session->server_vars.REWADS_BASE_CAP),
             static_cast<double>(client.session->server_vars.REWADS_REGEN_SEC)} {}
 

@@ -214,7 +214,7 @@ void StartupChecklist::greetNewDay() {
     const bool is_touched = !client_.application.stage.touches().empty();
     const bool is_idle = client_.frame.isIdle() && !client_.frame.tutorialRuns() && !is_touched;
     if (!is_home || !is_idle) return call_again;
-    showDailyBonus(client_, client_.completion([] {}));
+    showDailyBonus(client_, /*on_end=*/client_.completion([] {}));
     return done;
   };
   client_.loop.task.runNamedEachFrame(/*name=*/"new_day", showBonusOnceIdle);
@@ -231,7 +231,8 @@ void StartupChecklist::checkStoreTransaction() {
 // the program's last run have been answered. These may contain the end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
   const auto beginLessonOrGoOn = [this] {
-    client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);  // unless it is passed
+    // Continues the lesson in which the game was closed, or begins the first one unless it is passed.
+    client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
     if (!client_.frame.tutorialRuns()) next();
   };
   const bool has_unfinished_lesson = !client_.options.lesson.get().empty();
@@ -242,6 +243,7 @@ void StartupChecklist::checkTutorial() {
   const bool are_reports_answered = client_.requests.trySync();  // sends them if not
   if (are_reports_answered) return beginLessonOrGoOn();
 
+  // Waits for the answers, and until the player is idle in the kingdom.
   const std::weak_ptr<GameSession> session = client_.session;
   client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session] {
     constexpr bool call_again = true, done = false;

@@ -44,7 +44,7 @@ Unanswered::Request Unanswered::makeRequest(const std::string& cmd, Record param
 
 // Does nothing unless there was a login since the last call.
 void Unanswered::resetAfterNewLogin() {
-  const bool is_same_login = session_.lock() == client_.session;
+  const bool is_same_login = session_.lock() == client_.session;  // each login creates a new session
   if (is_same_login) return;
   session_ = client_.session;
   session_transport_ = client_.server.transport;
@@ -217,7 +217,8 @@ bool Unanswered::mustRenewNow() const { return is_session_stale_ && !unanswered_
 
 void Unanswered::renewSessionWhenFree(double max_delay_sec) {
   const double now = client_.application.clock->milliseconds();
-  const double share_of_delay = 0.05 + 0.95 * random_.next();  // 5 to 100 %
+  // At random, so that not all clients ask at once: 5 to 100 % of the delay
+  const double share_of_delay = 0.05 + 0.95 * random_.next();
   const double delay = max_delay_sec * 1000 * share_of_delay;
   scheduled_renewal_at_ = std::min(scheduled_renewal_at_, now + delay);  // an earlier one stays
 }

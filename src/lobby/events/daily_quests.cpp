@@ -24,6 +24,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
 
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
+  // Called in each frame. `next_request_at` keeps its value between the calls.
   const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
     const double now = client_.loop.clock.now();
     const LoginData& login = *client_.session->login;

@@ -69,7 +69,8 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const bool canAskRiddle = areHere() && session.user.weeklyEventAttemptAllowed() && !riddles_.empty();
   if (!canAskRiddle) return {};
 
-  // Each word of the storage contains a cell and its coordinates. Later words replace earlier ones.
+  // Each word of the storage packs what is in a cell and the cell's coordinates into 32 bits. If a cell has
+  // several words, the last one counts.
   std::map<std::uint32_t, std::uint32_t> words_by_coordinates;
   for (const std::uint32_t word : storage) {
     const std::uint32_t coordinates = word & CellWord::COORD_BITS_MASK;

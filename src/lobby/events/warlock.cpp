@@ -92,7 +92,7 @@ void Warlock::setClickHandlers() {
   }
 }
 
-// Called in each frame.
+// Called in each frame. When the time until the next attempt is over, offers a card again.
 void Warlock::updateScreen() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   const User& user = client_.session->user;

@@ -38,6 +38,7 @@ void Home::showLobbyScreen() {
   // While nothing moves, a low frame rate saves power.
   constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
   const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
+  // Called in each frame. `detector` keeps its state between the calls.
   const auto tick = [this, &screen, idle_rate, detector = MotionDetector()]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
@@ -119,7 +120,8 @@ void Home::onBuildingClick(const std::string& type) {
   }
   if (type == BuildingType::CLANHALL) {
     const bool is_in_clan = client_.session->user_clan() != nullptr;
-    return is_in_clan ? go.showClanHall() : go.showClanSearch();
+    if (is_in_clan) return go.showClanHall();
+    return go.showClanSearch();
   }
   go.showBuilding(type, /*on_enter=*/screenOf(type));
 }

@@ -220,7 +220,8 @@ class Tutorial::Overlay : public runtime::Container {
     const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
 
     // Around small spots, the hole ends in half circles. Around larger ones, these would cover the spot's
-    // corners, so the radius is limited: from 3.4 margins on, the rounding touches the corners.
+    // corners. A round corner cuts off 0.29 of its radius from both sides, which must fit into the margin. So
+    // the radius is 1 / 0.29 = 3.4 margins at most.
     const double half_circle_radius = shorter_side / 2 + margin;
     const double largest_radius = 3.4 * margin;
     const double radius = std::min(half_circle_radius, largest_radius);

@@ -51,7 +51,7 @@ void Chat::subscribeAfterLogin() {
 
   const auto resubscribe = [this] {
     client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
-    for (Channel& channel : channels_) channel.subscription = {};  // lost by the new login
+    for (Channel& channel : channels_) channel.subscription = {};  // the server has forgotten them
     updateSubscriptions();
   };
   reconnections_ = client_.server.transport->reconnections.add(resubscribe);
@@ -181,6 +181,7 @@ void Chat::storeLine(Tab tab, const ChatMessage& message) {
 
 // Showing the dialog and sending
 
+// Opens the dialog with the global channel.
 void Chat::show() {
   client_.track.CustomEvent(Metric::VISIT_CHAT);
   updateSubscriptions();

@@ -63,6 +63,7 @@ void Mail::showEntries() {
   Dialog_Mailbox& dialog = client_.dialogs.get<Dialog_Mailbox>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
+  // `open` is false if the player has clicked on the button for deleting the message.
   const auto on_click = [this, &entries](std::size_t index, bool open) {
     const ReceivedMail& email = entries.at(index);
     if (open) {

@@ -29,6 +29,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
 
   Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   const auto has_bought = std::make_shared<bool>(false);  // whether the last purchase was successful
+  // `txn` contains what was bought; null if it is nothing.
   const auto on_store_closed = [this, has_bought](const RecordPtr& txn) {
     *has_bought = false;  // even if an earlier purchase was successful
     if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });
@@ -111,7 +112,7 @@ void Bank::showCrackingEgg(std::uint32_t coins) {
     showCollectedResources(client_, text, ResourceType::COINS, coins, hidePrize);
   };
 
-  // Blocks the top panel, too
+  // Blocks all clicks during the animation, even those on the top panel.
   std::shared_ptr<void> input_block = client_.application.stage.blockInput();
   const auto on_finish = [showCoins, input_block]() mutable {
     input_block.reset();

@@ -61,8 +61,8 @@ Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store
   renewal_listener_ = client.session_renewed.add(updatePrizes);
 }
 
-// Returns the ids of the fused units that the player lacks, except for second-order ones and units that are
-// made of shards. Null if there are none.
+// Returns the ids of the fused units of these tiers that the player lacks. Leaves out those of the second
+// order and those that are made of shards. Null if there are none.
 static Record missingFusedUnits(const GameSession& session, std::uint32_t first_tier,
                                 std::uint32_t last_tier) {
   Record missing;

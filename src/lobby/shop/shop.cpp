@@ -39,7 +39,8 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   const std::uint32_t capabilities = client_.device.inappCapabilities();
   sells_subscriptions_ = capabilities & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   subscriptions_.reset();
-  const auto last_category = std::make_shared<ShopItemType>(category);  // the category chosen last
+  // The category chosen last, shared by the callbacks that set it and show it
+  const auto last_category = std::make_shared<ShopItemType>(category);
   handleCategoryClicks(last_category);
 
   // Called when the shop opens, and when the player returns to it from another view
@@ -348,6 +349,7 @@ void Shop::addCatalysts(const InventorySKU& sku, const RecordPtr& answer) {
   const std::string_view text =
       client_.language.tr("Ваши катализаторы прибыли! Они увеличат шанс апгрейда карт.",
                           "Your catalysts have arrived. They will increase the chance of card upgrades.");
+  // Some purchases also bring a trophy chest.
   const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   showGainedItem(client_, sku, catalysts, client_.language.tr("КАТАЛИЗАТОР", "CATALYST"), text,
                  showTrophyChest);
@@ -361,6 +363,7 @@ void Shop::addExplorationPoints(const InventorySKU& sku, const RecordPtr& answer
   const std::string_view text = client_.language.tr(
       "Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследования:",
       "You've drunk an invigorating elixir, and your strength is back. Your new exploration points:");
+  // Some purchases also bring a trophy chest.
   const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   showGainedItem(client_, sku, points, client_.language.tr("ЭЛИКСИР", "ELIXIR"), text, showTrophyChest);
 }
@@ -371,6 +374,7 @@ void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
   const auto& chest = dynamic_cast<const InventoryChestSKU&>(sku);
   const std::uint32_t coins = toUnsigned(member(*answer, "softcurrency_gain"));
   dialog.fillup(client_.icons, chest, coins);
+  // Some purchases also bring a trophy chest.
   const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   client_.frame.closeOnClick(dialog.btn_close, dialog, showTrophyChest);
   client_.frame.showModalDialog(dialog);
@@ -384,6 +388,7 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   Dialog_PurchasedVIP& dialog = client_.dialogs.get<Dialog_PurchasedVIP>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), is_new_vip);
   activateCategory(ShopItemType::CATEGORY_VIP);
+  // Some purchases also bring a trophy chest.
   const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   client_.frame.closeOnClick(dialog.btn_close, dialog, showTrophyChest);
   client_.frame.showModalDialog(dialog);

@@ -85,7 +85,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
         client_(owner.client_),
         session_(client_.session),
         on_result_(std::move(on_result)),
-        // If the store doesn't report that the player has cancelled, the purchase may never end.
+        // Only if the store reports cancelled purchases. Otherwise the game might stay blocked.
         blocks_game_(client_.device.inappCapabilities() &
                      InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
     onFrame();
