@@ -31,7 +31,8 @@ void Preparation::collectPictures() {
   const std::vector<runtime::TexturePtr> of_loading_screen = gui.loadedPictures();
   client_.screens.get<Screen_Lobby>();  // creates the screen, which adds its pictures to `loadedPictures`
   client_.screens.get<Panel_LobbyTop>();
-  // The loading screen shows this picture, too, but the lobby still needs it after that.
+  // Behind all of the lobby's screens, so it counts as theirs even if the loading screen has loaded it
+  // already.
   const runtime::TexturePtr background = gui.picture(Frame::background);
   for (const runtime::TexturePtr& texture : gui.loadedPictures()) {
     const bool is_of_loading_screen = std::ranges::count(of_loading_screen, texture) > 0;
