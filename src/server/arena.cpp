@@ -39,6 +39,7 @@ Record Arena::answerWithFault(const std::string& player, const std::string& faul
   return {{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
 }
 
+// Throws a Refusal if the player has too few coins for this bet.
 void Arena::rejectUnlessAffordable(const std::string& player, std::uint32_t bet) {
   rejectUnless(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
   rejectUnless(game_.player(player).total("softcurrency") >= bet, "not enough");
@@ -99,6 +100,7 @@ void Arena::offer(Seeker seeker) {
   const std::uint32_t key = game_.randomBelow(1u << 31);  // a random id, by which clients accept the offer
   // Clients read these values by their positions.
   const Record publicData = {seeker.player, name, rating, eloRating, seeker.bet, key};
+  // Clients show a notice about the new offer.
   game_.publish("/arena/newoffers", {{"offer", publicData.dump()}});
 
   addToFirstFreePlace({.seeker = std::move(seeker),

@@ -49,7 +49,7 @@ class Clan {
   // Members
   const runtime::Record& members() const;
   bool has(const std::string& player) const { return members().contains(player); }
-  std::uint32_t freePlaces() const;
+  std::uint32_t freePlaces() const;  // how many more members the clan can have
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
   // The Unix time at which the player's request to join expires, even if the leader has denied it; 0 if there
@@ -62,6 +62,7 @@ class Clan {
   // Returns the level of one of the clan's buildings; not set if it isn't built.
   std::optional<std::uint32_t> building(std::string_view id) const;
   std::uint32_t valueOf(std::string_view building) const;  // its effect, such as a discount; 0 if not built
+  // Returns the price after the building's discount.
   std::uint32_t discounted(std::uint32_t price, std::string_view building) const;
   // Called when a building was bought (level 0) or upgraded to this level.
   void build(const std::string& id, std::uint32_t level);
@@ -77,7 +78,8 @@ class Clan {
   void gainPoints(std::uint32_t points);  // for the ranking of clans
 
   void increment(const char* statistic);  // adds 1 to one of the clan's statistics, such as "joins"
-  // Adds an entry to the clan's log; `more` has the fields of its type.
+  // Adds an entry to the clan's log; `more` has the fields of its type. The first function also adds the
+  // player's id and name.
   void addToLog(const char* type, const Player& player, double unixMs, const runtime::Record& more = {});
   void addToLog(const char* type, double unixMs, const runtime::Record& more);
 

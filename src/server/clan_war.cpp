@@ -223,6 +223,7 @@ void ClanWar::playFor(std::size_t actor) {
   fighter.lastActed = turnOfLastOwnAction;
 }
 
+// Plans all actions that are possible for this fighter: strengthening, weakening and moving.
 void ClanWar::planTurn(std::size_t actor) {
   const std::optional<std::size_t> ally = findWeakestAllyOf(actor);
   const std::optional<std::size_t> enemy = findNearestEnemyOf(actor);

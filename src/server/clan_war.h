@@ -47,7 +47,7 @@ class ClanWar {
 
   // The record's "id" and "snapshot" have the format of clients.
   ClanWar(const Rules& rules, runtime::Record record);
-  runtime::Record record() const;
+  runtime::Record record() const;  // to be saved in the database
   // The war as a team may see it: the enemy's plans are only shown in the history, after the turn. If
   // `viewingTeam` isn't set, the record is for spectators.
   runtime::Record describe(std::optional<std::uint32_t> viewingTeam) const;

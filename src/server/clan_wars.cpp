@@ -218,6 +218,7 @@ static void planForBots(ClanWar& war) {
   }
 }
 
+// Returns a new war between these teams, on a random field.
 ClanWar ClanWars::createWar(const std::array<Side, 2>& sides) {
   const Rules& rules = game_.rules;
   const std::size_t teamSize = sides[0].team.size();
@@ -332,6 +333,7 @@ void ClanWars::settle(ClanWar& war) {
   const bool isTurnOver = endOfTurn(war) <= game_.clock.unixTime();
   if (!isTurnOver) return;
 
+  // Several turns may have ended while the server was down.
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
     playForAbsent(war);
     const std::uint32_t turnInMails = war.turn() - 1;  // counted from 0
@@ -414,8 +416,9 @@ void ClanWars::reportFight(const char* kind, const ClanWar& war, const ClanWar::
   writeMail(game_, receiver.id, {.kind = kind, .sender = senderOf(ownClan), .attachment = attachment});
 }
 
+// Gives coins and points to the clan that has won, and adds the result to the logs of both clans.
 void ClanWars::rewardClans(const ClanWar& war) {
-  const std::uint32_t winner = toUnsigned(war.results()["winner"]);  // 0 or 1
+  const std::uint32_t winner = toUnsigned(war.results()["winner"]);  // a team: 0 or 1
   const Record& reward = game_.rules.value("rules.clanwar.reward");
   for (const std::uint32_t team : {0u, 1u}) {
     const bool hasWon = team == winner;

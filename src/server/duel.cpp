@@ -252,7 +252,7 @@ void Duel::leaveBot(int side) {
   // Without a move the duel hasn't begun: the player may not even have seen the battle.
   const bool hasMoves = !log_.empty();
   if (!hasMoves) return callOff();
-  if (skippedTurns_[side] >= mostSkips) return endBy(side, "AFK");
+  if (skippedTurns_[side] >= mostSkips) return endBy(side, "AFK");  // a defeat
 
   const bool hasEnded = tryToEndByBoard();
   if (!hasEnded) end(brokenOff);  // is called off a few times a day; after that, it's a defeat
@@ -322,6 +322,7 @@ void Duel::move(int side, const Record& request) {
     rejectUnless(playing() && side == sideToMove_, "it's not your turn");
     const int expectedTurn = endsTurn ? turn + 1 : turn;
     rejectUnless(turnAfterMove == expectedTurn, "not a move for the current turn");
+    // The opponent's client has reported the end of the battle, but this one continues.
     if (boardsDiffer(/*mover=*/side)) return letRefereeDecide();
   }
   rejectUnless(endsTurn || !isPass, "a player who passes ends the turn");
@@ -422,6 +423,7 @@ void Duel::skip(int side) {
   if (serverLostMoves_) return callOff();    // the server can't know the board any more
   if (setup.againstBot) sideToMove_ = side;  // clients only report skips of the player's own turn
   rejectUnless(playing() && side == sideToMove_, "it's not your turn");
+  // The opponent's client has reported the end of the battle, but this one continues.
   if (boardsDiffer(/*mover=*/side)) return letRefereeDecide();
 
   addToLog(side, {"skip"});

@@ -17,7 +17,7 @@ class DuelCards {
  public:
   DuelCards(const lobby::AllItemsDatabase& items, const runtime::Record& battle);
 
-  // Both replace a card in the side's hand by the drawn one. `play` puts the card on the board, `pass`
+  // Both replace a card in a player's hand by the drawn one. `play` puts the card on the board, `pass`
   // discards it. `drawn` is "" if no card is drawn, and `card` is "" if a player passes without discarding
   // one. If a card can't be in the hand or deck, they throw a Refusal and change nothing.
   void play(int side, const std::string& card, const std::string& drawn);

@@ -129,6 +129,7 @@ static void rewardFirstVictory(Player& player, Record& answer) {
     player.gain("hardcurrency", emeralds);
     answer["first_victory_emeralds"] = emeralds;
   }
+  // Every victory restarts the interval, even one without this reward.
   const double interval = variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;  // from seconds
   player.user()[LoginKey::NEXT_FIRST_VICTORY_MS] = player.now + interval;
 }
@@ -250,7 +251,7 @@ bool tryToCallOff(Player& player, const std::string& uuid) {
   const double calledOffToday = recentSum(recent, player.now, core::MS_IN_DAY);
   if (calledOffToday >= mostADay) return false;
   addRecent(recent, 1, player.now, core::MS_IN_DAY);
-  const bool isLast = calledOffToday + 1 >= mostADay;  // the client warns that the next one will be a defeat
+  const bool isLast = calledOffToday + 1 >= mostADay;  // the client warns that the next time is a defeat
   const Record answer = {{"result", Duel::calledOff}, {"called_off", true}, {"is_last", isLast}};
   // After the next login, whose record names the duel, the client requests this answer by `fetchDuelResults`.
   player.record["duel"] = {{"uuid", uuid}, {"answer", answer}};
@@ -263,7 +264,7 @@ Record fetchDuelResults(Player& player, const std::string& uuid) {
   const bool isLastDuel = member(duel, "uuid") == uuid;  // only its results are saved
   if (!isLastDuel) return Record::object();
 
-  player.session().erase(LoginKey::LAST_DUEL_UUID);
+  player.session().erase(LoginKey::LAST_DUEL_UUID);  // logins needn't name the duel any more
   Record answer = duel["answer"];
   // `updateTotals` only updates totals that the answer already contains.
   answer["softcurrency"] = 0;

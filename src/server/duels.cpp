@@ -209,6 +209,7 @@ void Duels::addToMemory(const Running& running) {
   for (const Seeker& seeker : running.seekers) duelIds_[seeker.player] = uuid;
 }
 
+// Removes the duel from those that are running, and returns it.
 Duels::Running Duels::removeFromMemory(const std::string& uuid) {
   Running running = duels_.extract(uuid).mapped();
   for (const Seeker& seeker : running.seekers) {
@@ -249,6 +250,7 @@ std::uint32_t Duels::betOf(const std::string& player) const {
 
 // Saved duels, by the id of their first player
 
+// Saves a running duel in the database, so that it can be resumed after a restart of the server.
 void Duels::save(const Running& running) {
   const Duel& duel = *running.duel;
   Record clientRuns = Record::array();  // the client programs that `fightsIn` recognises after a restart

@@ -188,7 +188,7 @@ void joinInitialClan(Game& game, Player& player) {
 // clan.
 static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMember,
                         const std::vector<std::string>& players, double unixTime) {
-  replaceRelativeDates(oldClan, unixTime);
+  replaceRelativeDates(oldClan, unixTime);  // such as {"days_ago": 30}
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(oldClan, part));
   for (const char* field : {"leader_name", "members_count", "member_qvuids", "member_names", "member_avatars",
                             "member_flags", "member_deposits"}) {
@@ -226,7 +226,7 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
 static Record createClanOfFile(const Record& serverJson, const std::string& tag, Database& database,
                                double unixTime) {
   Record clan = clanOfFile(serverJson, tag);
-  replaceRelativeDates(clan, unixTime);
+  replaceRelativeDates(clan, unixTime);  // such as {"days_ago": 30}
   for (const auto& [id, entry] : clan["members"].items()) {
     const Record player = memberOfFile(serverJson, tag, id, unixTime);
     database.save(Database::Table::players, id, player);

@@ -52,6 +52,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
 // Names of prizes, each with its amount or card
 using LotterySlots = std::vector<std::pair<std::string, Record>>;
 
+// Whether the card is one of the prizes already
 static bool isOffered(const LotterySlots& slots, const std::string& card) {
   for (const auto& [prize, value] : slots) {
     if (value == card) return true;
@@ -160,6 +161,7 @@ static void giveCardPrize(Game& game, Player& player, const std::string& prize, 
   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
 }
 
+// Gives the player a prize such as "coins_big", which is an amount of something.
 static void giveAmountPrize(Player& player, const std::string& prize, std::uint32_t amount) {
   // A prize begins with the name of its resource, which may be singular: "coins_big" or "rune".
   const std::string resourcePrefix = prize.substr(0, prize.find('_'));

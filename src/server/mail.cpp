@@ -103,7 +103,7 @@ static void chooseText(Record& attachment, const std::string& language) {
 
 void fillMailbox(Game& game, const std::string& player, Record letters) {
   const std::string language = toText(member(game.player(player).record, "language"));
-  replaceRelativeDates(letters, game.clock.unixTime());
+  replaceRelativeDates(letters, game.clock.unixTime());  // such as {"days_ago": 30}
   for (Record& mail : letters) {
     mail.emplace("attachment", nullptr);  // only if the mail has none
     mail.emplace("resource", nullptr);
@@ -185,7 +185,7 @@ static Record takeBroadcast(Game& game, Player& player, const Record& id) {
   const auto taken = std::ranges::find_if(shown, [&](const Record& mail) { return mail["id"] == id; });
   if (taken == shown.end()) return nullptr;
 
-  // The new list has the broadcasts of the old one, except those that don't exist any more.
+  // The player's list also keeps earlier broadcasts, but only as long as they exist.
   const Record& formerlyDone = member(player.record, "broadcasts_done");
   Record done = Record::object();
   for (const Record& broadcast : allBroadcasts(game)) {

@@ -41,6 +41,7 @@ void fillMailbox(Game& game, const std::string& player, runtime::Record letters)
 
 // All mail that the player can read, newest first
 runtime::Record mailOf(Game& game, const Player& player);
+// Called when the player's client has fetched all mail.
 void markMailFetched(Game& game, Player& player);
 // Removes a message from the mailbox and returns it; null if there is none.
 runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);

@@ -59,7 +59,7 @@ class Player {
 
   const std::string id;
   std::string name() const;           // as others see it
-  const double now;                   // the player's game clock, in milliseconds
+  const double now;                   // the player's game clock: milliseconds since the registration
   const std::string formerClan;       // the clan's tag when this transaction began
   std::uint32_t coinsEarned() const;  // in total
   const std::uint32_t formerCoinsEarned;

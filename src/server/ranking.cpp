@@ -59,6 +59,7 @@ Record Ranking::savedState() {
   return {{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}};
 }
 
+// Returns when the season with this number begins and ends.
 Ranking::TimeSpan Ranking::season(const Record& state, const std::string& table, int number) const {
   const int length = std::max(monthsInSeason(game_, table), 1);
   const int firstMonth = toInteger(state["first_month"]) + number * length;
@@ -144,6 +145,7 @@ Record Ranking::seasons() {
     const int firstId = firstSeasonId(game_, table);
     const int currentId = firstId + toInteger(member(state["current"], table));  // the server counts from 0
     const double startOfFirst = season(state, table, /*number=*/0).start;
+    // Clients read these values by their positions.
     seasons[table] = {monthsInSeason(game_, table), firstId, startOfFirst, currentId};
   }
   return seasons;

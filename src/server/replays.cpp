@@ -18,10 +18,9 @@ bool Replays::isOld(double unixTime) const {
   return unixTime + keptFor < game_.clock.unixTime();
 }
 
-// The total size of all duels is saved, since computing it means reading them all.
-
 static constexpr char sizeOfDuelsKey[] = "duels_kept";
 
+// Returns the size of all saved duels in bytes. This sum is saved, since computing it means reading them all.
 std::uint64_t Replays::sizeOfDuels() const {
   const std::optional<Record> saved = game_.database.find(Table::state, sizeOfDuelsKey);
   if (!saved) return game_.database.size(Table::duels);

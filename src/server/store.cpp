@@ -48,7 +48,7 @@ static std::size_t placeInId(const std::string& id) {
   const std::size_t point = id.find('.');
   if (point == std::string::npos) return 0;
   const std::string place = id.substr(point + 1);
-  return toUnsigned(Record(place));
+  return toUnsigned(Record(place));  // reads the number from the text
 }
 
 // Returns the product with an id such as "emeralds.2". Subscriptions aren't products: see
@@ -240,6 +240,7 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order) {
   return (*saved)["order"] == order && (*saved)["paid"] == true;
 }
 
+// Saves that an order was paid, so that `isPaid` returns true for it.
 static void markAsPaid(Game& game, const std::string& txn) {
   const std::string key = keyOfTransaction(txn);
   std::optional<Record> saved = game.database.find(Database::Table::payments, key);
@@ -289,7 +290,7 @@ static void addGift(Game& game, const Player& player, std::size_t size, Record& 
   const lobby::ServerVariables& variables = game.rules.variables;
   goods["lootbox_type"] = size;
   std::vector<std::string> missingCards;
-  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
+  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;  // made of shards
   for (const std::string& card : tierlessUnits) {
     if (!player.ownsCard(card)) missingCards.push_back(card);
   }

@@ -142,7 +142,8 @@ static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cel
 // Packs the field as the file of a tile editor. Its second layer is for marks, and is empty.
 static std::string packField(int size, const std::string& land, const Record& landTiles) {
   const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstNumber}};
-  const Record marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstNumber + 100}};
+  const int firstMark = firstNumber + 100;  // the smaller numbers are for the land's tiles
+  const Record marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstMark}};
   const Record terrain = {{"data", landTiles}};
   const Record unmarked = {{"data", std::vector<int>(landTiles.size())}};  // zeros
   const Record file = {
