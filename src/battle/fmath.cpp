@@ -13,8 +13,8 @@ int FMath::RandomInt(double max, double min) {
 }
 
 double FMath::RandomNumber(double max, double min) {
-  const double drawn = source_.next();  // from 0 to 1
-  const double share = always.value_or(drawn);
+  const double drawn = source_.next();          // from 0 to 1
+  const double share = always.value_or(drawn);  // tests set `always` to get the same number each time
   return min + share * (max - min);
 }
 

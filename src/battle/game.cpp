@@ -127,7 +127,7 @@ void Game::Init() {
 
 // Shows the battle and begins it. Called when the files are loaded, and both decks are filled.
 void Game::Start(std::shared_ptr<runtime::Assets> assets) {
-  if (!isRestarted) {
+  if (!isRestarted) {  // a restarted replay keeps the setting
     const std::optional<bool> isSoundOn = lobby.Ask(&Lobby::Commands::sound_on);
     if (!isSoundOn) return;  // the lobby has ended the battle
     setSoundsOn(*isSoundOn);

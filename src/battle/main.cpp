@@ -113,7 +113,7 @@ void Main::LoadAssets() {
   const auto onProgress = [this](double progress) {
     const bool isComplete = progress == 1;
     if (!isComplete) return;
-    cache_.files = assets_;
+    cache_.files = assets_;  // later battles reuse them
     RunOrEndBattle(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {

@@ -133,7 +133,7 @@ const CardInfo* User::GetCardFromDeck() {
   return DrawFrom(DECK[kind]);
 }
 
-void User::ReturnCardToDeck(const CardInfo& info) { DECK[info.id].push_back(&info); }
+void User::ReturnCardToDeck(const CardInfo& info) { DECK[info.kind()].push_back(&info); }
 
 void User::RemoveCardFromDeck(int kind, const std::string& id) {
   Category& cardsOfKind = DECK[kind];

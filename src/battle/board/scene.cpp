@@ -52,7 +52,8 @@ int nextPositionOfArea(int position, int step, Span area, Span freeScreen) {
 }  // namespace
 
 struct Scene::View {
-  runtime::Container* world = nullptr;
+  runtime::Container* world = nullptr;  // null before and after the battle
+  bool hasBattle() const { return world != nullptr; }
   Surroundings surroundings;
 
   double desiredZoom = 1;
@@ -110,7 +111,7 @@ void Scene::Destroy() {
   groundContainer = cellsContainer = nullptr;
   cardsContainer = unitsContainer = spellsContainer = nullptr;
   containerLights = CONTAINER_EFFECTS = nullptr;
-  *view_ = {};  // its world is null, by which other functions see that there is no battle
+  *view_ = {};  // hasBattle returns false from now on
 }
 
 // Entities
@@ -119,7 +120,7 @@ void Scene::Destroy() {
 // more.
 bool Scene::add(Entity* entity, runtime::Container* container) {
   const bool isBattleOver = game_.isDestroying() || game_.isDestroyed();
-  if (!entity || !view_->world || isBattleOver) return false;
+  if (!entity || !view_->hasBattle() || isBattleOver) return false;
   if (!container) container = view_->world;
   container->addChild(*entity);
   std::erase(_ENTITY_LIST, entity);  // it may only be changing its container
@@ -144,13 +145,13 @@ void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity)
 
 // Called in each frame.
 void Scene::Update(double seconds) {
-  if (!view_->world) return;
+  if (!view_->hasBattle()) return;
   Pulse(seconds);
   UpdateZoom(seconds);
   RefitAfterResize();
   UpdateEntities(seconds);
-  const bool hasBattleEnded = !view_->world;
-  if (!hasBattleEnded && canPan) UpdatePan(seconds);
+  // An entity may have ended the battle.
+  if (view_->hasBattle() && canPan) UpdatePan(seconds);
 }
 
 // Lets the zoom approach the desired one.
@@ -181,7 +182,7 @@ void Scene::UpdateEntities(double seconds) {
     Entity& entity = *_UPDATE_LIST[i];
     const bool isStopped = isPaused && entity.pausable;
     if (!isStopped) entity.Update(seconds);
-    if (!view_->world) return;  // stops if the entity has ended the battle
+    if (!view_->hasBattle()) return;  // the entity has ended it
   }
 }
 
@@ -198,6 +199,7 @@ void Scene::Pulse(double seconds) {
     if (isLowest) view.isTickRising = true;
   }
 
+  // The glow of the cards' markers fades within a second, and starts again 300 frames later.
   if (cardMarkerGlowAlpha > 0) {
     cardMarkerGlowAlpha -= seconds;
     return;
@@ -253,7 +255,7 @@ void Scene::SceneMoved(double dx, double dy) {
 }
 
 void Scene::FocusTo(int x, int y) {
-  if (!view_->world) return;
+  if (!view_->hasBattle()) return;
   const runtime::Point middle = freeScreen.center();
   view_->panX = static_cast<int>(middle.x - x * zoom);
   view_->panY = static_cast<int>(middle.y - y * zoom);
@@ -263,7 +265,7 @@ void Scene::FocusTo(int x, int y) {
 
 void Scene::ZoomTo(double value, Pace pace) {
   view_->desiredZoom = value;  // UpdateZoom approaches it
-  if (pace == Pace::gradually || !view_->world) return;
+  if (pace == Pace::gradually || !view_->hasBattle()) return;
   zoom = value;
   view_->world->setScale(zoom);
 }
@@ -271,7 +273,8 @@ void Scene::ZoomTo(double value, Pace pace) {
 // Only zooms. FocusTo centres the view.
 void Scene::FitToView(double maxZoom) {
   const std::vector<CellData>& cellCentres = game_.grid.points;
-  if (!canFitView || !view_->world || cellCentres.empty()) return;  // ModePower sets canFitView to false
+  if (!canFitView) return;  // ModePower controls the view itself
+  if (!view_->hasBattle() || cellCentres.empty()) return;
 
   // The smallest rectangle that contains all cells and `area`
   constexpr double cellSize = Game::MORV_SIZE;
@@ -291,7 +294,7 @@ void Scene::FitToView(double maxZoom) {
 
 // Called when the size of the screen changes, and once at the start of the battle.
 void Scene::StageResized() {
-  if (!view_->world) return;
+  if (!view_->hasBattle()) return;
   view_->surroundings.Resize(game_);
   if (autoFitView) {
     FitToView();

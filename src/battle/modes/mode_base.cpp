@@ -36,7 +36,7 @@ constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleTy
 void drawSpellsAboveUnits(UICardsHub& hand) {
   std::vector<CardObject*> upperCards, lowerCards;
   for (CardObject* card : hand.list) {
-    const int kind = card->cardInfo->id;
+    const CardInfo::Kind kind = card->cardInfo->kind();
     const bool isUpper = kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL;
     if (isUpper) {
       upperCards.push_back(card);
@@ -97,9 +97,9 @@ void ModeBase::WaitForOpponent() {
   box.titleType = waitingBox;
   box.noHeader = true;
   box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
-  box.isInfoPlask = true;
-  box.isExitButton = true;
-  box.buttonsBlockDelay = 4000;  // milliseconds
+  box.isInfoPlask = true;        // one button instead of yes and no
+  box.isExitButton = true;       // which is labelled "Exit"
+  box.buttonsBlockDelay = 4000;  // milliseconds before the button appears
   box.cancelCallback = leaveDuel;
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
@@ -191,7 +191,7 @@ void ModeBase::UpdateCells() {
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();
 }
 
-void ModeBase::ShowStage(DebugProcs::Stage stage) {
+void ModeBase::ShowStageToDevelopers(DebugProcs::Stage stage) {
   if (game.gui.debugProcs) game.gui.debugProcs->Switch(stage);
 }
 
@@ -209,7 +209,7 @@ void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::
 // Only does what all modes share. They then announce the next turn, or end the battle.
 void ModeBase::NextTurn() {
   constexpr auto noStage = DebugProcs::numStages;
-  ShowStage(noStage);  // only seen by developers
+  ShowStageToDevelopers(noStage);
   UpdateCells();
 }
 
@@ -238,7 +238,7 @@ void ModeBase::Skip() {
 
 // Called when the skills have acted and the units have fought.
 void ModeBase::EndCalcs() {
-  ShowStage(DebugProcs::resolved);
+  ShowStageToDevelopers(DebugProcs::resolved);
   if (isMoveInProgress_ && !isEnded) NextTurn();
 }
 
@@ -399,7 +399,7 @@ void ModeBase::CloseQuestions() {
 // Ends the battle with this result, such as "victory". `extra` is more data for the lobby.
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
-  ShowStage(DebugProcs::resolved);  // only seen by developers
+  ShowStageToDevelopers(DebugProcs::resolved);
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
   CloseQuestions();
@@ -430,9 +430,9 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
   box.titleType = type;
   box.titleText = game.Text(result.title);
   box.descriptionText = text.empty() ? game.Text(defaultText) : text;
-  box.isInfoPlask = true;
-  box.useAutoclosing = true;
-  box.cancelCallback = std::move(complete);
+  box.isInfoPlask = true;                    // one button instead of yes and no
+  box.useAutoclosing = true;                 // after some seconds
+  box.cancelCallback = std::move(complete);  // called when the box closes
   const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
 }

@@ -43,7 +43,7 @@ class ModeBase : public Mode {
   CardCell* CheckCellAccessibility(Entity* entity) const;
   void RebuildHubs() override;
   void UpdateCells() override;
-  void ShowStage(DebugProcs::Stage stage);  // shows a stage of the resolution to developers
+  void ShowStageToDevelopers(DebugProcs::Stage stage);  // a stage of the resolution
 
   // Turns
 

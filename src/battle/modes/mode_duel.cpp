@@ -74,8 +74,8 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
 // After a support card, the same side continues, but may only play units. A unit ends the turn unless extra
 // phases are left.
 void ModeDuel::AdvancePhase(const CardInfo& playedCard) {
-  const bool isUnit = playedCard.id == CardInfo::ID_FIGHTER;
-  if (!isUnit) {
+  const bool isSupportCard = !playedCard.isUnit();
+  if (isSupportCard) {
     ++phase;
   } else if (extraPhases > 0) {
     --extraPhases;

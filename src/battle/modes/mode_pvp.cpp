@@ -163,7 +163,7 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
   if (!cell || !card.canBePlaced) return false;
   const CardInfo& info = *card.cardInfo;
   // A unit ends the turn unless extra phases are left. Other cards never do.
-  const bool endsTurn = info.id == CardInfo::ID_FIGHTER && extraPhases == 0;
+  const bool endsTurn = info.isUnit() && extraPhases == 0;
   if (endsTurn != move.enemy_turn_is_over) return false;
 
   CardObject* target = cell->childCard;
@@ -199,7 +199,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
 }
 
 bool ModePVP::isInDeck(const CardInfo& card, int side) const {
-  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).DECK[card.id];
+  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).DECK[card.kind()];
   return runtime::holds(cardsOfKind, &card);
 }
 

@@ -33,7 +33,7 @@ void ModeRaid::CreateField() {
 void ModeRaid::Start() {
   isPlayerTurn = false;  // the enemy has the first turn of each round
   ModeBase::Start();
-  BuildLanes(/*coordinate=*/&Entity::y);  // rows
+  BuildLanes(Lanes::rows);
   AnnounceRound();
 }
 
@@ -43,14 +43,13 @@ void ModeRaid::Clear() {
   ModeBase::Clear();
 }
 
-// Groups the player's cells into lanes by one of their coordinates. Lanes are rows on the first map and
-// columns on the second.
-void ModeRaid::BuildLanes(double Entity::*coordinate) {
+// Groups the player's cells into lanes, which are rows on the first map and columns on the second.
+void ModeRaid::BuildLanes(Lanes direction) {
   std::map<double, std::vector<CardCell*>> lanesByPosition;
   for (CardCell* cell : game.scene.unitCells) {
     const bool isPlayers = cell->team == 0;
     if (!isPlayers) continue;
-    const double position = cell->*coordinate;  // the cell's x or y
+    const double position = direction == Lanes::rows ? cell->y : cell->x;  // the same for all cells of a lane
     lanesByPosition[position].push_back(cell);
   }
   lanes_.clear();
@@ -201,8 +200,8 @@ void ModeRaid::EndCalcs() {
 // stays empty behind the result.
 void ModeRaid::BuildNextBoard() {
   LayCells(game, secondMap);
-  game.scene.FocusTo(0, 0);               // the player may have dragged the first board out of view
-  BuildLanes(/*coordinate=*/&Entity::x);  // columns
+  game.scene.FocusTo(0, 0);  // the player may have dragged the first board out of view
+  BuildLanes(Lanes::columns);
   NextTurn();
 }
 

@@ -18,7 +18,8 @@ class ModeRaid : public ModeBase {
   void EndCalcs() override;
 
  private:
-  void BuildLanes(double Entity::*coordinate);
+  enum class Lanes { rows, columns };
+  void BuildLanes(Lanes direction);
   void AnnounceRound();
   void LayEnemyCards();
   void BlockTakenLanes();

@@ -176,7 +176,7 @@ void ModeReplay::ReportImpossibleMove(const ReplayData::Move& move, const CardCe
 CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
-  const int kind = info.id;
+  const CardInfo::Kind kind = info.kind();
   const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
   const bool canTargetAnyCard = info.name == "sp_red_smash";
   if (needsFreeCell || canTargetAnyCard) return cell;
@@ -191,7 +191,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
     return canBeArmed ? cell : nullptr;
   }
 
-  const bool isRightKind = target.cardInfo->id == info.targetID;
+  const bool isRightKind = target.cardInfo->kind() == info.targetID;
   if (!isRightKind) return nullptr;
   // Some golden cards can only be played on one side's cards. This restriction only applies to the player.
   const bool isRestricted = card.isPlayers() && info.allowedTeam >= 0;
@@ -206,10 +206,10 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
 // Shows how the duel ended, and asks whether to close the replay.
 void ModeReplay::ShowResult() {
   WindowPlask::Settings box;
-  box.titleType = bridge::result::DRAW;
+  box.titleType = bridge::result::DRAW;  // a replay has a plain header anyway
   box.titleText = game.Text(TextBank::REPLAY_RESULT);
   box.descriptionText = resultText();
-  box.confirmCallback = [this] { Exit(); };
+  box.confirmCallback = [this] { Exit(); };  // called if the player clicks "yes"
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 

@@ -71,6 +71,7 @@ void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.SetMarker({.action = Action::SUICIDE, .silent = true, .showAnim = false});
   unit.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;  // until the card is turned over
+  // Called when the titan hits the mine.
   unit.specialToggleHandler = [this](CardObject* /*instigator*/, CardObjectUnit& mine) { Toggle(mine); };
   unit.CostNoHealthWhenDestroyed();  // a fireball costs the player health instead
 }

@@ -97,7 +97,7 @@ void Resolution::FinishIfDone() {
     isRepeatRequested_ = false;
     Start();
   } else {
-    mode_.EndCalcs();
+    mode_.EndCalcs();  // lets the battle continue
   }
 }
 
@@ -126,7 +126,7 @@ void Resolution::Clear() {
 
 // Fills `skillsToRun_` with the skills that act at this time.
 void Resolution::CollectSkills(ActingTime time) {
-  mode_.UpdateCells();
+  mode_.UpdateCells();  // skills read which units and spells are around a cell
   skillsToRun_.clear();
   for (const CardObjectUnit* unit : mode_.game.scene.units) {
     Skill* skill = unit->skill.get();
@@ -198,7 +198,7 @@ void Resolution::PredebuffSkillsStep() {
 
 // Lets the other skills act, after the spells.
 void Resolution::ProcessSkills() {
-  mode_.ShowStage(DebugProcs::skills);
+  mode_.ShowStageToDevelopers(DebugProcs::skills);
   CollectSkills(ActingTime::afterSpells);
   SkillsStep();
 }
@@ -215,9 +215,9 @@ void Resolution::SkillsStep() {
 
 // The end step, the last one of a pass: lets skills finish what they have begun.
 void Resolution::ProcessEndSkills() {
-  mode_.ShowStage(DebugProcs::endSkills);
+  mode_.ShowStageToDevelopers(DebugProcs::endSkills);
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
-  CollectSkills(ActingTime::afterSpells);
+  CollectSkills(ActingTime::afterSpells);   // the same skills as in ProcessSkills, if they still exist
   for (Skill* skill : skillsToComplete_) {  // also those whose unit has left the board
     const bool hasEnded = !skill->owner();
     if (!hasEnded) runtime::addOnce(skillsToRun_, skill);
@@ -261,7 +261,7 @@ bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(skill
 
 // Lets the spells weaken the units in their reach.
 void Resolution::ProcessDebuf() {
-  mode_.ShowStage(DebugProcs::spells);
+  mode_.ShowStageToDevelopers(DebugProcs::spells);
   mode_.UpdateCells();
   spellsToApply_ = mode_.game.scene.spells;
   DebufStep();
@@ -279,7 +279,7 @@ void Resolution::DebufStep() {
 
 // Links neighbouring units of one side, which makes them stronger.
 void Resolution::ProcessAssist() {
-  mode_.ShowStage(DebugProcs::assists);
+  mode_.ShowStageToDevelopers(DebugProcs::assists);
   mode_.UpdateCells();  // finds each cell's neighbours, for FindUnitsToLink
   unitsToLink_.clear();
   const bool areUnitsLinked = mode_.game.traits().has(ASSISTS);  // not in all modes
@@ -319,6 +319,7 @@ std::vector<Comparison> Resolution::FindComparisons() const {
   std::vector<const CardObjectUnit*> losers;
   for (const CardCell* cell : mode_.game.scene.unitCells) {
     CardObjectUnit* attacker = unitOn(cell);
+    // A unit with a damage of 0 can't attack; otherwise its value has no effect.
     const bool canAttack = attacker && canTakePartInFight(*attacker) && attacker->damage > 0;
     if (!canAttack) continue;
 
@@ -347,7 +348,7 @@ bool Resolution::isWon(const Comparison& comparison) const {
 
 // Compares all neighbours. CompareStep then shows the results, applies the hits, and removes the losers.
 void Resolution::ProcessCompare() {
-  mode_.ShowStage(DebugProcs::comparison);
+  mode_.ShowStageToDevelopers(DebugProcs::comparison);
   mode_.UpdateCells();
   comparisonsToApply_.clear();
   comparisonsToShow_ = FindComparisons();
