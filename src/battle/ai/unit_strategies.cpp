@@ -295,7 +295,7 @@ Attack attackSome(const Situation&, CardCell& cell, CardObjectUnit& unit,
   Attack attack;
   attack.move = {&cell, &unit};
   for (const Neighbour& opponent : opponents) {
-    const bool isHarmless = cannotFight(*opponent.unit);  // counts as beaten, since it can't hit back
+    const bool isHarmless = cannotFight(*opponent.unit);  // counts as beaten
     const bool wouldBeBeaten = opponent.facingCorner < corners[opponent.direction];
     const bool isWorthHitting = !isRiskyToHit(*opponent.unit);  // a hit on a risky one would help the player
     if (isHarmless || (wouldBeBeaten && isWorthHitting)) ++attack.beaten;

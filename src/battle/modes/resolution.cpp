@@ -217,7 +217,7 @@ void Resolution::SkillsStep() {
 void Resolution::ProcessEndSkills() {
   mode_.ShowStageToDevelopers(DebugProcs::endSkills);
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
-  CollectSkills(ActingTime::afterSpells);   // the same skills as in ProcessSkills, if they still exist
+  CollectSkills(ActingTime::afterSpells);   // chosen as in ProcessSkills
   for (Skill* skill : skillsToComplete_) {  // also those whose unit has left the board
     const bool hasEnded = !skill->owner();
     if (!hasEnded) runtime::addOnce(skillsToRun_, skill);
