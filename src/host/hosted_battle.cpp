@@ -8,6 +8,7 @@ HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConne
                            const bridge::Session& session, bridge::BattleAssets& assets)
     : HostedBattle(application, lobby, session, assets, application.stage) {}
 
+// Loads the battle module, and starts the battle.
 HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
                            const bridge::Session& session, bridge::BattleAssets& assets,
                            runtime::Container& display)

@@ -48,6 +48,7 @@ static void drawPlayerName(runtime::Picture& plate, double centerX, const runtim
   }
 }
 
+// Draws the name as it is shown in the upper corner of the screen.
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
   constexpr int width = 538, height = 70;
   constexpr double straightWidth = 470;  // of the plate's left part; its right end is slanted

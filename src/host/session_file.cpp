@@ -34,6 +34,7 @@ void read(const Record& value, double& into) {
   into = value.get<double>();
 }
 
+// Reads a number that isn't negative.
 void read(const Record& value, unsigned& into) {
   constexpr std::uint64_t largest = std::numeric_limits<unsigned>::max();
   const bool isValid = value.is_number_unsigned() && value.get<std::uint64_t>() <= largest;
@@ -54,6 +55,7 @@ void read(const Record& value, runtime::RecordPtr& into) {
   into = runtime::share(value);
 }
 
+// Reads a list. Each type of item has its own `read`.
 template <class Item>
 void read(const Record& value, std::vector<Item>& into) {
   if (!value.is_array()) throwExpected("a list");
@@ -179,6 +181,7 @@ void readSessionFile(const std::filesystem::path& file, Session& session) {
   readSession(record, file.string(), session);
 }
 
+// Sets the values of the session that `record` contains. Error messages call the record `source`.
 void readSession(const Record& record, const std::string& source, Session& session) {
   if (!record.is_object()) throw std::runtime_error(source + ": not a JSON object");
   for (const auto& [key, value] : record.items()) {

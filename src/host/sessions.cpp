@@ -224,6 +224,7 @@ void Sessions::drawPlayers(bridge::Session& session) {
 
 // Decks and hands
 
+// Both sides have the usual deck.
 void Sessions::preparePractice(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSupports);
@@ -231,7 +232,7 @@ void Sessions::preparePractice(bridge::Session& session) {
   session.enemy_cards = session.my_cards;
   session.my_hand = openingHand(deckUnits, deckSupports);
   session.enemy_hand = openingHand(deckUnits, deckSupports);
-  session.stupidMoveChance = 0.25;
+  session.stupidMoveChance = 0.25;  // one in four moves of the computer opponent is random
 }
 
 // Returns random cards for a deck. Chooses different cards and a number of copies for each, until there are

@@ -66,6 +66,7 @@ void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { report("bootstrap
 
 // A duel against a player
 
+// Called when the player has played a card.
 void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
   report("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
          move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOrNull(move.extra));
@@ -80,6 +81,7 @@ void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer
   acknowledge(std::move(answer));
 }
 
+// Returns the result from the point of view of the player with `myHealth`.
 static const char* resultOf(unsigned myHealth, unsigned enemyHealth) {
   if (myHealth > enemyHealth) return bridge::result::VICTORY;
   if (myHealth < enemyHealth) return bridge::result::DEFEAT;
@@ -92,6 +94,7 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
   report("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   acknowledge(std::move(answer));
   const char* result = resultOf(myHealth, enemyHealth);
+  // Like a message of the server, the result arrives after this call.
   const auto sendResult = [this, result] { push(bridge::Endgame{result}); };
   delayedCalls_.inNextTurn(sendResult);
 }
@@ -119,6 +122,7 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 
 // The tutorial
 
+// Returns the step that follows in the player's first duel.
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   if (step == victory) return over;  // the last step, although it has the lowest number
@@ -145,16 +149,17 @@ void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   if (waitsForAction_) runStep(stepAfter(step_));
 }
 
-// Most steps end after some seconds. `pirateFalls`, and each step after one that has shown an arrow, last
-// until the battle reports that the player has acted or the pirate has fallen.
+// Shows a step of the player's first duel. Most steps end after some seconds. But an arrow points at what the
+// player has to use in the next step, so the step after an arrow waits for the player.
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
-  constexpr double readingTime = 3000;  // milliseconds
-  const bool previousStepHadArrow = hasNewArrow_;
+  constexpr double readingTime = 3000;             // milliseconds
+  const bool previousStepHadArrow = hasNewArrow_;  // set by Tutorial_SetArrow
   hasNewArrow_ = false;
 
   step_ = step;
-  waitsForAction_ = previousStepHadArrow || step == pirateFalls;
+  const bool waitsForFight = step == pirateFalls;  // the battle reports when the pirate has fallen
+  waitsForAction_ = previousStepHadArrow || waitsForFight;
   const bool endsByItself = step != over && !waitsForAction_;
   if (endsByItself) {
     const auto runNextStep = [this, step] { runStep(stepAfter(step)); };

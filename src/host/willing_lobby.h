@@ -52,7 +52,7 @@ class WillingLobby : public bridge::LobbyConnection {
 
  private:
   template <class... Values>
-  void report(const char* command, const Values&... values);  // calls `commandReceived`
+  void report(const char* command, const Values&... values);  // passes a command to `commandReceived`
   void closeBattle();
   void runStep(bridge::FirstDuelStep step);
 

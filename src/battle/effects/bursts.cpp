@@ -30,8 +30,9 @@ class ParticleBurst : public EffectBase {
   }
 
  protected:
+  // Called when the effect starts. Lets the pieces and the dust of the card fly.
   void Start() override {
-    pieces_ = EmitParticles(game, look->pieces, *layer, position());
+    pieces_ = EmitParticles(game, look->pieces, *layer, position());  // Update waits for their end
     EmitParticles(game, look->dust, *layer, position());
     game.sounds.PlaySound(look->sound);
   }
@@ -65,6 +66,7 @@ class AirBurst : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the flash and the bolts.
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     flash_ = &AddImage("air_flash");
@@ -75,6 +77,7 @@ class AirBurst : public EffectBase {
     }
   }
 
+  // Called when the effect starts. Shows the first bolts.
   void Start() override {
     flash_->setScale(5);
     for (runtime::Image* bolt : bolts_) Strike(*bolt);
@@ -98,16 +101,18 @@ class AirBurst : public EffectBase {
 
 }  // namespace
 
+// Shows how a card is destroyed by an element.
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
-  if (element == Element::AIR) return Play<AirBurst>(game, "airBurst", at, std::move(done));
+  if (element == Element::AIR) return Play<AirBurst>(game, /*pool=*/"airBurst", at, std::move(done));
 
   const BurstLook* look = &fire;
   if (element == Element::WATER) look = &water;
   if (element == Element::EARTH) look = &earth;
   const auto prepare = [look](ParticleBurst& burst) { burst.look = look; };
-  return Play<ParticleBurst>(game, "burst", at, std::move(done), prepare);
+  return Play<ParticleBurst>(game, /*pool=*/"burst", at, std::move(done), prepare);
 }
 
+// Shows a flash with sparks where two cards hit each other.
 EffectHandle EffectCompareHit(Game& game, Point at) {
   runtime::Container& layer = *game.scene.CONTAINER_EFFECTS;
   EmitParticles(game, "hitFlash", layer, at);

@@ -46,6 +46,7 @@ class CornerSigns : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds a sign for each corner.
   void CreatePictures() override {
     const char* picture = isPositive ? "card_corner_powerup" : "card_corner_powerdown";
     for (int corner = 0; corner < 4; ++corner) {
@@ -57,6 +58,7 @@ class CornerSigns : public EffectBase {
     }
   }
 
+  // Called when the effect starts. The signs have no size yet.
   void Start() override {
     blendMode = runtime::BlendMode::normal;
     hasGrown_ = false;
@@ -116,12 +118,14 @@ class DriftingMinuses : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds a minus sign for each corner.
   void CreatePictures() override {
     for (runtime::Image*& minus : minuses_) {
       minus = &AddImage("debuff_minus");
       minus->setScale(2);
     }
   }
+  // Called when the effect starts. The signs begin close to the corners.
   void Start() override {
     secondsLeft_ = 1;
     distanceFromCentre_ = cornerDistance - 36;  // inside the corners
@@ -158,6 +162,7 @@ class GlobalGlow : public EffectBase {
 
 }  // namespace
 
+// Lets signs grow at the card's corners, whose values have risen or dropped.
 EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
   const bool isPositive = change == CornerChange::rise;
   const char* pool = isPositive ? "cornersUp" : "cornersDown";
@@ -170,17 +175,20 @@ EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done
   return Play<CornerSigns>(cardOwner.game, pool, centreOfCard, std::move(done), prepare);
 }
 
+// Lets a unit's corners flash, in green if their values have risen and in red if they have dropped.
 EffectHandle EffectCornerBuff(Game& game, Point at, CornerChange change) {
   const bool isPositive = change == CornerChange::rise;
   const auto prepare = [isPositive](CornerFlash& flash) { flash.isPositive = isPositive; };
-  return Play<CornerFlash>(game, "cornerFlash", at, /*done=*/{}, prepare);
+  return Play<CornerFlash>(game, /*pool=*/"cornerFlash", at, /*done=*/{}, prepare);
 }
 
-EffectHandle EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, "minuses", at); }
+EffectHandle EffectDebuff(Game& game, Point at) {
+  return Play<DriftingMinuses>(game, /*pool=*/"minuses", at);
+}
 
 EffectHandle EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at) {
   const auto prepare = [&layer](GlobalGlow& glow) { glow.layer = &layer; };
-  return Play<GlobalGlow>(game, "globalGlow", at, /*done=*/{}, prepare);
+  return Play<GlobalGlow>(game, /*pool=*/"globalGlow", at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

@@ -51,7 +51,7 @@ class Aura : public HeldEffect {
   UnitFigure* owner = nullptr;
   AuraLook look;
 
-  // Called in each frame.
+  // Called in each frame. Rotates the aura, and lets it pulse.
   void Update(double seconds) override {
     const bool isOwnerDefeated = !owner->visible || !owner->parentCell;
     if (isOwnerDefeated) return Finish();  // ends the effect, and calls `callback`
@@ -60,6 +60,7 @@ class Aura : public HeldEffect {
   }
 
  protected:
+  // Called before the first use. Adds the picture of the aura. Some auras only consist of particles.
   void CreatePictures() override {
     if (!look.picture) return;
     runtime::Image& image = AddImage(look.picture);
@@ -67,6 +68,7 @@ class Aura : public HeldEffect {
     image.alpha = look.opacity;
     image.tint = look.tint;
   }
+  // Called when the effect starts. Plays the sound and adds the particles, if this aura has any.
   void Start() override {
     if (look.pulses) alpha = pulsingValue();
     if (look.sound) game.sounds.PlaySound(look.sound);
@@ -106,6 +108,7 @@ class FaintAssassins : public Aura {
   }
 
  protected:
+  // Called before the first use. Adds the faint pictures.
   void CreatePictures() override {
     for (std::size_t i = 0; i < assassins_.size(); ++i) {
       const double distanceFromHero = std::abs(assassinX_[i]);
@@ -142,6 +145,7 @@ class CirclingArrow : public Aura {
   using Aura::Aura;
 
  protected:
+  // Called before the first use. Adds the arrow, which circles because the whole effect rotates.
   void CreatePictures() override {
     runtime::Image& arrow = AddImage("bow_bolt");
     arrow.rotation = 90 * FMath::RAD;
@@ -162,7 +166,7 @@ class Thunderball : public Aura {
  public:
   using Aura::Aura;
 
-  // Called in each frame.
+  // Called in each frame. Lets the bolts around the ball flicker.
   void Update(double seconds) override {
     Aura::Update(seconds);  // ends the effect if the hero is defeated
 
@@ -174,6 +178,7 @@ class Thunderball : public Aura {
   }
 
  protected:
+  // Called before the first use. Adds the ball, and the bolts that flicker around it.
   void CreatePictures() override {
     const runtime::Clip& ball = AddLoopingClip("airball", /*frameRate=*/20);
     for (runtime::Image*& bolt : bolts_) {
@@ -181,6 +186,7 @@ class Thunderball : public Aura {
       bolt->pivotX = -0.4 * ball.width();  // the bolts start near the ball's edge
     }
   }
+  // Called when the effect starts. The bolts stay hidden until they flicker.
   void Start() override {
     Aura::Start();
     setScale(6);

@@ -31,7 +31,7 @@ class FlyingArrow : public EffectBase {
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
   bool isFromTrap() const { return bool{onStep}; }
 
-  // Called in each frame.
+  // Called in each frame. Moves the arrow towards `end`.
   void Update(double seconds) override {
     if (isFromTrap()) {
       FlyInSteps(seconds);  // because it may hit the hero on its way
@@ -68,6 +68,7 @@ class FlyingArrow : public EffectBase {
     Recycle();         // ends the effect, and calls `callback`
   }
 
+  // Called before the first use. Adds the arrow, its glow, and the star at its tip.
   void CreatePictures() override {
     glow_ = &AddImage("light_glow");
     glow_->setWidth(360);
@@ -82,6 +83,7 @@ class FlyingArrow : public EffectBase {
     star_->x = arrow.width() / 2;  // at its tip
     star_->blendMode = runtime::BlendMode::add;
   }
+  // Called when the effect starts. Turns the arrow towards its end.
   void Start() override {
     secondsSinceStep_ = 0;
     glow_->visible = glowColor != 0;
@@ -124,28 +126,34 @@ class MeleeStrike : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the blade, and the light of its sweep over the target.
   void CreatePictures() override {
     blade_ = &AddImage("blade");
-    blade_->pivotY = blade_->height();  // it grows from its lower end
-    blade_->y = -0.45 * Game::MORV_SIZE;
+    blade_->pivotY = blade_->height();    // it grows from its lower end
+    blade_->y = -0.45 * Game::MORV_SIZE;  // near the edge of the attacker's card
 
     sweep_ = &AddImage("slash");
     sweep_->center();
     sweep_->blendMode = runtime::BlendMode::add;
   }
+  // Called when the effect starts. Turns the blade towards the target.
   void Start() override {
     isStabbing_ = true;
     blade_->setScale(smallestBlade);
     sweep_->alpha = 0;
-    const Point way = targetPoint - position();
-    rotation = angleOf(way) + 90 * FMath::RAD;  // the pictures point up
-    sweep_->y = -way.length();
+    const Point wayToTarget = targetPoint - position();
+    rotation = angleOf(wayToTarget) + 90 * FMath::RAD;  // a quarter turn more, because the pictures point up
+    // In the rotated effect, the target is straight above the attacker, who is at (0, 0).
+    const double distanceToTarget = wayToTarget.length();
+    sweep_->y = -distanceToTarget;
     game.sounds.PlaySound("melee_swing");
   }
 
  private:
   static constexpr double smallestBlade = 0.1, scalePerSecond = 5;
 
+  // Lets the blade grow until it reaches the target. If the hit is avoided, `onAvoided` is called then.
+  // Otherwise, `callback` is called when the blade has been drawn back.
   void Stab(double seconds) {
     const double size = std::min(1.0, blade_->scaleX + scalePerSecond * seconds);
     blade_->setScale(size);
@@ -160,10 +168,11 @@ class MeleeStrike : public EffectBase {
       const Done done = std::exchange(onAvoided, {});
       done();
     } else {
-      ShowImpact(game, targetPoint, isCrit);  // the attacker is only notified when the blade is drawn back
+      ShowImpact(game, targetPoint, isCrit);
     }
   }
 
+  // Called in each frame after the stab.
   void DrawBack(double seconds) {
     const double size = std::max(smallestBlade, blade_->scaleX - scalePerSecond * seconds);
     blade_->setScale(size);
@@ -211,6 +220,7 @@ class RisingWords : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the text and the glow behind it.
   void CreatePictures() override {
     glow_ = &AddImage("hp_glow_inc");
     glow_->setWidth(170);
@@ -224,6 +234,7 @@ class RisingWords : public EffectBase {
     shade->strength = 6;
     text_->filters.push_back(shade);
   }
+  // Called when the effect starts. Shows the result of the hit: a word, or the lost health.
   void Start() override {
     unitPosition_ = position();
     height_ = 0;
@@ -275,6 +286,7 @@ class Healing : public EffectBase {
 
 }  // namespace
 
+// Shoots an arrow at a unit.
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
   const auto prepare = [&blow](FlyingArrow& arrow) {
     arrow.end = blow.end;
@@ -284,9 +296,10 @@ EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
     arrow.glowColor = blow.glow;
     arrow.onStep = nullptr;  // arrows are reused, and this one may have been shot by a trap, which sets it
   };
-  return Play<FlyingArrow>(game, "arrow", blow.start, blow.impactCallback(), prepare);
+  return Play<FlyingArrow>(game, /*pool=*/"arrow", blow.start, blow.impactCallback(), prepare);
 }
 
+// Shoots an arrow out of a trap.
 EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                     Done done) {
   const auto prepare = [&](FlyingArrow& arrow) {
@@ -297,9 +310,10 @@ EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::fun
     arrow.glowColor = 0;  // no glow
     arrow.onStep = std::move(onStep);
   };
-  return Play<FlyingArrow>(game, "arrow", start, std::move(done), prepare);
+  return Play<FlyingArrow>(game, /*pool=*/"arrow", start, std::move(done), prepare);
 }
 
+// Stabs the target with a blade.
 EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
   const auto prepare = [&blow](MeleeStrike& strike) {
     strike.targetPoint = blow.end;
@@ -307,9 +321,10 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
     strike.isAvoided = blow.isAvoided();
     strike.onAvoided = blow.saveCallback;
   };
-  return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, prepare);
+  return Play<MeleeStrike>(game, /*pool=*/"meleeStrike", blow.start, blow.callback, prepare);
 }
 
+// Lets the result of a hit rise from the unit as a text.
 EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
   const ResultLook& look = resultLooks[static_cast<int>(result)];
   const auto prepare = [&](RisingWords& words) {
@@ -317,9 +332,9 @@ EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int dama
     words.look = &look;
     words.damage = damage;
   };
-  return Play<RisingWords>(unit.game, "hitResult", unit.position(), /*done=*/{}, prepare);
+  return Play<RisingWords>(unit.game, /*pool=*/"hitResult", unit.position(), /*done=*/{}, prepare);
 }
 
-EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, "healing", at); }
+EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, /*pool=*/"healing", at); }
 
 }  // namespace battle

@@ -50,6 +50,7 @@ class Flash : public EffectBase {
   void Start() override { setScale(look->scale); }
 };
 
+// Plays a picture that fades out.
 EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
   const std::string poolOfLook = std::string("flash_") + look.picture + std::to_string(look.tint);
   const auto prepare = [&look](Flash& flash) { flash.look = &look; };
@@ -64,6 +65,7 @@ class DeadlyBlow : public EffectBase {
   void Update(double seconds) override { FadeOut(10 * seconds); }
 
  protected:
+  // Called before the first use. Adds a flash on the unit, and a bolt of lightning above it.
   void CreatePictures() override {
     blendMode = BlendMode::add;
     AddImage("air_flash").setScale(2);
@@ -85,7 +87,7 @@ class PiercingArrow : public EffectBase {
   Point direction;  // a unit vector
   std::function<void(Point at)> onStep;
 
-  // Called in each frame.
+  // Called in each frame. Moves the arrow in steps of 1/60 s, and calls `onStep` after each of them.
   void Update(double seconds) override {
     constexpr double secondsPerStep = 1 / 60.0, distancePerStep = 50;
     secondsSinceStep_ += seconds;
@@ -103,6 +105,7 @@ class PiercingArrow : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the arrow with its glowing tip.
   void CreatePictures() override {
     runtime::Image& arrow = AddImage("bow_bolt");
     arrow.setScale(1.5);
@@ -112,6 +115,7 @@ class PiercingArrow : public EffectBase {
     glowingTip.x = arrow.width() / 2;
     glowingTip.blendMode = BlendMode::add;
   }
+  // Called when the effect starts. Turns the arrow in the direction of its flight.
   void Start() override {
     secondsSinceStep_ = 0;
     stepsLeft_ = 60;  // a second
@@ -129,7 +133,7 @@ class Gathering : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  // Called in each frame.
+  // Called in each frame. The fire rotates until the arrow is shot.
   void Update(double seconds) override {
     rotation += 2 * seconds;
     secondsLeft_ -= seconds;
@@ -137,6 +141,7 @@ class Gathering : public EffectBase {
   }
 
  protected:
+  // Called when the effect starts. Draws in fire from all sides.
   void Start() override {
     secondsLeft_ = 50 / 60.0;  // 50 frames
     AddPart(EmitParticles(game, "fireDrawnIn", *this));
@@ -154,7 +159,7 @@ class IceBlast : public EffectBase {
 
   Done onBurst;
 
-  // Called in each frame.
+  // Called in each frame. The ball grows until it bursts. Then a wave spreads.
   void Update(double seconds) override {
     if (hasBurst_) {
       SpreadWave(seconds);
@@ -164,6 +169,7 @@ class IceBlast : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the ball, and the wave that spreads when it bursts.
   void CreatePictures() override {
     constexpr runtime::Rgb lightBlue = 0xBFE6F2;
     ball_ = &AddImage("iceball");
@@ -172,6 +178,7 @@ class IceBlast : public EffectBase {
     wave_->blendMode = BlendMode::screen;
     wave_->tint = lightBlue;
   }
+  // Called when the effect starts. The ball begins to grow, and draws in the snow around it.
   void Start() override {
     ballSeconds_ = 0;
     hasBurst_ = false;
@@ -184,6 +191,7 @@ class IceBlast : public EffectBase {
   }
 
  private:
+  // Called in each frame until the ball bursts, which is after a second.
   void GrowBall(double seconds) {
     constexpr double duration = 1, growthPerSecond = 2;
     ballSeconds_ += seconds;
@@ -192,6 +200,7 @@ class IceBlast : public EffectBase {
     if (ballSeconds_ >= duration) Burst();
   }
 
+  // Replaces the ball by a wave of ice.
   void Burst() {
     hasBurst_ = true;  // from now on, Update spreads the wave
     ball_->visible = false;
@@ -253,6 +262,7 @@ class FrostSpray : public HeldEffect {
   Point wayToCell;
 
  protected:
+  // Called when the effect starts. Turns the effect towards the cell, and starts the particles.
   void Start() override {
     rotation = angleOf(wayToCell);
     AddPart(EmitParticles(game, "frostShards", *this));
@@ -284,6 +294,7 @@ class Teleport : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the circle of light and the flash.
   void CreatePictures() override {
     blendMode = BlendMode::add;
     circle_ = &AddImage("ritual_effect");
@@ -291,6 +302,7 @@ class Teleport : public EffectBase {
     glow_ = &AddImage("light_glow");  // the flash
     glow_->tint = gold;
   }
+  // Called when the effect starts. The circle of light appears first, and the flash later.
   void Start() override {
     circle_->visible = true;
     circle_->alpha = 0;
@@ -347,6 +359,8 @@ class Transformation : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the circle and the glow: gold for a resurrection, red for a
+  // transformation.
   void CreatePictures() override {
     blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
@@ -361,6 +375,7 @@ class Transformation : public EffectBase {
       glow_->tint = red;
     }
   }
+  // Called when the effect starts. The circle is invisible at first, and `Update` lets it appear.
   void Start() override {
     alpha = 0;
     isGlowShrinking_ = false;
@@ -383,7 +398,7 @@ class StolenCharge : public EffectBase {
   int element = 0;   // 0 fire, 1 water, 2 earth, 3 air; never changes, since each has its own effect pool
   double delay = 0;  // seconds until the charge appears
 
-  // Called in each frame.
+  // Called in each frame. When `delay` is over, the charge appears and flies to the boss.
   void Update(double seconds) override {
     const bool hasAppeared = visible;
     if (!hasAppeared) {
@@ -402,6 +417,7 @@ class StolenCharge : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds a ball in the colour of the element, with a star in front of it.
   void CreatePictures() override {
     // By element
     static constexpr const char* stars[] = {"star_red", "star_blue", "star_green", "star_yellow"};
@@ -420,6 +436,7 @@ class StolenCharge : public EffectBase {
   }
 
  private:
+  // Called when `delay` is over.
   void Appear() {
     visible = true;
     EffectDungeonRedFlash(game, position());
@@ -435,9 +452,10 @@ EffectHandle EffectDungeonCleave(Game& game, Point at, Done done) {
 EffectHandle EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
 EffectHandle EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
 EffectHandle EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
-  return Play<DeadlyBlow>(game, "deadly", at, std::move(done));
+  return Play<DeadlyBlow>(game, /*pool=*/"deadly", at, std::move(done));
 }
 
+// Shoots an arrow that flies on past its target.
 EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
                                     std::function<void(Point at)> onStep, Done done) {
   const Point way = target - start;
@@ -446,44 +464,46 @@ EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
     arrow.direction = way * (1 / distance);
     arrow.onStep = std::move(onStep);
   };
-  return Play<PiercingArrow>(game, "pierce", start, std::move(done), prepare);
+  return Play<PiercingArrow>(game, /*pool=*/"pierce", start, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
-  return Play<Gathering>(game, "gathering", at, std::move(done));
+  return Play<Gathering>(game, /*pool=*/"gathering", at, std::move(done));
 }
 
 EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done onBurst, Done done) {
   const auto prepare = [&onBurst](IceBlast& blast) { blast.onBurst = std::move(onBurst); };
-  return Play<IceBlast>(game, "iceBlast", at, std::move(done), prepare);
+  return Play<IceBlast>(game, /*pool=*/"iceBlast", at, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeonIceNova(Game& game, Point at) {
   EffectCardDestroy(game, Element::WATER, at);  // a burst of ice
-  return Play<IceNova>(game, "iceNova", at);
+  return Play<IceNova>(game, /*pool=*/"iceNova", at);
 }
 
+// Sprays ice from `at` towards `cell`.
 EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell) {
   const Point wayToCell = cell - at;
   const auto prepare = [wayToCell](FrostSpray& spray) { spray.wayToCell = wayToCell; };
-  return Play<FrostSpray>(game, "frostSpray", at, /*done=*/{}, prepare);
+  return Play<FrostSpray>(game, /*pool=*/"frostSpray", at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
   const auto prepare = [&owner](Teleport& teleport) { teleport.owner = &owner; };
-  return Play<Teleport>(owner.game, "teleport", owner.position(), /*done=*/std::move(move), prepare);
+  return Play<Teleport>(owner.game, /*pool=*/"teleport", owner.position(), /*done=*/std::move(move), prepare);
 }
 
 EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change) {
   const auto prepare = [](Transformation& transformation) { transformation.isResurrection = false; };
-  return Play<Transformation>(game, "transformation", at, /*done=*/std::move(change), prepare);
+  return Play<Transformation>(game, /*pool=*/"transformation", at, /*done=*/std::move(change), prepare);
 }
 
 EffectHandle EffectDungeonRessurection(UnitFigure& boss, Done rise) {
   const auto prepare = [](Transformation& resurrection) { resurrection.isResurrection = true; };
-  return PlayOn<Transformation>(boss, "ressurection", /*done=*/std::move(rise), prepare);
+  return PlayOn<Transformation>(boss, /*pool=*/"ressurection", /*done=*/std::move(rise), prepare);
 }
 
+// Lets a skill charge fly from `at` to the boss that has stolen it, after `delay` seconds.
 EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
   const std::string poolOfElement = "stolen" + std::to_string(element);
   const auto prepare = [&](StolenCharge& charge) {

@@ -13,6 +13,7 @@ void EffectHandle::end() {
   if (running()) effect_->Recycle();
 }
 
+// Returns whether the effect is still shown. Ended effects are reused, which doesn't count for this handle.
 bool EffectHandle::running() const {
   if (!effect_) return false;
   const bool isReused = effect_->uses != use_;  // the object already shows another effect
@@ -71,6 +72,7 @@ void EffectBase::FadeOut(double step) {
   alpha -= step;
 }
 
+// Moves the parts of the effect, such as its emitters, to this place.
 void EffectBase::MoveParts(Point to) {
   for (const EffectHandle& part : parts_) {
     IRecycle* effect = part.get();  // null if the part has ended

@@ -47,7 +47,7 @@ class EffectBase : public IRecycle {
 
   // If a picture is missing, this is logged, and nothing is drawn in its place.
   runtime::TexturePtr Picture(const std::string& name) const;
-  // Finds all pictures whose names begin like this. If there are none, returns `numIfMissing` null textures.
+  // Returns all pictures whose names begin with `prefix`, or `numIfMissing` null textures if there are none.
   std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int numIfMissing = 1) const;
   // Adds an image that rotates and scales around its centre.
   runtime::Image& AddImage(const std::string& texture) { return AddImage(texture, *this); }

@@ -22,6 +22,7 @@ class ElementBall : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the picture of the ball, which depends on its element.
   void CreatePictures() override {
     if (element == Element::EARTH) {
       AddImage("stoneball");
@@ -34,6 +35,7 @@ class ElementBall : public EffectBase {
     }
   }
 
+  // Called when the effect starts. Balls of earth spin, and those of air crackle.
   void Start() override {
     const bool isLargePicture = element == Element::WATER || element == Element::EARTH;
     if (!isLargePicture) setScale(2);
@@ -85,6 +87,7 @@ class CarryingBall : public ElementBall {
   }
 
  protected:
+  // Called when the effect starts. Adds the particles that the ball leaves behind.
   void Start() override {
     ElementBall::Start();
     if (element == Element::AIR) {
@@ -116,7 +119,7 @@ class Projectile : public ElementBall {
   bool isAvoided = false;  // the target blocks or evades the hit
   double speed = 0;
 
-  // Called in each frame.
+  // Called in each frame. Moves the ball towards `end`, where it bursts unless the hit is avoided.
   void Update(double seconds) override {
     ElementBall::Update(seconds);
     const double step = speed * seconds;
@@ -135,6 +138,7 @@ class Projectile : public ElementBall {
   }
 
  protected:
+  // Called when the effect starts. Turns the flight towards `end`.
   void Start() override {
     ElementBall::Start();
     direction_ = unitVector(end - position());
@@ -147,6 +151,7 @@ class Projectile : public ElementBall {
 
 }  // namespace
 
+// Covers a defeated card with a ball that follows it.
 EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
   const auto prepare = [&](CarryingBall& ball) {
     ball.element = element;
@@ -155,6 +160,7 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
   return Play<CarryingBall>(card.game, /*pool=*/"ball_" + element, card.position(), /*done=*/{}, prepare);
 }
 
+// Throws a ball of the spell's element at a unit.
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
   const auto prepare = [&blow](Projectile& projectile) {
     projectile.element = blow.element;

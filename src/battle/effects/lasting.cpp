@@ -81,6 +81,7 @@ class RitualSign : public Counter {
   }
 
  protected:
+  // Called before the first use. Adds the sign, and the number in the middle.
   void CreatePictures() override {
     sign_ = &AddImage("ritual_effect");
     runtime::Image& blackDisc = AddImage("spark_red");  // behind the number
@@ -89,6 +90,7 @@ class RitualSign : public Counter {
     blackDisc.setHeight(130);
     AddCount(/*textSize=*/40);
   }
+  // Called when the effect starts. Gives the sign the colour of the unit's element.
   void Start() override {
     sign_->tint = colorOf(owner->cardInfo->element);
     Counter::Start();
@@ -113,7 +115,7 @@ class Targeting : public RitualSign {
 
   CardObjectUnit* target = nullptr;
 
-  // Called in each frame.
+  // Called in each frame. The arrows close in on the target again and again, and fade on their way.
   void Update(double seconds) override {
     RitualSign::Update(seconds);
     distance_ -= 100 * seconds;
@@ -123,6 +125,7 @@ class Targeting : public RitualSign {
   }
 
  protected:
+  // Called before the first use. Adds the sign on the unit, and the arrows around its target.
   void CreatePictures() override {
     RitualSign::CreatePictures();
     for (int i = 0; i < numArrows; ++i) {
@@ -131,6 +134,7 @@ class Targeting : public RitualSign {
       arrows_[i]->tint = 0xFF6464;                 // light red
     }
   }
+  // Called when the effect starts. The arrows begin far away from the target.
   void Start() override {
     RitualSign::Start();
     distance_ = farthest;
@@ -160,6 +164,7 @@ class ThawingIce : public Counter {
  public:
   using Counter::Counter;
 
+  // Called when the freezing gets shorter.
   void CountDown() override {
     Counter::CountDown();
     flake_->alpha -= 0.2;                                 // the icon with the number fades
@@ -185,7 +190,7 @@ class EnergyShield : public Counter {
  public:
   using Counter::Counter;
 
-  // Called in each frame.
+  // Called in each frame. Shows when the shield is used up.
   void Update(double seconds) override {
     Counter::Update(seconds);
     if (owner->hitPoints <= 0) return Recycle();  // ends the effect
@@ -201,6 +206,8 @@ class EnergyShield : public Counter {
   }
 
  protected:
+  // Called before the first use. Adds the shield's edges, and an icon with the number of hits that it can
+  // still absorb.
   void CreatePictures() override {
     edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
     edges_->setScale(0.5);
@@ -271,22 +278,23 @@ EffectHandle PlayCounter(const char* pool, CardObject& owner, int count, Done do
 }  // namespace
 
 EffectHandle EffectCardRitual(CardObject& owner, Done done) {
-  return PlayCounter<RitualSign>("ritual", owner, /*count=*/3, std::move(done));
+  return PlayCounter<RitualSign>(/*pool=*/"ritual", owner, /*count=*/3, std::move(done));
 }
 
 EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
   const auto prepare = [&target](Targeting& targeting) { targeting.target = &target; };
-  return PlayCounter<Targeting>("targeting", owner, /*count=*/3, /*done=*/{}, prepare);
+  return PlayCounter<Targeting>(/*pool=*/"targeting", owner, /*count=*/3, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
-  return PlayCounter<ThawingIce>("thawingIce", owner, /*count=*/passes, /*done=*/{});
+  return PlayCounter<ThawingIce>(/*pool=*/"thawingIce", owner, /*count=*/passes, /*done=*/{});
 }
 
 EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
-  return PlayCounter<EnergyShield>("energyShield", owner, /*count=*/1, /*done=*/{});
+  return PlayCounter<EnergyShield>(/*pool=*/"energyShield", owner, /*count=*/1, /*done=*/{});
 }
 
+// Shows an element below the unit's centre, until the unit is removed.
 EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
   const auto prepare = [&](SoughtElement& sign) {
     sign.owner = &owner;
@@ -295,6 +303,7 @@ EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& eleme
   return Play<SoughtElement>(owner.game, /*pool=*/"sought_" + element, /*at=*/{}, /*done=*/{}, prepare);
 }
 
+// Reduces the number that the effect shows.
 void DecreaseCount(const EffectHandle& counter) {
   IRecycle* effect = counter.get();
   if (!effect) return;  // it has ended
@@ -303,7 +312,7 @@ void DecreaseCount(const EffectHandle& counter) {
 
 EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
   const auto prepare = [&copy](TakingShape& effect) { effect.copy = &copy; };
-  return Play<TakingShape>(copy.game, "takingShape", copy.position(), std::move(done), prepare);
+  return Play<TakingShape>(copy.game, /*pool=*/"takingShape", copy.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -91,6 +91,7 @@ class LifeDrain : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds a pool of blood and the streaks that flow out of it.
   void CreatePictures() override {
     AddImage("blood_pool").setScale(2);
 
@@ -110,6 +111,7 @@ class LifeDrain : public EffectBase {
     filters = {waves_};
   }
 
+  // Called when the effect starts. The blood is invisible at first, and `Update` lets it appear.
   void Start() override {
     alpha = 0;
     isFading_ = false;
@@ -170,12 +172,13 @@ class LifeDrain : public EffectBase {
 
 }  // namespace
 
+// Lets blood stream from `target` to `owner`.
 EffectHandle EffectParamsVampiric(CardObject& owner, CardObject& target, Done done) {
   const auto prepare = [&](LifeDrain& drain) {
     drain.owner = &owner;
     drain.target = &target;
   };
-  return Play<LifeDrain>(owner.game, "lifeDrain", target.position(), std::move(done), prepare);
+  return Play<LifeDrain>(owner.game, /*pool=*/"lifeDrain", target.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

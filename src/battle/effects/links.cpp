@@ -33,6 +33,7 @@ class AssistChain : public HeldEffect {
   }
 
  protected:
+  // Called before the first use. Adds the chain.
   void CreatePictures() override {
     chain_ = &AddCardImage("card_chain");
     constexpr double hingeY = 115;  // the chain rotates around this point of its picture
@@ -107,6 +108,7 @@ class Thunderbolts : public EffectBase {
   void Start() override { bolt_->alpha = 0; }
 
  private:
+  // Shows the bolt with a new direction and size.
   void FlashAgain() {
     bolt_->alpha = 1;
     setScale(game.random.between(1, 2));
@@ -133,12 +135,13 @@ class SpellBurst : public EffectBase {
 
  protected:
   void CreatePictures() override { clip_ = &AddClip(look->clip, /*framesIfMissing=*/15); }
+  // Called when the effect starts. Adds the particles of the spell's element.
   void Start() override {
     setScale(2);
     if (look->particles) {
       EmitParticles(game, look->particles, *layer, position());
     } else {  // for air
-      Play<Thunderbolts>(game, "thunderbolts", position());
+      Play<Thunderbolts>(game, /*pool=*/"thunderbolts", position());
     }
     game.sounds.PlaySound(look->sound);
   }
@@ -149,15 +152,17 @@ class SpellBurst : public EffectBase {
 
 }  // namespace
 
+// Closes a chain between two units that assist each other, and then raises the corners of `cardOwner`.
 EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
   const auto prepare = [&](AssistChain& chain) {
     chain.unit = &cardOwner;
     chain.partner = &cardAssissted;
     chain.layer = nullptr;  // in front of all layers
   };
-  return Play<AssistChain>(cardOwner.game, "chain", /*at=*/{}, std::move(done), prepare);
+  return Play<AssistChain>(cardOwner.game, /*pool=*/"chain", /*at=*/{}, std::move(done), prepare);
 }
 
+// Shows a burst of the spell's element.
 EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
   const SpellLook* look = &spellLooks[0];  // for cards without an element
   for (const SpellLook& candidate : spellLooks) {

@@ -57,6 +57,7 @@ class IceCover : public HeldEffect {
 
  protected:
   void CreatePictures() override { AddImage("freezing_effect"); }
+  // Called when the effect starts. The ice is invisible at first, and `Update` lets it appear.
   void Start() override {
     setScale(2);
     alpha = 0;
@@ -90,6 +91,7 @@ class SelectionArrows : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds an arrow for each side of the card.
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     for (int i = 0; i < 4; ++i) {
@@ -101,6 +103,7 @@ class SelectionArrows : public EffectBase {
       arrows_[i] = &arrow;
     }
   }
+  // Called when the effect starts. The arrows move inwards first.
   void Start() override {
     distance_ = 126;  // the arrows come from farther out than they move later
     movesInwards_ = true;
@@ -148,7 +151,7 @@ class Ghost : public EffectBase {
 
   CardObjectUnit* owner = nullptr;
 
-  // Called in each frame.
+  // Called in each frame. Lets the unit pulse while the ghost hovers over it.
   void Update(double) override {
     const bool isOwnerGone = !owner->parentCell || !owner->visible;
     if (isOwnerGone) return Recycle();  // ends the effect
@@ -197,6 +200,7 @@ class SpecialFlash : public EffectBase {
     curse_ = &AddImage("curse");
     curse_->blendMode = runtime::BlendMode::add;
   }
+  // Called when the effect starts. The curse is invisible at first, and `Update` lets it appear.
   void Start() override {
     framesShown_ = 0;
     curse_->setScale(1);
@@ -233,12 +237,14 @@ class Afterimages : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the pictures of the trail.
   void CreatePictures() override {
     for (runtime::Image*& image : images_) {
       image = &AddImage("clone_effect");
       image->setScale(4);
     }
   }
+  // Called when the effect starts. All pictures are hidden until `Update` shows them one by one.
   void Start() override {
     progressToNext_ = 0;
     numShown_ = 0;
@@ -264,14 +270,15 @@ class Afterimages : public EffectBase {
 
 EffectHandle EffectWeaponEquip(Game& game, Point at, Done done) {
   const auto prepare = [](Harness& harness) { harness.isReverse = false; };
-  return Play<Harness>(game, "harnessOn", at, std::move(done), prepare);
+  return Play<Harness>(game, /*pool=*/"harnessOn", at, std::move(done), prepare);
 }
 
 EffectHandle EffectWeaponRemove(Game& game, Point at, Done done) {
   const auto prepare = [](Harness& harness) { harness.isReverse = true; };
-  return Play<Harness>(game, "harnessOff", at, std::move(done), prepare);
+  return Play<Harness>(game, /*pool=*/"harnessOff", at, std::move(done), prepare);
 }
 
+// Covers a frozen unit with ice.
 EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
   runtime::Container* layer = target.markersContainer;
   if (!layer) layer = &target;  // the unit has been removed
@@ -279,16 +286,18 @@ EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
     ice.target = &target;
     ice.layer = layer;
   };
-  return Play<IceCover>(target.game, "iceCover", /*at=*/{}, std::move(done), prepare);
+  return Play<IceCover>(target.game, /*pool=*/"iceCover", /*at=*/{}, std::move(done), prepare);
 }
 
 EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
   const auto prepare = [&owner](SelectionArrows& arrows) { arrows.owner = &owner; };
-  return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), /*done=*/{}, prepare);
+  return Play<SelectionArrows>(owner.game, /*pool=*/"selectionArrows", owner.position(), /*done=*/{},
+                               prepare);
 }
 
-EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at); }
+EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, /*pool=*/"mineSign", at); }
 
+// Shows or hides the arrows around the card that the titan targets.
 void SetVisibility(const EffectHandle& titanSelection, bool visible) {
   // The handle was returned by EffectTitanSelection, which always creates SelectionArrows.
   auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
@@ -298,26 +307,29 @@ void SetVisibility(const EffectHandle& titanSelection, bool visible) {
 
 EffectHandle EffectGhost(CardObjectUnit& owner) {
   const auto prepare = [&owner](Ghost& ghost) { ghost.owner = &owner; };
-  return Play<Ghost>(owner.game, "ghost", owner.position(), /*done=*/{}, prepare);
+  return Play<Ghost>(owner.game, /*pool=*/"ghost", owner.position(), /*done=*/{}, prepare);
 }
 
+// Shows the pulsing curse on the target of a special card.
 EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
   const auto prepare = [](SpecialFlash& flash) {
     flash.layer = nullptr;  // in front of all layers
   };
-  return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done), prepare);
+  return Play<SpecialFlash>(target.game, /*pool=*/"specialFlash", target.position(), std::move(done),
+                            prepare);
 }
 
 EffectHandle EffectCloning(CardObject& master, Done done) {
   return EffectCloning(master, /*imageColor=*/white, std::move(done));
 }
 
+// Leaves a trail of faint pictures behind a card that moves.
 EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
   const auto prepare = [&](Afterimages& images) {
     images.master = &master;
     images.color = imageColor;
   };
-  return Play<Afterimages>(master.game, "afterimages", /*at=*/{}, std::move(done), prepare);
+  return Play<Afterimages>(master.game, /*pool=*/"afterimages", /*at=*/{}, std::move(done), prepare);
 }
 
 }  // namespace battle

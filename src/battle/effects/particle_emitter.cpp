@@ -192,7 +192,7 @@ void ParticleEmitter::Spawn(Particle& particle) {
   particle.visible = true;
 }
 
-// Called in each frame.
+// Called in each frame. Moves the particles.
 void ParticleEmitter::Update(double seconds) {
   // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
   const bool isEndless = !preset->autoDestroy;
@@ -255,6 +255,7 @@ void ParticleEmitter::Advance(double seconds) {
 // This function and its steps run for each particle in each frame, so they are inlined.
 inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
+  // In a burst, a particle restarts after a fixed number of updates, even if its life is not over.
   if (particle.burstUpdatesLeft > 0) {
     --particle.burstUpdatesLeft;
     if (particle.burstUpdatesLeft == 0) particle.isBurstCompleted = true;  // it restarts in the next update

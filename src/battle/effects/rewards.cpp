@@ -65,6 +65,7 @@ class Reward : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the reward, and the star that glows behind it.
   void CreatePictures() override {
     const char* star = look->star;  // null if the reward has none
     if (isForHero()) star = starOf(receivingHero->cardInfo->element);
@@ -88,6 +89,7 @@ class Reward : public EffectBase {
     item_->setScale(look->size);
   }
 
+  // Called when the effect starts. Chooses at random how the reward drops out of its card.
   void Start() override {
     if (indexInDrop == 0 && !isForHero()) Sparkle();  // only the first reward of a drop, and none for a hero
     const auto randomWithSign = [&](Range range) {
@@ -122,6 +124,7 @@ class Reward : public EffectBase {
     AddColoredEmitter("hitSparks");
     game.sounds.PlaySound(look->dropSound, look->volume);
   }
+  // Adds particles in the reward's colour.
   void AddColoredEmitter(const char* preset) {
     const EffectHandle emitter = EmitParticles(game, preset, *this);
     AddPart(emitter);  // so that it ends with the reward
@@ -148,6 +151,7 @@ class Reward : public EffectBase {
     }
   }
 
+  // Called in each frame between the drop and the flight.
   void StandStill() {
     setScale(1);
     if (!clip_) return;  // the reward is a single picture
@@ -233,6 +237,7 @@ class Star {
     double life;  // while it lasts, the segment stays in place, shrinks and fades
   };
 
+  // Lets the segment shrink and fade where it is. When its life is over, it starts again at the star.
   void UpdateSegment(Segment& segment, double steps) {
     constexpr double fullLength = 150, fullHeight = 30;
     runtime::Image& image = *segment.image;
@@ -263,7 +268,7 @@ class Fireworks : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  // Called in each frame.
+  // Called in each frame. Moves the stars. When the pause is over, lets them explode again.
   void Update(double seconds) override {
     if (stepsUntilExplosion_ <= 0) {
       Explode();  // also starts the next pause
@@ -276,6 +281,7 @@ class Fireworks : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the flash of the explosions, and the stars that fly out of it.
   void CreatePictures() override {
     flash_ = &AddImage("fireworks_flash");
     flash_->blendMode = runtime::BlendMode::add;
@@ -327,6 +333,7 @@ class Glint : public HeldEffect {
   void Update(double) override { alpha = 0.2 + 0.4 * pulsingValue(); }
 
  protected:
+  // Called before the first use. Adds the two crossed rays.
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     for (const double degrees : {45, 135}) {
@@ -336,6 +343,7 @@ class Glint : public HeldEffect {
       ray.tint = 0xFFE132;  // gold
     }
   }
+  // Called when the effect starts. Adds the sparks over the treasure.
   void Start() override {
     const EffectHandle sparks = EmitParticles(game, "chestGlint", *layer, position());
     AddPart(sparks);  // so that they end with the glint
@@ -364,6 +372,7 @@ EffectHandle EffectCatalizator(Game& game, Point at, int team) {
   return PlayReward(game, catalyst, at, team);
 }
 EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, team); }
+// Lets a skill charge drop at `at` and fly to the hero.
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   const std::string poolOfElement = "charge" + hero.cardInfo->element;
   const auto prepare = [&hero](Reward& reward) {
@@ -373,16 +382,17 @@ EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   return Play<Reward>(hero.game, poolOfElement, at, /*done=*/{}, prepare);
 }
 
+// Lets a chest glint.
 EffectHandle EffectChestDungeon(Game& game, Point at) {
   runtime::Container* layerBehindCards =
       game.scene.cellsContainer;  // so that units on the chest stay visible
   const auto prepare = [layerBehindCards](Glint& glint) { glint.layer = layerBehindCards; };
-  return Play<Glint>(game, "glint", at, /*done=*/{}, prepare);
+  return Play<Glint>(game, /*pool=*/"glint", at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectFireworks(Game& game, runtime::Container& layer) {
   const auto prepare = [&layer](Fireworks& fireworks) { fireworks.layer = &layer; };
-  return Play<Fireworks>(game, "fireworks", /*at=*/{}, /*done=*/{}, prepare);
+  return Play<Fireworks>(game, /*pool=*/"fireworks", /*at=*/{}, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

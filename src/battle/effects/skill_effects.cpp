@@ -25,6 +25,7 @@ class GatheringSparks : public EffectBase {
   }
 
  protected:
+  // Called when the effect starts. Lets the sparks fly towards the card.
   void Start() override {
     updatesLeft_ = 30;
     blendMode = runtime::BlendMode::add;
@@ -52,7 +53,7 @@ class GrowingFlash : public EffectBase {
 
   bool isRage = false;  // never changes, since each value has its own effect pool
 
-  // Called in each frame.
+  // Called in each frame. Lets the sign grow, and ends the effect when it has its full size.
   void Update(double seconds) override {
     constexpr double fullSize = 2.5;
     setScale(scaleX + 3 * seconds);
@@ -60,6 +61,7 @@ class GrowingFlash : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the sign, for the rage or for the unit that ignores spells.
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
     if (isRage) {
@@ -94,6 +96,7 @@ class StreamingArrows : public EffectBase {
   void CreatePictures() override {
     for (runtime::Image*& arrow : arrows_) arrow = &AddImage("conter_effect");
   }
+  // Called when the effect starts. Turns the arrows towards the target, one behind another.
   void Start() override {
     setScale(2);
     const Point wayToTarget = target->position() - position();
@@ -131,6 +134,7 @@ class Beam : public EffectBase {
     beam_ = &AddLoopingClip("titan_beam_", /*frameRate=*/20);
     beam_->pivotX = 0;  // it begins at the effect's position
   }
+  // Called when the effect starts. Stretches the beam from the one card to the other.
   void Start() override {
     framesLeft_ = 60;
     rotation = angleOf(end - position());
@@ -158,7 +162,7 @@ class Rocket : public EffectBase {
   CardObject* owner = nullptr;
   CardObjectUnit* target = nullptr;
 
-  // Called in each frame.
+  // Called in each frame. The rocket rises out of view, falls on its target and explodes.
   void Update(double seconds) override {
     if (!isTargetValid()) return Recycle();                    // ends the effect, and calls `callback`
     const bool isExhaustLit = game.random.between(0, 3) >= 1;  // in two of three frames
@@ -176,6 +180,7 @@ class Rocket : public EffectBase {
   }
 
  protected:
+  // Called before the first use. Adds the rocket with its exhaust, and the explosion.
   void CreatePictures() override {
     rocket_ = &make<runtime::Container>();
     const runtime::Image& body = AddImage("rocket", *rocket_);
@@ -187,6 +192,7 @@ class Rocket : public EffectBase {
     explosion_->setScale(5);
     explosion_->blendMode = runtime::BlendMode::add;
   }
+  // Called when the effect starts. The rocket flies up first.
   void Start() override {
     setScale(2);
     isFalling_ = false;
@@ -244,7 +250,7 @@ class ReturnArrows : public EffectBase {
 
   CardObject* owner = nullptr;
 
-  // Called in each frame.
+  // Called in each frame. Rotates the arrows, which fade out when the card has left its cell.
   void Update(double seconds) override {
     rotation += 10 * seconds;
     const bool hasLeftCell = !owner->parentCell;
@@ -259,37 +265,41 @@ class ReturnArrows : public EffectBase {
 }  // namespace
 
 EffectHandle EffectSkillT1(CardObject& owner, Done done) {
-  return Play<GatheringSparks>(owner.game, "gatheringSparks", owner.position(), std::move(done));
+  return Play<GatheringSparks>(owner.game, /*pool=*/"gatheringSparks", owner.position(), std::move(done));
 }
 
 EffectHandle EffectOgreRage(CardObject& owner, Done done) {
   const auto prepare = [](GrowingFlash& flash) { flash.isRage = true; };
-  return Play<GrowingFlash>(owner.game, "rage", owner.position(), std::move(done), prepare);
+  return Play<GrowingFlash>(owner.game, /*pool=*/"rage", owner.position(), std::move(done), prepare);
 }
 
-EffectHandle EffectAntimagicFlash(Game& game, Point at) { return Play<GrowingFlash>(game, "antimagic", at); }
+EffectHandle EffectAntimagicFlash(Game& game, Point at) {
+  return Play<GrowingFlash>(game, /*pool=*/"antimagic", at);
+}
 
 EffectHandle EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
   const auto prepare = [&target](StreamingArrows& arrows) { arrows.target = &target; };
-  return Play<StreamingArrows>(owner.game, "streamingArrows", owner.position(), /*done=*/{}, prepare);
+  return Play<StreamingArrows>(owner.game, /*pool=*/"streamingArrows", owner.position(), /*done=*/{},
+                               prepare);
 }
 
 EffectHandle EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
   const auto prepare = [&target](Beam& beam) { beam.end = target.position(); };
-  return Play<Beam>(owner.game, "beam", owner.position(), std::move(done), prepare);
+  return Play<Beam>(owner.game, /*pool=*/"beam", owner.position(), std::move(done), prepare);
 }
 
+// Fires a rocket from `owner` at `target`.
 EffectHandle EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) {
   const auto prepare = [&](Rocket& rocket) {
     rocket.owner = &owner;
     rocket.target = &target;
   };
-  return Play<Rocket>(owner.game, "rocket", owner.position(), std::move(done), prepare);
+  return Play<Rocket>(owner.game, /*pool=*/"rocket", owner.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectCardReturn(CardObject& owner, Done done) {
   const auto prepare = [&owner](ReturnArrows& arrows) { arrows.owner = &owner; };
-  return Play<ReturnArrows>(owner.game, "returnArrows", owner.position(), std::move(done), prepare);
+  return Play<ReturnArrows>(owner.game, /*pool=*/"returnArrows", owner.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

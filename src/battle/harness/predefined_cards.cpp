@@ -54,7 +54,7 @@ void PlacePredefined(Game& game, const PredefinedCard& predefined) {
   }
 
   CardCell& cell = *cells[predefined.cell];
-  const bool isUnit = info->id == CardInfo::ID_FIGHTER;
+  const bool isUnit = info->isUnit();
   CardObject* card;
   if (isUnit) {
     card = game.make<CardObjectUnit>(*info, cell.x, cell.y, predefined.team);

@@ -96,6 +96,7 @@ void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, 
 
   answer(/*isAccepted=*/true);
   SendToPeer({.event = "endgame", .result = enemyResult});
+  // Like a message of the server, the result arrives after this call.
   game_.inNextFrame([this, myResult] { events_(bridge::Endgame{myResult}); });
 }
 

@@ -21,6 +21,7 @@ constexpr runtime::Picture::Pixel buttonGrey = 0xFFCCCCCC;
 constexpr double edge = 25;  // x of the buttons at the left edge of the screen
 constexpr const char *pauseLabel = "||", *resumeLabel = ">";
 
+// Draws a grey triangle, for buttons at the left edge of the screen.
 runtime::PicturePtr triangleToTheRight() {
   constexpr int width = 50, height = 100;
   auto picture = std::make_shared<runtime::Picture>(width, height);
@@ -100,7 +101,7 @@ void DebugTools::AddHudButtons() {
   }
 
   const auto allowPass = [&game = game] {
-    game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;
+    game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;  // as many turns as a player has to wait
     auto* toolBar = game.gui.GetWindow<WindowTools>();
     if (toolBar) toolBar->UnblockPass();
   };

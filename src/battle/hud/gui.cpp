@@ -53,7 +53,7 @@ void GUI::Create() {
     myHub = Add(game_.make<UICardsHub>(/*x=*/0, /*y=*/0, /*team=*/0));
     enemyHub = Add(game_.make<UICardsHub>(/*x=*/game_.screenWidth, /*y=*/0, /*team=*/1));
   }
-  game_.mode->RebuildHubs();  // sorts the order in which the cards of the hands are drawn
+  game_.mode->RebuildHubs();  // hubs are hands: sorts the order in which their cards are drawn
   if (mode.has(TURN_CLOCK)) {
     const double middle = game_.screenWidth / 2.0;
     turnTime = Add(game_.make<UITurnTime>(middle, /*y=*/0));
@@ -105,6 +105,7 @@ void GUI::CreateReplayDate() {
   text.setPosition({-dateWidth / 2, -dateHeight / 2});
 }
 
+// Removes the whole interface.
 void GUI::Clear() {
   StopTurnTime();
   ClearPlayerLog();
@@ -197,6 +198,7 @@ void GUI::ShowWindow(Window* window) {
   AddToLayer(window, windowsLayer_);
 }
 
+// Closes the window, unless it is closed already.
 void GUI::CloseWindow(Window* window) {
   const auto place = std::find(windows_.begin(), windows_.end(), window);
   const bool isOpen = place != windows_.end();
@@ -219,6 +221,7 @@ void GUI::CloseWindowsForMessageBox(const Window* except) {
   }
 }
 
+// Returns whether a window is open that keeps cards from showing their description.
 bool GUI::HasAnyActiveWindow() const {
   for (const Window* window : windows_) {
     if (window->countsAsActive()) return true;
@@ -228,7 +231,7 @@ bool GUI::HasAnyActiveWindow() const {
 
 // Requests from cards
 
-// Called when the player has held a card for half a second.
+// Called when the player has held a card for half a second. Describes the card.
 void GUI::CardHeld(CardObject& card) {
   const bool isInHand = card.parentHub != nullptr;
   if (!isInHand) {
@@ -291,6 +294,7 @@ void GUI::ClearLogsIfFull() {
 void GUI::ClearPlayerLog() { ClearLog(/*team=*/0); }
 void GUI::ClearEnemyLog() { ClearLog(/*team=*/1); }
 
+// Removes all entries of the side's log.
 void GUI::ClearLog(int team) {
   const std::vector<UICardLoged*> entries = std::exchange(logs_[team], {});
   for (UICardLoged* entry : entries) {
@@ -312,6 +316,7 @@ void GUI::StopTurnTime() {
   if (turnTime) turnTime->Stop();
 }
 
+// Describes the card, unless the tooltip already does.
 void GUI::ShowTooltip(CardObject* card) {
   if (!tooltip_ || !card) return;
   const bool isShown = tooltip_->target == card;
@@ -337,6 +342,7 @@ void GUI::RemoveGlobalEffectIcon() {
   Remove(icon);
 }
 
+// Describes the effect of the icon, unless the hint already does.
 void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
   if (!globalEffectHint_ || !icon) return;
   const bool isShown = globalEffectHint_->target == icon;

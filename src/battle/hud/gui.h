@@ -130,7 +130,7 @@ class GUI : public runtime::Container, public Hud {
   void CreateSide(int team);
   void CreateReplayDate();
   void AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped);
-  void ClearLogsIfFull();  // each side's log on its own
+  void ClearLogsIfFull();  // empties each side's log if it has no room for another entry
   void ClearLog(int team);
   void ShowWindow(Window* window);
 

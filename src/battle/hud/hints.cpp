@@ -25,6 +25,7 @@ constexpr double widestHint = 500;                               // largest widt
 constexpr double titleSize = 24, ruleSize = 22, smallSize = 20;  // text sizes
 constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
 
+// Paints the background of a hint.
 runtime::TexturePtr blackWithSoftEdges() {
   static constexpr int size = 240, edge = 6;
   const auto paint = [](runtime::Picture& picture) {
@@ -84,6 +85,7 @@ runtime::Container& UIHint::AddLine(double gap) {
   return line;
 }
 
+// Adds a text at the right end of the line.
 void UIHint::AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color) {
   const double x = line.width();  // measured first, because the new text widens the line
   runtime::TextField& text = AddText(words, {.size = size, .color = color}, &line);
@@ -101,6 +103,7 @@ void UIHint::AddPicture(runtime::Container& line, const std::string& name, doubl
   picture.x = x;
 }
 
+// Adds a text that is broken into several lines if it is long.
 void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb color) {
   runtime::TextField::Style style;
   style.size = size;
@@ -157,6 +160,7 @@ void UIHint::Update(double seconds) {
 
 // Tooltip for a card on the board
 
+// Describes the card: above it if there is enough room, otherwise beside it.
 void UITooltip::Show(CardObject& card) {
   const bool hasElement = card.cardInfo && !card.cardInfo->element.empty();  // special cards have none
   if (!card.canShowHint || !hasElement) return;
@@ -221,7 +225,7 @@ void UITooltip::AddCurse(const CardObjectUnit& unit) {
   if (unit.weaponPower > 0) {
     const CardInfo* weapon = game.cards.find(unit.weaponName);
     if (weapon) AddCause(*weapon, game.colorOfElement(weapon->element));
-  } else if (unit.weaponPower == 0) {
+  } else if (unit.weaponPower == 0) {  // the unit has no weapon
     const CardInfo* special = specialWithWord(unit.specialName);
     if (!special) return;
     runtime::Container& line = AddCause(*special, yellow);
@@ -320,6 +324,7 @@ void UIGlobalIcon::StageResized() {
   setPosition({screenCentre().x, fromTop * game.screenScaleFactor});
 }
 
+// Describes the skill of the icon's card.
 void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   target = &icon;
   StartContent(widestHint);

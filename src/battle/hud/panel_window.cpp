@@ -79,6 +79,7 @@ void PanelWindow::AddOrnament(double edgeY) {
   if (!isUpperEdge) ornament.scaleY = -1;  // upside down
 }
 
+// Adds the ornament of one of the four corners.
 void PanelWindow::AddCorner(Side side, double edgeY) {
   constexpr double frameWidth = 800;
   constexpr double halfCorner = 45;  // half the size of the picture, whose centre is placed
@@ -92,6 +93,7 @@ void PanelWindow::AddCorner(Side side, double edgeY) {
   corner.scaleY = isUpper ? 1 : -1;
 }
 
+// Adds a title that is centred at `style.y`. If it is too long, it gets smaller.
 void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container) {
   constexpr double height = 60;
   const double width = style.maximumWidth;
@@ -100,6 +102,7 @@ void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, ru
   text.setPosition({-width / 2, style.y - height / 2});
 }
 
+// Adds a button that calls `close`. `word` is the key of its text in the TextBank.
 UIButton* PanelWindow::AddCloseButton(std::function<void()> close, double y, const char* word) {
   auto* button = game.make<UIButtonVariantB>(/*x=*/0, y);
   button->setScale(0.7);

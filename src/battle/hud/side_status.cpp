@@ -67,6 +67,7 @@ void UIHealthBar::ShowHealth() {
   column.number->setText(std::to_string(health));
 }
 
+// Adds the next piece of the column, which stands for one point of health. ArrangePieces places it.
 void UIHealthBar::AddPiece() {
   const std::string picture = "hud_elements_health_" + std::to_string(team_);  // in the colour of the side
   runtime::Container& layer = *column_->layer;
@@ -136,6 +137,7 @@ void UIAvatar::Added() {
   glow_->visible = false;
 }
 
+// Adds the portrait. A replay shows those of the recorded players.
 void UIAvatar::AddPicture() {
   runtime::PicturePtr picture = team_ == 0 ? game.session.my_avatar : game.session.enemy_avatar;
   const runtime::PicturePtr& pictureInReplay = game.replay.players[team_].avatar;

@@ -88,11 +88,11 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
 
-  // A tap applies to the entity on which the press began, even if the finger is lifted beside it. This is
-  // still the last clicked one, while `pressedEntity_` is null if the pointer has left the battle in between.
-  const bool isTap = input.EndPress(place);
+  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
+  // `pressedEntity_` doesn't tell which one this was, because it is null if the pointer has left the battle.
+  const bool isTap = input.EndPress(place);  // false if the press was a drag, for example
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
-  input.isTouched = false;
+  input.isTouched = false;          // the HUD isn't touched anymore
   if (game_.isDestroyed()) return;  // the tap has ended the battle
 
   const bool wasHitRemoved = hit && !hit->stage();  // by the tap
@@ -153,12 +153,12 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
     } else if (selected) {
       isTarget = isCellFor(*selected->cardInfo, *cell);
     }
-    cell->Glow(isStarted && isTarget);
+    cell->Glow(isStarted && isTarget);  // no cell is lit before the start
   }
   MarkTargets(selected);
 }
 
-// Also unmarks all cards, but not while a blocked card is selected.
+// Darkens all cells. Also unmarks all cards, unless the selected card is blocked.
 void Taps::TurnOffCellsGlow() {
   for (CardCell* cell : game_.scene.cells) cell->Glow(false);
   const CardObject* selected = lastClickedCard();

@@ -6,6 +6,7 @@
 
 namespace battle {
 
+// Loads the texts. If the file is broken, this is logged, and texts are missing.
 TextBank::TextBank(runtime::Application& application) : log_(application.log) {
   constexpr const char* file = "assets/data/battle_texts.json";
   try {

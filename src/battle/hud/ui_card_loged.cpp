@@ -62,6 +62,7 @@ void UICardLoged::Pressed() {
   }
 }
 
+// Opens the large description of the card.
 void UICardLoged::ShowDescription() {
   auto* window = game.gui.GetWindow<WindowCardLogDescription>();  // exists once a card has been described
   if (!window) window = game.gui.OpenWindow<WindowCardLogDescription>();

@@ -120,8 +120,8 @@ void UICardsHub::Removed() {
 void UICardsHub::StageResized() {
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;  // of notches
   // Makes room for half of the bottom inset, so that only the lowest card's corner reaches into it.
-  const double shrinking = 1 - 0.5 * bottomInset / game.screenHeight;
-  setScale(0.5 * game.screenScaleFactor * shrinking);
+  const double shareOfUsualSize = 1 - 0.5 * bottomInset / game.screenHeight;
+  setScale(0.5 * game.screenScaleFactor * shareOfUsualSize);
   const bool isAtLeftEdge = team == 0;
   if (isAtLeftEdge) {
     x = leftInset;
@@ -172,14 +172,16 @@ void UICardsHub::SelectionFrameVisibility(bool visible) {
 
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, /*adding=*/{}); }
 
-// Moves the id of `wanted`, or of any card if it is null, from the deck to the hand. May return null.
+// Moves the id of `wanted`, or of a random card if it is null, from the deck to the hand. Returns the card,
+// or null if there is no suitable one.
 const CardInfo* UICardsHub::DrawFromDeck(const CardInfo* wanted) {
-  if (!wanted) return owner->GetCardFromDeck();  // null if the deck has no suitable card
+  if (!wanted) return owner->GetCardFromDeck();  // this also adds its id to the hand
   owner->hand->push_back(wanted->name);
   owner->RemoveCardFromDeck(wanted->id, wanted->name);
   return wanted;
 }
 
+// Adds this card to the hand, or one from the deck if `cardInfo` is null. Returns null if the deck has none.
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
   const CardInfo* drawn = DrawFromDeck(cardInfo);
   if (!drawn) return nullptr;
@@ -210,7 +212,7 @@ bool UICardsHub::TakeOut(CardObject& card) {
   const auto index = place - list.begin();  // the same in both lists
   owner->hand->erase(owner->hand->begin() + index);
   list.erase(place);
-  Disown(&card);
+  Disown(&card);  // otherwise it would leave the scene together with the hand
   card.parentHub = nullptr;
   card.inHubID = -1;
   Renumber();
@@ -238,6 +240,7 @@ void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& ad
   UpdateCardsPositions();
 }
 
+// Returns a card of this hand to the deck. Then calls `returned`, even if the card was not in the hand.
 void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> returned) {
   const bool wasInHand = card && TakeOut(*card);
   if (wasInHand) {
@@ -295,13 +298,15 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   const bool isForOneCard = singleID >= 0;
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->isUnit();
+    bool isMeant = true;
     if (isForOneCard) {
-      if (card->inHubID != singleID) continue;
+      isMeant = card->inHubID == singleID;
     } else if (unitsOnly) {
-      if (!isUnit) continue;
+      isMeant = isUnit;
     }
+    if (!isMeant) continue;
 
-    const bool isFree = unitsOnly && isUnit;  // in a phase for units, they don't depend on the health
+    const bool isFree = unitsOnly && isUnit;  // in a phase for units, the side's health doesn't matter
     if (isFree || CanBePaid(*card)) card->Unblock();
   }
   SelectionFrameVisibility(true);
@@ -321,7 +326,7 @@ bool UICardsHub::CanBePaid(const CardObject& card) const {
 // can be played or is being pressed, or if there is no playable card.
 void UICardsHub::SelectPlayableCard() {
   const bool staysSelected = currentSelected && (currentSelected->canBePlaced || currentSelected->isPressed);
-  if (staysSelected) return SelectCard(currentSelected);
+  if (staysSelected) return SelectCard(currentSelected);  // again, which lights its cells
   for (CardObject* card : list) {
     if (card->canBePlaced) return SelectCard(card);
   }

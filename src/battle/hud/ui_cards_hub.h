@@ -26,7 +26,8 @@ class UICardsHub : public UIComponent, public CardHand {
   CardObject* lastAddedCard = nullptr;
   runtime::Point slot(int index) const override;
 
-  // Selects the first card if `card` is null, and the first one that can be tapped if that isn't possible.
+  // Selects this card, or the first one if `card` is null. If it can't be tapped, selects the first one that
+  // can.
   void SelectCard(CardObject* card = nullptr) override;
 
   struct Adding {
@@ -38,11 +39,13 @@ class UICardsHub : public UIComponent, public CardHand {
   // Adds this card to the hand. If it is null, draws a card from the deck, if there is any.
   CardObject* AddCard(const CardInfo* cardInfo = nullptr);
   CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
-  // `addNew`: adds the card `addedCardID` in its place, or a random one from the deck if the id is empty.
+  // Removes the card from the hand. `addNew`: adds the card `addedCardID` in its place, or a random one from
+  // the deck if the id is empty.
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
 
-  void Block(bool supportsOnly = false);  // `supportsOnly`: doesn't block units
+  // Makes the cards unplayable: all, or only those that aren't units.
+  void Block(bool supportsOnly = false);
   // Makes cards playable: all, only the units, or only the one at the index `singleID` if it is 0 or more.
   void Unlock(bool unitsOnly = false, int singleID = -1);
   void UpdateCardsPositions();

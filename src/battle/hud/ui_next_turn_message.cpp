@@ -138,6 +138,7 @@ void UINextTurnMessage::Update(double seconds) {
 // Returns 0 at the widest stretch, which is 10, and 0.9 at the normal width.
 double UINextTurnMessage::alphaWhileStretched() const { return std::max(0.0, 1 - 0.1 * scaleX); }
 
+// Called in each frame before the message sweeps out. Shrinks it to its normal width.
 void UINextTurnMessage::SweepIn(double share) {
   const double finalScale = game.screenScaleFactor;
   scaleX += (finalScale - scaleX) * share;
@@ -150,6 +151,7 @@ void UINextTurnMessage::SweepIn(double share) {
   }
 }
 
+// Called in each frame when the message has been shown long enough. Stretches it and lets it disappear.
 void UINextTurnMessage::SweepOut(double share) {
   // The message would never quite reach a target of widestStretch, so the target is beyond it.
   constexpr double target = widestStretch + 1;

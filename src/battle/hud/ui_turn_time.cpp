@@ -67,12 +67,13 @@ void UITurnTime::AddSide(int team) {
   }
 }
 
+// Adds the remaining time, and the circle that replaces it while the clock is stopped.
 void UITurnTime::AddTime() {
   auto& background = make<runtime::Image>(game.texture("timer_field"));
   background.x = -background.width() / 2;
   timeText_ = &AddText("", runtime::TextField::Style::centered(/*size=*/25, timeWidth, timeHeight));
   timeText_->x = -timeWidth / 2;
-  timeText_->setText("00:00");  // unlike AddText, never shrinks the text
+  timeText_->setText("00:00");  // set here, because AddText might shrink it to fit into its box
   waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
   waitingCircle_->y = middleY;
   waitingCircle_->visible = false;
@@ -128,12 +129,13 @@ void UITurnTime::ShowWhoseTurnItIs() {
   }
 }
 
+// Stops the clock without calling `onTimeUp_`. The rotating circle is shown until it starts again.
 void UITurnTime::Stop() {
   turnTimer.stop();
   onTimeUp_.cancel();
   if (!timeText_) return;  // the clock isn't in the scene
   timeText_->setText("");
-  waitingCircle_->visible = !game.mode->isEnded;
+  waitingCircle_->visible = !game.mode->isEnded;  // after the battle, there is nothing to wait for
   for (Side& side : sides_) side.glow->alpha = 0;
 }
 
@@ -175,7 +177,7 @@ void UITurnTime::ShowTime() {
   timeText_->setText(withTwoDigits(minutes) + ":" + withTwoDigits(seconds));
 }
 
-// Called in each frame.
+// Called in each frame. Moves the bar, the lamps and the time.
 void UITurnTime::Update(double seconds) {
   if (!timeText_) return;  // the clock isn't in the scene
   if (waitingCircle_->visible) waitingCircle_->rotation += 5 * seconds;

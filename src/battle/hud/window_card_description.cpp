@@ -133,6 +133,7 @@ void CardPlaque::AddElementSign(const CardInfo& info) {
   sign.make<runtime::Image>(symbol).center();
 }
 
+// Adds the picture of the unit's skill, below the symbol of its element.
 void CardPlaque::AddSkillPicture(const CardInfo& info) {
   constexpr double skillY = 126;  // low enough that the picture doesn't overlap the card
   auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
@@ -197,6 +198,7 @@ void WindowCardDescription::Update(double seconds) {
   }
 }
 
+// Moves the card's picture to its place on the panel. When it has arrived, the panel fades in.
 void WindowCardDescription::FlyToPlace(double seconds) {
   const runtime::Point destination{pictureX, 0};
   const runtime::Point way = destination - picture_->position();
@@ -212,6 +214,7 @@ void WindowCardDescription::FlyToPlace(double seconds) {
   Show();
 }
 
+// Fades out the description, which then closes.
 void WindowCardDescription::Close() {
   const bool isClosing = picture_ == nullptr;  // which `Hide` has removed
   if (isClosing) return;
@@ -248,6 +251,7 @@ void WindowCardLogDescription::Set(UICardLoged& entry) {
   Show();
 }
 
+// Fades out the description. The small picture appears in the log again.
 void WindowCardLogDescription::Close() {
   if (!currentSelected) return;
   currentSelected->visible = true;

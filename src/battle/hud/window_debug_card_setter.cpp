@@ -32,6 +32,7 @@ Corners raisedCorners(const CardInfo& info, int numUpgrades) {
   return corners;
 }
 
+// Activates the unit's skill, or makes a special card black. Other cards stay as they are.
 void makeSkilled(CardObject& card) {
   const CardInfo::Kind kind = card.cardInfo->kind();
   const bool canBeSkilled = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_SPECIAL;
@@ -71,9 +72,8 @@ void WindowDebugCardSetter::Added() {
   Window::Added();
   game.gui.CloseWindowsForMessageBox(/*except=*/this);
   if (game.gui.turnTime) game.gui.turnTime->Pause();
-  const std::string colourOfSide =
-      "hud_elements_health_" + std::to_string(team_);  // stretched by StageResized
-  auto& background = make<runtime::Image>(game.texture(colourOfSide));
+  const std::string picture = "hud_elements_health_" + std::to_string(team_);  // in the colour of the side
+  auto& background = make<runtime::Image>(game.texture(picture));              // StageResized stretches it
   background.smoothing = false;
   background.alpha = 0.5;
   tileLayer_ = Add(game.make<UIComponent>());
@@ -137,6 +137,7 @@ void WindowDebugCardSetter::ShowSection(const std::vector<const CardInfo*>& card
   }
 }
 
+// Adds a card that the developer can pick.
 void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) {
   Tile& tile = *tiles_.emplace_back(std::make_unique<Tile>());
   tile.info = &info;
@@ -205,6 +206,7 @@ void WindowDebugCardSetter::AddPortrait(CardFace& face, const CardInfo& card) {
   face.portrait.center();
 }
 
+// Changes the number of the unit's upgrades by `by`.
 void WindowDebugCardSetter::ChangeLevel(Tile& tile, int by) {
   tile.level += by;
   tile.values = raisedCorners(*tile.info, tile.level);
@@ -251,6 +253,7 @@ void WindowDebugCardSetter::Update(double) {
   ScrollBy(movement);
 }
 
+// Moves the tiles, but not so far that all of them leave the screen.
 void WindowDebugCardSetter::ScrollBy(double movement) {
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
   constexpr double firstRowBottom = 2 * tilePitch;  // in the layer, like `tilesBottom`

@@ -113,6 +113,7 @@ void WindowPlask::AddGlow() {
   glow.blendMode = runtime::BlendMode::add;
 }
 
+// Adds "yes" and "no" to a question, and a single button to any other box.
 void WindowPlask::AddButtons() {
   const bool isQuestion = !settings.isInfoPlask;
   if (isQuestion) {

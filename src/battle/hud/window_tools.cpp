@@ -33,6 +33,7 @@ WindowTools::WindowTools(Game& game) : Window(game) {}
 // Called when the battle shows its interface. Adds the buttons of the running mode, from left to right.
 void WindowTools::Added() {
   Window::Added();
+  // Called when the scene has been fitted to the screen, until this window is destroyed
   viewFitted_ = game.scene.fitted.add([this] { ResetZoomStep(); });
   const ToolSet tools = game.traits().tools;
   const bool isTrial = tools == ToolSet::trial;
@@ -57,6 +58,7 @@ void WindowTools::Added() {
   StageResized();
 }
 
+// Adds the buttons that only replays have.
 void WindowTools::AddReplayTools() {
   const auto askToRestart = [this] {
     const Question question{"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM};
@@ -162,6 +164,7 @@ void WindowTools::UnblockPass() {
   setUpdatable(true);
 }
 
+// Adds the glow and the text that point out the Pass button.
 void WindowTools::AddPassHint(const UIButton& pass) {
   passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec")).center();
   passGlow_->tint = yellow;
@@ -209,6 +212,7 @@ void WindowTools::ResetZoomStep() {
   for (const char* name : {"ZoomIn", "ZoomOut"}) Unblock(name);
 }
 
+// Called when the player clicks the sound button.
 void WindowTools::ToggleSound() {
   const bool isOn = !game.isSoundsOn();
   game.setSoundsOn(isOn);
@@ -219,6 +223,7 @@ void WindowTools::ToggleSound() {
 
 // Confirmations
 
+// Asks the player a question, and calls `confirmed` if the answer is yes.
 void WindowTools::Ask(const std::string& name, const Question& question, std::function<void()> confirmed) {
   UIButton* tool = button(name);
   if (!tool || tool->isBlocked) return;
@@ -248,6 +253,7 @@ void WindowTools::Surrender() {
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
 }
 
+// Starts the replay from the beginning.
 void WindowTools::RestartReplay() {
   const auto restart = game.restartFunction;  // copied, because ClearAll resets it
   game.ClearAll(/*restarting=*/true);
@@ -255,8 +261,9 @@ void WindowTools::RestartReplay() {
 }
 
 void WindowTools::Retreat() {
+  // Created first, because ClearAll also clears the mode. Only its traits stay.
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
-  game.ClearAll();  // keeps the traits
+  game.ClearAll();
   const bool isOnline = game.traits().has(ONLINE);
   if (isOnline) {
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);

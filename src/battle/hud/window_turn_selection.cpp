@@ -42,7 +42,8 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  // In the developers' harness, a key decides who begins. This flag is set there, and in restarted replays.
+  // In the developers' harness, a key decides who begins. A restarted replay also has
+  // `inConnectEmulationMode`, but its recording says who begins.
   const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
   isSideChosen_ = !isInHarness;  // the key calls SetTurnSide, which replaces the result of the toss
   const bool playerBegins = tossForPlayer();
