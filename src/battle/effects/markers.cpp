@@ -289,6 +289,7 @@ EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
   return Play<IceCover>(target.game, /*pool=*/"iceCover", /*at=*/{}, std::move(done), prepare);
 }
 
+// Shows arrows around the card that the titan targets.
 EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
   const auto prepare = [&owner](SelectionArrows& arrows) { arrows.owner = &owner; };
   return Play<SelectionArrows>(owner.game, /*pool=*/"selectionArrows", owner.position(), /*done=*/{},

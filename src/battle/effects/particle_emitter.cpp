@@ -367,6 +367,7 @@ void ParticleEmitter::draw(runtime::Canvas& canvas) const {
   }
 }
 
+// Starts an emitter with this preset. Emitters of the same preset are reused.
 EffectHandle EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at) {
   const auto prepare = [&](ParticleEmitter& emitter) {
     emitter.preset = &emitterPreset(preset);

@@ -146,7 +146,7 @@ void DebugTools::ToggleClock() {
 
 // Begins the next turn at once.
 void DebugTools::ForceTurn() {
-  ToggleClock();  // like a click on the pause button, which also resumes a paused clock
+  ToggleClock();  // pauses the running clock, or resumes a paused one
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (hand) hand->Block();
   }

@@ -118,7 +118,7 @@ void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb co
   text.setStyle(narrowStyle);
 }
 
-// Centres the lines, and their parts vertically. Fits the background to them.
+// Centres the lines horizontally, and the parts of each line vertically. Fits the background to the lines.
 void UIHint::ArrangeLines() {
   const runtime::Rectangle bounds = lines_->getBounds(lines_);
   for (const auto& child : lines_->children()) {

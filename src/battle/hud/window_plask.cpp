@@ -29,13 +29,14 @@ bool isShownAsDefeat(const std::string& result, const Game& game) {
   if (isAgainstPlayer) return result == DEFEAT || result == AFK;
   const bool isAgainstBot = game.mode->opponentPosesAsPlayer();
   if (isAgainstBot) return result == DEFEAT;
-  // WindowTools::Surrender sets a draw to ask for confirmation. These battles never end in one.
+  // The remaining battles never end in a draw. WindowTools::Surrender only sets this result while it asks the
+  // player.
   const bool isSurrenderQuestion = result == DRAW;
   return isSurrenderQuestion;
 }
 
-// `titleType` is what the box is about, such as "defeat" or "waiting". Unless this is a defeat, the header
-// shows the battle's result so far, which is a victory until it changes.
+// Returns the header of a box about `titleType`, such as "defeat" or "waiting". A box that isn't about a
+// defeat shows the battle's result so far, which is a victory at first.
 Header headerOf(const Game& game, const std::string& titleType) {
   using namespace bridge::result;
   if (game.traits().has(REPLAYED)) return Header::plain;
