@@ -23,6 +23,7 @@ class Dialog_BossResults : public Symbol {
     std::uint32_t bonus_amount = 0;    // shown if above 1
     bool enable_info_btn = false, disable_advice = false;
   };
+  // `on_card_click_fn` is called when the player clicks a complete card.
   void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
 
   Button &btn_close = child("btn_close"), &btn_info = child("wg_win.btn_info");

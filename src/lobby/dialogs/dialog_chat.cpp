@@ -159,6 +159,7 @@ void Dialog_Chat::clear() {
   showReply();  // hides the line, since there is nobody to reply to
 }
 
+// Returns what the chat shows below the sender's name.
 std::string Dialog_Chat::textOf(const ChatMessage& message) const {
   const core::Language& language = gui.language;
   if (message.type == ChatMessage::TYPE_TALK) {
@@ -372,6 +373,7 @@ void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::strin
   if (chan_idx == active_tab_) showLatest(channel);
 }
 
+// Called for a message whose sender has been banned.
 void Dialog_Chat::showAsBanned(Block& block) {
   block.banned = true;
   TextField& lbl_name = block.header->textField("lbl_name");

@@ -33,7 +33,7 @@ class Dialog_Chat : public Symbol {
   void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
 
   using History = std::vector<ChatMessage>;  // the oldest first
-  // Tabs: all players, the clan, events, blocked players
+  // Opens a tab: 0 for messages to all players, 1 for the clan, 2 for events, 3 for blocked players.
   void setActiveTab(std::size_t tab);
   // Not set before the first one is opened
   std::optional<std::size_t> activeTab() const { return active_tab_; }

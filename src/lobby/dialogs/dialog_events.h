@@ -45,10 +45,11 @@ struct Riddle {
 class Dialog_Riddle : public Symbol {
  public:
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
-  // Button i shows the answer permutations[i]. The player has half a minute to choose.
+  // Button i shows the answer permutations[i]. The player has half a minute to choose. `element` selects the
+  // goblin that asks.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
   void stopTimer() { enter(State::answered); }  // call this when the player has answered in time
-  // Shows whether the answer was correct for some seconds, then calls `on_verdict_shown`.
+  // Shows for some seconds whether the answer was correct. Then calls `on_verdict_shown`.
   void onAnswer(bool correct, std::function<void()> on_verdict_shown);
   void update();  // once a frame
 

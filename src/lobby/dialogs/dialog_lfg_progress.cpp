@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "core/formats.h"
 #include "gui/gui.h"
@@ -21,16 +20,15 @@ void Dialog_LFGProgress::update() {
   const long long hours = minutes / 60;
   const long long days = hours / 24;
 
-  char text[64];
-  int length = 0;
-  const auto append = [&](const char* format, long long value) {
-    length += std::snprintf(text + length, sizeof text - length, format, value);
+  const auto withZeros = [](long long value, std::size_t digits) {
+    return core::Zeropad(static_cast<std::uint32_t>(value), digits);
   };
-  if (days > 0) append("%lld:", days);
-  if (hours > 0) append("%02lld:", hours % 24);
-  if (minutes > 0) append("%02lld:", minutes % 60);
-  append("%02lld:", seconds % 60);
-  append("%03lld", milliseconds % 1000);
+  std::string text;
+  if (days > 0) text += std::to_string(days) + ":";
+  if (hours > 0) text += withZeros(hours % 24, 2) + ":";
+  if (minutes > 0) text += withZeros(minutes % 60, 2) + ":";
+  text += withZeros(seconds % 60, 2) + ":";
+  text += withZeros(milliseconds % 1000, 3);
   lbl_timer_.setText(text);
 }
 

@@ -71,7 +71,7 @@ void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
 
 void Dialog_Mailbox::deleteEmail(ReceivedMail& mail) {
   mail.deleted = true;
-  const auto index = static_cast<std::size_t>(&mail - entries_->data());  // of the mail in the list
+  const auto index = static_cast<std::size_t>(&mail - entries_->data());  // `mail` is an element of the list
   const bool isShown = index >= first_shown_ && index < first_shown_ + rows_.size();
   if (isShown) fillRow(rows_[index - first_shown_], mail);
 }

@@ -10,6 +10,7 @@ MsgBox::MsgBox(Gui& gui, const char* layout) : Symbol(gui, layout) {
   for (const auto& child : children()) original_y_of_children_.push_back(child->y);
 }
 
+// Resizes the box for the message, and shows the message in its middle.
 void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_title_.setText(title);
   lbl_message_.setText(message);

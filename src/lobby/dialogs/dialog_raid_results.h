@@ -8,7 +8,7 @@ namespace lobby {
 class Dialog_RaidResults : public Symbol {
  public:
   explicit Dialog_RaidResults(Gui& gui) : Symbol(gui, "asset_dlg_raid_reward") {}
-  void fillup(std::uint32_t reward);  // coins; 0 if the raid was lost
+  void fillup(std::uint32_t reward);  // in coins; the reward is 0 if the raid was lost
 
   Button& btn_close = child("btn_close");
 

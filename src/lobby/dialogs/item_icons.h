@@ -19,7 +19,7 @@ class ItemIcons {
   // kinds without a picture.
   Icon createIcon(const InventorySKU& kind, double width, double height,
                   const InventoryItem* real_item = nullptr);
-  // The same, but the last icon of each kind is cached, and returned again for the same size in whole
+  // Like createIcon, but the last icon of each kind is cached, and returned again for the same size in whole
   // pixels. Icons that were created for a `real_item` are never reused.
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr);

@@ -129,9 +129,10 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
     const bool isAdmitted = card && card->sku().tier <= highest_tier;
     if (!isAdmitted) continue;
 
-    const InventoryCard*& best_of_element = best.at(card->sku().element_type);
-    const double value_to_beat = best_of_element ? best_of_element->rankValue() : 0;
-    if (card->rankValue() > value_to_beat) best_of_element = card;
+    const std::uint32_t element = card->sku().element_type;
+    const InventoryCard* best_so_far = best.at(element);
+    const double value_to_beat = best_so_far ? best_so_far->rankValue() : 0;
+    if (card->rankValue() > value_to_beat) best[element] = card;
   }
   return best;
 }

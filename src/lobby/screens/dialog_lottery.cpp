@@ -101,8 +101,7 @@ void Dialog_Lottery::showAmount(Slot& slot, const LotterySlot& prize) {
 void Dialog_Lottery::showCard(Slot& slot, ItemIcons& icons) {
   const bool isCard = slot.card != nullptr;
   slot.symbol.setClickable(isCard);
-  slot.symbol.touchable = isCard;
-  slot.symbol.touchableChildren = isCard;
+  slot.symbol.setUnaffectedByInteractions(!isCard);
   slot.wg_unit_slot.removeChild("icon");
   slot.wg_unit_slot.visible = isCard;
   if (!isCard) return;

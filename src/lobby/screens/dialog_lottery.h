@@ -24,6 +24,7 @@ class Dialog_Lottery : public Screen {
   std::optional<std::string_view> title() const override;
 
   using CardClick = std::function<void(const InventoryItem& card)>;
+  // `spin_price` is in tickets. `lottery_sku` is the pack of tickets in the store; null if there is none.
   void fillup(const AllItemsDatabase& items, ItemIcons& icons, std::uint32_t spin_price,
               const std::vector<LotterySlot>& prizes, const platform::InappSKU* lottery_sku,
               CardClick on_card_click_fn);

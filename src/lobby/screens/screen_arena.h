@@ -18,7 +18,7 @@ class Screen_Arena : public Screen {
   explicit Screen_Arena(Gui& gui);
   // Shows no offers before setSlots is called.
   void fillup(OfferCallback player_info_fn, OfferCallback accept_offer_fn);
-  void setSlots(const Offers& offers);
+  void setSlots(const Offers& offers);  // shows these offers, or a note if there are none
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_makebet = child("btn_makebet");

@@ -22,9 +22,9 @@ Screen_Bank::Screen_Bank(Gui& gui)
     startFrame += 3;  // different for each, so that the emeralds don't turn in step
     runtime::Clip& emerald = slot.symbol.child("wg_emerald_icon");
     emerald.setCurrentFrame(startFrame);
-    slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product)); });
+    slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product_index)); });
     slot.btn_gift_info.onClick([this, &slot] {
-      const int size = giftOf(slot.product);
+      const int size = giftOf(slot.product_index);
       on_gamblechest_info_(static_cast<std::uint32_t>(size));
     });
   }
@@ -80,22 +80,22 @@ int Screen_Bank::giftOf(std::size_t product) const {
 void Screen_Bank::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.product = page * perPage + i;
-    const bool hasProduct = slot.product < active_sku_list_.size();
+    slot.product_index = page * perPage + i;
+    const bool hasProduct = slot.product_index < active_sku_list_.size();
     slot.symbol.visible = hasProduct;
     if (hasProduct) showProduct(slot);
   }
 }
 
 void Screen_Bank::showProduct(Slot& slot) {
-  const platform::InappSKU& sku = active_sku_list_[slot.product];
+  const platform::InappSKU& sku = active_sku_list_[slot.product_index];
   slot.btn_buy.setText(sku.display_price);
   slot.lbl_currency.setText(productLines(sku.title));
   for (std::size_t i = 0; i < slot.heap.size(); ++i) {
-    slot.heap[i]->visible = i < slot.product;  // larger products, which come later, show more emeralds
+    slot.heap[i]->visible = i < slot.product_index;  // larger products, which come later, show more emeralds
   }
 
-  const int giftSize = giftOf(slot.product);
+  const int giftSize = giftOf(slot.product_index);
   slot.wg_gacha_block.visible = giftSize >= 0;
   for (int size = 0; size < 3; ++size) {  // small, medium, big
     slot.gifts[size]->visible = size == giftSize;

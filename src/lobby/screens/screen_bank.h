@@ -48,7 +48,7 @@ class Screen_Bank : public Screen {
                                         &symbol.displayObject("wg_gacha_block.wg_gamblechest_medium"),
                                         &symbol.displayObject("wg_gacha_block.wg_gamblechest_big")};
     std::array<DisplayObject*, 5> heap = symbol.children("wg_heap");  // emeralds; larger packages show more
-    std::size_t product = 0;                                          // its index in `active_sku_list_`
+    std::size_t product_index = 0;                                    // in `active_sku_list_`
   };
   void showPage(std::size_t page);
   void showProduct(Slot& slot);

@@ -14,7 +14,7 @@ class Screen_Booster : public Screen {
  public:
   explicit Screen_Booster(Gui& gui);
   ~Screen_Booster();
-  // Starts the animation. The player can't leave before all cards are face up, and `on_open` is called.
+  // Starts the animation. When all cards are face up, calls `on_open`. The player can't leave before.
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);

@@ -51,6 +51,7 @@ void Screen_ClanWarInfo::showCurrentTurn(const ClanWar& clanwar) {
       {clanwar.turn, clanwar.total_turns, runtime::trimmed(duration)}));  // `duration` may begin with a blank
 }
 
+// Shows which clan has won, how long the war took, and the damage of both teams.
 void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResults& results) {
   const core::Language& language = gui.language;
   const bool hasFirstClanWon = results.winner == 0;

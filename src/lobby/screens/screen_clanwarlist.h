@@ -24,6 +24,7 @@ class Screen_ClanWarList : public Screen {
   using ClickCallback = std::function<void(const Slot& id)>;
 
   explicit Screen_ClanWarList(Gui& gui);
+  // `on_action_fn` and `on_info_fn` are called for the two buttons of each slot.
   void fillup(const GameSession& session, std::vector<Slot> list, ClickCallback on_action_fn,
               ClickCallback on_info_fn);
   std::optional<std::string_view> title() const override;

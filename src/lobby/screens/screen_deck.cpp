@@ -83,6 +83,7 @@ void Screen_Deck::setActivePreset(std::uint32_t index) {
   setActiveCategory(DeckCategory::UNIT);
 }
 
+// Opens a category, such as that of spells, at the top of its list.
 void Screen_Deck::setActiveCategory(DeckCategory category) {
   if (category == active_cat_) return;
   active_cat_ = category;
@@ -195,7 +196,7 @@ void Screen_Deck::replacePages() {
   constexpr double furtherDown = 0.35;
   if (active_cat_ == DeckCategory::SPECIAL) relative_page_starts_.push_back(furtherDown);
 
-  const auto scrollToPage = [this](double relative_start, int) {
+  const auto scrollToPage = [this](double relative_start, int /*page*/) {
     scroll_ctrl_.scrollTo({0, relative_start * total_height_}, /*animated=*/true);
   };
   wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
@@ -273,6 +274,7 @@ Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
 // Finds the controls that lessons point at: those of the first card and of the card for lessons. Their rows
 // get holders even outside the view, so that the pointers stay valid during scrolling.
 void Screen_Deck::findLessonTargets() {
+  // Marks the rows with these cards, so that they always get holders.
   const InventoryCardSKU* lesson_card = cardForLesson();
   for (Row& row : rows_) {
     const bool is_first = &row == &rows_.front();
@@ -560,6 +562,7 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   if (card.fused && !look.owned) fillupMissingFused(holder, look);
 }
 
+// Shows the card's picture. It is grey if the player's league is too low for the card.
 void Screen_Deck::replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look) {
   const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
   ItemIcons::Icon icon;

@@ -88,6 +88,7 @@ class Screen_Deck : public Screen {
   };
 
   // Planning the rows of the list
+
   void reconstruct();
   void addGroups();
   void addFamilies(const Cards& tierless_units);
@@ -100,6 +101,7 @@ class Screen_Deck : public Screen {
   const InventoryCardSKU* firstMissingFusedCard() const;
 
   // The rows in view
+
   void rebindScroller();
   void createRowWidgets(double view_height);
   bool isNeeded(const Row& row) const;
@@ -111,6 +113,7 @@ class Screen_Deck : public Screen {
   Holder* holderOf(const InventoryCardSKU* card);
 
   // Single cards
+
   Look lookAt(const InventoryCardSKU& card) const;
   void lookAtMissingFused(Look& look, const InventoryUnitCardSKU& card) const;
   void fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look);

@@ -11,6 +11,7 @@ class Screen_Library : public Screen {
  public:
   explicit Screen_Library(Gui& gui) : Screen(gui, "asset_dlg_library") {}
   std::optional<std::string_view> title() const override;
+  // Shows which items the player's library already sells, and for how much.
   void fillup(const GameSession& session);
 
   Button &btn_back = child("btn_back"), &btn_goto_deck = child("wg_stock.btn_goto_deck");

@@ -35,7 +35,7 @@ class Screen_Lobby : public Screen {
   // The notification bar at the side, which shows notifications in this order, as far as there is room.
   void clearNotifications();
   void appendNotification(std::shared_ptr<LobbyNotification> notification);
-  std::vector<std::string> shownNotifications() const;  // their ids
+  std::vector<std::string> shownNotifications() const;  // the ids of those in the bar
   std::function<void(const LobbyNotification&)> notification_click_fn;
   std::function<void()> invite_fn;
 

@@ -19,7 +19,8 @@ class Screen_MatchMaking : public Screen {
   };
   // Enables the modes in which the player can fight now.
   void fillup(const Modes& modes);
-  void fillupTutorialCampaignStage(int stage);  // see Modes::campaign_stage
+  // Shows the tutorial's next mission (0 to 2) on the button for practice; -1 if there is none.
+  void fillupTutorialCampaignStage(int stage);
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");

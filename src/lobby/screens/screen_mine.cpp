@@ -75,7 +75,7 @@ void Screen_Mine::replaceRows(const GameSession& session) {
 // Creates the marks beside the list with which the player scrolls to a row. `row_offsets` are the rows'
 // positions in the list.
 void Screen_Mine::replacePages(std::vector<double> row_offsets) {
-  const auto scrollToRow = [this](double offset, int) { wg_rows_.y = -offset; };
+  const auto scrollToRow = [this](double offset, int /*page*/) { wg_rows_.y = -offset; };
   const std::shared_ptr<PageNavigationWidget> former = wg_pages_;  // null at first
   wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
                                                      std::move(row_offsets),

@@ -28,7 +28,8 @@ void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
 void Screen_Portal::update(const User& user) {
   const bool isRegenerating = !user.whitePortalSealReady();
   wg_white_regen_.visible = isRegenerating;
-  // The first seal is centred below its trial, like the others, but makes room for the timer.
+  // The first seal is in the middle below its trial. During the regeneration, it moves to the left, since the
+  // timer is shown beside it.
   Symbol& firstSeal = seals_[0].seal;
   firstSeal.x = isRegenerating ? btn_stages[0]->x : seal_x_;
   const double secondsToNextShard = user.whitePortalShardRegenTimer();

@@ -29,7 +29,8 @@ class Screen_Ranking : public Screen {
   explicit Screen_Ranking(Gui& gui);
   std::optional<std::string_view> title() const override;
 
-  void setActiveCategory(std::string_view id);  // a ScoreTableType
+  // Highlights the button of this ScoreTableType. The caller then fills its table.
+  void setActiveCategory(std::string_view id);
   const std::string& activeCategory() const { return active_category_; }
   void setLoadingState(bool loading);  // while loading, hides the table
   // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. If `table` isn't set, shows

@@ -105,6 +105,7 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
   }
 }
 
+// Offers one item. Its price is either in coins or in emeralds.
 void Screen_Shop::showGood(Slot& slot, const std::string& id) {
   const auto& prices = session_->server_vars.shop_pricelist;
   const auto price = prices.find(id);

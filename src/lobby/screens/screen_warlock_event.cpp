@@ -132,11 +132,12 @@ void Screen_WarlockEvent::animateGamble() {
   playback.start(gui.loop.clock.now(), core::Playback::PINGPONG);
   const std::int32_t passes = rng_.InclusiveRange(1, 3);
   const double duration = playback.duration() * passes;
-  callAfter(duration, [this, passes] { makeCupsClickable(passes); });
+  callAfter(duration, [this, passes] { stopCups(passes); });
 }
 
-// Called when the animation has been played `passes` times. Stops it where the last pass has ended.
-void Screen_WarlockEvent::makeCupsClickable(int passes) {
+// Called when the animation has been played `passes` times. Stops it where the last pass has ended, and lets
+// the player choose a cup.
+void Screen_WarlockEvent::stopCups(int passes) {
   core::FrameBasedPlayback& playback = wg_anim_->playback;
   const bool endsForwards = passes % 2 == 1;
   const int lastFrame = playback.num_frames() - 1;

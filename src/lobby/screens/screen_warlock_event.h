@@ -39,7 +39,7 @@ class Screen_WarlockEvent : public Screen {
  private:
   void showOffer(const InventoryUnitCardSKU& card);
   void showAbsence(bool returns);
-  void makeCupsClickable(int passes);
+  void stopCups(int passes);
   void callAfter(double seconds, std::function<void()> step);
   void setCupsClickable(bool on);
   void showStatuette(std::optional<std::size_t> cup);

@@ -35,6 +35,7 @@
 
 namespace lobby {
 
+// Registers all screens. Each is created when it is first needed. The names are only used by tools.
 ScreensAndPanels::ScreensAndPanels(gui::Gui& gui) : Registry(gui) {
   // The kingdom
   add<Panel_LobbyTop>("panel_lobby_top");
