@@ -15,8 +15,8 @@ using server::Player;
 // Returns the record of a player who registers now.
 static Record newPlayer(const server::Rules& rules, double unixTime) {
   Record player = server::modelPlayer(*rules.file, "new");
-  player.erase("mail");  // the bot reads no mail
-  player.erase("age_days");
+  player.erase("mail");      // the bot reads no mail
+  player.erase("age_days");  // `reg_date` replaces it
   player["user"]["reg_date"] = unixTime;
   server::replaceRelativeDates(player, unixTime);
   return player;
@@ -227,7 +227,7 @@ void Bot::logIn() {
   perform("misc: collect_dailybonus", {}, "daily bonus");
 }
 
-// The lessons build a mine, a forge and a laboratory, and end with a fused card.
+// Plays the lessons for new players. They build a mine, a forge and a laboratory, and end with a fused card.
 void Bot::takeLessons() {
   using Stages = lobby::TutorialStages;
   const auto finish = [&](const char* lesson) {

@@ -261,12 +261,13 @@ void drawSheets() {
   kingdoms.saveAndClear("kingdoms.png");
 }
 
-// Opens views as the lobby does.
+// Opens views as the lobby does. The space bar opens the next one.
 class Window {
  public:
   Window(runtime::Application& application, std::vector<std::string> names)
       : lobby_(application, core::Language::of(application.device.language).index()),
         names_(std::move(names)),
+        // On phones and tablets, dialogs appear at once; elsewhere they fade in.
         dialogStack_(lobby_.gui,
                      lobby_.gui.mobile ? gui::InterstitialEffect::instantSwapWithCentering
                                        : gui::InterstitialEffect::fade,
