@@ -206,6 +206,7 @@ void FacebookMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
   graph(/*path=*/"", {{"ids", runtime::join(uids, ",")}, {"fields", facebookFields}}, answerInOrder);
 }
 
+// Opens Facebook's own dialog, in which the player chooses whom to invite.
 void FacebookMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                              const std::string&, const Uids&, const std::string&) {
   // Facebook doesn't report who was invited.

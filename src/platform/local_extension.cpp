@@ -158,7 +158,8 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   return answerFromTable(*call, arguments);
 }
 
-// Returns the table's answer, or sends it as an event if devices answer this call later.
+// Answers a call from the table of answers. Returns the answer or, if devices answer this call later, sends
+// it as an event.
 Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& arguments) {
   const std::string_view name = call.name;
   const Record& entry = runtime::member(*answers_, name);  // null if the table has none
@@ -211,7 +212,8 @@ void LocalExtension::sendVkontakteResponse(const NativeCall& call, const Argumen
   sendEvent(event, eventData.dump());
 }
 
-// Answers a call by its success or failure event. It fails if its entry in the table is null.
+// Sends the event that reports the success or failure of a call. The call succeeds if the table of answers
+// has data for it. Calls to the store are passed on instead, unless the table contains them.
 void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments) {
   const auto send = [this, call](const std::string* eventData) {  // null after a failure
     if (eventData) {
@@ -224,7 +226,8 @@ void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Argument
   const auto entry = answers_->find(call.name);
   const bool isInTable = entry != answers_->end();
   if (!isInTable) {
-    const bool isStoreCall = answerStoreCall && answerStoreCall(call.name, arguments, send);
+    bool isStoreCall = false;
+    if (answerStoreCall) isStoreCall = answerStoreCall(call.name, arguments, send);  // the store calls `send`
     if (!isStoreCall) send(nullptr);
     return;
   }

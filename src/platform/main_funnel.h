@@ -20,7 +20,7 @@ struct MainFunnelStages {
   static constexpr int LEAGUES = 4;
 
   static constexpr int count = 3 + FIRST_DUEL_STAGES + COMPLEX_STAGES + LEAGUES;
-  static std::string name(int position);  // "" after the last stage
+  static std::string name(int position);  // of the stage at this position, from 0; "" after the last stage
 };
 
 class MainFunnel {
@@ -28,7 +28,9 @@ class MainFunnel {
   MainFunnel(Track& track, OptionsManager& options, const runtime::Clock& clock)
       : track_(track), options_(options), clock_(clock) {}
 
-  void NewStage(const std::string& id);  // ignored unless it is the next stage
+  // Called when the player reaches a stage. Reports it if it follows the last reported one, otherwise ignores
+  // it.
+  void NewStage(const std::string& id);
 
  private:
   Track& track_;

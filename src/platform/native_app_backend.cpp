@@ -28,6 +28,8 @@ NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExte
       extension_(extension),
       http_(http),
       requests_(extension),
+      // Calls Steam every 250 ms while the timer runs. A repeat count of 0 means that it doesn't stop by
+      // itself.
       steamPolling_(application.timers, /*delay=*/250, /*repeatCount=*/0,
                     [&extension] { extension.call("Steam_RunCallbacks"); }) {}
 
@@ -246,9 +248,13 @@ NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
 // Returns flags of InappPlatformCapabilities.
 std::uint32_t NativeAppBackend::inappCapabilities() const {
   using Can = InappPlatformCapabilities;
-  std::uint32_t capabilities = Can::HAS_CANCEL_NOTIFICATION;
+  std::uint32_t capabilities = 0;
   const bool isSteam = appPlatform_ == ApplicationPlatform::STEAM;
-  if (isSteam) capabilities = Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP;
+  if (isSteam) {
+    capabilities = Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP;
+  } else {
+    capabilities = Can::HAS_CANCEL_NOTIFICATION;
+  }
   if (subscriptionAction) capabilities |= Can::HAS_SUBSCRIPTIONS;
   return capabilities;
 }

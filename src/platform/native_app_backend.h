@@ -67,10 +67,11 @@ class NativeAppBackend {
 
   // Purchases
   void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);
-  // Sets the payload for pending transactions that have none.
+  // Completes purchases that were interrupted earlier. Those without a payload get this one. Only has an
+  // effect on iPhones.
   void setFallbackPayload(const std::string& payload);
-  // Calls back with false if nothing was bought. Otherwise the receipt is the store's, or true if the store
-  // has sent none.
+  // Calls back with the store's receipt. It is true if the store has sent none, and false if nothing was
+  // bought.
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
   // Whether the store hasn't answered the last purchase yet. If it doesn't report cancelled purchases, it may
@@ -85,6 +86,7 @@ class NativeAppBackend {
   runtime::TexturePtr storeLogo;  // the store's logo, which is shown on price tags; null for most stores
 
   // Analytics
+
   void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,
                            const std::string& label, const std::optional<std::string>& value = {});
   void trackAnalyticsScreenView(const std::string& id);

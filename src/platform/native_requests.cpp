@@ -34,7 +34,7 @@ static bool isSuccessOf(const std::string& request, const std::string& code) {
 // Whether an event with this code means that the request has failed or was cancelled.
 static bool isFailureOf(const std::string& request, const std::string& code) {
   const NativeCall* call = NativeCall::find(request);
-  if (!call) return false;  // results have no failure event
+  if (!call) return false;  // it is the id of a result, and no event reports that a result has failed
   const bool hasFailed = call->failure && code == call->failure;
   const bool wasCancelled = call->cancel && code == call->cancel;
   return hasFailed || wasCancelled;

@@ -48,8 +48,9 @@ static constexpr unsigned numAvatars = 24;
 std::string avatarFile(unsigned position) {
   // There are four groups of six pictures. Each has three pictures of women, then three of men.
   static constexpr const char* groups[] = {"alchemists", "elves", "mystics", "wizards"};
-  const std::string group = groups[position % numAvatars / 6];
-  const unsigned positionInGroup = position % 6;
+  const unsigned index = position % numAvatars;
+  const std::string group = groups[index / 6];
+  const unsigned positionInGroup = index % 6;
   const std::string sex = positionInGroup < 3 ? "female" : "male";
   const unsigned number = positionInGroup % 3 + 1;  // 1 to 3
   return "avatar_" + group + "_" + sex + "_0" + std::to_string(number) + ".png";

@@ -116,6 +116,8 @@ void SteamSocialAPI::requestAppFriendList(UsersCallback answer, int) {
   findPlayers(*services_.server(), friends_, answerList);
 }
 
+// Invites the first of the selected friends. Calls back with this friend, or with nullopt if Steam hasn't
+// sent the invitation.
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                           const std::string&, const Uids& selected_uids, const std::string&) {
   if (selected_uids.empty()) return answer(std::nullopt);

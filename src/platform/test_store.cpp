@@ -44,6 +44,8 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
 // Opens the store. Old receipts are sent to the server first, so that the player has the items at the login.
 // If the server doesn't respond in time, the game starts without waiting for it.
 void TestStore::open(const AnswerCallback& answer) {
+  // Called after the last task below or after the timeout, whichever comes first. The second call does
+  // nothing.
   const auto isOpen = std::make_shared<bool>(false);
   const auto openNow = [this, answer, isOpen] {
     if (*isOpen) return;

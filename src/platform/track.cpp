@@ -34,10 +34,10 @@ void Track::NewLevelEvent(unsigned level) {
   FunnelEvent("Level_" + std::to_string(level), /*duration_ms=*/0);
 }
 
-// Sends an event, or holds it back until the player is known.
+// Sends an event, or holds it back until `OnUserDataObtained` is called.
 void Track::report(Event event) {
   if (disabled_) return;
-  const bool isPlayerKnown = level_ != nullptr;
+  const bool isPlayerKnown = level_ != nullptr;  // the function that returns the player's level
   if (isPlayerKnown) {
     send(event);
   } else {
@@ -54,10 +54,10 @@ void Track::send(const Event& event) {
   if (cohort_) backend_.trackAnalyticsEvent(cohort_, event.name, std::to_string(level), value);
 }
 
-// Reports that the player has opened a screen.
+// Reports that the player has opened a screen, or holds this back until `OnUserDataObtained` is called.
 void Track::ScreenView(const std::string& id) {
   if (disabled_) return;
-  const bool isPlayerKnown = level_ != nullptr;
+  const bool isPlayerKnown = level_ != nullptr;  // the function that returns the player's level
   if (isPlayerKnown) {
     backend_.trackAnalyticsScreenView(id);
   } else {

@@ -98,8 +98,9 @@ void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string&
 
   const Record answer = runtime::parseOrNull(eventData);
   const Record& listenerId = member(answer, "listenerID");
-  const bool hasId = listenerId.is_number();
-  const auto entry = hasId ? resultCallbacks_.find(runtime::toInteger(listenerId)) : resultCallbacks_.end();
+  int id = -1;  // no callback has this id
+  if (listenerId.is_number()) id = runtime::toInteger(listenerId);
+  const auto entry = resultCallbacks_.find(id);
   ASSERT(entry != resultCallbacks_.end(), "VKontakte answered a request that wasn't sent");
 
   const ResultCallback callback = std::move(entry->second);
@@ -227,8 +228,9 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   return *friends_;
 }
 
-// Calls `answer` when both lists have been fetched. Only the first waiting request fetches them, with its own
-// limit for each list.
+// Calls `answer` when both friend lists have been fetched. If a fetch is running already, waits for its
+// result instead of starting another one. `max_count` only matters for a new fetch: it limits the length of
+// each list.
 void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> answer, int max_count) {
   friends_->waiting.push_back(std::move(answer));
   const bool isFirst = friends_->waiting.size() == 1;
@@ -291,20 +293,20 @@ void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) 
   const FriendLists& cached = friends();
   const bool isCached = cached.playing && cached.invitable;
   if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, max_count);  // a fetch that is running already keeps its own limit
+  fetchOrJoin(answerFrom, max_count);
 }
 
 // Requests the friends who play the game.
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
   const auto answerFrom = [answer, max_count](const FriendLists& lists) {
     Users playing = *lists.playing;
-    limit(playing, max_count);  // since a request with a higher limit may have fetched the list
+    limit(playing, max_count);  // the list may come from an earlier request with a higher limit
     answer(playing);
   };
   const FriendLists& cached = friends();
   const bool isCached = cached.playing.has_value();
   if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, max_count);  // a fetch that is running already keeps its own limit
+  fetchOrJoin(answerFrom, max_count);
 }
 
 // Dialogs

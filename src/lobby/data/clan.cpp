@@ -94,7 +94,7 @@ struct ClanBuildingRecord {
   std::uint32_t level = 0, amount = 0;
 };
 
-// Throws if the entry is broken or belongs to another kind of item.
+// Reads the level and the amount of a building. Throws if the entry is broken or `item` isn't a building.
 ClanBuildingRecord readClanBuilding(const InventorySKU& item, const Record& entry) {
   ClanBuildingRecord building;
   building.sku = dynamic_cast<const InventoryBuildingSKU*>(&item);
@@ -106,15 +106,16 @@ ClanBuildingRecord readClanBuilding(const InventorySKU& item, const Record& entr
   return building;
 }
 
-// Adds a fault for each broken building, and leaves it out.
+// Reads the clan's buildings. Broken entries are left out, and added to `faults`.
 std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const GameSession& session,
                                                   Faults& faults) {
   std::vector<ClanBuildingRecord> buildings;
-  for (const auto& [id, entry] : items.items()) {
+  for (const auto& entry : items.items()) {
+    const std::string& id = entry.key();
     const InventorySKU* item = session.items.find(id);
     if (item) {
-      faults.addIfThrows("clan, inv_items, " + id,
-                         [&, &entry = entry] { buildings.push_back(readClanBuilding(*item, entry)); });
+      const auto addBuilding = [&] { buildings.push_back(readClanBuilding(*item, entry.value())); };
+      faults.addIfThrows("clan, inv_items, " + id, addBuilding);
     } else {
       session.log.once("loadInventory: unknown item '" + id + "' found");
     }
@@ -158,7 +159,7 @@ void Clan::init(const Record& raw) {
   const std::vector<ClanBuildingRecord> buildings = readClanBuildings(items, session_, faults);
   faults.throwIfAny();
 
-  ClanRecord::operator=(std::move(record));
+  ClanRecord::operator=(std::move(record));  // replaces all values that this class inherits
   for (const ClanBuildingRecord& building : buildings) {
     const std::string& id = building.sku->id;
     if (!buildings_.contains(id)) putNewInventoryBuilding(*building.sku);

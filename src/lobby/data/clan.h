@@ -34,7 +34,8 @@ class Clan : public ClanRecord {
   // Buildings
   InventoryBuilding* inventoryBuilding(std::string_view id) const;  // null if it isn't built
   void putNewInventoryBuilding(const InventoryBuildingSKU& sku);
-  std::uint32_t valueOf(std::string_view building) const;  // see ClanBuildingType; 0 if it isn't built
+  // Returns a building's effect at its level, such as the discount of the shop. 0 if it isn't built.
+  std::uint32_t valueOf(std::string_view building) const;
   std::uint32_t catalystExtraPercents() const;
   std::uint32_t clanshopDiscountPercents() const;
   std::uint32_t clanaltarDiscountPercents() const;

@@ -79,7 +79,7 @@ std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerSt
 std::uint32_t ClanWarPlayer::debuff() const { return interpolated(&ClanWarPlayerState::debuff); }
 std::uint32_t ClanWarPlayer::damage_done() const { return interpolated(&ClanWarPlayerState::dmg); }
 
-// Returns the player's cell in cube coordinates.
+// Returns the player's cell in cube coordinates, in which positions between cells can be calculated.
 static core::FractionalHex hexOf(const ClanWarPlayerState& state) {
   const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};
   const core::Hex hex = core::qoffsetToCube(core::OffsetCoord::ODD, cell);
@@ -197,6 +197,7 @@ void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
   const std::string history = runtime::toText(member(snapshot, "history"));  // empty in the first turn
   if (!history.empty()) {
     histories = readHistory(history, num_players);
+    // All players have the same number of past states.
     turns_data_available = num_players ? static_cast<std::uint32_t>(histories[0].size()) : 0;
   }
 
@@ -246,6 +247,8 @@ std::optional<double> ClanWar::nextTurnIsMs(double now_ms) const {
 }
 
 std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
+  // Such as "RED", "500", "3", "BLUE", "450", "7", "sand", "20": both clans with their power and insignia,
+  // the setting and the map's size. The last field, the war's start, isn't needed here.
   const std::vector<std::string> fields = runtime::split(id, "@");
   if (fields.size() < 8) return {};
   const auto numberAt = [&](std::size_t i) {

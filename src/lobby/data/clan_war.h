@@ -53,9 +53,10 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   const ClanWarPlayerState& state() const { return timeline_[state_index_]; }
   core::FractionalHex position() const;
 
-  // These show an accepted action at once, by changing the selected state, which is then the present.
+  // These are called when the server has accepted an action. They change the selected state, so that the map
+  // shows the action before the turn ends. Players only act while the present state is selected.
   void setMovementIntent(std::int32_t x, std::int32_t y);
-  bool hasMovementIntent() const;
+  bool hasMovementIntent() const;  // whether the player will leave the cell when the turn ends
   void addBuffIntent(std::int32_t weapons);
   void addDebuffIntent(std::int32_t spells);
 
@@ -113,7 +114,7 @@ class ClanWar : public ClanWarRecord {
   std::vector<ClanWarPlayer> players;  // both teams, the first one first; empty if the record has no players
   std::optional<ClanWarResults> final_results;  // not set while the war lasts
 
-  ClanWarPlayer* findPlayer(std::string_view qvuid);
+  ClanWarPlayer* findPlayer(std::string_view qvuid);            // null if the player doesn't take part
   ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player in this cell, or null
   // Returns the milliseconds until the current turn ends; not set before the war or after its last turn.
   // `now_ms` is the server's Unix time.

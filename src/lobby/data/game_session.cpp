@@ -46,16 +46,20 @@ bool GameSession::renew(const Record& bootstrap) {
   const double new_day_end = newer.login->next_day_time;
   const bool is_new_day = new_day_end > day_end_;
   day_end_ = new_day_end;
-  // Only a login and a new day offer a bonus. Once it has been taken, the server's record has none.
-  if (is_new_day) dailybonus_stage = newer.dailybonus_stage;
-  if (!newer.dailybonus_stage) dailybonus_stage.reset();
+  const bool was_bonus_taken = !newer.dailybonus_stage;  // the record has none then
+  if (is_new_day) {
+    dailybonus_stage = newer.dailybonus_stage;
+  } else if (was_bonus_taken) {
+    dailybonus_stage.reset();
+  }
 
   renewServerVariables(std::move(newer.server_vars));
   *login = std::move(*newer.login);
   return is_new_day;
 }
 
-// Dialogs point to entries of the tables, such as Dialog_BuildingInfo::upgrade, so the old tables are kept.
+// Replaces the server's variables if they have changed. The old tables are kept, because dialogs may point to
+// their entries, such as Dialog_BuildingInfo::upgrade.
 void GameSession::renewServerVariables(ServerVariables&& newer) {
   // `==` compares the bank's price lists by address, so equal lists are shared first.
   const bool has_same_prices = *newer.inapp_pricelist == *server_vars.inapp_pricelist;

@@ -88,7 +88,8 @@ class GameSession {
 
   // Clans, by tag. Later records update the same object.
   Clan* user_clan() const { return user.clanTag ? cachedClan(*user.clanTag) : nullptr; }
-  Clan* cachedClan(std::string_view tag) const;
+  Clan* cachedClan(std::string_view tag) const;  // null if no record of this clan was read
+  // Reads a clan's record, and keeps the clan. Throws if the record is broken.
   Clan& precacheClan(const runtime::Record& raw);
   Clan& parseAndCacheClan(std::string_view json);
 
@@ -101,6 +102,7 @@ class GameSession {
       socialuser_map;                                      // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
   std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // always null: nothing fills it yet
+  // Called when the social network has returned the player's friends. `playing` are those who play the game.
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
 

@@ -14,7 +14,7 @@ namespace lobby {
 using core::Language;
 namespace StaticConfig = platform::StaticConfig;
 
-// Sets the texts that depend on no price or amount. Most goods of the shop have none: theirs are set later.
+// Sets the texts that contain no price or amount. Those of most goods in the shop do, and are set later.
 static void describeGenericItems(AllItemsDatabase& items, const Language& language) {
   items.forEach([&](InventorySKU& item) {
     const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&item);
@@ -60,11 +60,12 @@ static std::string durationInWords(std::uint32_t minutes, const Language& langua
   return language.trCount(minutes, {"минуту", "минуты", "минут"}, {"minute", "minutes", "minutes"});
 }
 
+// Sets the descriptions of buildings that contain numbers: those of the mines and of the clan hall.
 static void describeBuildings(AllItemsDatabase& items, const Language& language,
                               const ServerVariables& variables) {
   for (const std::string& id : items.mines) {
     constexpr unsigned first_level = 0;
-    const core::Text& resource_name = BuildingKind::of(id).effect;  // what this field means for mines
+    const core::Text& resource_name = BuildingKind::of(id).effect;  // for mines, this is only a word: "coins"
     const std::string resource = runtime::capitalized(language.tr(resource_name));
     const std::int32_t yield = variables.buildingValue(id, first_level);
     const std::int32_t minutes = variables.buildingValue(id, first_level, ServerVariables::MINE_MINUTES);
@@ -76,6 +77,7 @@ static void describeBuildings(AllItemsDatabase& items, const Language& language,
   const std::string search_price = core::FormatVerbalPrice(
       language, CurrencyType::CURRENCY_COINS, variables.CLAN_SEARCH_PRICE, core::GrammaticalCase::accusative);
   const BuildingKind& clan_hall = BuildingKind::of(BuildingType::CLANHALL);
+  // "Create a clan, or find one for 100 coins"
   items.find(BuildingType::CLANHALL)->description = language.tr(clan_hall.tagline, {search_price});
 }
 

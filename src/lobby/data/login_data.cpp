@@ -107,6 +107,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   last_pdata_set_time = secondsFromMs(session, LoginKey::LAST_PDATA_SET_MS);
   turn_timeout = runtime::toUnsigned(member(session, LoginKey::TURN_TIMEOUT));
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
+  // If the last run was cut off, the player has already paid for the next one.
   dungeon_is_free = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
 
   readWeeklyEvent(*this, session);

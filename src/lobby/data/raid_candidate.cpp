@@ -24,7 +24,7 @@ RaidForces::RaidForces(const runtime::Record& record, const AllItemsDatabase& it
     units.push_back(id);
   }
 
-  const runtime::Record& levels = member(record, "grinds");
+  const runtime::Record& levels = member(record, "grinds");  // the levels of upgraded cards, by card id
   requireValid(levels.is_object(), "grinds");
   for (const auto& [id, level] : levels.items()) {
     const bool is_known = items.find(id);

@@ -102,7 +102,7 @@ void User::readResources(const Record& data, Faults& faults) {
   for (const Resource& resource : resources) {
     faults.addIfThrows("user", [&] {
       Balance owned;
-      owned.earned = unsignedIn(data, resource.free_key);
+      owned.earned = unsignedIn(data, resource.free_key);  // "free" stands for: not bought with money
       if (resource.bought_key) owned.bought = unsignedIn(data, resource.bought_key);
       balance(resource.name) = owned;
     });
@@ -175,10 +175,11 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
 }
 
 void User::loadItems(const Record& items, Faults& faults) {
-  for (const auto& [id, entry] : items.items()) {
+  for (const auto& item : items.items()) {
+    const std::string& id = item.key();
     const InventorySKU* kind = session_->items.find(id);
     if (kind) {
-      faults.addIfThrows("user, inv_items, " + id, [&, &entry = entry] { loadItem(*kind, entry); });
+      faults.addIfThrows("user, inv_items, " + id, [&] { loadItem(*kind, item.value()); });
     } else {
       session_->log.once("loadInventory: unknown item '" + id + "' found");
     }

@@ -46,8 +46,9 @@ class User {
   // Uses the session's clock, catalogue, prices and clans.
   explicit User(const GameSession& session);
   void extractFlags(const runtime::Record& data);  // only for the player who is logged in
+  // Reads the player's record. Values that are missing or broken are added to `faults`.
   void init(std::string qvuid, const runtime::Record& data, Faults& faults);
-  void initPersonalData(const runtime::Record& personal_data);
+  void initPersonalData(const runtime::Record& personal_data);  // reads the public profile
   // Replaces this player's values by newer ones from the server. Items stay at their addresses, since views
   // point to them. Unsaved decks aren't replaced. Neither is the achievements mask: comparing it with the
   // server's shows which achievements are new.
@@ -72,11 +73,12 @@ class User {
   void banChatUser(const std::string& qvuid);
   void unbanChatUser(const std::string& qvuid);
 
-  // Resources, by Resource::name. `increase` counts the amount as earned. `adjust` sets a new total, and
-  // counts the difference as earned if the total has grown. Spending uses up the earned part before the part
-  // bought with money.
+  // Resources, by Resource::name. The player may have earned one part of them, and bought the other with
+  // money.
   std::uint32_t total(std::string_view resource) const;
-  void increase(std::string_view resource, std::uint32_t amount);
+  void increase(std::string_view resource, std::uint32_t amount);  // adds to the earned part
+  // Sets a new total. If it is higher than before, the difference counts as earned. If it is lower, the
+  // earned part is used up before the bought part.
   void adjust(std::string_view resource, std::uint32_t total);
   // Returns the amount including the player's bonuses. Only coins have any: those of rank and VIP.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount) const;
@@ -116,8 +118,8 @@ class User {
   void adjustChestkeys(std::uint32_t total) { adjust("chestkeys", total); }
 
   std::uint32_t getCurrency(std::uint32_t type) const;  // a CurrencyType
-  std::uint32_t militaryRank() const;
-  std::uint32_t assignedMiners() const;
+  std::uint32_t militaryRank() const;                   // 0 for new players; see MilitaryRankType
+  std::uint32_t assignedMiners() const;                 // those who work in the player's mines
   std::uint32_t pendingHonor() const { return pending_honor_x100_ / 100; }
   void adjustPendingHonor(std::uint32_t hundredths) { pending_honor_x100_ = hundredths; }
   std::uint32_t lotteryTickets() const { return lottery_tickets_; }
@@ -159,8 +161,8 @@ class User {
   void consumeWhitePortalSeal();
   void speedupWhitePortalSeal();
 
-  // VIP. If the account has expired and the player has bonus days, vipEndsTime() adds them to the end time
-  // and resets them to 0.
+  // Returns when the VIP account ends; not set if the player has none. If the time is over, any bonus days
+  // extend the account, and are used up.
   std::optional<double> vipEndsTime();
   bool vipAccountActive() const;
   std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
@@ -187,9 +189,11 @@ class User {
   const ById<InventoryCard>& cards() const { return cards_; }
   InventoryCard* inventoryCard(std::string_view id) const;
   InventoryUnitCard& putInventoryUnitCard(const InventoryUnitCardSKU& sku);
-  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // with an unlocked skill
+  // Adds a unit that the player has won or bought. Its skill is already unlocked.
+  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);
+  // Adds one copy of a special card. A black card isn't used up in duels, so one copy of it is enough.
   InventorySpecialCard& putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black = false);
-  bool decreaseCardAmount(const std::string& id);  // returns false if no copy is left
+  bool decreaseCardAmount(const std::string& id);  // removes one copy; returns false if no copy is left
   // Adds shards of a tierless unit. If the player now has enough for the card, adds the card and returns
   // null. Otherwise returns all shards that the player owns.
   InventoryItem* appendConquestCardShards(const std::string& card_id, std::uint32_t amount);
@@ -204,7 +208,9 @@ class User {
   void putGenericItem(std::unique_ptr<InventoryItem> item);
   InventoryItem& addItem(const std::string& id, std::uint32_t amount);  // returns all items of this kind
   void removeInventoryItem(std::string_view id);
-  InventoryBuilding* inventoryBuilding(std::string_view id) const;  // completes any due upgrade or load
+  // Null if the player doesn't own the building. If the time of its upgrade or of a mine's load is over, this
+  // first completes the upgrade or load.
+  InventoryBuilding* inventoryBuilding(std::string_view id) const;
   InventoryBuilding& putNewInventoryBuilding(const InventoryBuildingSKU& sku);
   InventoryTrophy* inventoryTrophy(std::string_view id) const;
   void putTrophy(std::unique_ptr<InventoryTrophy> trophy);
@@ -221,6 +227,7 @@ class User {
   // The parameters for "deck.save", or null if there are no changes. Changes count as unsaved until
   // markDecksSaved.
   runtime::Record serializeDeckPresetsDelta() const;
+  // Called when the server has saved the changes. `sent` are the parameters of this request.
   void markDecksSaved(const runtime::Record& sent);
 
   // Fusing
@@ -233,14 +240,15 @@ class User {
     std::optional<std::uint32_t> specials_owned;  // not set for a black card, which isn't used up
     bool has_base = false, has_special = false, has_lab = false;
   };
-  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // not set if it has no recipe
-  bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
-  bool hasAnyFuseRecipesApplicable() const;
+  // Returns what the player needs to create this unit, and has of it. Not set if the unit has no recipe.
+  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;
+  bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;  // whether the player has all of that
+  bool hasAnyFuseRecipesApplicable() const;  // whether the player can create a new unit by fusing
 
   // Achievements
   std::uint32_t achievementsMask() const { return achmask_; }
   void adjustAchievements(std::uint32_t mask) { achmask_ = mask; }
-  bool hasUnreceivedAchievements() const;
+  bool hasUnreceivedAchievements() const;  // whether the player can collect the reward of an achievement
 
  private:
   static constexpr std::uint32_t donator = 1 << 2;

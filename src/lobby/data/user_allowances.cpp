@@ -20,7 +20,8 @@ using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SE
 
 static constexpr double SECONDS_IN_DAY = 86400;
 
-// Returns the highest number of exploration points or raids. VIP increases it.
+// Returns how many exploration points or raids the player can have at most. VIP multiplies the usual number,
+// which is `cap`.
 std::uint32_t User::increasedByVip(std::int32_t cap) {
   const std::int64_t factor = vipAccountActive() ? session_->server_vars.vip_params.cap_mult : 1;
   constexpr std::int64_t largest = std::numeric_limits<std::uint32_t>::max();
@@ -57,6 +58,7 @@ void User::increaseExtraExplorationPoints(std::uint32_t amount) {
 }
 
 // Revival points
+
 std::uint32_t User::ressurectionPointsCap() const {
   if (!clanTag) return 0;
   const Clan* clan = session_->cachedClan(*clanTag);
@@ -129,6 +131,7 @@ void User::speedupWhitePortalSeal() {
 }
 
 // VIP
+
 std::optional<double> User::vipEndsTime() {
   const double now = session_->clock.now();
   const bool is_expired = vip_ends_time_ && *vip_ends_time_ < now;

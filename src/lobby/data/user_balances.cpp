@@ -68,10 +68,10 @@ void User::adjust(std::string_view resource, std::uint32_t total) {
 }
 
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {
-  if (gain <= 0) return gain;
+  if (gain <= 0) return gain;  // a loss isn't changed
   const auto reward = static_cast<std::uint32_t>(gain);
-  const std::uint32_t coins =
-      session_->server_vars.earnedCoins(reward, militaryRank(), vipAccountActive());  // with both bonuses
+  const ServerVariables& variables = session_->server_vars;
+  const std::uint32_t coins = variables.earnedCoins(reward, militaryRank(), vipAccountActive());
   constexpr std::uint32_t largest = std::numeric_limits<std::int32_t>::max();
   return static_cast<std::int32_t>(std::min(coins, largest));
 }
@@ -90,8 +90,8 @@ std::uint32_t User::getCurrency(std::uint32_t type) const {
 
 std::uint32_t User::militaryRank() const {
   constexpr std::uint32_t highest_rank = MilitaryRankType::NUM_RANKS - 1;
-  const std::uint32_t rank =
-      amountOf(platform::StaticConfig::MILITARY_RANK_ID);  // each item raises it by one
+  // With each new rank, the player gets one more item of this kind.
+  const std::uint32_t rank = amountOf(platform::StaticConfig::MILITARY_RANK_ID);
   return std::min(rank, highest_rank);
 }
 
@@ -113,7 +113,7 @@ void User::adjustLeague(std::uint32_t league) {
   ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
   league_ = league;
   const bool is_first_league = league == LeagueType::NOVICES;
-  if (!is_first_league) session_->news.onLeagueEntered(league);
+  if (!is_first_league) session_->news.onLeagueEntered(league);  // all players start in the first league
 }
 
 }  // namespace lobby

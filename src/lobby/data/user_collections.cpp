@@ -34,7 +34,7 @@ static bool copyIfExact(InventoryItem& target, const InventoryItem& source) {
   return true;
 }
 
-// Copies all members between two items of the same class. Tries one class after the other.
+// Copies all members between two items of the same class. Only the call for this class does something.
 static void copyItem(InventoryItem& target, const InventoryItem& source) {
   if (copyIfExact<InventoryUnitCard>(target, source)) return;
   if (copyIfExact<InventorySpellCard>(target, source)) return;
@@ -47,8 +47,8 @@ static void copyItem(InventoryItem& target, const InventoryItem& source) {
   ASSERT(isPlainItem, "an item of another kind");
 }
 
-// Updates each old item with the values of the new one, and puts it in the new one's place. Old items that
-// have no successor of the same class move to `removed_items`.
+// Updates each old item with the values of the new one, and puts it in the new one's place, because views may
+// point to it. Old items that have no successor of the same class move to `removed_items`.
 template <class Item>
 static void moveOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
                          std::vector<std::unique_ptr<InventoryItem>>& removed_items) {
@@ -124,14 +124,15 @@ bool User::decreaseCardAmount(const std::string& id) {
   InventoryCard* card = inventoryCard(id);
   ASSERT(card && card->amount > 0, id.c_str());
   --card->amount;
-  if (card->amount > 0) return true;
+  const bool is_copy_left = card->amount > 0;
+  if (is_copy_left) return true;
 
-  // Players only lose special cards, so the decks don't have to be searched for others.
+  // Decks must not contain special cards that the player no longer owns.
   const bool is_special = dynamic_cast<InventorySpecialCard*>(card);
   if (is_special) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
-  cards_.erase(id);  // views look up a card each time, since it can be used up
+  cards_.erase(id);  // views don't keep pointers to cards that can be used up
   return false;
 }
 
@@ -234,8 +235,9 @@ InventoryBuilding& User::putNewInventoryBuilding(const InventoryBuildingSKU& sku
   std::unique_ptr<InventoryBuilding> building;
   const bool is_mine = runtime::holds(session_->items.mines, sku.id);
   if (is_mine) {
-    const unsigned num_levels = session_->server_vars.buildingRows(sku.id);
-    building = std::make_unique<InventoryBuildingMine>(sku, /*next_upgrade_tier=*/0, num_levels);
+    constexpr std::uint32_t first_level = 0;
+    const unsigned num_levels = session_->server_vars.buildingRows(sku.id);  // determines the number of slots
+    building = std::make_unique<InventoryBuildingMine>(sku, first_level, num_levels);
   } else {
     building = std::make_unique<InventoryBuilding>(sku);
   }
@@ -249,14 +251,14 @@ InventoryTrophy* User::inventoryTrophy(std::string_view id) const {
 }
 
 void User::putTrophy(std::unique_ptr<InventoryTrophy> trophy) {
-  const std::string& id = trophy->sku().id;  // of the warehouse's slot
+  const std::string& id = trophy->sku().id;  // the slot of the warehouse, such as "tr_1"
   ASSERT(!inventory_.contains(id), id.c_str());
   putGenericItem(std::move(trophy));
   ++stats.trophies_got;
 }
 
 void User::removeTrophy(const InventoryTrophy& trophy) {
-  const std::string& id = trophy.sku().id;  // of the warehouse's slot
+  const std::string& id = trophy.sku().id;  // the slot of the warehouse, such as "tr_1"
   ASSERT(inventory_.contains(id), id.c_str());
   removeInventoryItem(id);
 }
@@ -277,6 +279,7 @@ void User::tutorialStageComplete(const std::string& id) {
 }
 
 // Decks
+
 void User::switchCurrentDeck(std::uint32_t index) {
   ASSERT(index < numDecks, std::to_string(index).c_str());
   curr_deck_index_ = index;
@@ -328,32 +331,39 @@ static std::uint32_t labLevelInRecipe(const ServerVariables& variables, const In
   return num_levels;  // without a laboratory, the level after the highest one
 }
 
+// Sets whether the player owns enough copies of the recipe's special card. `owned` is null if there are none.
+static void checkSpecialCard(User::FuseRecipe& recipe, const InventorySpecialCard* owned) {
+  const bool is_black = owned && owned->black;
+  if (is_black) {
+    recipe.has_special = true;  // a black card isn't used up, so one copy is enough
+    return;
+  }
+  const std::uint32_t copies = owned ? owned->amount : 0;
+  recipe.specials_owned = copies;
+  recipe.has_special = copies >= recipe.special_amount;
+}
+
 std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
   const ServerVariables& variables = session_->server_vars;
   const auto found = variables.fusing_recipes.find(sku.id);
   if (found == variables.fusing_recipes.end()) return {};
   FuseRecipe recipe{};
-  recipe.base = found->second[0];
-  recipe.special = found->second[1];
+  recipe.base = found->second[0];     // the id of a unit
+  recipe.special = found->second[1];  // the id of a special card
 
-  // The unit that is fused has to reach a certain level.
+  // The higher the tier, the higher the level that the base unit needs: 0 for tier 1, 1 for tier 2 and so on.
   recipe.base_level = sku.tier > 0 ? sku.tier - 1 : 0;
   const InventoryCard* base = inventoryCard(recipe.base);
   recipe.has_base = base && base->level >= recipe.base_level;
 
-  // The fusion uses up special cards, unless the player has a black one.
+  // A fusion uses up one special card for each tier. Units that are fused for the second time need more.
+  recipe.special_amount = sku.tier;
   const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
-  recipe.special_amount = is_second_fusion ? sku.tier * variables.FUSE2_RESOURCES_MOD : sku.tier;
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(recipe.special));
-  const bool has_black_card = special && special->black;
-  if (has_black_card) {
-    recipe.has_special = true;
-  } else {
-    const std::uint32_t specials_owned = special ? special->amount : 0;
-    recipe.specials_owned = specials_owned;
-    recipe.has_special = specials_owned >= recipe.special_amount;
-  }
+  if (is_second_fusion) recipe.special_amount = sku.tier * variables.FUSE2_RESOURCES_MOD;
+  const InventoryCard* special = inventoryCard(recipe.special);
+  checkSpecialCard(recipe, dynamic_cast<const InventorySpecialCard*>(special));
 
+  // The laboratory's level determines the highest tier that it can fuse.
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
   recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
   recipe.lab_level = labLevelInRecipe(variables, lab, sku.tier);
@@ -384,9 +394,11 @@ bool User::hasAnyFuseRecipesApplicable() const {
 }
 
 // Achievements
+
 bool User::hasUnreceivedAchievements() const {
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
-    const bool is_earned = achmask_ >> bit & 1;
+    const std::uint32_t mask_of_achievement = 1u << bit;
+    const bool is_earned = achmask_ & mask_of_achievement;
     if (!is_earned) continue;
     // Players own an item for each reward that they have collected.
     const bool is_collected = inventoryGenericItem(AchievementsSet::rewardOf(bit));

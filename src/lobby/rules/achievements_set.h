@@ -44,7 +44,8 @@ struct AchievementsSet {
   static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % TIERS; }
   // Once the reward of an achievement has been collected, the player owns an item with this id.
   static std::string rewardID(std::uint32_t row, std::uint32_t column);
-  static std::string rewardOf(std::uint32_t bit_index);  // the same id, by the achievement's bit
+  // Returns the same id for the achievement with this bit in the players' masks.
+  static std::string rewardOf(std::uint32_t bit_index);
 };
 
 }  // namespace lobby

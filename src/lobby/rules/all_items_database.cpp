@@ -146,6 +146,7 @@ Kind& AllItemsDatabase::add(const std::string& id) {
   return added;
 }
 
+// Adds a card that belongs to one of the elements. Its id contains the element's colour.
 template <class Kind>
 Kind& AllItemsDatabase::addCard(const std::string& id, std::uint32_t tier) {
   Kind& card = add<Kind>(id);
@@ -282,7 +283,8 @@ void AllItemsDatabase::addPacks(const std::string& id_prefix, ItemIds& list, std
   }
 }
 
-// Adds "booster_1" to "booster_3" with the icons "asset_mc_shop_icon_booster1" to "...3", and so on.
+// Adds "booster_1" to "booster_3" with the icons "asset_mc_shop_icon_booster1" to "...3", and so on. The
+// metric is that of the first pack.
 void AllItemsDatabase::addShopItems() {
   const std::string shop = "asset_mc_shop_icon_";
   const std::string clanshop = "asset_mc_clanshop_icon_";
@@ -346,6 +348,7 @@ void AllItemsDatabase::addItemsWithoutNames() {
   }
 }
 
+// Adds packages of the shop and the heroes of the dungeon, which are listed above.
 void AllItemsDatabase::addGenericItems() {
   for (const GenericItem& entry : genericItems) {
     auto& item = add<InventoryGenericSKU>(entry.id);
@@ -356,8 +359,8 @@ void AllItemsDatabase::addGenericItems() {
   }
 }
 
-// Adds the ranks that the clan shop sells, such as "mrank_1". The player doesn't own these items: the amount
-// of MILITARY_RANK_ID is the player's rank.
+// Adds the ranks that the clan shop sells, such as "mrank_1". They only describe the goods. With each rank
+// that players buy, they get one more item MILITARY_RANK_ID.
 void AllItemsDatabase::addMilitaryRanks() {
   for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {
     const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);

@@ -55,7 +55,7 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
   if (isUnit) {
     upgrade.chance = variables.UnitCardUpgradeChance(level, card.fused);
     if (isPossible) upgrade.price = variables.UnitCardUpgradePrice(card.tier, card.subtier, level);
-    if (card.tierless()) upgrade.catalysts = level + 1;
+    if (card.tierless()) upgrade.catalysts = level + 1;  // other cards need one catalyst at all levels
   } else {
     upgrade.chance = variables.SupportCardUpgradeChance(level);
     if (isPossible) upgrade.price = variables.SupportCardUpgradePrice(card.tier, level);

@@ -18,6 +18,7 @@ const char* workshopOf(const InventoryCardSKU& card);
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card);
 std::uint32_t altarMaxLevel(const ServerVariables& variables);  // highest level for units raised at the altar
+// Whether the card has a higher level, and the player's workshop can upgrade cards of its tier.
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level);
 
@@ -29,6 +30,7 @@ struct CardUpgrade {
   std::uint32_t downgrade_chance = 0;
   std::uint32_t catalysts = 1;  // needed for an attempt with catalysts
 };
+// Returns the price and the chances of raising the card from `level` to the next one.
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                         std::optional<std::uint32_t> workshop_level);
 // The chance of an attempt with catalysts, in percent. `clan_bonus` is the effect of the clan's obelisk.
@@ -39,8 +41,8 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& card);
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& card);  // coins
 
-// What a card adds to its owner's powers in clan wars: units, spells, weapons. All are 0 if the league
-// doesn't admit the card's tier.
+// In clan wars, players have three powers: units, spells and weapons. Returns what a card adds to each of
+// them. All are 0 if the card's tier is too high for the player's league.
 std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league);
 

@@ -22,7 +22,8 @@ struct QuestType {
 
   static const std::span<const QuestType> all_known;
   static const QuestType* find(std::string_view id);  // null if unknown
-  // The text above the quest's rewards. `threshold` is how often the player has to do what it counts.
+  // Returns the text above the quest's rewards, such as "For 3 duels with other players each day you'll
+  // receive:". `threshold` is the number in it.
   static std::string Description(std::string_view id, std::uint32_t threshold,
                                  const core::Language& language);
 

@@ -24,7 +24,7 @@ void DeckPreset::appendCard(const std::string& id, std::uint32_t amount) {
   setCardsNumber(id, old_amount + amount);
 }
 
-// Unlike setCardsNumber, doesn't count as an unsaved change.
+// Sets the number of copies of a card. Unlike setCardsNumber, doesn't count as an unsaved change.
 void DeckPreset::setAmount(const std::string& id, std::uint32_t amount) {
   if (amount > 0) {
     cards_[id] = amount;
@@ -107,8 +107,9 @@ static bridge::Corners addedByLevel(const InventorySKU* card, std::uint32_t leve
 
 std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(
     const Cards& card_levels) const {
-  bridge::CardCounts card_counts;  // both have a separate list for each kind of card
-  bridge::Grinds grinds;
+  // Both contain a separate list for each kind of card.
+  bridge::CardCounts card_counts;
+  bridge::Grinds grinds;  // what upgrades have added to the cards' values
   for (const auto& [id, amount] : cards_) {
     const InventorySKU* card = items_->find(id);
     const bridge::CardKind kind = battleKindOf(card);

@@ -51,7 +51,8 @@ class DeckPreset {
   bool altered() const { return has_unsaved_changes_; }
   void markSaved() { has_unsaved_changes_ = false; }
 
-  // The format that battles use: the cards with their numbers of copies, and the upgrades by card id
+  // Converts the deck to the format that battles use: the cards with their numbers of copies, and what the
+  // levels of upgraded cards add to their values. `card_levels` contains the levels by card id.
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& card_levels) const;
 
  private:

@@ -24,15 +24,17 @@ std::uint32_t InventoryUnitCard::cornersPower() const {
   return power;
 }
 
-// Returns the sum of the squared corners. An unlocked skill doubles it.
+// Returns a number that is higher for better units: the sum of the squares of the four corners, which are the
+// unit's strengths. An unlocked skill doubles it.
 double InventoryUnitCard::rankValue() const {
   double value = 0;
   for (std::size_t i = 0; i < corners_grind.size(); ++i) {
     const double default_corner = sku().default_corners[i];
-    const double corner = default_corner + corners_grind[i];
+    const double added_by_level = corners_grind[i];
+    const double corner = default_corner + added_by_level;
     value += corner * corner;
   }
-  const double skill_factor = 1.0 + fused_skill_level;
+  const double skill_factor = 1.0 + fused_skill_level;  // 1 if the skill is locked, 2 if it is unlocked
   return value * skill_factor;
 }
 
@@ -46,9 +48,9 @@ void InventoryBuilding::startUpgrade(double end_time) {
 
 void InventoryBuilding::completeUpgrade() {
   ASSERT(upgrading() && !upgrade_complete);
-  ++next_upgrade_tier;  // the building's level
+  setLevel(level() + 1);
   upgrade_end_time.reset();
-  upgrade_complete = true;
+  upgrade_complete = true;  // until a view has shown the new level
 }
 
 InventoryBuildingMine::InventoryBuildingMine(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier,
@@ -84,7 +86,7 @@ void InventoryBuildingMine::startRegen(double end_time) {
 void InventoryBuildingMine::completeRegen() {
   ASSERT(regenerating() && !regen_complete);
   regen_end_time.reset();
-  regen_complete = true;
+  regen_complete = true;  // until a view has shown that the load is ready
 }
 
 }  // namespace lobby

@@ -266,7 +266,7 @@ struct MailLine {
   };
 };
 
-// `lines` has at least the required ones.
+// Reads a mail from its lines. Only the resource may be missing.
 ReceivedMail readMail(const std::vector<std::string>& lines) {
   ReceivedMail mail;
   const std::string_view time_sent = lines[MailLine::TIME_SENT];

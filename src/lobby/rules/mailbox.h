@@ -30,6 +30,7 @@ struct ReceivedMail {
 
   std::uint32_t flags() const;  // Mailbox::Flag bits; 0 if the type is unknown
   std::string_view subject(const core::Language& language) const;
+  // Returns the text, which may contain values from the attachment.
   std::string body(const core::Language& language) const;
 };
 

@@ -40,7 +40,8 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
   if (taken == 0) return;
   const bool was_full = available >= rate.cap;
   if (was_full) {
-    // The next point takes a full period from now on. Setting the start back keeps the points that are left.
+    // The next point takes a full period from now on. The start is in the past, so that the points that are
+    // left count as regenerated since then.
     const std::uint32_t left = available - taken;
     regen_start_time = now - left * rate.period;
   } else {

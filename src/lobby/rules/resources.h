@@ -50,7 +50,7 @@ struct Resource {
 };
 
 extern const std::span<const Resource> resources;
-// Find a resource by its `name` or `total_key`.
+// These find a resource by its `name` or `total_key`.
 const Resource* findResource(std::string_view name);  // null if unknown
 const Resource& resourceOf(std::string_view name);    // throws if unknown
 

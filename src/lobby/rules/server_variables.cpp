@@ -114,8 +114,9 @@ class Reader {
     return true;
   }
 
-  // Calls `readLine` with the values of each line of a text. Lines must have `columns` values.
-  static constexpr std::size_t ANY_NUMBER = 0;
+  static constexpr std::size_t ANY_NUMBER = 0;  // for `columns`
+  // Calls `readLine` with the values of each line of a text. A line that doesn't have `columns` values adds a
+  // fault instead.
   template <class ReadLine>
   void forEachLine(const std::string& key, std::size_t columns, ReadLine readLine,
                    const char* separator = ",") {
@@ -130,8 +131,8 @@ class Reader {
     }
   }
 
-  // Calls `readRow` with the index and the values of each row in a list of lists. Rows must have at least
-  // `columns` values.
+  // Calls `readRow` with the index and the values of each row in a list of lists. A row with fewer than
+  // `columns` values adds a fault instead.
   template <class ReadRow>
   void forEachRow(const std::string& key, std::size_t columns, ReadRow readRow) {
     std::size_t index = 0;
@@ -164,6 +165,7 @@ class Reader {
     if (text.empty()) return {};
     return runtime::split(text, separator);
   }
+  // Splits a text into its items. If it is missing, returns no items.
   std::vector<std::string> optionalItems(const char* key) const {
     std::string text = toText(member(data_, key));
     std::ranges::replace(text, '\n', ';');  // items can be separated by either
@@ -191,7 +193,7 @@ void readVipParams(ServerVariables& variables, Reader& reader) {
   // The shop's description of VIP shows a single percentage for rating and coins, and says that raids and
   // exploration are doubled.
   const bool fits_description = vip.victory_rating_mod == vip.softcurrency_mod && vip.cap_mult == 2;
-  if (!fits_description) reader.addFault("VIP_PARAMS", "not N;any;N;2");
+  if (!fits_description) reader.addFault("VIP_PARAMS", "not N;any;N;2");  // N: the same number twice
 }
 
 void readPrices(ServerVariables& variables, Reader& reader) {
@@ -208,6 +210,7 @@ void readPrices(ServerVariables& variables, Reader& reader) {
   };
   reader.forEachLine("CLANSHOP_PRICELIST", /*columns=*/2, readClanShopPrice);
 
+  // The three amounts of coins that players can donate to their clan's treasury
   const std::vector<std::string> donations = reader.requiredItems("CLAN_TREASURY_PRICELIST");
   const std::size_t num_donations = std::min(donations.size(), variables.honor_pricelist.size());
   for (std::size_t i = 0; i < num_donations; ++i) variables.honor_pricelist[i] = toAmount(donations[i]);
@@ -236,6 +239,7 @@ void readPlayerTables(ServerVariables& variables, Reader& reader) {
   reader.forEachRow("dailybonus_tab", /*columns=*/2, readDailyBonus);
 }
 
+// Reads the price, the duration and the price for skipping the wait, for the upgrade from each level.
 void readBuildingUpgrades(ServerVariables& variables, Reader& reader, const BuildingKind& building) {
   const std::string id(building.id);
   const auto readUpgrade = [&](const Values& line) {  // such as "500", "5", "3"
@@ -246,7 +250,8 @@ void readBuildingUpgrades(ServerVariables& variables, Reader& reader, const Buil
   reader.forEachLine("BUILDINGS_UPGRADE_" + building.key(), /*columns=*/3, readUpgrade);
 }
 
-// Each line contains the values of one level, such as "150,30,5" for a mine.
+// Reads what the building does at each level. Each line contains the values of one level, such as "150,30,5"
+// for a mine: yield, minutes and slots.
 void readBuildingValues(ServerVariables& variables, Reader& reader, const BuildingKind& building) {
   const std::string id(building.id);
   const auto readLevel = [&](const Values& line) {
@@ -347,9 +352,11 @@ std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subt
   double price = 0;
   const bool is_tierless = tier == 0;
   if (is_tierless) {
-    price = upgradePrice(FORMULA_UPGRADE_UNIT, /*tier=*/7, level);  // more than for the highest tier, 5
+    constexpr unsigned substitute_tier = 7;  // makes them more expensive than the highest tier, 5
+    price = upgradePrice(FORMULA_UPGRADE_UNIT, substitute_tier, level);
   } else {
-    const double increase_per_subtier = itemOrZero(FORMULA_UPGRADE_UNIT, 4);  // upgradePrice uses 0 to 3
+    // `upgradePrice` uses the formula's first four numbers. The fifth one makes fused units more expensive.
+    const double increase_per_subtier = itemOrZero(FORMULA_UPGRADE_UNIT, 4);
     const double factor = 1 + subtier * increase_per_subtier;
     price = upgradePrice(FORMULA_UPGRADE_UNIT, tier, level) * factor;
   }

@@ -78,20 +78,23 @@ struct ServerVariables {
   std::uint32_t UnitCardUpgradeChance(unsigned level, bool fused) const;
   std::uint32_t SupportCardUpgradePrice(unsigned tier, unsigned level) const;
   std::uint32_t SupportCardUpgradeChance(unsigned level) const;
-  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // if an upgrade fails without VIP
+  // The chance that a failed upgrade lowers the card's level, unless the player has VIP or uses catalysts.
+  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;
+  // Unlocking a unit's skill costs tomes. Returns the price in emeralds for those that the player lacks.
   std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned paid_tomes) const;
 
-  // Buildings. For levels beyond the last row of a building's table, buildingUpgrade returns null and
-  // buildingValue returns 0. Most buildings only have a value in the first column.
-  // These are further columns of mines, the laboratory and the warehouse.
+  // Buildings. Each has a table of values, mostly with one row for each level. Most tables only have one
+  // column. These are further columns of mines, the laboratory and the warehouse.
   static constexpr unsigned MINE_MINUTES = 1, MINE_SLOTS = 2, FUSING_PRICE = 1, CHEST_TIME_SAVED = 1;
-  const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
+  // Returns a value of the building's table; 0 if there is no such row or column.
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
-  unsigned buildingRows(std::string_view id) const;
+  unsigned buildingRows(std::string_view id) const;  // the number of rows in the building's table
+  // Returns the price and duration of the upgrade from this level; null at the highest level.
+  const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   // Returns how much one load of a mine yields at this level, with this number of occupied slots.
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
-  // How long a load takes. `masonry` is the level of the clan's masonry, which shortens it; not set if there
-  // is none
+  // Returns how long a mine needs for one load. The masonry of the player's clan shortens this time.
+  // `masonry` is its level, and isn't set if there is none.
   double mineMinutes(std::string_view id, unsigned level, std::optional<unsigned> masonry) const;
   // A reward in coins, increased by the bonus of the player's rank. VIP then adds 50 % or, in duels,
   // softcurrency_mod percent.
