@@ -25,6 +25,7 @@ std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t c
   return gapBegin;
 }
 
+// Frees the block's part of the shared buffer.
 BufferBlock::~BufferBlock() {
   const bool hasDynamicTriangles = sharedBuffer_.isIndexBuffer() && sharedBuffer_.dynamic;
   if (hasDynamicTriangles) {  // callers may draw the whole buffer, and zeros make triangles invisible
@@ -55,8 +56,8 @@ void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std
   writeTriangles(base_vertex, std::array{idx1, idx2, idx3});
 }
 
-// Writes some of the triangles that `indices` describes: `triangles` of them from `first_triangle` on, or all
-// that follow.
+// Writes some of the triangles that `indices` describes, from `first_triangle` on. `triangles` is their
+// number; if it isn't set, all that follow are written. `base_vertex` is added to each index.
 void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
                                  std::size_t first_triangle, std::optional<std::size_t> triangles) {
   const std::span<const std::uint16_t> following = indices.subspan(3 * first_triangle);
@@ -73,6 +74,7 @@ void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::u
   position += shifted.size();
 }
 
+// Returns a block in a buffer that contains vertices of this format, and may be shared with other blocks.
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,
                                                                     std::size_t num_verts, bool dynamic) {
   // If a new buffer is needed, it also gets room for further blocks.
@@ -90,8 +92,6 @@ BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::s
 BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::size_t num_indices,
                                                                           const BufferBlock* group_with_block,
                                                                           std::size_t total_group_indices) {
-  // The first call for a group creates a buffer for all its blocks. Further ones use that of an earlier
-  // block.
   const bool isFirstOfGroup = group_with_block == nullptr;
   BigBuffer& groupBuffer = isFirstOfGroup
                                ? createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices)

@@ -60,8 +60,9 @@ class HardwareBufferBlockManager {  // has to outlive its blocks
   BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t num_verts,
                                           bool dynamic);
   BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t num_triangles);
-  // Blocks of a group share one buffer. The first call passes null and reserves room for all blocks of the
-  // group; each further call passes one of these blocks.
+  // Creates a block of a group. All blocks of a group share one buffer, which contains nothing else. The
+  // group's first block creates this buffer: pass null, and the number of indices of the whole group. For the
+  // others, pass one of the earlier blocks as `group_with_block`.
   BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t num_indices, const BufferBlock* group_with_block,
                                                 std::size_t total_group_indices);
 

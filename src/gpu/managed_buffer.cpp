@@ -25,8 +25,8 @@ std::span<std::byte> ManagedBuffer::lock(std::size_t offset_bytes, std::size_t s
   const bool endsInside = beginsInside && size_bytes <= content_.size() - offset_bytes;
   ASSERT(endsInside, "a buffer is too short for what is written");
 
-  // Notes that this range has changed. Extends the one that ends here, since blocks are often written one
-  // after another.
+  // Notes that this range has changed. If another changed range ends where this one begins, it is extended,
+  // since blocks are often written one after another.
   const std::size_t end = offset_bytes + size_bytes;
   const auto adjacent = std::ranges::find(dirtyRanges_, offset_bytes, &Range::second);
   if (adjacent != dirtyRanges_.end()) {

@@ -124,6 +124,7 @@ unsigned ManagedContext3D::createRenderBuffer(unsigned format) const {
   return buffer;
 }
 
+// Deletes the objects that depend on the stage's size.
 void ManagedContext3D::freeFrames() {
   nextFrame_.free();
   shownFrame_.free();
@@ -143,6 +144,7 @@ bool ManagedContext3D::prepareToDraw() {
   return true;
 }
 
+// Begins a frame. `selector` says what is cleared, such as COLOR | DEPTH.
 void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth, int stencil) {
   const bool hasDevice = prepareToDraw();
   if (!hasDevice) return;
@@ -190,6 +192,7 @@ void ManagedContext3D::resetState() {
   glColorMask(true, true, true, true);
 }
 
+// Ends a frame, and shows it beneath the stage.
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
   if (options_.antialiasing) {
@@ -202,6 +205,7 @@ void ManagedContext3D::Present() {
   application_.window()->setBackdrop(shownFrame_.texture);
 }
 
+// Clears a part of a frame. The next draws only change this part.
 void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color) {
   ASSERT(!options_.antialiasing && !options_.depthstencil, "only flat pictures are drawn in parts");
   const bool hasDevice = prepareToDraw();
@@ -225,6 +229,7 @@ void ManagedContext3D::Scroll(int left, int top) {
 
 // Drawing
 
+// Sets a shader's constants from `index` on. Each is a register of four numbers.
 void ManagedContext3D::SetShaderConstants(ShaderStage shader, std::size_t index,
                                           std::span<const Register> registers) {
   Shader& changed = shaderOf(shader);
@@ -254,6 +259,7 @@ void ManagedContext3D::select(ShaderStage stage, ShaderSourcePtr source) {
   }
 }
 
+// Draws triangles with the selected shaders, textures and state.
 void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices,
                                      std::size_t first_index, std::size_t num_tris) {
   ASSERT(vertexShader_.source && pixelShader_.source);
@@ -271,7 +277,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
   releaseUnusedTextures();
   bindTextures();
   const RenderState* last = sentState_ ? &*sentState_ : nullptr;  // null after `resetState`
-  apply(state, last, samplers_);
+  apply(state, last, samplers_);  // sends the settings that have changed since then
   sentState_ = state;
 
   const unsigned indexBuffer = indices.upload();
@@ -309,6 +315,7 @@ static void bindAttribute(unsigned stream, const VertexDeclaration::Element& ele
 // Binds the vertices' attributes to the inputs of the vertex shader. Throws if the shader needs others.
 void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   const ShaderSource& shader = *vertexShader_.source;
+  // The binding is valid as long as neither the shader nor the buffer changes.
   const std::pair<const ShaderSource*, const ManagedVertexBuffer*> shaderAndVertices(&shader, &vertices);
   const bool areBoundAlready = boundVertices_ == shaderAndVertices;
   if (areBoundAlready) return;
@@ -324,7 +331,8 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
 
   const unsigned vertexBuffer = vertices.upload();
   glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
-  for (unsigned stream = 0; stream < 8; ++stream) glDisableVertexAttribArray(stream);
+  constexpr unsigned mostAttributes = 8;  // that a shader can have
+  for (unsigned stream = 0; stream < mostAttributes; ++stream) glDisableVertexAttribArray(stream);
   for (const auto& [stream, semantic] : shader.attributes) {
     bindAttribute(stream, *declaration.find(semantic), declaration.vertexSizeInBytes());
   }
@@ -352,6 +360,7 @@ unsigned ManagedContext3D::findOrCreateProgram() {
   return program;
 }
 
+// Deletes the programs whose shaders no longer exist.
 void ManagedContext3D::deleteUnusedPrograms() {
   std::erase_if(programs_, [](const Program& program) {
     const bool isUnused = program.vertex.expired() || program.pixel.expired();
@@ -435,6 +444,7 @@ TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::Pictur
   return findOrCreateTexture(picture, mipmaps, format);
 }
 
+// Returns a single white pixel, with which things without a texture of their own can be drawn.
 TexturePtr ManagedContext3D::defaultWhiteTexture() {
   if (!whiteTexture_) {
     constexpr runtime::Picture::Pixel white = 0xFFFFFFFF;

@@ -27,6 +27,7 @@ class PackedPixels {
 
   std::size_t bytesLeft() const { return bytesLeft_; }
   std::size_t nextStreamSize() const { return std::min(bytesLeft_, streamSize); }
+  // Writes the next stream's pixels to `target`, which needs room for `nextStreamSize()` bytes.
   void unpackNextStream(char* target) {
     const std::size_t size = nextStreamSize();
     const std::size_t packedSize = runtime::inflate(packed_, std::span(target, size));
@@ -69,6 +70,7 @@ int sizeOf(int exponent) {
   return 1 << exponent;
 }
 
+// Returns OpenGL's constant for a format.
 unsigned glFormatOf(TextureFormat format) {
   constexpr unsigned glFormats[]{GL_RGBA8, GL_RGBA4, GL_RGB565, GL_COMPRESSED_RGB8_ETC2,
                                  GL_COMPRESSED_RGBA8_ETC2_EAC};
@@ -133,7 +135,7 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   glTexStorage2D(GL_TEXTURE_2D, levels, glFormatOf(format), width, height);
 
   const std::vector<std::uint32_t> pixels = premultipliedRgba(picture);
-  if (format == TextureFormat::BGR565) {
+  if (format == TextureFormat::BGR565) {  // in spite of this name, the highest bits are red
     const std::vector<std::uint16_t> reduced = toRgb565(pixels);
     glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));  // rows follow each other without gaps
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, reduced.data());
@@ -146,6 +148,7 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
 
 }  // namespace
 
+// One byte contains the format, and a flag for cube maps. Their sides are squares, so only the width is read.
 TextureHeader::TextureHeader(std::string_view container)
     : format(formatOf(byteOf(container, kindOffset) & ~cubeFlag)),
       cube(byteOf(container, kindOffset) & cubeFlag),

@@ -57,6 +57,7 @@ void applyCulling(CullMode3D mode) {
   if (culls) glCullFace(glValue(faces, mode));
 }
 
+// Sends the settings of the stencil test to the device.
 void applyStencil(const RenderState::Stencil& stencil) {
   const bool isUsed = stencil.faces != CullMode3D::NONE;  // the sides that the settings are for
   setEnabled(GL_STENCIL_TEST, isUsed);

@@ -83,6 +83,7 @@ std::vector<ShaderSource::ConstantBlock> readConstantBlocks(ByteReader reader, s
   return blocks;
 }
 
+// Reads which vertex attributes the shader needs, and the number that its code gives to each.
 std::vector<ShaderSource::Attribute> readAttributes(ByteReader reader) {
   std::vector<ShaderSource::Attribute> attributes;
   while (reader.left() > 0) {
@@ -107,6 +108,7 @@ std::vector<std::size_t> readTextureStages(ByteReader reader) {
   return stages;
 }
 
+// Reads the sections of a shader variant.
 ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
   ShaderSource source;
   source.code = readSection(reader);

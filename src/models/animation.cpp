@@ -39,7 +39,7 @@ ScaleValue readScale(ByteReader reader) {
   Matrix4 matrix = Matrix4().setIdentity();
   // The file contains only the upper 3 x 3 elements, column by column.
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  const double determinantSign = reader.read<float>();
+  const double determinantSign = reader.read<float>();  // -1 if the scale mirrors the node, otherwise 1
   return {.matrix = matrix, .determinantSign = determinantSign};
 }
 
@@ -119,7 +119,7 @@ void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
   // The vertices of frame 4, for example, also contain their positions in frame 5. So frame 4 is drawn
   // between the two, on the way from 4 to 5 as well as back from 5 to 4 (`reverse`).
   const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
-  frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;
+  frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;  // its first index in the buffer
   src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the weight of the positions in frame 4
   dest_factor = 1 - src_factor;                            // and of those in frame 5
 }
@@ -223,6 +223,8 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   }
 }
 
+// Sets the requested parts of the pose between two keys. `factor` is 0 at the start key, and 1 at the end
+// key.
 void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const {
   getKey(start_key, output);
 
@@ -238,6 +240,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   blendedParts.blendWith(endPose, /*weightOfPose=*/factor);
 }
 
+// Sets the requested parts to the pose after `t` seconds.
 void AnimTrack::eval(double t, EvaluatedControllerData& output) const {
   if (num_keys == 1) return getKey(0, output);
   constexpr double almostAtEnd = 0.999999;  // so that there is always a next key to blend with
@@ -250,6 +253,7 @@ void AnimTrack::eval(double t, EvaluatedControllerData& output) const {
 
 // A file
 
+// Reads which node a track moves. Its channels follow later in the file.
 static std::shared_ptr<AnimTrack> readTrackHeader(ByteReader& reader) {
   const auto track = std::make_shared<AnimTrack>();
   track->node_name = readName(reader);
@@ -275,6 +279,7 @@ static void readVertexAnimations(ByteReader& reader, const std::vector<std::shar
   }
 }
 
+// Reads an animation file: a track for each node that moves, and the vertex animations of meshes, if any.
 AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> file,
                                              gpu::ManagedContext3D& context,
                                              gpu::HardwareBufferBlockManager& blocks) {
@@ -326,8 +331,8 @@ AnimTrackEvaluator::AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPt
 
 // Called by the controller for each sample. Sets the requested parts of the node's pose.
 bool AnimTrackEvaluator::getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const {
-  // `t` is the played time, since the controller starts and pauses the animation. So no state of this object
-  // is needed: the two keys around `t` only depend on the type, such as core::Playback::CYCLIC.
+  // `t` is the played time: the controller has already subtracted pauses. So the two keys around it only
+  // depend on the type, such as core::Playback::CYCLIC.
   const core::SampleLocationInfo place = findSampleLocationRegardlessState(t, playback_type);
   track_->blend(place.start_key, place.end_key, place.factor, value);
   return true;  // a track has a value at any time

@@ -6,6 +6,7 @@
 
 namespace models {
 
+// Sets the curve by its ends, and its direction and speed at each of them.
 void BezierFunction3D::setFromEnds(Vector3 start, Vector3 start_tangent, Vector3 end, Vector3 end_tangent) {
   // A Bezier curve's derivative at its start is three times the way from the first control point to the
   // second one. The same applies to its end.

@@ -49,6 +49,7 @@ void BinaryXMLParser::verifyAttributesNumber(int expected_num) {
   ASSERT(number == expected_num, "an element has another number of attributes");
 }
 
+// Reads how many attributes the element has. Throws if there are fewer than `minimum`.
 int BinaryXMLParser::verifyAttributesNumberAtleast(int minimum) {
   const int number = read<std::uint8_t>();
   ASSERT(number >= minimum, "an element lacks attributes");

@@ -52,8 +52,9 @@ static const Kind* pointerTo(const ExternalSource& source) {
   return pointer ? *pointer : nullptr;
 }
 
-// Sets a member such as `pos_override`, or removes it if the source is null. What can't be bound at the same
-// time is removed: `excluded`, such as `pos_offset`, and the matrix that replaces the whole transform.
+// Lets `bound`, such as `pos_override`, point to the source's value, or sets it to null if the source is
+// null. A new value removes two others that can't be bound at the same time: `excluded`, such as
+// `pos_offset`, and the matrix that replaces the whole transform.
 template <class Kind>
 void ExternalTransforms::bindPart(const Kind*& bound, const Kind*& excluded, const ExternalSource& source) {
   bound = pointerTo<Kind>(source);
@@ -161,6 +162,7 @@ void BiChannelPRSController::resetEvaluator(int channel) {
   if (!fadesOutWhenReplaced(channel)) channels[channel] = {};
 }
 
+// Starts the animation that `setEvaluator` has set. `start_time` is a time of the game clock.
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
   if (!started.evaluator) return;
@@ -281,7 +283,8 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
   external_transforms_.bind(type, source);
 
   const bool changesAnimation = evaluator_ && external_transforms_.any();
-  can_be_lerp = !changesAnimation;  // since bound values may change between two samples
+  // Bound values may change at any time, so poses between two samples can't be interpolated then.
+  can_be_lerp = !changesAnimation;
 }
 
 // Called by the node to get its pose at the time `t`. `data` requests the parts that the node needs.

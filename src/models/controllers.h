@@ -22,7 +22,8 @@ struct EvaluatedControllerData {
   double* in_scale_dsign = nullptr;          // -1 if the scale contains a reflection, otherwise 1
   const Matrix4* out_override_tm = nullptr;  // set by the controller if one matrix replaces all parts
 
-  EvaluatedControllerData requestSameParts(XForm3D& output) const;  // lets a controller write to `output`
+  // Returns a request for the same parts, which lets a controller write them to `output` instead.
+  EvaluatedControllerData requestSameParts(XForm3D& output) const;
   // These change the requested parts.
   void set(const XForm3D& pose) const;
   void blendWith(const XForm3D& pose, double weightOfPose) const;
@@ -78,12 +79,13 @@ class IMultichannelPlaybackController : public INode3DController {
 // the animation's value, and an offset is added to it. Binding one of them removes the other.
 class ExternalTransforms {
  public:
-  void bind(ExternalTransform type, const ExternalSource& source);
+  void bind(ExternalTransform type, const ExternalSource& source);  // null removes the transform
   bool operator==(const ExternalTransforms&) const = default;
   bool any() const { return *this != ExternalTransforms(); }
   const Matrix4* wholeMatrix() const { return tm_override; }  // null unless one is bound
-  // Returns false if it changed nothing. If both rotation and position have an offset, `rotates_position`
-  // lets the former also rotate the position, before the latter is added.
+  // Replaces or changes the requested parts of a pose. Returns false if it changed nothing. If
+  // `rotates_position` is true and both offsets are bound, the position is rotated before its offset is
+  // added.
   bool apply(EvaluatedControllerData& data, bool rotates_position = false) const;
 
  private:

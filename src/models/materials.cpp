@@ -13,6 +13,7 @@ void RenderContext::setViewProj(const Matrix4& view, const Matrix4& proj) {
   mviewproj = Matrix4::Multiply(view, proj);
 }
 
+// Sets the matrix that puts the next mesh into the world, and the other matrices that depend on it.
 void RenderContext::setWorld(const Matrix4& mat) {
   mworld = mat;
   inv_mworld = Matrix4(mat).invert();

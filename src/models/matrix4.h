@@ -47,17 +47,18 @@ class Matrix4 {
   using Raw = std::array<std::array<double, 4>, 4>;
   static Raw ExtractRawMatrix(const Matrix4& source, bool row_major);
 
-  // The view matrix transforms into the eye's space, where x points right, y up and z forward. This mirrors
-  // the world. Projections expect points in this space, take full angles in radians, and return depths from 0
-  // to 1.
+  // Returns the view matrix, which transforms into the eye's space. There, x points right, y up and z
+  // forward, which mirrors the world.
   static Matrix4 MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up);
+  // Projections expect points in the eye's space, and return depths from 0 to 1. The angles of view are in
+  // radians, from one edge of the picture to the other.
   static Matrix4 MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz);
   static Matrix4 MakeOrthoProjection(double near_plane, double far_plane, double width, double height);
 
-  // RemoveScaling scales the axes to length 1. OrthogonalizeInplace makes the columns of the upper 3x3 matrix
-  // perpendicular to each other (Gram-Schmidt process).
+  // Scales the axes, which are the first three rows, to length 1.
   static Matrix4 RemoveScaling(const Matrix4& source);
+  // Makes the columns of the upper 3x3 matrix perpendicular to each other (Gram-Schmidt process).
   static Matrix4& OrthogonalizeInplace(Matrix4& mat);
 
   // These interpolate element by element. Lerp3x3 leaves out the translation.

@@ -42,6 +42,7 @@ void AnimatableNodeSet::push(Node3D& node) {
   nodes.push_back(&node);
 }
 
+// Adds all nodes except bones.
 void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
   nodes.reserve(nodes.size() + model.meshes.size() + model.dummies.size() + model.splines.size());
   for (const auto& mesh : model.meshes) push(*mesh);
@@ -49,6 +50,7 @@ void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
   for (const auto& spline : model.splines) push(*spline);
 }
 
+// Adds all nodes, or only the bones that move the skin.
 void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part) {
   if (part == all_nodes) {
     for (const auto& bone : model.bones) push(*bone);
@@ -97,6 +99,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
   }
 }
 
+// Starts the animations that `bindAnimation` has bound, by default now.
 void AnimatableNodeSet::startPlayback(unsigned playback_type, std::optional<double> start_time,
                                       int channel_idx) {
   const double start = start_time.value_or(clock_.now());
@@ -119,7 +122,7 @@ void Model3D::update(double t) {
 }
 
 // Copies the nodes in an order in which each parent comes before its children, since the copies refer to the
-// copied parents.
+// copied parents. `related_nodes` contains the copy of each node that was copied so far.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
   materials = source.materials;
   copyNodes(meshes, source.meshes, related_nodes, clock_);

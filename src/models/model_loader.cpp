@@ -155,9 +155,9 @@ void ModelLoader::onScopeClosed(Tag tag) {
     case TAG_BONE:
       return closeBone();
     case TAG_DUMMY:
-      return closeNode(model().dummies, "dummies");
+      return addOpenedNode(model().dummies, /*kind=*/"dummies");
     case TAG_SPLINE:
-      return closeNode(model().splines, "splines");
+      return addOpenedNode(model().splines, /*kind=*/"splines");
     case TAG_MATERIAL:
       return closeMaterial();
     case TAG_SUBMATERIAL:
@@ -186,6 +186,7 @@ void ModelLoader::openRigidModel() {
   curr_model = model_.get();
 }
 
+// Called at the beginning of a skinned model's element. Its attributes describe the skin.
 void ModelLoader::openSkinnedModel() {
   ASSERT(!model_, "a file holds two models");
   verifyAttributesNumber(7);
@@ -212,6 +213,7 @@ void ModelLoader::openSkinnedModel() {
   curr_model = skinnedModel.get();
 }
 
+// Throws if the skin follows a bone that the model doesn't have.
 static void checkBoneGroups(const SkinnedModel3D& model) {
   for (const auto& chunk : *model.mesh->chunks) {
     for (const std::uint32_t bone : chunk->bonegroup) {
@@ -253,7 +255,7 @@ void ModelLoader::createRigidVertexBuffer() {
 }
 
 // Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
-// contains, so that a small file can't produce a huge model. Meshes that share data have to use a cache.
+// contains, so that a small file can't produce a huge model. Meshes that share data name the earlier mesh.
 std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t size) {
   const auto begin = static_cast<std::uint64_t>(offset);
   const bool beginsInFile = offset >= 0 && begin <= mesh_data_.size();
@@ -263,7 +265,8 @@ std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t si
   return mesh_data_.substr(begin, size);
 }
 
-// Puts the indices of all waiting chunks into one buffer.
+// Puts the indices of all waiting chunks into one buffer. Called after the skin, if there is one, and again
+// after all meshes.
 void ModelLoader::finalizeCommonIndexBlock() {
   std::size_t totalIndices = 0;
   for (const WaitingChunk& waiting : common_iblock_chunks) totalIndices += waiting.chunk->num_indices;
@@ -299,9 +302,10 @@ Node& ModelLoader::openNode(More&... more) {
   return opened;
 }
 
-// Moves the node that was read to the model's list. `kind` is for error messages, such as "bones".
+// Called at the end of a node's element. Adds the node to one of the model's lists, such as `meshes`. `kind`
+// is for the error message.
 template <class Node>
-void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
+void ModelLoader::addOpenedNode(NodeList<Node>& nodes, const char* kind) {
   auto* opened = dynamic_cast<Node*>(opened_node_.get());
   ASSERT(opened);  // null if a broken file nests nodes
   opened_node_.release();
@@ -321,21 +325,22 @@ Node3D* ModelLoader::findBoneOrMesh(const std::string& name) const {
   return model().meshes.find(name);
 }
 
-// Sets the parent of the current node, which is null if there is no node of this name. An empty name means
-// that the current node has no parent.
+// Sets the parent of the current node. An empty name means that it has none. `parent` is the node of this
+// name, or null if the model doesn't contain one, which is an error. `kind` is for the error message.
 void ModelLoader::setParent(const std::string& parent_name, Node3D* parent, const char* kind) {
   if (parent_name.empty()) return;
   ASSERT(parent, ("cannot find parent node " + parent_name + " for " + kind + " " + curr_node->name).c_str());
   curr_node->parent = parent;
 }
 
+// Called at the beginning of each mesh's element. The skin isn't one of them, see `openSkinnedModel`.
 void ModelLoader::openMesh() {
   verifyAttributesNumber(9);
   auto& mesh = openNode<TriMesh3D>(services_.clock);
   skipInteger(ATTRIB_ID);
   const std::int32_t offset = readInteger(ATTRIB_OFFSET);
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, findBoneOrMesh(parent), "mesh");
+  setParent(parent, findBoneOrMesh(parent), /*kind=*/"mesh");
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
@@ -356,6 +361,7 @@ void ModelLoader::openMesh() {
   }
 }
 
+// Called at the end of a mesh's element, after its bounds have been read.
 void ModelLoader::closeMesh() {
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   ASSERT(mesh);
@@ -363,7 +369,7 @@ void ModelLoader::closeMesh() {
   mesh->bs_os = curr_bs;
   mesh->aabb_os = curr_aabb;
   mesh->obb_os = curr_obb;
-  closeNode(model().meshes, "meshes");
+  addOpenedNode(model().meshes, /*kind=*/"meshes");
 }
 
 // Reads triangles of one material, which belong to the current mesh.
@@ -413,29 +419,33 @@ std::shared_ptr<const TrianglesChunk> ModelLoader::findSharedChunk(std::int32_t 
   return found->sharesIndices() ? found->cache : found;
 }
 
+// Called at the beginning of a bone's element.
 void ModelLoader::openBone() {
   verifyAttributesNumber(3);
   ASSERT(skinnedModel());
   openNode<Bone3D>();
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, skinnedModel()->bones.find(parent), "bone");
+  setParent(parent, skinnedModel()->bones.find(parent), /*kind=*/"bone");
 }
 
+// Called at the end of a bone's element.
 void ModelLoader::closeBone() {
   auto* bone = dynamic_cast<Bone3D*>(curr_node);
   ASSERT(bone && skinnedModel());
   bone->offset_tm = curr_tm;  // the last matrix in the bone's element
-  closeNode(skinnedModel()->bones, "bones");
+  addOpenedNode(skinnedModel()->bones, /*kind=*/"bones");
 }
 
+// Called at the beginning of a dummy's element. A dummy marks a place in the model.
 void ModelLoader::openDummy() {
   verifyAttributesNumber(4);
   openNode<Dummy3D>();
   skipInteger(ATTRIB_ID);
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, findBoneOrMesh(parent), "dummy");
+  setParent(parent, findBoneOrMesh(parent), /*kind=*/"dummy");
 }
 
+// Called at the beginning of a spline's element. The points through which it runs follow the attributes.
 void ModelLoader::openSpline() {
   verifyAttributesNumber(7);
   auto& spline = openNode<SplineCurve3D>();
@@ -443,7 +453,7 @@ void ModelLoader::openSpline() {
   const std::string parentName = readString(ATTRIB_PARENT);
   Node3D* parent = findBoneOrMesh(parentName);
   if (!parent) parent = model().dummies.find(parentName);
-  setParent(parentName, parent, "spline");
+  setParent(parentName, parent, /*kind=*/"spline");
   const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
   skipInteger(ATTRIB_MATERIALINDEX);
   const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));
@@ -461,7 +471,7 @@ void ModelLoader::openSpline() {
   spline.setWithKnots(knots);
 }
 
-// Reads a bounding sphere or box. The mesh gets it at its end.
+// Reads a bounding sphere or box of the current mesh. `closeMesh` passes it to the mesh.
 void ModelLoader::readBounds(Tag tag) {
   if (tag == TAG_BOUNDINGSPHERE) {
     verifyAttributesNumber(2);
@@ -471,7 +481,7 @@ void ModelLoader::readBounds(Tag tag) {
     verifyAttributesNumber(2);
     curr_aabb.mins = readVector3(ATTRIB_AABBMINS);
     curr_aabb.maxs = readVector3(ATTRIB_AABBMAXS);
-  } else {
+  } else {  // TAG_OBB
     verifyAttributesNumber(5);
     curr_obb.center = readVector3(ATTRIB_CENTER);
     curr_obb.axes[0] = readVector3(ATTRIB_AXISX);
@@ -486,7 +496,7 @@ void ModelLoader::openCustomProperty() {
   verifyAttributesNumber(2);
   const std::string name = readString(ATTRIB_NAME);
   const std::string value = readString(ATTRIB_UTF8VALUE);
-  if (!curr_node) return;
+  if (!curr_node) return;  // a property outside of nodes is ignored
 
   auto& properties = curr_node->defined_props;
   if (!properties) properties = std::make_shared<std::map<std::string, std::string>>();
@@ -496,12 +506,13 @@ void ModelLoader::openCustomProperty() {
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   if (!mesh) return;
   if (name == "shader") mesh->custom_shader = services_.techniques.Find(value);
-  // Parameters only count after a known shader.
+  // Parameters are ignored unless they follow a known shader.
   if (name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
 }
 
 // Materials
 
+// Called at the beginning of a material's element. Submaterials are elements within another material.
 void ModelLoader::openMaterial(bool isSubmaterial) {
   verifyAttributesNumber(4);
   skipInteger(ATTRIB_INDEX);  // attributes are read one after another, in the file's order
@@ -529,6 +540,7 @@ void ModelLoader::closeMaterial() {
   curr_sampler = nullptr;
 }
 
+// Reads a property of the current material, such as its diffuse colour. A code says which one it is.
 void ModelLoader::openMaterialProperty() {
   ASSERT(curr_mtl);
   verifyAttributesNumber(2);

@@ -56,7 +56,7 @@ class ModelLoader final : BinaryXMLParser {
   template <class Node, class... More>
   Node& openNode(More&... more);
   template <class Node>
-  void closeNode(NodeList<Node>& nodes, const char* kind);
+  void addOpenedNode(NodeList<Node>& nodes, const char* kind);
   Node3D* findBoneOrMesh(const std::string& name) const;
   void setParent(const std::string& parent_name, Node3D* parent, const char* kind);
   std::string_view takeMeshData(std::int64_t offset, std::uint64_t size);

@@ -22,7 +22,7 @@ void Node3D::initUsing(const Node3D& source) {
 }
 
 void Node3D::update(double curr_t) {
-  if (is_fixated) return;
+  if (is_fixated) return;  // the program has stopped the node where it is
   if (ctrl) {
     const bool isInterpolated = local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated();
     local_tm = isInterpolated ? interpolateSamples(curr_t) : sampleController(curr_t);
@@ -84,6 +84,7 @@ Matrix4 Node3D::sampleController(double t) {
   return hasPivot ? convertToPivotSpace(local) : local;
 }
 
+// Converts a pose into the space of the pivot, a position and rotation that the program has set.
 Matrix4 Node3D::convertToPivotSpace(const Matrix4& local) const {
   const Quaternion3D rotation = pivot_rot.value_or(Quaternion3D());
   const Vector3 position = pivot_pos.value_or(Vector3());

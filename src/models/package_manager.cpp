@@ -20,10 +20,11 @@ struct Request {
   std::size_t num_awaited;
   PackageManager::ResultCallback result_callback;  // null after the call
 
+  // Called when one of the packages has been loaded, or has failed.
   void onPackageFinished(bool success) {
     if (success) --num_awaited;
     const bool isDecided = !success || num_awaited == 0;
-    const bool isReported = result_callback == nullptr;
+    const bool isReported = result_callback == nullptr;  // after a failure, others may still follow
     if (!isDecided || isReported) return;
     const auto callback = std::exchange(result_callback, nullptr);
     callback(success);
@@ -169,12 +170,14 @@ void PackageManager::finishPackage(const std::string& pkg, bool success) {
 
 // Downloads
 
+// Starts the first downloads. Each one that ends starts the next one, see `receive`.
 void PackageManager::startTransfer(Transfer transfer) {
-  // No download ends before this function returns, so `started` stays valid.
+  // `started` stays valid, since no download ends before this function returns.
   Transfer& started = transfers_.emplace_back(std::move(transfer));
   for (int i = 0; i < maxConnections; ++i) startNextDownload(started);
 }
 
+// Called when a transfer begins, and after each download.
 void PackageManager::startNextDownload(Transfer& transfer) {
   const bool haveAllStarted = transfer.num_started == transfer.downloads.size();
   if (haveAllStarted) return;
@@ -183,6 +186,7 @@ void PackageManager::startNextDownload(Transfer& transfer) {
   download(transfer, index);
 }
 
+// Downloads a package. Also called to try it again after an error.
 void PackageManager::download(Transfer& transfer, std::size_t index) {
   Transfer::Download& download = transfer.downloads[index];
   // The transfer owns the call, so it still exists when the answer arrives.

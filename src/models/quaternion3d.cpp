@@ -32,7 +32,7 @@ Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, doubl
   const double sine = std::sin(angle / 2);
   const double cosine = std::cos(angle / 2);
   *this = {x * sine, y * sine, z * sine, cosine};
-  return unify();  // since the axis may have any length
+  return unify();  // if the axis doesn't have the length 1, this also changes the angle
 }
 
 Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
@@ -124,6 +124,7 @@ Quaternion3D Quaternion3D::RotateBy(const Quaternion3D& source, const Quaternion
   return Multiply(rotation, source).unify();
 }
 
+// Interpolates between two rotations at a constant speed (spherical linear interpolation).
 Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t) {
   if (isIdentity(qa) && isIdentity(qb)) return qa;
   const double dot = glm::dot(toGlm(qa), toGlm(qb));
@@ -141,6 +142,7 @@ Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb,
   return fromGlm(toGlm(qa) * weightA + toGlm(qb) * weightB);
 }
 
+// Rotates a point about the origin.
 Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
   const glm::dquat q = toGlm(quat);
   const glm::dquat point(0, v.x, v.y, v.z);
@@ -161,6 +163,7 @@ Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
   return output;
 }
 
+// Returns a matrix that scales first, then rotates, and moves last.
 Matrix4 XForm3D::evalMatrix() const {
   Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(rot);
   if (dsign != 1) rotationAndPosition.appendScale(dsign, dsign, dsign);  // -1: a reflection

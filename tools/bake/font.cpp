@@ -47,6 +47,7 @@ int followingBytes(unsigned char firstByte) {
   return 0;
 }
 
+// Returns the characters of a text that is encoded in UTF-8.
 std::u32string decodeUtf8(const std::string& text) {
   std::u32string codes;
   size_t position = 0;
@@ -77,6 +78,7 @@ struct Glyph {
 // The typeface, scaled to the size and width of the font.
 class Typeface {
  public:
+  // Loads a font file. Its characters are drawn narrower than they are in the file.
   explicit Typeface(const std::filesystem::path& file) {
     if (FT_Init_FreeType(&library_) || FT_New_Face(library_, file.c_str(), 0, &face_))
       throw std::runtime_error(file.string() + ": can't be read");

@@ -36,6 +36,7 @@ std::uint32_t unpremultiplied(std::uint32_t pixel) {
   return alpha << 24 | red << 16 | green << 8 | blue;
 }
 
+// Converts 0xAARRGGBB into 0xAABBGGRR, or back.
 std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
   const std::uint32_t alphaAndGreen = pixel & 0xFF00FF00;
   const std::uint32_t upper = pixel >> 16 & 255;

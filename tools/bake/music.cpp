@@ -133,6 +133,7 @@ void playPart(const std::string& name, const Part& part, Score& score) {
 // Plays notes into a ring buffer: what sounds beyond the end continues at the beginning.
 class Player {
  public:
+  // Plays all notes of the score.
   explicit Player(const Score& score) : score_(score), random_(/*seed=*/1) {
     const double seconds = score.beats * 60 / score.tempo;
     const auto numSamples = static_cast<size_t>(seconds / SAMPLE_TIME);
@@ -273,7 +274,7 @@ class Player {
         real[lane] = cosine * real[lane] - sine * imaginary[lane];
         imaginary[lane] = sine * oldReal + cosine * imaginary[lane];
       }
-    return {real[0], imaginary[0]};
+    return {real[0], imaginary[0]};  // the first lane has arrived at the sample `end`
   }
 
   // Returns the rotation of a wave from one sample to the next. Vibrato sets in gradually.
@@ -549,6 +550,7 @@ static size_t quietestStart(const std::array<std::vector<double>, 2>& sides) {
   return quietest;
 }
 
+// Returns the sound of a score. It can be repeated without a gap.
 Stereo playScore(const Score& score) {
   Player player(score);
   auto& sides = player.sides_;
@@ -570,6 +572,7 @@ Stereo playScore(const Score& score) {
   return music;
 }
 
+// Writes an MP3 file.
 void writeMusic(const Stereo& music, const std::filesystem::path& file) {
   const std::unique_ptr<lame_global_flags, int (*)(lame_global_flags*)> encoder(lame_init(), lame_close);
   lame_set_num_channels(encoder.get(), 2);

@@ -25,6 +25,7 @@ class Measuring {
  public:
   Measuring(std::uint64_t seed, bool listsSounds) : seed_(seed), listsSounds_(listsSounds) {}
 
+  // Measures a duel between a player who makes random moves and the computer opponent.
   void measureDuel() {
     std::ifstream file(projectFolder() / "tests/ai/practice.json");
     duel::Record scenario = duel::Record::parse(file);
@@ -44,7 +45,7 @@ class Measuring {
       player.settle();
       while (!arena.game().mode->isEnded) {
         letPlayerThink(arena, /*seconds=*/2);
-        const bool hasPlaced = player.placeAny(random);
+        const bool hasPlaced = player.placeAny(random);  // false if there is no possible move
         if (!hasPlaced) arena.game().mode->Skip();
         player.settle();
       }
@@ -60,6 +61,7 @@ class Measuring {
     measureFolder("music", loudness, /*volume=*/0.2);
   }
 
+  // Measures a run through the dungeon, with a player who makes sensible decisions.
   void measureDungeon() {
     const duel::Record scenario = {
         {"session", {{"dungeon_config", {{"hp", 400}, {"boss_encounter_room", 2}}}}}};
@@ -118,7 +120,7 @@ class Measuring {
     }
     duel::Arena arena(library_, std::move(session), {.random = seed_});
     runtime::Application& application = arena.game().application;
-    application.mixer.setLevel(0.5);
+    application.mixer.setLevel(0.5);  // as in the game
     const auto music = runtime::Sound::load(library_.folder / "assets/music" / musicFile);
     const auto channel = application.mixer.play(music, /*volume=*/0.4, /*repeats=*/1000);
 

@@ -140,6 +140,7 @@ const Samples& Mix::samplesOf(const std::string& file) {
   return decoded_.at(file);
 }
 
+// Adds all sounds of the game to the mix from now on, after those that it already contains.
 SoundRecorder::SoundRecorder(Mix& mix, runtime::Application& application)
     : mix_(mix),
       application_(application),
@@ -153,7 +154,7 @@ void SoundRecorder::recordFrame() {
   const double seconds = (application_.clock->milliseconds() - startTime_) / 1000;
   const std::size_t first = mix_.effects.size();  // the first sample of this frame
   const std::size_t end = startSample_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
-  const std::size_t newSize = std::max(first, end);
+  const std::size_t newSize = std::max(first, end);  // the mix never gets shorter
   mix_.effects.resize(newSize);
   mix_.music.resize(newSize);
 

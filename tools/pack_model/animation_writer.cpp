@@ -170,7 +170,8 @@ std::string packChannel(animation_format::Channel tag, const std::vector<std::st
 // scales already reflect by the matrix.
 std::string packScale(Vector3 scale) { return floats({scale.x, 0, 0, 0, scale.y, 0, 0, 0, scale.z, 1}); }
 
-// Packs a node's motion, relative to its place in the model: an INITTM element, or empty if it is additive.
+// Packs a node's motion. `placeInModel` is the node's INITTM element, to which the motion is relative. It is
+// empty for an additive animation, whose poses are added to those of another one.
 std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& placeInModel) {
   const Vector3 initialPosition = vectorOf(placeInModel, "POS");
   const Quaternion3D initialRotation = rotationOf(placeInModel);
@@ -197,6 +198,7 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& plac
 
 // Waves in a cloth, which grow with the distance from where it is held
 struct Waves {
+  // `node` is such as <WAVES NODE="flag" FROM="0 1 0" ALONG="1 0 0" PUSH="0 0 1" LENGTH="1" HEIGHT="0.1"/>.
   explicit Waves(const pugi::xml_node& node)
       : heldAt(vectorOf(node, "FROM")),
         runDirection(vectorOf(node, "ALONG", {1, 0, 0}).normalized()),
@@ -207,7 +209,7 @@ struct Waves {
   // Returns how far the waves push a point at this distance from where the cloth is held. `time` is 0 to 1.
   double heightAt(double distance, double time) const {
     if (distance <= 0) return 0;
-    const double growth = 1 - std::exp(-2 * distance / wavelength);
+    const double growth = 1 - std::exp(-2 * distance / wavelength);  // 0 where it is held, almost 1 far away
     const double phase = 2 * std::numbers::pi * (distance / wavelength - time);
     const double irregularity = 0.3 * std::sin(2 * phase + 1);
     return height * growth * (std::sin(phase) + irregularity);

@@ -16,6 +16,7 @@ pugi::xml_document read(const std::filesystem::path& file) {
   return document;
 }
 
+// Packs the source of a model or an animation.
 std::string pack(const std::filesystem::path& file) {
   const pugi::xml_document source = read(file);
   const pugi::xml_node root = source.document_element();

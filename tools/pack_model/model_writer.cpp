@@ -130,6 +130,7 @@ std::string textOf(Vector3 v) { return textOf(std::array{v.x, v.y, v.z}); }
 
 constexpr int noEarlierMesh = -1;  // the CACHE of a mesh or chunk that doesn't reuse the triangles of another
 
+// Adds an attribute, unless the source already contains it.
 template <class Value>
 void setIfMissing(pugi::xml_node node, const char* name, const Value& value) {
   if (node.attribute(name)) return;
@@ -274,6 +275,7 @@ pugi::xml_node meshWithShapes(const pugi::xml_node& mesh, const pugi::xml_node& 
   return exists ? meshes[earlierMesh].node() : mesh;
 }
 
+// Returns the smallest box that contains all points.
 AABB3D boxAround(const std::vector<Vector3>& points) {
   if (points.empty()) return {};
   AABB3D box{points[0], points[0]};
@@ -407,7 +409,7 @@ void writeField(std::string& file, const pugi::xml_node& node, const Field& fiel
       return put(file, vectorOf(node, field.name));
     case Kind::transform:
       return writeTransform(file, readTransform(node));
-    case Kind::matrix:
+    case Kind::matrix:  // by default, one that changes nothing
       return writeMatrix(file, numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0")));
     case Kind::knotsOffset:
       return writeKnotsOffset(file, attribute);

@@ -69,7 +69,8 @@ class Soup {
     Vector3 faceNormal;  // of its triangle; longer for larger triangles, which therefore count more
   };
 
-  // Returns the mean normal of the faces that meet in a corner, without those behind a sharp edge.
+  // Returns the mean normal of the faces that meet in a corner, without those behind a sharp edge. Larger
+  // faces have longer normals, and so more influence.
   static Vector3 smoothNormal(const TriangleCorner& corner, const std::vector<TriangleCorner>& inSamePlace,
                               double creaseCosine) {
     Vector3 sum;
@@ -114,6 +115,7 @@ const Bone& boneOf(const Skeleton& skeleton, const std::string& name) {
 // A box is a stack of rectangular layers. The bevel cuts off its corners and edges.
 class Box {
  public:
+  // `shape` is such as <box center="0 1 0" size="2 1 1" bevel="0.1" bone="head"/>.
   Box(const pugi::xml_node& shape, const Skeleton& skeleton)
       : center_(vectorOf(shape, "center")),
         half_(vectorOf(shape, "size", {1, 1, 1}) * 0.5),
@@ -191,6 +193,7 @@ class Box {
     const double alongY = std::abs(normal.y);
     const double alongZ = std::abs(normal.z);
     Corner result;
+    // Seen from the right or from behind, z or x runs from right to left, so it is reversed for the texture.
     if (alongY > alongX && alongY > alongZ) {  // the top or the bottom
       result.uv = region_.at(x, z);
     } else if (alongX > alongZ) {  // the right side or the left one

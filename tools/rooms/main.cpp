@@ -96,6 +96,7 @@ void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
 // The map of a room, made from its drawing
 class Room {
  public:
+  // Makes the map from a drawing, whose symbols the legend explains.
   Room(Legend legend, std::vector<Mark> drawing) : legend_(std::move(legend)), drawing_(std::move(drawing)) {
     MoveOriginToCentre();
     // All cells are added first, since the paths of traps refer to them.
@@ -164,7 +165,7 @@ class Room {
     if (isKnown) return;
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
-    cell.append_attribute("type") = 0;
+    cell.append_attribute("type") = 0;  // for units
 
     const Words& plainCell = legend_['.'].at(0);  // such as "floor crypt"
     std::string floor = wordAfter(plainCell, "floor");
@@ -231,7 +232,7 @@ class Room {
     fields[DELAY_OPENED] = wordAfter(words, "opened");
     fields[DELAY_CLOSED] = wordAfter(words, "closed");
     fields[IS_ACTIVE] = has(words, "idle") ? "0" : "1";
-    fields[IS_OUT] = has(words, "in") ? "0" : "1";
+    fields[IS_OUT] = has(words, "in") ? "0" : "1";  // whether a trap is extended at first
     fields[IS_VISIBLE] = "1";
     fields[PATH] = pathOfCellIds;
     fields[FOR_GROUPS] = wordAfter(words, "for");
@@ -247,6 +248,7 @@ class Room {
     return mark->at;
   }
 
+  // Returns the number by which maps refer to the cell at this place.
   std::string cellIdAt(Point at) const {
     const auto cell = std::ranges::find(cells_, at);
     if (cell == cells_.end()) throw std::runtime_error("a trap's path leaves the floor");
@@ -329,7 +331,8 @@ class Room {
     start.append_attribute("startpoint") = side.c_str();
     AddWall(at);
     AddTile(things_, at, "tile_door");
-    AddTile(things_, at, "tile_exit", /*type=*/97);
+    constexpr int EXIT = 97;  // the type by which the game recognises exits
+    AddTile(things_, at, "tile_exit", EXIT);
   }
 
   // Adds one of the meanings of a symbol, such as "exit top" or "tile tile_coffin".

@@ -76,6 +76,7 @@ struct Source {
   std::string code;
 };
 
+// Reads a shader's code, and the descriptions in it, which are lines such as "//! switch TEXTURED".
 Source read(const std::string& file) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error("cannot read " + file);

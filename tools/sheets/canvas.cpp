@@ -35,9 +35,11 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 
 }  // namespace
 
+// Notes where each picture is: in a file of its own, or packed into a sheet.
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
   for (const Picture& picture : pictures) {
-    if (picture.card) continue;  // the world map's copy of a portrait has the same name as the portrait
+    const bool isCopyForWorldMap = picture.card;  // of a portrait, which has the same name
+    if (isCopyForWorldMap) continue;
     if (picture.sheet) {
       const std::string extension = picture.sheet->texture ? ".texture" : ".png";
       packed_[picture.name] = {assets / (picture.sheet->file + extension), picture.width, picture.height};
@@ -47,7 +49,7 @@ Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::pa
   }
 }
 
-// Cuts a picture out of its sheet, and gives it back its empty edges.
+// Cuts a picture out of its sheet, and adds the empty edges that the sheet leaves out.
 Surface Gallery::unpack(const std::string& name, const Packed& packed) {
   Surface& sheet = sheets_[packed.sheet];
   if (!sheet) sheet = readPicture(packed.sheet);
@@ -91,6 +93,7 @@ cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
   return cached.get();
 }
 
+// Creates a picture that is filled with the colour `ground`.
 Canvas::Canvas(Gallery& gallery, int width, int height, unsigned ground)
     : gallery_(gallery),
       surface_(newSurface(width, height)),

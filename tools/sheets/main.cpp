@@ -66,7 +66,8 @@ double scaleOf(const Picture& picture, int parts, double maxWidth) {
 // Arranges pictures in rows. Long clips begin a new row.
 Arrangement arrangePictures(const std::vector<Picture>& pictures, double sheetWidth) {
   constexpr double LETTER_WIDTH = 7.5;
-  const double maxWidth = pictures.size() > 70 ? 200 : 800;
+  const bool areMany = pictures.size() > 70;  // then they are drawn smaller
+  const double maxWidth = areMany ? 200 : 800;
   std::vector<Place> places;
   double x = GAP;
   double y = GAP;

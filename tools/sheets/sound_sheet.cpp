@@ -138,6 +138,7 @@ void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds)
   }
 }
 
+// Draws a waveform and a spectrum of each piece, one below the other.
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces) {
   const Decoder decoder;
   double y = 6;

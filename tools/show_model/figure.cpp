@@ -13,6 +13,7 @@ using namespace models;
 
 static constexpr double splineDuration = 2.4;  // seconds for which a follower moves along its spline
 
+// Creates a figure that stands at `place`.
 Figure::Figure(const core::GameClock& clock, Model3DPtr shown, const Matrix4& place)
     : model(std::move(shown)), place(place), clock_(clock) {
   // The property "follows" names the spline along which a mesh moves.
@@ -32,7 +33,7 @@ static void include(AABB3D& box, Vector3 point) {
   box.maxs = {std::max(box.maxs.x, point.x), std::max(box.maxs.y, point.y), std::max(box.maxs.z, point.z)};
 }
 
-// A skinned mesh has no bounds of its own, so its vertices are read. Despite its name, `lock` locks nothing.
+// Enlarges the box so that it contains all vertices. Despite its name, `lock` locks nothing.
 static void includeVertices(AABB3D& box, gpu::ManagedVertexBuffer& buffer) {
   const std::size_t vertexSize = buffer.elementSizeInBytes();
   const std::size_t size = buffer.elementsNumber() * vertexSize;
@@ -51,9 +52,11 @@ AABB3D Figure::bounds() const {
   box.mins = {infinity, infinity, infinity};
   box.maxs = {-infinity, -infinity, -infinity};
   for (const auto& mesh : model->meshes) {
-    include(box, mesh->aabb_ws().mins);
-    include(box, mesh->aabb_ws().maxs);
+    const AABB3D& meshBox = mesh->aabb_ws();  // in the model's space
+    include(box, meshBox.mins);
+    include(box, meshBox.maxs);
   }
+  // Files contain no bounds of a skin, so its vertices are read.
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());
   if (skinned) includeVertices(box, *skinned->mesh->vbuff);
   return box;

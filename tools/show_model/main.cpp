@@ -57,7 +57,10 @@ bool setOption(Options& options, const std::string& name, const std::string& val
   const auto scan = [&value](const char* format, auto*... targets) {
     return std::sscanf(value.c_str(), format, targets...) == sizeof...(targets);
   };
-  if (name == "--at") return scan("%lf", &options.stillTime.emplace());
+  if (name == "--at") {
+    options.stillTime = 0;  // replaced by `scan`, which needs a number to write to
+    return scan("%lf", &*options.stillTime);
+  }
   if (name == "--figures") return scan("%3d", &options.figures) && options.figures > 0;
   if (name == "--view") return scan("%lf,%lf", &options.yaw, &options.pitch);
   if (name == "--quality") return setQuality(options, value);
@@ -91,7 +94,7 @@ Options parse(const std::vector<std::string>& arguments) {
 }
 
 // Returns the registry of texture packages. A model uses the package with its own name, and those on which
-// that one depends.
+// that one depends. Each entry has the package's source, and these dependencies.
 PackageManager::Registry packagesFor(const std::string& model, const std::string& textures) {
   const auto sample = [](const std::string& name) { return PackageManager::File{"models/" + name + ".zip"}; };
   PackageManager::Registry registry{{"armoury", {sample("armoury")}},
@@ -106,6 +109,7 @@ PackageManager::Registry packagesFor(const std::string& model, const std::string
 
 class Viewer {
  public:
+  // Loads the model, and shows as many figures of it as the options say.
   Viewer(runtime::Application& application, const Options& options)
       : application_(application),
         options_(options),
@@ -126,6 +130,7 @@ class Viewer {
   }
 
  private:
+  // Loads the packages in which the model's textures are.
   void loadTextures() {
     texturePackages_ = {files_.name};  // where figures look for their textures
     // The knight's package needs the armoury, so `Require` loads both. A package from --textures needs none.
@@ -172,6 +177,7 @@ class Viewer {
     spacing_ = 0.5 * size_;
   }
 
+  // Lets all figures play an animation, such as "walk".
   void play(const std::string& name) {
     const auto file = files_.animations.find(name);
     if (file == files_.animations.end()) throw std::runtime_error("there is no animation " + name);
@@ -184,11 +190,12 @@ class Viewer {
   // Starts the animation of a figure. The figures don't move in step: each starts at another time.
   void play(Figure& figure, std::size_t number) {
     const double interval = 0.3 * number;
-    // A still picture's clock always shows the chosen moment, such as 0.5 seconds. The first figure started
-    // at 0, the next one at -0.3: if it started at 0.3 or later, it might not be moving yet.
+    // For a still picture, the clock stands at the chosen moment, such as 0.5 seconds. All figures have to
+    // start before it, so the first one starts at 0, the next one at -0.3, and so on.
     const double start = options_.stillTime ? -interval : clock_.now() + interval;
     figure.play(*animation_, options_.quality, start);
   }
+  // Plays an animation once, on top of the current one, such as "greet".
   void playInAddition(const std::string& name) {
     const auto file = files_.additions.find(name);
     if (file == files_.additions.end()) throw std::runtime_error("there is no addition " + name);
@@ -257,10 +264,12 @@ class Viewer {
     renderer_.draw(camera, placed, options_.marks);
   }
 
+  // Lets the figure look at the pointer.
   void turnHeadToPointer(Figure& figure) const {
     // How far the pointer is from the point at which the head looks straight ahead, as a part of the stage
     const double right = pointerPosition_->x / application_.stage.stageWidth() - 0.5;
     const double down = pointerPosition_->y / application_.stage.stageHeight() - 0.4;
+    // In degrees. The camera's own angle is added, so that the head looks at the camera, and not only ahead.
     figure.turnHead(/*yaw=*/options_.yaw + right * 120, /*pitch=*/down * 60);
   }
 

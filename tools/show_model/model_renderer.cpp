@@ -130,6 +130,7 @@ int LitEffect::setupPixelShader(const RenderContext& drawn) {
   return 0;  // IRenderEffect declares a result, but nobody reads it
 }
 
+// Sends what the pixel shader needs to compute the light on the mesh.
 void LitEffect::sendLightAndMaterial(const RenderContext& drawn) {
   Vector3 edgeColor{0.06, 0.08, 0.12};
   if (glows_) edgeColor = {1, 0.8, 0.3};
@@ -208,6 +209,7 @@ void ModelRenderer::setUpEffect(IRenderEffectSelector& technique, const Material
   effect.setupPixelShader(drawn_);
 }
 
+// Draws the ground: a large square whose colour fades into that of the horizon.
 void ModelRenderer::drawGround(double modelSize) {
   const double fadeRadius = 3 * modelSize;  // where the ground has faded into the horizon's colour
   sendToPixelShader(context_, {registerOf(groundColor), registerOf(horizonColor, fadeRadius)});
@@ -245,6 +247,7 @@ void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
   }
 }
 
+// Draws a mesh or its shadow. Each chunk has a material of its own.
 void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass pass) {
   IRenderEffectSelector& technique = mesh.custom_shader ? *mesh.custom_shader : *plainTechnique_;
   // The effects read from `drawn_` what is drawn.
@@ -294,7 +297,7 @@ void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
     const Register* registers = &bones_[3 * bone];  // three for each bone
     selected.insert(selected.end(), registers, registers + 3);
   }
-  constexpr std::size_t numConstantsForBones = numVertexConstants - BONES;
+  constexpr std::size_t numConstantsForBones = numVertexConstants - BONES;  // BONES is the first of them
   selected.resize(std::min(selected.size(), numConstantsForBones));
 }
 

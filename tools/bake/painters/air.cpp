@@ -85,7 +85,7 @@ void bolt(cairo_t* canvas, double width, double height, int index, int /*count*/
   Bolts bolts;
   bolts.strike(random, start, {endX, endY}, {.jitter = 0.13, .width = 0.07, .branches = 3});
   shadePixels(canvas, width, height, [&](Point p) {
-    const double fading = 1.1 * fadeOut(-0.2 * rightEdge, rightEdge, p.x) + 0.12;  // to the right
+    const double fading = 1.1 * fadeOut(-0.2 * rightEdge, rightEdge, p.x) + 0.12;  // darker at the right
     const double opacity = vignette(p, /*aspect=*/rightEdge, /*margin=*/0.3);
     return light(kStorm, bolts.brightnessAt(p) * fading) * opacity;
   });

@@ -97,17 +97,21 @@ void sparkRed(cairo_t* canvas, double width, double height, int /*frame*/, int /
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   const double rightEdge = width / height;
-  const double headX = rightEdge - 0.85;  // where the tail joins the head
+  const double leftEdge = -rightEdge;
+  const double headX = rightEdge - 0.85;  // where the tail ends and the head begins
+  constexpr double headLength = 0.8;
   shadePixels(canvas, width, height, [&](Point p) {
-    const double tailProgress = (p.x + rightEdge) / (headX + rightEdge);  // 0 to 1 in the tail
-    const double headProgress = (p.x - headX) / 0.8;                      // 0 to 1 in the head
-    const bool isInHead = tailProgress > 1;
+    // The tail gets thicker from the left edge to `headX`. From there, the head gets thinner up to its tip.
+    const double tailProgress = (p.x - leftEdge) / (headX - leftEdge);  // 0 to 1 in the tail
+    const double headProgress = (p.x - headX) / headLength;             // 0 to 1 in the head
+    const bool isInHead = tailProgress > 1;                             // to the right of `headX`
     const double thickness = isInHead ? 1 - headProgress : tailProgress;
     if (thickness <= 0) return Ink{};  // beyond the streak, the picture is transparent
 
     const double halfHeight = std::max(0.85 * thickness, 0.02);
-    const double fromAxis = std::abs(p.y) / halfHeight;  // 0 in the middle, 1 at the edge
-    const double brightness = fadeOut(0, 1, fromAxis) * smoothstep(0, 1, tailProgress);
+    const double fromAxis = std::abs(p.y) / halfHeight;         // 0 in the middle, 1 at the edge
+    const double alongStreak = smoothstep(0, 1, tailProgress);  // 0 at the left edge, 1 in the head
+    const double brightness = fadeOut(0, 1, fromAxis) * alongStreak;
     return tinted(kColour, brightness);
   });
 }

@@ -176,7 +176,8 @@ class Gem {
     for (int side = 0; side < kSides; ++side) {
       const Point start = beltCorner(side);
       const Point end = beltCorner(side + 1);
-      const bool isInFront = start.x > end.x;  // since corners are in clockwise order, seen from above
+      // Seen from above, the belt's corners are in clockwise order: in front, they run from right to left.
+      const bool isInFront = start.x > end.x;
       if (isInFront) faces.push_back({{start, end, tip}, 0.18 + 0.8 * brightnessAt(side + 0.5)});
     }
   }
@@ -245,14 +246,16 @@ constexpr Point kFlaskBelly = {0, 0.26};  // its centre
 
 // Sets the path to the outline of a flask, made larger by `margin`: a round belly and a straight neck.
 void flaskPath(cairo_t* canvas, double margin) {
-  // The belly is a circle from the right side of the neck around to its left side. Up is -0.25 or 0.75 turns.
-  constexpr double kHalfNeck = 0.42;  // half the angle that the neck takes
+  // The belly is a circle with a gap at the top, where the neck begins. Angles are measured clockwise, and
+  // begin at the right: the top is at -0.25 turns, and again at 0.75. So the arc runs from the gap's right
+  // end down and around to its left end.
+  constexpr double kHalfNeck = 0.42;  // half the gap, as an angle
   const double from = -kTurn * 0.25 + kHalfNeck;
   const double to = kTurn * 0.75 - kHalfNeck;
   cairo_new_path(canvas);
   cairo_arc(canvas, kFlaskBelly.x, kFlaskBelly.y, /*radius=*/0.56 + margin, from, to);
-  cairo_line_to(canvas, -0.2 - margin, -0.62 - margin);
-  cairo_line_to(canvas, 0.2 + margin, -0.62 - margin);
+  cairo_line_to(canvas, -0.2 - margin, -0.62 - margin);  // the neck's upper left corner
+  cairo_line_to(canvas, 0.2 + margin, -0.62 - margin);   // and its upper right one
   cairo_close_path(canvas);
 }
 
