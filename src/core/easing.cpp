@@ -95,7 +95,7 @@ double elastic_out(double t, double amplitude, double period) {
 double elastic_inout(double t, double amplitude, double period) {
   if (t == 1) return 1;
   if (t < 0.5) return elastic_in(2 * t, amplitude, period) / 2;
-  return 1 + oscillation(2 * t - 1, amplitude, period) / 2;  // from 0.5, since oscillation(0) is -1
+  return 1 + oscillation(2 * t - 1, amplitude, period) / 2;  // begins at 0.5, as oscillation(0) is -1
 }
 double elastic_in(double t) { return elastic_in(t, 1, 0.3); }
 double elastic_out(double t) { return elastic_out(t, 1, 0.3); }
@@ -104,8 +104,8 @@ double elastic_inout(double t) { return elastic_inout(t, 1, 0.45); }
 // Reaches 1 along a parabola, then bounces back from there three times, each time half as long as before.
 double bounce_out(double t) {
   constexpr double step = 1 / 2.75;  // the time until the curve first reaches 1
-  // All parts of the curve are the same parabola, which rises by 1 within a step. They differ in the time of
-  // their lowest point, which is given in steps, and in its value.
+  // Each part of the curve is a piece of the same parabola, which rises by 1 within a step. Its lowest point
+  // is at the time `middle`, in steps, and has the value `lowest`.
   const auto parabola = [t](double middle, double lowest) {
     const double distance = t - middle * step;
     constexpr double steepness = 2.75 * 2.75;
@@ -114,7 +114,7 @@ double bounce_out(double t) {
   if (t < step) return parabola(/*middle=*/0, /*lowest=*/0);
   if (t < 2 * step) return parabola(1.5, 0.75);
   if (t < 2.5 * step) return parabola(2.25, 0.9375);
-  return parabola(2.625, 0.984375);
+  return parabola(2.625, 0.984375);  // the last and smallest jump, which ends at 1
 }
 double bounce_in(double t) { return outOf<bounce_out>(t); }
 double bounce_inout(double t) { return inoutOf<bounce_in>(t); }

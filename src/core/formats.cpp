@@ -131,7 +131,7 @@ std::string FormatRemainingTimeInShortFormCeil(const Language& language, double 
   if (isOver) return std::string("0").append(language.tr(SECONDS));
 
   const double startedDays = std::ceil(ms / MS_IN_DAY);
-  const SplitTime time(startedDays * MS_IN_DAY);  // converts them to an integer, even if they are infinite
+  const SplitTime time(startedDays * MS_IN_DAY);  // also limits the number, which may be infinite
   return std::to_string(time.days).append(language.tr(DAYS));
 }
 

@@ -43,31 +43,32 @@ FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
   return {q, r, s};
 }
 
-// On maps with shifted columns, cube coordinates differ from rows by half a cell per column (and on maps with
-// shifted rows, from columns by half a cell per row). Returns this difference in whole cells.
-static int cubeShift(OffsetCoord::Type type, int column) {
+// On maps with shifted columns, all cells with the same `r` form a slanted line: it goes down by half a cell
+// in each column. Returns by how many rows it has gone down after this many columns. On maps with shifted
+// rows, the lines of cells with the same `q` are slanted in the same way, with rows and columns exchanged.
+static int slantOfLine(OffsetCoord::Type type, int column) {
   const bool isEven = column % 2 == 0;
   if (isEven) return column / 2;
-  // Half cells are rounded up on maps of type EVEN, and down on maps of type ODD.
+  // The remaining half cell is rounded up on maps of type EVEN, and down on maps of type ODD.
   if (type == OffsetCoord::EVEN) return (column + 1) / 2;
   return (column - 1) / 2;
 }
 
 OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) {
-  const int row = h.r + cubeShift(type, h.q);
+  const int row = h.r + slantOfLine(type, h.q);
   return {h.q, row};
 }
 Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int r = o.row - cubeShift(type, o.col);
+  const int r = o.row - slantOfLine(type, o.col);
   const int s = -o.col - r;  // makes the sum 0
   return {o.col, r, s};
 }
 OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h) {
-  const int column = h.q + cubeShift(type, h.r);
+  const int column = h.q + slantOfLine(type, h.r);
   return {column, h.r};
 }
 Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int q = o.col - cubeShift(type, o.row);
+  const int q = o.col - slantOfLine(type, o.row);
   const int s = -q - o.row;  // makes the sum 0
   return {q, o.row, s};
 }

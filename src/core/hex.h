@@ -32,7 +32,7 @@ struct FractionalHex {
 };
 Hex hexRound(FractionalHex h);  // rounds halves up
 Hex hexFloor(FractionalHex h);
-FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t);
+FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t);  // a for t = 0, b for t = 1
 
 struct OffsetCoord {
   enum Type { EVEN = 1, ODD = -1 };  // which columns or rows are shifted by half a cell; our maps use ODD
@@ -42,8 +42,8 @@ struct OffsetCoord {
   bool operator==(const OffsetCoord&) const = default;
 };
 OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h);  // for maps with shifted columns
-Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o);
+Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o);    // for maps with shifted columns
 OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h);  // for maps with shifted rows
-Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o);
+Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o);    // for maps with shifted rows
 
 }  // namespace core

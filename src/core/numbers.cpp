@@ -86,13 +86,15 @@ double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / d
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  // Dialogs are designed for a height of 720 pixels, and usually take up the same part of any other stage. On
-  // physically tall screens they take up less of it, down to half as much.
-  const double asDesigned = stage_height / 720;
-  constexpr double unscaledHeight = 38.1;  // centimetres; on such a tall screen, dialogs aren't scaled
+  // Dialogs are designed for a stage of 720 pixels. With this scale, they take up the same part of any stage.
+  const double sameShare = stage_height / 720;
+
+  // On a physically tall screen, this would be larger than necessary. The taller it is, the smaller is this
+  // scale, which is 1 for a screen of 38.1 cm.
   const double screenHeight = PixelsToCentimeters(stage_height, dpi);
-  const double forTallScreens = unscaledHeight / screenHeight;
-  return std::clamp(forTallScreens, asDesigned / 2, asDesigned);
+  const double forTallScreens = 38.1 / screenHeight;
+  const double smallest = sameShare / 2;
+  return std::clamp(forTallScreens, smallest, sameShare);
 }
 
 }  // namespace core

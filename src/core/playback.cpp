@@ -77,7 +77,7 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
   if (duration_ > 0) num_passes = std::max(0., played) / duration_;
 
   const bool is_reverse = play_type & Playback::REVERSE;
-  const unsigned type = play_type & ~Playback::REVERSE;
+  const unsigned type = play_type & ~Playback::REVERSE;  // the type without its direction
   if (type == Playback::NORMAL) return {.progress = std::min(num_passes, 1.0), .backward = is_reverse};
 
   const double progress = num_passes - std::floor(num_passes);
@@ -95,14 +95,15 @@ int FrameBasedPlayback::currentFrame() {
 
   const double played = timeBeingPlayed(clock_->now());
   const Pass pass = passAt(played, play_type_);
-  const bool is_pingpong = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
+  const unsigned type_without_direction = play_type_ & ~Playback::REVERSE;
+  const bool is_pingpong = type_without_direction == Playback::PINGPONG;
   const bool omits_last = is_pingpong && num_frames_ > 1;
   const int num_shown = omits_last ? num_frames_ - 1 : num_frames_;
   if (pass.backward) {
     const int last_shown = omits_last ? 1 : 0;
-    // How many frames follow in this pass
-    int num_following = static_cast<int>(num_shown * (1 - pass.progress));
-    if (pass.progress == 0) num_following = 0;  // exactly at its beginning, the last frame is shown
+    int num_following = static_cast<int>(num_shown * (1 - pass.progress));  // in this pass
+    // At the exact beginning, this is one frame more than there are. The pass's last frame is shown instead.
+    if (pass.progress == 0) num_following = 0;
     curr_frame_ = last_shown + num_following;
   } else {
     const int num_passed = static_cast<int>(num_shown * pass.progress);
@@ -112,7 +113,8 @@ int FrameBasedPlayback::currentFrame() {
 }
 
 // Returns the two frames between which the animation is after `played` seconds, even if it isn't playing now.
-// From its last frame, each pass moves on to its first one. So NORMAL also ends there, with a factor of 1.
+// After the last frame of a pass, the animation moves on to the first one. This is so even if it is played
+// only once: it ends between both, with a factor of 1.
 SampleLocationInfo FrameBasedPlayback::findSampleLocationRegardlessState(double played,
                                                                          unsigned play_type) const {
   const Pass pass = passAt(played, play_type);  // one pass plays all frames

@@ -27,7 +27,7 @@ static void increaseAllExcept(std::uint32_t chosen, std::span<std::uint32_t> cha
   chances[chosen] = 0;
 }
 
-// Chooses an option and returns its index.
+// Chooses an option at random and returns its index. Options become likelier until they are chosen.
 std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<std::uint32_t> extra_chance,
                                                  std::uint32_t extra_chance_increment) {
   if (!extra_chance.empty()) {
@@ -35,15 +35,15 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
     extra_chance = extra_chance.first(chance_base_.size());  // surplus weights belong to no option
   }
   const std::uint32_t choice = choose(rng, extra_chance);
-  // The longer an option isn't chosen, the likelier it becomes. Both tables work in the same way; the first
-  // one belongs to the caller of this roll, the second one is used in all rolls of this selector.
+  // Both tables contain additional weights. The caller chooses the first one for this roll; the second one is
+  // used in all rolls of this selector.
   increaseAllExcept(choice, extra_chance, extra_chance_increment);
   increaseAllExcept(choice, chance_overload_, overload_increment_);
   return choice;
 }
 
-// Draws an option by weight: its base weight, plus two additional ones that grow until it is chosen. If this
-// makes 100 or more for some options, one of these is drawn, and all others are ignored.
+// Chooses an option at random: one of weight 60 is chosen twice as often as one of weight 30. If some options
+// have a weight of 100 or more, one of these is chosen, and all others are ignored. See `weightOf`.
 std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
                                                    std::span<const std::uint32_t> extra_chance) {
   constexpr std::uint64_t certain_weight = 100;
@@ -57,11 +57,11 @@ std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
     } else {
       total_weight += static_cast<std::uint32_t>(weight);
     }
-    cumulative_weights_[option] = total_weight;  // for the weights 60 and 40, these are 60 and 100
+    cumulative_weights_[option] = total_weight;  // such as 60 and 90, if the weights are 60 and 30
   }
   if (num_certain > 0) return certain_options_[rng.Exclusive(num_certain)];
 
-  // In this example, the numbers 0 to 59 stand for the first option, and 60 to 99 for the second.
+  // In this example, the numbers 0 to 59 stand for the first option, and 60 to 89 for the second.
   const std::uint32_t drawn = rng.Exclusive(total_weight);  // throws if all weights are 0
   const auto chosen = std::ranges::upper_bound(cumulative_weights_, drawn);
   return static_cast<std::uint32_t>(chosen - cumulative_weights_.begin());

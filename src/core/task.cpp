@@ -19,7 +19,8 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
   jobs_.push_back(entry);
 
   const bool is_due = clock_.now() >= start;
-  // Jobs that run in each frame are also called before their delay, which sets the beginning of an animation.
+  // Jobs that run in each frame are called now even if they have a delay. So an animated object already has
+  // its first position while the animation waits.
   const bool runs_in_each_frame = calls == Calls::untilFinished;
   if (is_due || runs_in_each_frame) run(*entry);
 }
@@ -78,7 +79,7 @@ bool Task::schedule(std::string_view name, double time) {
   Entry* entry = find(name);
   if (!entry) return false;
   const bool runs_in_each_frame = !entry->duration && entry->calls == Calls::untilFinished;
-  ASSERT(runs_in_each_frame);
+  ASSERT(runs_in_each_frame);  // processes and events can't be rescheduled
   entry->start = time;
   return true;
 }

@@ -53,8 +53,8 @@ void DisplayObjectStackController::show(Element& element, ViewCallbacks callback
   const double lastTransitionTime = duration_ * timescale_;
   timescale_ = timescale;
   if (stack_.empty()) {
-    // If the last element was hidden in this frame, without a transition, players haven't seen the stage
-    // without the dark background. So it stays dark instead of fading in again.
+    // The last element may have been hidden in this very frame, and without a transition. Then players
+    // haven't seen the stage without the dark background, so it stays dark instead of fading in again.
     const bool hasChangedInThisFrame = stateChangedAt_ == gui_.loop.clock.now();
     staysDark_ = lastTransitionTime == 0 && hasChangedInThisFrame;
     showDarkBackground();
@@ -226,7 +226,8 @@ void DisplayObjectStackController::callOnTick() {
   if (entry && entry->on_tick) entry->on_tick();
 }
 
-// The transition is complete before the callbacks are called, since each of them may begin the next one.
+// Called when the new top element has fully appeared. First ends the transition, and only then calls the
+// callbacks, since each of them may begin the next transition.
 void DisplayObjectStackController::finishShow() {
   const StackElementPtr shown = appearing_;
   gui_.displayList.changeOrder(*shown->element, layer_);  // so far, it was above the other elements
@@ -244,8 +245,8 @@ void DisplayObjectStackController::finishShow() {
   callOnce(afterTransition_);
 }
 
-// Removes the hidden element, and gives the one below its place. The transition is complete before the first
-// callback, which is the `fill` of the returning element, since each callback may begin the next transition.
+// Called when the old top element has disappeared. First ends the transition, and only then calls the
+// callbacks, since each of them may begin the next transition.
 void DisplayObjectStackController::finishHide() {
   const StackElementPtr hidden = std::exchange(disappearing_, nullptr);
   const Callback afterHide = std::exchange(afterHide_, nullptr);
@@ -258,7 +259,7 @@ void DisplayObjectStackController::finishHide() {
     returning->touchableChildren = true;
     returning_ = nullptr;
     enterState(State::on);
-    refill();
+    refill();  // calls the `fill` of the returning element
   } else {
     hideDarkBackground();
     enterState(State::off);
@@ -266,7 +267,7 @@ void DisplayObjectStackController::finishHide() {
 
   if (afterHide) afterHide();
   for (const runtime::Done& done : hidden->on_closed) done();
-  callOnce(afterTransition_);  // null if a callback above has run a whole transition, which has called it
+  callOnce(afterTransition_);  // null if a transition that a callback has begun and completed has called it
 }
 
 DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
@@ -318,6 +319,7 @@ const ClickHandler* DisplayObjectStackController::findClickHandler(
 
 // Transitions
 
+// Begins to move the element. `update` then places it in each frame, until the transition ends.
 void DisplayObjectStackController::startMotion(Element& element, Motion motion) {
   const bool appears = motion == Motion::zoomIn || motion == Motion::slideIn;
   const int zorder = appears ? layer_ + 1 : layer_;  // above the element that disappears
@@ -331,12 +333,13 @@ void DisplayObjectStackController::startMotion(Element& element, Motion motion) 
   }
 }
 
+// Measures the element at the beginning of its motion.
 DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMovingElement(
     Element& element, Motion motion) const {
   const runtime::Matrix ownSpace;  // the identity matrix
   const runtime::Rectangle bounds = element.contentBounds(ownSpace).value_or(runtime::Rectangle{});
-  // The origin of a layout is inside its bounds. Only elements without a layout may begin right of or below
-  // their origin. They keep that distance: one that begins at x = 50 is shown 50 pixels right of the middle.
+  // Elements normally begin at their origin, or left of it. One that begins right of it, such as at x = 50,
+  // keeps this distance: it is shown 50 units right of the stage's middle.
   const double left = std::min(0.0, bounds.x);
   const double top = std::min(0.0, bounds.y);
   const Point size{bounds.width, bounds.height};
@@ -396,6 +399,7 @@ void DisplayObjectStackController::setGlobalScale(double scale) {
 
 // The darkened background. It contains a dark area and, on a large stage, a snapshot of the stage below that.
 
+// Covers the stage with the background, which is still transparent. `setDarkness` then darkens it.
 void DisplayObjectStackController::showDarkBackground() {
   if (!darkBackground_) return;
   const runtime::Stage& stage = gui_.application.stage;
@@ -432,23 +436,25 @@ void DisplayObjectStackController::fadeBackground(double progress) {
   }
 }
 
-// Sets how dark the background is, from 0 to 1. With a snapshot of the stage, there are three phases: up to
-// `fadeStart` the snapshot fades in above the content; up to `fadeEnd` it replaces the content while the dark
-// colour fades in; then the snapshot fades out, and the content is visible again.
+// Sets how dark the background is, from 0 to 1. If there is a snapshot of the stage, it replaces the content
+// while the dark colour fades in. So there are three phases:
+//   0 to 0.15: the snapshot fades in above the content.
+//   0.15 to 0.85: the content is hidden, and the dark colour fades in above the snapshot.
+//   0.85 to 1: the content is visible again, and the snapshot fades out.
 void DisplayObjectStackController::setDarkness(double strength) {
   if (!darkBackground_) return;
   double darkness = strength;
   const int numChildren = darkBackground_->numChildren();
   const bool hasSnapshot = numChildren > 1;
   if (hasSnapshot) {
-    constexpr double fadeStart = 0.15, fadeEnd = 0.85;
-    const double fadeIn = core::remap_to_unit(strength, /*zeroAt=*/0, /*oneAt=*/fadeStart);
-    const double fadeOut = core::remap_to_unit(strength, /*zeroAt=*/1, /*oneAt=*/fadeEnd);
+    constexpr double phase2 = 0.15, phase3 = 0.85;  // where these phases begin
+    const double fadeIn = core::remap_to_unit(strength, /*zeroAt=*/0, /*oneAt=*/phase2);
+    const double fadeOut = core::remap_to_unit(strength, /*zeroAt=*/1, /*oneAt=*/phase3);
     runtime::DisplayObject& snapshot = darkBackground_->childAt(0);
     snapshot.alpha = core::discretize(std::min(fadeIn, fadeOut), 1. / 64);
-    const bool isContentVisible = strength <= fadeStart || strength >= fadeEnd;
+    const bool isContentVisible = strength <= phase2 || strength >= phase3;
     gui_.displayList.getAtZOrder(contentLayer_)->visible = isContentVisible;
-    darkness = core::remap_to_unit(strength, fadeStart, fadeEnd);
+    darkness = core::remap_to_unit(strength, /*zeroAt=*/phase2, /*oneAt=*/phase3);
   }
   runtime::DisplayObject& darkArea = darkBackground_->childAt(numChildren - 1);
   darkArea.alpha = core::discretize(darkness, 1. / 32);  // in steps, so that slow fades change it less often

@@ -54,12 +54,14 @@ class DisplayObjectStackController {
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
-  // Puts an element on top of the stack. Mustn't be called during a transition. If `fill` throws, the element
-  // isn't shown.
+  // Puts an element on top of the stack. Mustn't be called during a transition, whose usual duration is
+  // multiplied by `timescale`. If `fill` throws, the element isn't shown.
   void show(Element& element, ViewCallbacks callbacks, double timescale = 1);
   // Ends the top entry, and replaces it by a new one of the same element. The `on_closed` callbacks are kept,
   // and so are the click handlers that the new entry doesn't replace.
   void replace(ViewCallbacks callbacks);
+  // Removes the top element from the stack, and shows the one below it again. `onFinish` is called when the
+  // transition has ended. Mustn't be called during another transition.
   void hide(Callback onFinish = {}, double timescale = 1);
   void refill();  // calls the top element's `fill` again, as if the element had just returned to the top
   // Ends an entry of this element that isn't on top of the stack. If there are several, only the uppermost
@@ -68,7 +70,7 @@ class DisplayObjectStackController {
   // Calls back when the running transition has ended, or immediately if there is none. An empty callback
   // cancels the previous call.
   void waitInterstateFinish(Callback onReady);
-  void update();  // has to be called once a frame
+  void update();  // has to be called once a frame; moves the elements during a transition
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
@@ -77,7 +79,7 @@ class DisplayObjectStackController {
   Element* objectOnTop() const;
   // Returns the elements from bottom to top, except one that is still appearing or already disappearing.
   std::vector<Element*> objectsStack() const;
-  bool hasObject(const Element& element) const;
+  bool hasObject(const Element& element) const;  // whether the element is on the stack, or appearing
 
   ViewCallbacks& top();  // those of the top entry; mustn't be called during a transition
 
@@ -89,7 +91,7 @@ class DisplayObjectStackController {
 
   void onResize(int width, int height);
   double globalScale() const { return globalScale_; }
-  void setGlobalScale(double scale);
+  void setGlobalScale(double scale);  // changes the size of all elements, as far as they fit on the stage
 
  private:
   enum class State { off, show, on, hide };

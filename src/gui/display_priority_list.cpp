@@ -123,7 +123,8 @@ int DisplayPriorityList::indexForNew(int zorder) const {
     if (middleOrder < zorder) {
       first = middle;
     } else {
-      end -= half;  // leaves `middle` in the range if the number of objects is odd
+      // Not simply `end = middle`, which could choose a different place among objects of the same z-order.
+      end -= half;
     }
   }
   const bool isAboveFirst = zorder > list_[first].zorder;

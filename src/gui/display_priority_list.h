@@ -35,11 +35,12 @@ class DisplayPriorityList {
   explicit DisplayPriorityList(std::shared_ptr<runtime::Container> container)
       : container_(std::move(container)) {}
 
+  // Adds the object to the container. Without coordinates, it keeps its position.
   void insert(Object& object, int zorder, double x = unset, double y = unset);
   void insertCentered(Object& object, int zorder);  // centres the object on the stage
   void insertOrReorder(Object& object, int zorder);
-  void changeOrder(Object& object, int zorder);
-  void remove(Object& object);  // throws if it isn't listed
+  void changeOrder(Object& object, int zorder);  // moves an object of this list to a different z-order
+  void remove(Object& object);                   // throws if it isn't listed
   void removeAtZOrder(int zorder);
   void clear();
 

@@ -57,10 +57,10 @@ void Gui::pauseRepeatedTaps() {
   framesUntilVisible_ = 2;
 }
 
-// Called in each frame. Sets the end of pauses as soon as the change that began them is visible. Until then,
-// they are endless.
+// Called in each frame. `pauseTaps` and `pauseRepeatedTaps` ignore taps without a time limit, since they
+// don't know yet when the player will see the change. This function sets the limit as soon as it is visible.
 void Gui::limitTapPauses() {
-  if (framesUntilVisible_ == 0) return;
+  if (framesUntilVisible_ == 0) return;  // nothing has changed, or the limit is set already
   --framesUntilVisible_;
   if (framesUntilVisible_ > 0) return;
   const double end = application.clock->milliseconds() + reactionTime;
@@ -68,7 +68,7 @@ void Gui::limitTapPauses() {
   repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
-// Whether a tap at this place repeats the last one before the pause, and is ignored for that reason.
+// Whether a tap at this place is ignored because the player has tapped there just before something changed.
 bool Gui::isIgnoredRepetition(runtime::Point place) const {
   if (!pressBeforePause_) return false;  // the player hadn't pressed anything yet
   const bool isPauseOver = application.clock->milliseconds() >= repeatedTapsIgnoredUntil_;
@@ -84,8 +84,8 @@ bool Gui::ignoresTap(runtime::Point place) const {
   return areAllIgnored || isIgnoredRepetition(place);
 }
 
-// Called for each pointer event before its target gets it. Stops presses and taps during a pause. A tap is
-// also stopped if its press was.
+// Called for each pointer event before its target gets it. Stops presses and taps that have to be ignored. If
+// a press was ignored, so is the tap that follows when the finger is lifted.
 void Gui::filterPointer(runtime::PointerEvent& event) {
   const bool isPress = event.kind == runtime::PointerEvent::press;
   const bool isTap = event.kind == runtime::PointerEvent::tap;
@@ -99,7 +99,8 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   if (isPress) prolongPauseIfRepeated(event);
 }
 
-// Restarts the pause if the player presses the same place again, except on buttons that only close a view.
+// Called for each press. Repeated taps in one place are ignored for a moment after a change. If the player
+// presses that place again during this time, it starts again, except on buttons that only close a view.
 void Gui::prolongPauseIfRepeated(const runtime::PointerEvent& press) {
   lastPress_ = press.position;  // the next pause compares later taps with it
   const std::string& name = press.target->name;
@@ -143,7 +144,7 @@ runtime::TexturePtr Gui::loadPicture(const std::string& name) const {
     const std::filesystem::path file = application.file(path);
     if (!exists(file)) continue;
     const runtime::PicturePtr picture = runtime::Picture::load(file);
-    constexpr double pixelsPerUnit = 2;
+    constexpr double pixelsPerUnit = 2;            // these files have twice the layouts' resolution
     const bool isSmall = picture->width() <= 512;  // such as icons, which mipmaps keep clear when they shrink
     return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, /*mipmaps=*/isSmall);
   }

@@ -110,13 +110,13 @@ void ImageLoaderWidget::setTargetSize(double width, double height) {
 void ImageLoaderWidget::fit() {
   const double width = image_->texture->width();
   const double height = image_->texture->height();
-  // The picture's longer side gets the size of the area; the other one may be larger than the area. A square
-  // picture gets the area's shorter dimension.
+  // A wide picture gets the width of the area, and a tall one its height. The other dimension may be larger
+  // than that of the area. A square picture fits into the area.
   const bool isWide = width > height;
   const bool isSquare = width == height;
   const bool isTallArea = size_.x < size_.y;
-  const bool getsWidth = isWide || (isSquare && isTallArea);
-  if (getsWidth) {
+  const bool getsWidthOfArea = isWide || (isSquare && isTallArea);
+  if (getsWidthOfArea) {
     image_->setScale(size_.x / width);
     image_->setPosition({0, (size_.y - image_->height()) / 2});
   } else {

@@ -11,8 +11,8 @@ void IntegerCounterController::setTarget(std::int64_t target) {
   const auto from = static_cast<double>(curr_target_);
   const auto to = static_cast<double>(target);
   const double change = std::abs(to - from);
-  constexpr double largestShake = 3000;
-  shake_factor_ = core::remap_to_unit(change, /*zeroAt=*/0, /*oneAt=*/largestShake);
+  constexpr double largeChange = 3000;  // from this change on, the factor is 1
+  shake_factor_ = core::remap_to_unit(change, /*zeroAt=*/0, /*oneAt=*/largeChange);
 
   const double unitsPerSecond = change;  // so that it arrives after one second
   counter_.emplace(clock_, from, unitsPerSecond, core::easing::circ_inout);

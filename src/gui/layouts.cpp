@@ -405,7 +405,7 @@ class Builder {
     runtime::TextField::Style style = styleOf(element, size);
     style.wrap = element.flag("wrap", false);
     const auto input = std::make_shared<runtime::InputField>(gui_.font, "", style);
-    input->maxLength = static_cast<std::size_t>(element.number("limit", 0));
+    input->maxLength = static_cast<std::size_t>(element.number("limit", 0));  // 0: no limit
     input->allowedCharacters = element.text("allowed");
     input->readOnly = element.flag("readonly", false);
     return input;
@@ -417,7 +417,7 @@ class Builder {
     // All attributes are read before `addContent`, which may pass the unread ones on to another symbol.
     button->fingerReach = element.number("reach", 0);
     Point size = element.point("size", {});
-    const std::string captionStyle = element.text("caption");
+    const std::string captionStyle = element.text("caption");  // the name of a text style
     const std::string captionText = translatedText(element);
     const Panel* background = nullptr;
     if (element.find("picture")) {
@@ -467,6 +467,7 @@ class Builder {
     button.addChild(field);
   }
 
+  // Creates a symbol from the layout that the element names.
   ObjectPtr makeUse(const Element& element) {
     const auto symbol = std::make_shared<Symbol>(gui_);
     buildWithParameters(*symbol, element, element.text("symbol"));

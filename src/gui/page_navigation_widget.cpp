@@ -57,7 +57,6 @@ std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
 }
 
 std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
-  // The caller doesn't know the number of pages, only that of the items.
   int numPages = 0;
   if (pageSize > 0) numPages = (numItems + pageSize - 1) / pageSize;  // rounded up
   return GenerateUniformPages(numPages);

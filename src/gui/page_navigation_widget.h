@@ -21,13 +21,15 @@ class PageNavigationWidget : public runtime::Container {
 
   // These return values from 0 to 1 in even steps, one for each page.
   static std::vector<double> GenerateUniformPages(int numPages);
+  // For callers that only know the number of items on all pages
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
   // Creates the marks for a list of `items` in a view, to be added beside its "wg_navigation_bar".
   static std::shared_ptr<PageNavigationWidget> createFor(Symbol& view, std::size_t page_size,
                                                          std::size_t items, Direction direction,
                                                          ShowPage show);
-  // Adds such marks to the view. If they replace others that are on the stage, the current page stays.
+  // Adds these marks to the view, in place of earlier ones, and shows a page by calling `show`: the current
+  // one, or the first one if the earlier marks weren't on the stage.
   static void replaceIn(Symbol& view, std::size_t page_size, std::size_t items, Direction direction,
                         const ShowPage& show);
   // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.

@@ -101,7 +101,7 @@ void ScrollController::removeScrollControll() {
   fading_.remove();
   fadeDelay_.cancel();
   content_->scrollRectangle.reset();
-  container_->touchableChildren = true;
+  container_->touchableChildren = true;  // it is false if the content is still moving, see `frameStep`
   container_->removeChild(*verticalBar_);
   container_->removeChild(*horizontalBar_);
   verticalBar_ = nullptr;
@@ -199,8 +199,8 @@ ScrollController::Point ScrollController::scrollPosition() const {
   return {visible.x, visible.y};
 }
 
-// Returns 0 at the start of the content, and 1 at its end. Any other number from 0 to 1 is between them; all
-// others are beyond an end.
+// Returns how far the content is scrolled: 0 at its start, 0.5 in the middle, 1 at its end. The player can
+// drag it further than that; the result is then below 0 or above 1.
 double ScrollController::relativePosition(const Axis& axis) const {
   const Rectangle content = *contentRect();
   const Rectangle visible = visiblePart();
@@ -208,9 +208,10 @@ double ScrollController::relativePosition(const Axis& axis) const {
   const double longestWay = axis.size(content) - axis.size(visible);
   if (longestWay > 0) return scrolled / longestWay;
 
-  // Content that fits into the window has only one valid position. Any other one is beyond an end.
+  // Short content is completely visible. It has only one valid position, and any other one is beyond an end.
+  constexpr double beforeStart = -1, afterEnd = 2;
   if (scrolled == 0) return 0;
-  return scrolled < 0 ? -1 : 2;
+  return scrolled < 0 ? beforeStart : afterEnd;
 }
 
 bool ScrollController::isBeyondEnd(const Axis& axis) const {
@@ -246,6 +247,7 @@ void ScrollController::scrollTo(Point position, bool animated) {
   updateScrollBars();
 }
 
+// Begins to move the content to the target, which takes `animationTime`, or longer if it is far away.
 void ScrollController::startAnimation(Point target) {
   const bool isAlreadyRunning = animationTarget_.has_value();  // then it continues from its exact position
   if (!isAlreadyRunning) exactPosition_ = scrollPosition();
@@ -317,8 +319,8 @@ void ScrollController::snapToPage() {
   setCurrentPage({pageAfterRelease(horizontal), pageAfterRelease(vertical)});
 }
 
-// Returns the page to show when the content is released: the nearest one, or the next in the direction of the
-// motion if the current page is still the nearest.
+// Returns the number of the page to show when the player releases the content: the nearest one. If that is
+// still the current page, but the content is moving, it is the next page in the direction of the motion.
 double ScrollController::pageAfterRelease(const Axis& axis) const {
   const Rectangle visible = visiblePart();
   const double pageSize = axis.size(visible);
@@ -336,6 +338,7 @@ double ScrollController::pageAfterRelease(const Axis& axis) const {
 
 // The pointer
 
+// Called for each event of the pointer in the container.
 void ScrollController::handlePointer(runtime::PointerEvent& event) {
   switch (event.kind) {
     case runtime::PointerEvent::press:
@@ -356,8 +359,9 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
   }
 }
 
+// Called when the player puts a finger on the content, or presses the mouse button.
 void ScrollController::press(Point position) {
-  if (isMovingToPage_) return;
+  if (isMovingToPage_) return;  // the content can't be dragged again before it has reached its page
   touching_ = true;
   mayStillBeTap_ = gui_.mobile;  // the mouse scrolls at once
   lastPressTime_ = gui_.application.clock->milliseconds();
@@ -366,6 +370,7 @@ void ScrollController::press(Point position) {
   listenToFrames();
 }
 
+// Called when the finger moves. The content doesn't move before it is clear that this is no tap.
 void ScrollController::move(Point position) {
   if (mayStillBeTap_) {
     const Point way = position - finger_;  // from where the finger was pressed
@@ -379,9 +384,10 @@ void ScrollController::move(Point position) {
   finger_ = position;
 }
 
+// Called when the player lifts the finger. If the content is moving, it coasts in the next frames.
 void ScrollController::release(Point position) {
   touching_ = false;
-  // Frames normally move the content with the finger, but this touch may have been too short for one.
+  // The finger only moves the content in `frameStep`. A short touch may end before the next call of it.
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;
   const bool isSwipe = !mayStillBeTap_ && position != finger_;  // the finger still moves while it is lifted
   if (hadNoFrame && isSwipe) {
@@ -395,6 +401,7 @@ void ScrollController::release(Point position) {
   }
 }
 
+// Called when the player turns the mouse wheel.
 void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState()) return;
   if (contentHeightFitsViewport()) return;  // there is nothing to scroll
@@ -415,6 +422,7 @@ void ScrollController::listenToFrames() {
   if (!frames_) frames_ = gui_.application.stage.frame.add([this](double /*seconds*/) { frameStep(); });
 }
 
+// Moves the content by one step. Called in each frame until it is at rest.
 void ScrollController::frameStep() {
   if (!content_ || !content_->scrollRectangle) return;
   const double now = gui_.application.clock->milliseconds();
@@ -423,7 +431,7 @@ void ScrollController::frameStep() {
   lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
-  } else if (followsFinger()) {  // also if it was released since the last frame, after a last move
+  } else if (followsFinger()) {  // also if the finger has moved and was lifted since the last frame
     fingerStep(passed);
   } else {
     freeStep(passed);
@@ -497,14 +505,16 @@ void ScrollController::freeStep(double milliseconds) {
     if (returnsToStart) next = lowest;
     if (returnsToEnd) next = highest;
     if (returnsToStart || returnsToEnd) motion = Motion::stopping;
-    axis->coordinate(step) = next - axis->start(visible);  // `moveBy` adds it to the visible part's start
+    axis->coordinate(step) = next - axis->start(visible);  // from the position at which it is drawn
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, motion);
 }
 
-// Returns the next position of content that friction slows down and a spring pulls to its target. This solves
-// x'' = -friction * x' - spring * (x - target) for x = next, with x' = (next - current) * rate and
-// x'' = (next - 2 * current + previous) * rate * rate.
+// Returns the next position of content that friction slows down and a spring pulls to its target. It is the
+// solution `next` of these equations:
+//   acceleration = -friction * speed - spring * (next - target)
+//   speed = (next - current) * rate
+//   acceleration = (next - 2 * current + previous) * rate * rate
 static double nextPosition(double previous, double current, double milliseconds, double friction,
                            double spring, double target) {
   const double rate = 1 / milliseconds;
@@ -514,7 +524,7 @@ static double nextPosition(double previous, double current, double milliseconds,
   return dividend / divisor;
 }
 
-// Returns where released content is after this time. Beyond an end, a spring pulls it back.
+// Returns where released content will be after this time. If it is beyond an end, a spring pulls it back.
 double ScrollController::nextFreePosition(const Axis& axis, double milliseconds) const {
   const double previous = axis.coordinate(previousExactPosition_);
   const double current = axis.coordinate(exactPosition_);
@@ -530,17 +540,18 @@ double ScrollController::nextFreePosition(const Axis& axis, double milliseconds)
   return nextPosition(previous, current, milliseconds, endFriction, endSpring, target);
 }
 
-// Scrolls by this step, which took the given time. The content is drawn at whole units. Only steps that a
-// finger or an animation guides start from the exact position, so that their fractions add up.
+// Scrolls by this step. `milliseconds` is the time since the last step.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion) {
+  // The content is drawn at whole units. While a finger or an animation guides it, its exact position is
+  // used, so that even a slow motion adds up to whole units.
   const Point start = motion == Motion::guided ? exactPosition_ : scrollPosition();
   const Point longestStep = highestSpeeds * milliseconds;
   const Point moved{allowedDistance(horizontal, step.x, longestStep.x, motion),
                     allowedDistance(vertical, step.y, longestStep.y, motion)};
   const Point newPosition = start + moved;
   const bool moves = moved != Point{};
-  if (moves && touching_) showScrollBars();
   if (moves) {
+    if (touching_) showScrollBars();
     const Rectangle visible = visiblePart();
     setVisiblePart({newPosition.x, newPosition.y, visible.width, visible.height});
   }
@@ -556,7 +567,8 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
 }
 
-// Returns by how much this step changes the scroll position in this direction.
+// Returns how much of the step the content really moves in this direction: not more than `longestStep`, and
+// not at all if scrolling is disabled or the step is tiny.
 double ScrollController::allowedDistance(const Axis& axis, double step, double longestStep,
                                          Motion motion) const {
   if (!isEnabled(axis)) return 0;
@@ -598,8 +610,9 @@ void ScrollController::endCoasting() {
 
 // The bars
 
+// Draws the scroll bars for the current position, or hides those that aren't needed.
 void ScrollController::updateScrollBars() {
-  if (!verticalBar_) return;  // the bars don't exist yet while the content is being attached
+  if (!verticalBar_) return;  // `addScrollControl` hasn't created the bars yet
   for (const auto& bar : {verticalBar_, horizontalBar_}) {
     const bool isInContainer = bar->parent() == container_.get();
     if (!isInContainer) container_->addChild(bar);
@@ -615,7 +628,8 @@ void ScrollController::updateScrollBars() {
   if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, /*along=*/horizontal, /*across=*/vertical);
 }
 
-// Returns the length of a scroll bar in units of the content. It shrinks while the content is beyond an end.
+// Returns the length of a scroll bar, in units of the content. If a third of the content is visible, the bar
+// takes up a third of the viewport. It gets shorter while the content is beyond an end.
 double ScrollController::scrollBarLength(const Axis& axis) const {
   const double visibleSize = axis.size(visiblePart());
   const double contentSize = axis.size(*contentRect());
@@ -626,7 +640,8 @@ double ScrollController::scrollBarLength(const Axis& axis) const {
   return std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd);
 }
 
-// `along` is the direction in which the bar scrolls, `across` the other one.
+// Draws a bar at the right or lower edge of the viewport. `along` is the direction that the bar shows, and
+// `across` is the other one.
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
   // The bar is drawn in units of the content, and scaled like it.
   const double unscaledLength = scrollBarLength(along);
@@ -637,7 +652,7 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   bar.scaleY = content_->scaleY;
   bar.color = content_->color;
 
-  // It is placed at the right or lower edge of the viewport, in units of the container.
+  // The position of the bar is in units of the container.
   const Rectangle viewport = containerViewport();
   const double length = unscaledLength * along.scale(bar);
   const double thickness = barThickness * across.scale(bar);

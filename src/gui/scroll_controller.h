@@ -23,26 +23,31 @@ class ScrollController {
   explicit ScrollController(Gui& gui);
   ~ScrollController();
 
-  // A controller scrolls one content at a time. The container receives the pointer's events and contains the
-  // scroll bars. Without a viewport the whole container shows the content. Without a content rectangle the
-  // bounds of the content's children are scrolled. Both objects are kept alive until `removeScrollControll`.
+  // Lets the player scroll `content` in `container`, which receives the pointer's events and gets the scroll
+  // bars. `viewport` is the part of the container in which the content is visible; by default it is the whole
+  // container. `contentRect` is the area of the content that can be scrolled; by default it is the bounds of
+  // its children. `scaleRatio` is the size of one unit of the content, in units of the container.
+  // A controller scrolls one content at a time. It keeps both objects alive until `removeScrollControll`.
   void addScrollControl(runtime::Container& content, runtime::Container& container,
                         const std::optional<Rectangle>& viewport = {},
                         const std::optional<Rectangle>& contentRect = {}, double scaleRatio = 1);
-  void removeScrollControll();
+  void removeScrollControll();  // ends the scrolling, so that the controller can be used for other content
   void pauseScrolling() { paused_ = true; }
   void resumeScrolling() { paused_ = false; }
 
   // Content and viewport
   void contentHasChanged() { cachedBounds_.reset(); }
+  // Changes the area of the content that can be scrolled. If the content is scrolled beyond the end of this
+  // area, it jumps to its start, or springs back to the end with `animated`.
   void setContentRect(const std::optional<Rectangle>& rect, bool animated = false);
+  // Changes the part of the container in which the content is visible, and scrolls to the content's start.
   void setContainerViewport(const std::optional<Rectangle>& viewport);
-  std::optional<Rectangle> contentRect() const;
-  Rectangle contentBounds() const;  // the bounds of the content's children
-  Rectangle containerViewport() const;
+  std::optional<Rectangle> contentRect() const;  // the area that can be scrolled; not set without content
+  Rectangle contentBounds() const;               // the bounds of the content's children
+  Rectangle containerViewport() const;           // the part of the container in which the content is visible
   bool contentHeightFitsViewport() const;
 
-  // Scrolling
+  // Scrolls until this point of the content is at the top left corner of the viewport.
   void scrollTo(Point position, bool animated = false);
   void scrollToOrigin(bool animated = false);
   void scrollToTop(bool animated = false);
@@ -50,9 +55,10 @@ class ScrollController {
   void scrollToLeft(bool animated = false);
   void scrollToRight(bool animated = false);
   void scrollToPage(int page, bool animated = true);  // does nothing unless exactly one direction is enabled
+  // Scrolls to a page, which has the viewport's size. {1, 0} is the page to the right of the first one.
   void setCurrentPage(Point page, bool animated = true);
 
-  // Current state
+  // Returns the point of the content that is at the top left corner of the viewport.
   Point scrollPosition() const;
   Point speed() const { return speed_; }
   Point currentPage() const { return currentPage_; }

@@ -63,8 +63,8 @@ void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::strin
                           int index) {
   DisplayObject* replaced = lookUp(name);
   if (replaced) {
-    // The new child is added below the one that has this index now. If that one is above the replaced child,
-    // the removal lowers its index by 1. No view passes the index of the replaced child itself.
+    // Removing a child lowers the index of all children above it by 1. No view passes the index of the
+    // replaced child itself.
     const bool isAboveReplaced = index != onTop && childIndex(*replaced) <= index;
     removeChild(*replaced);
     if (isAboveReplaced) --index;
@@ -91,7 +91,7 @@ void Symbol::setClickable(bool isClickable) {
   handCursor = isClickable;
   if (!isClickable) {
     setLit(false);
-  } else if (!pointer_) {
+  } else if (!pointer_) {            // when it becomes clickable for the first time
     constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
     const auto onPointer = [this](const runtime::PointerEvent& event) { updateLight(event); };
     pointer_ = pointer().add(onPointer, beforeClicks);

@@ -50,9 +50,9 @@ void TextField::resize(double width, double height) {
 }
 
 void TextField::alignVertically() {
-  const bool isFirstCall = !centerLine_;  // later, the box isn't where the layout has placed it
-  if (isFirstCall) centerLine_ = y + height() / 2;
-  const runtime::Rectangle letters = drawnBounds();  // relative to the field's position
+  const bool wasMovedBefore = centerLine_.has_value();  // by this function
+  if (!wasMovedBefore) centerLine_ = y + height() / 2;  // the middle of the box in its original place
+  const runtime::Rectangle letters = drawnBounds();     // relative to the field's position
   y = *centerLine_ - letters.y - letters.height / 2;
 }
 

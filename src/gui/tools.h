@@ -7,10 +7,13 @@
 
 namespace gui {
 
-// These move the object so that the edge, corner or centre of its bounds is at the given place.
+// Moves the object so that the top left corner of its bounds is at `corner`.
 void MoveByTopleftCorner(runtime::DisplayObject& object, runtime::Point corner);
+// Moves the object so that the bottom left corner of its bounds is at `corner`.
 void MoveByBottomleftCorner(runtime::DisplayObject& object, runtime::Point corner);
+// Moves the object so that the bottom right corner of its bounds is at `corner`.
 void MoveByBottomrightCorner(runtime::DisplayObject& object, runtime::Point corner);
+// Moves the object so that the lower edge of its bounds is at `y`.
 void MoveByBottom(runtime::DisplayObject& object, double y);
 // Moves the object's origin to the centre of the target, whose own origin has to be its top left corner.
 void SnapToObjectCenter(runtime::DisplayObject& object, const runtime::DisplayObject& target);
@@ -26,9 +29,10 @@ void MoveToStageCenter(runtime::DisplayObject& object);
 
 // These scale the object and keep its proportions.
 void SetWidthProportionally(runtime::DisplayObject& object, double width);
-void SetHeightProportionally(runtime::DisplayObject& object, double height);
+void SetHeightProportionally(runtime::DisplayObject& object, double height);  // also scales its width
 // Scales the screen so that its right edge is at this distance from its origin.
 void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);
+// Gives the object the largest size at which it fits into a box of this size.
 void FitIntoBoxProportionally(runtime::DisplayObject& object, double width, double height);
 void ScaleProportionally(runtime::DisplayObject& object, double factor);  // multiplies its scale
 
@@ -52,6 +56,7 @@ runtime::DisplayObject* DeepScanForParentsChild(runtime::DisplayObject& object,
 // Draws the object into a picture of this size. The object is stretched so that its bounds fill the picture.
 runtime::PicturePtr Bake(runtime::Application& application, const runtime::DisplayObject& object, int width,
                          int height);
+// Draws the object into a picture that has the size of its bounds.
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const runtime::DisplayObject& object);
 
 using ImagePtr = std::shared_ptr<runtime::Image>;
@@ -65,8 +70,8 @@ ImagePtr BakeWithFilter(runtime::Application& application, const runtime::Displa
 // Replaces the container's first shape by a filtered picture of it; returns false if there is none.
 bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
                              const FilterPtr& filter);
-// Replaces the children with these indices by one filtered picture of them, below all other children. The
-// children are removed one after the other, so each index has to allow for those removed before.
+// Replaces the children with these indices by one filtered picture of them, below all other children. Each
+// removal lowers the indices of the children above: {0, 0} are the two lowest ones.
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
                                       const FilterPtr& filter, const std::vector<int>& children,
                                       double y_offset = 0);

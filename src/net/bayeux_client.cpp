@@ -177,7 +177,8 @@ void BayeuxClient::disconnect(Callback onReply, const RecordPtr& props, bool syn
   send(Record::array({std::move(disconnect)}), "disconnect", sync);
 }
 
-// Ends the session in the next loop iteration, as if the server had replied to "/meta/disconnect".
+// Called when a session has to end before its login has succeeded. Ends it in the next loop iteration, as if
+// the server had replied to "/meta/disconnect".
 void BayeuxClient::cancelLoginAndReplyTo(const Record& messageId) {
   transport_.abort();
   const RecordPtr reply =
@@ -266,25 +267,27 @@ void BayeuxClient::recoverFromStandby() {
 
 // Called with all messages of an answer, and with the request that it belongs to.
 void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Record messages) {
-  const std::string sentChannel = toText(sent.messages->front()["channel"]);
+  const std::string sentChannel = toText(sent.messages->front()["channel"]);  // "/meta/connect" for a poll
   const bool needsReply = sentChannel == "/meta/handshake" || sentChannel == "/meta/connect";
   const auto isReply = [&](const Record& message) { return member(message, "channel") == sentChannel; };
   const bool isReplyMissing = needsReply && std::ranges::none_of(messages, isReply);
 
-  // The next poll acknowledges the messages by a number in the reply to this one. Without the reply, the
-  // server sends them again, so they are skipped now. Otherwise they would be handled twice.
+  // The reply to a poll contains a number, by which the next poll acknowledges all messages of this answer.
+  // If the reply is missing, the server sends them again. They are skipped now, so that they aren't handled
+  // twice.
   const bool willBeResent = isReplyMissing && acks_->serverResends();
   if (!willBeResent) {
     for (Record& message : messages) receive(std::move(message));
   }
-  // The login or poll has to fail, since nothing else would start the next one.
+  // This also schedules the next login or poll.
   if (isReplyMissing) handleFailure(sent, {{"reason", "No reply"}});
 }
 
 // Handles one message that the server has sent.
 void BayeuxClient::receive(Record message) {
   pollsFailSince_.reset();
-  // The last extension that changes outgoing messages is the first that reads incoming ones.
+  // In reverse order: the last extension that changes outgoing messages is the first that reads incoming
+  // ones.
   for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
   advice_.updateFrom(member(message, "advice"));
   const std::string advisedAction = advice_.reconnect;  // a copy, since a callback may begin a new login
@@ -482,7 +485,7 @@ Subscription BayeuxClient::add(Listener newListener) {
   const auto removeListener = [weakClient = weak_from_this(), listener](void*) {
     if (const auto client = weakClient.lock()) client->remove(listener);
   };
-  return {listener.get(), removeListener};
+  return {listener.get(), removeListener};  // calls `removeListener` instead of deleting the object
 }
 
 Subscription BayeuxClient::addListener(const std::string& channel, Callback callback) {

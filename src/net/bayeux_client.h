@@ -28,8 +28,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // fields. Messages that are being sent when the session ends may get no reply.
   using Callback = std::function<void(const runtime::RecordPtr& message)>;
 
-  // May be called again after a rejection. A successful reply has "reestablish" false for the first login,
-  // and true when the session has logged in again by itself.
+  // Logs in. May be called again after a rejection. If the session is lost later, the client logs in again by
+  // itself, and `onReply` is called again. In the reply to such a login, "reestablish" is true.
   void handshake(runtime::Record props, Callback onReply = {});
   // Notifies the server and ends the session. With `sync` the request has no timeout.
   void disconnect(Callback onReply = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);

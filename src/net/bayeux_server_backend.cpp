@@ -182,6 +182,7 @@ void BayeuxServerBackend::handleConnected() {
   }
 }
 
+// Called after the first successful poll.
 void BayeuxServerBackend::handleFirstConnection() {
   hasBeenConnected_ = true;
   pendingRequests_.clear();  // were never sent, and their callbacks aren't called
@@ -191,13 +192,14 @@ void BayeuxServerBackend::handleFirstConnection() {
   if (on_reconnected) on_reconnected(/*again=*/false);
 }
 
+// Called after the first successful poll since the connection was lost.
 void BayeuxServerBackend::handleReconnection() {
   isConnectionLost_ = false;
   const std::weak_ptr alive = alive_;
   const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
   if (on_reconnected) on_reconnected(/*again=*/true);
   if (alive.expired()) return;
-  // `on_reconnected` belongs to the login. These listeners renew subscriptions and repeat lost requests.
+  // These listeners subscribe to their channels again, and repeat lost requests.
   sendTogether([this] { reconnections.dispatch(application_.errors); });
 }
 

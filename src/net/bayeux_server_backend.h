@@ -72,16 +72,17 @@ class BayeuxServerBackend {
   void retryNow();            // skips the delay before the next attempt to connect
   void stop();                // disconnects for good; pending callbacks are never called
 
-  // Requests. The callback may be empty.
+  // Sends the request `cmd` with these parameters. The callback may be empty.
   SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
 
   // Messages that the server sends without a request (pushes). "__cmd" says what happened. An answer that
   // ends the session is reported as "server.error".
   runtime::Signal<const runtime::Record&> notifications;
 
-  // Channels. After a new login all subscriptions are lost, so subscribe again whenever `reconnections` is
-  // sent.
+  // Sends data to a channel, such as "/arena/command". The callback gets the channel's answer.
   SentRequest serverPublish(const std::string& channel, runtime::Record data, AnswerCallback callback = {});
+  // Calls back for each message on the channel, until the result is destroyed. After a new login all
+  // subscriptions are lost, so subscribe again whenever `reconnections` is sent.
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
   runtime::Signal<> reconnections;  // sent after each connection but the first

@@ -94,7 +94,8 @@ void HTTP::GET_JSON(const std::string& url, const Record& arguments,
 // Describes why a request of `RequestViaJSONP` to the URL has failed.
 static Record jsonpFailure(const HttpAnswer& answer, const std::string& url) {
   if (answer.error == timedOut.error) return {{"error", answer.error}};
-  if (!url.starts_with("http")) {
+  const bool isWebAddress = url.starts_with("http");
+  if (!isWebAddress) {
     return {{"error", "Unable to load requested URL."}, {"exception", answer.error}};
   }
   const bool hasResponse = answer.status != 0;  // such as 404

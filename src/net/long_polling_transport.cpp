@@ -39,7 +39,8 @@ runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope)
   return request;
 }
 
-// Sends the envelope. The slot, `runningPoll_` or `runningRequest_`, contains the request until it ends.
+// Sends the envelope. `slot` points to `runningPoll_` or `runningRequest_`, which contains the request until
+// it has been answered or has failed.
 void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) {
   lastRequestId_++;
   const int id = lastRequestId_;

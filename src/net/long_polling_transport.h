@@ -29,13 +29,14 @@ class LongPollingTransport {
   LongPollingTransport(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
-  void send(Envelope envelope);
+  void send(Envelope envelope);  // waits until the previous request has been answered
   // Sends a poll, whose timeout is `patience` milliseconds longer than that of other requests.
   void poll(Envelope envelope, double patience);
   // Sends a request without callbacks. Neither `abort` nor the destructor cancels it.
   void sendLast(const Envelope& envelope);
-  void abort();    // cancels everything, without callbacks
-  void failAll();  // fails the running requests, as if they were lost
+  void abort();  // cancels everything, without callbacks
+  // Called after standby, when answers to the running requests may have been lost. Treats them as failed.
+  void failAll();
 
   bool autoBatch = false;  // sends all waiting envelopes for the same URL in one request
 

@@ -9,7 +9,8 @@ using runtime::Record;
 namespace net {
 
 SentRequest Server::Request(const std::string& cmd, Record params, AnswerCallback callback) {
-  if (suspended_ || !transport) return {};
+  const bool canSend = transport && !suspended_;
+  if (!canSend) return {};  // a request that wasn't sent; its callback is never called
   if (!callback) return transport->enqueueRequest(cmd, std::move(params));
 
   const auto handleAnswer = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {

@@ -28,6 +28,7 @@ class Server {
  public:
   Server(core::GameClock& clock, AnswerNews& news) : clock_(clock), news_(news) {}
 
+  // Sends the request `cmd` with these parameters. `AnswerNews` is called before the callback.
   SentRequest Request(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
   // Command("clan", "leave", {}) sends the request "clan.commands" with "command": "leave".
   SentRequest Command(const std::string& category, const std::string& cmd, runtime::Record params,
