@@ -31,7 +31,7 @@ void Arena::showArena() {
   offers_.clear();  // until the server has sent the current ones
   const auto showPlayer = [this](std::size_t place) {
     const std::string& qvuid = offers_[place]->qvuid;
-    client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/client_.completion([] {}));
+    client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/{});
   };
   const auto accept = [this](std::size_t place) { acceptOffer(place); };
   const auto fill = [this, &screen, showPlayer, accept] {
@@ -39,12 +39,13 @@ void Arena::showArena() {
     screen.setSlots(offers_);
   };
   const auto leaveRoom = [this] {
-    room_ = {};
+    room_ = {};  // ends the subscription to the offers
     room_reconnection_.remove();
   };
   client_.frame.showScreen(screen, {.fill = fill, .on_end = leaveRoom});
 
   enterRoom();
+  // After a lost connection, the server no longer sends changes until the player enters again.
   room_reconnection_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
 }
 
@@ -58,6 +59,7 @@ void Arena::enterRoom() {
   };
   transport.sendTogether([&] {
     room_ = transport.subscribeChannel("/arena/room", on_news);
+    // Later changes arrive by themselves; this asks for the current offers.
     transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, on_room);
   });
 }
@@ -81,6 +83,7 @@ void Arena::readRoom(const std::string& text) {
 
 // Bets
 
+// Offers other players a duel for the coins that the player has chosen on the screen.
 void Arena::createOffer() {
   const std::uint32_t coins = client_.screens.get<Screen_Arena>().bet();
   makeBet({.coins = coins,
@@ -110,6 +113,7 @@ void Arena::makeBet(const Bet& bet) {
   client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS, on_confirmed);
 }
 
+// Sends an offer, or accepts one. `agreed` is the price that the player has accepted.
 void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
   const Record params = {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
                          {"maps_list", Record::array({"mode_arena"})},
@@ -145,6 +149,7 @@ void Arena::explainRejection(const Bet& bet, const Record& answer) {
 
 void Arena::withdrawBet() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
 
+// Called when the server has stored the player's bet.
 void Arena::waitForOpponent() {
   const auto cancelWithSound = [this] {
     client_.opponent_wait.cancel();

@@ -35,7 +35,8 @@ class Arena {
     core::Text rejected_text;
     std::uint32_t success_metric;
   };
-  void makeBet(const Bet& bet);  // if the player has enough coins; then waits for the opponent
+  // Makes the bet if the player has enough coins, and then waits for the opponent.
+  void makeBet(const Bet& bet);
   void sendBet(const Bet& bet, const Requests::Price& agreed);
   void explainRejection(const Bet& bet, const runtime::Record& answer);
   void withdrawBet();

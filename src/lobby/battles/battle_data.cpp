@@ -45,7 +45,7 @@ static std::uint32_t turnTimeoutOf(const BattleData& battle, const GameSession& 
   return account.login->turn_timeout;
 }
 
-// `default_name` is for players without a name.
+// Returns the player's name, or `default_name` if the player has none.
 static std::string nameOf(const BattleData::Player& player, const core::Language& language,
                           const core::Text& default_name) {
   if (player.name.empty()) return std::string(language.tr(default_name));

@@ -51,7 +51,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (data_.kind == BattleKind::TUTORIAL) {
       lesson_watch_ = client_.loop.enterFrame.add([this] {
         const bool isSkipped = !client_.frame.tutorialRuns();
-        if (isSkipped) end({});
+        if (isSkipped) end({});  // the battle was only part of the lesson
       });
     }
     delayed_calls_.inNextTurn([this] { prepare(); });  // after the dialog has been drawn
@@ -121,12 +121,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     resources_total_ = resources;
     dialog_.setProgress(/*loaded=*/0, resources_total_);
   }
+
+  // Called for each picture and sound that the battle has loaded.
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
     // The total contains one step more than there are resources. That step counts as done with the first
     // resource, so the dialog goes on from "0 / 11" to "2 / 11" if there are ten, and ends at "11 / 11".
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
+
   // Called when the battle has loaded. Shows it instead of the lobby.
   void LoadingProcess_OnFinish(EventCallback events) override {
     has_loaded_ = true;
@@ -209,6 +212,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     return isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
   }
 
+  // Collects what the battle module needs to know: the cards, the players, pictures and sounds.
   void createModuleInput() {
     const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
     module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, onSteam));
@@ -225,6 +229,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     host_.music_ = Jukebox::play(client_.gui, musicOf(module_input_.map_setting), volume);
   }
 
+  // Hides the battle, and shows the lobby again.
   void returnToLobby() {
     if (host_.music_) host_.music_->stop();
     client_.frame.unmuteLobbyJukebox();

@@ -54,6 +54,7 @@ static_assert(healthByLeague.back() > 0);
 // Builds a boss's deck. `level_chance` determines the levels of the cards.
 class BossDeck {
  public:
+  // All cards of a resurrected boss have the same level.
   BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& level_chance)
       : deck(items),
         items_(items),
@@ -101,16 +102,16 @@ class BossDeck {
     }
   }
 
-  // Returns each card of a category as often as a deck may contain it. For CardCategoryType::SPELL, the type
-  // arguments are InventorySpellCard, a card with a level, and InventorySpellCardSKU, its catalogue entry.
+  // Returns all cards of a category that the boss may have, each as often as a deck may contain it. For
+  // spells, LeveledCard is InventorySpellCard, and CardKind is InventorySpellCardSKU, its catalogue entry.
   template <class LeveledCard, class CardKind>
   std::vector<Candidate> candidatesOf(std::uint32_t category) {
     std::vector<Candidate> candidates;
     const std::uint32_t best_tier = tier_.cards_league + 1;  // league 0 can use the cards of tier 1
     for (std::uint32_t tier = best_tier; tier >= 1; --tier) {
       for (const std::string& id : items_.cards_by_tier[tier].retrieve(category)) {
-        // `level_chance_` repeats the same numbers in each fight, so each card always has the same level.
-        // Skipped cards use up a number too, otherwise the levels of the cards after them would change.
+        // `level_chance_` draws the same numbers in each fight, so each card always has the same level. A
+        // number is also drawn for cards that are skipped below, because the next cards depend on the order.
         const auto level = static_cast<std::uint32_t>(level_chance_.InclusiveRange(min_level_, max_level_));
         const auto* kind = items_.find<CardKind>(id);
         if (kind->fused && !tier_.fused_units) continue;
@@ -132,6 +133,7 @@ class BossDeck {
 
 }  // namespace
 
+// Returns a battle against this boss, whose cards and health depend on the boss's power, 0 to 1.
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const std::size_t strongest_tier = boss_tiers.size() - 1;
   const auto tier_index = static_cast<std::size_t>(boss.power * strongest_tier);
@@ -153,7 +155,7 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   addOwnDeck(data, session, chance);
   auto& [player, enemy] = data.players;
   player.hp = healthByLeague.at(session.user.league());
-  if (session.user.hasBonusHP()) ++player.hp;
+  if (session.user.hasBonusHP()) ++player.hp;  // one additional health point, for this fight only
 
   enemy.id = boss.id;
   enemy.name = boss.name;

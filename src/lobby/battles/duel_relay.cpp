@@ -86,6 +86,8 @@ void DuelRelay::finishFirstPending(const runtime::RecordPtr& answer) {
   if (on_answer) on_answer(answer);           // last, because it may destroy the relay
 }
 
+// Sends the commands that the server hasn't answered yet once more, as reports: these are repeated until they
+// are answered, even after the relay is destroyed.
 void DuelRelay::reportUnansweredCommands() {
   if (!against_bot_) return;
   retry_.cancel();
@@ -99,6 +101,7 @@ void DuelRelay::reportUnansweredCommands() {
 
 // Loading
 
+// From now on, receives the server's messages about the duel.
 void DuelRelay::subscribeToDuel() {
   const auto on_push = [this](const Record& push) {
     const bool isForDuel = toText(member(push, "__cmd")) == "gameplay";
@@ -180,12 +183,13 @@ void DuelRelay::handleSkippedTurn(const Record& push) {
   if (isOwnSkip) {
     skips_ = std::max(skips_, runtime::toUnsigned(push["skips"]));
   } else {
-    ++received_moves_;
+    ++received_moves_;  // the server counts a skipped turn of the opponent as a move
   }
   const int turn = toInteger(member(push, "turn"));  // tells the battle whose turn was skipped
   sendToBattle(bridge::EnemySkip{.turn_index = turn});
 }
 
+// Passes the opponent's turn to the battle. `push` is the server's message about it.
 void DuelRelay::handleEnemyTurn(const Record& push) {
   bridge::EnemyTurn turn;
   turn.turn_index = toInteger(member(push, "turn"));
@@ -218,6 +222,7 @@ void DuelRelay::handleEnd(const std::string& code) {
   }
 }
 
+// Called when the server has called off the duel.
 void DuelRelay::handleCalledOff() {
   const std::function<void()> on_not_started = std::move(on_not_started_);
   on_not_started_ = [] {};  // so that it is only called once
@@ -226,6 +231,7 @@ void DuelRelay::handleCalledOff() {
 
 // The battle's moves
 
+// Called when the player has played a card.
 void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
@@ -238,8 +244,8 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   const Record turn = signedCommand("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
   if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
 
-  // The battle goes on when `on_answer(true)` is called. Without that, it ends after some time, as if the
-  // connection was lost. So it makes no difference to the battle whether it gets `false` or no answer.
+  // The battle only goes on after `on_answer(true)`. If it gets `false` or no answer, it ends after some
+  // time, as if the connection was lost.
   const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     const std::weak_ptr relay = alive_;    // expires if `on_answer` destroys the relay
@@ -252,6 +258,7 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   sendUntilAnswered(turn, handleAnswer);
 }
 
+// Called when the player replaces a card instead of playing one.
 void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
   const Fields fields{{"turn", pass.turn},
                       {"my_turn_is_over", pass.turnIsOver},
@@ -271,7 +278,7 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
 // Called when the player's time for a turn has run out.
 void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  ++skips_;  // the server recognizes a repeated command by this number, which it doesn't expect to be signed
+  ++skips_;  // by this number, the server recognizes a command that is sent twice
   const Record skip =
       signedCommand("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
   if (against_bot_) return sendUntilAnswered(skip);  // the battle needs no answer
@@ -304,6 +311,7 @@ void DuelRelay::chat(int emote) {
   client_.track.CustomEvent(platform::Metric::DUEL_SMILE);
 }
 
+// Tells the server that the player gives up.
 void DuelRelay::retreat() {
   // Sent as a report, because the relay is destroyed too soon to repeat the command.
   client_.requests.report("duel.commands", signedCommand("retreat"));

@@ -79,6 +79,7 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
   client_.requests.modalReport("duel", "fetch_results", {{"uuid", duel.uuid}, {"extra", extra}}, on_answer);
 }
 
+// Called when the server has sent the results of a duel.
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
   // If the game was closed while it waited for these results, the next run receives them twice: it repeats
@@ -135,6 +136,7 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
 
 // What the player sees: a new league, the bonuses, the results, a chest, and the request to rate the game
 
+// Shows all that the duel has brought, one dialog after another. A new league comes first.
 void Duels::show(const FinishedDuel& duel) {
   client_.gui.sounds.Play(duel.isWon() ? "victory" : "gong");
   const bool hasNewLeague = duel.answer->contains("new_league");
@@ -177,6 +179,7 @@ static void brag(Client& client) {
   network->showFeedPublishDialog(on_result, title, text, {.img_url = picture_url, .bd_image = nullptr});
 }
 
+// Shows the duel's results. After that, shows the chest if the player has won one.
 void Duels::showResults(const FinishedDuel& duel) {
   Dialog_DuelResults& dialog = client_.dialogs.get<Dialog_DuelResults>();
   const auto goOn = [this, &dialog, duel] {

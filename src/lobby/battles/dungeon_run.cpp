@@ -32,6 +32,7 @@ static constexpr char monster_deck[] =
     "c_red_blacksmith:1;c_blue_poseidon:1;c_green_sentinel:1;c_yellow_viking:1;c_red_phoenix:1;"
     "c_blue_angel:1;c_green_kong:1;c_yellow_queen:1";
 
+// Reads the server's answer to a request to enter the dungeon.
 DungeonEntry::DungeonEntry(const Record& answer)
     : boss_encounter_room(toInteger(member(answer, "boss_encounter_room"))),
       chest_encounter_room(toInteger(member(answer, "chest_encounter_room"))),
@@ -69,7 +70,7 @@ static std::vector<std::string> heroesOf(const GameSession& session) {
 // Returns what the battle needs to know about the run.
 static Record dungeonConfiguration(const GameSession& session, const DungeonEntry& entry) {
   const auto power = elementalPower(session);
-  const std::uint32_t health = std::accumulate(power.begin(), power.end(), 0u);
+  const std::uint32_t health = std::accumulate(power.begin(), power.end(), 0u);  // the sum of all elements
   Record configuration = {{"boss_encounter_room", entry.boss_encounter_room},
                           {"chest_encounter_room", entry.chest_encounter_room},
                           {"boss_reward", entry.boss_reward},
@@ -85,6 +86,7 @@ static Record dungeonConfiguration(const GameSession& session, const DungeonEntr
   return configuration;
 }
 
+// Returns the description of a run for the battle module.
 BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(dungeonConfiguration(session, entry));
@@ -144,6 +146,7 @@ void DungeonRuns::enterDungeon() {
   client_.purchases.showPurchaseConfirmation(emeralds, CurrencyType::CURRENCY_EMERALDS, on_confirmed);
 }
 
+// Requests an entry. `price` is what the player has agreed to pay; it is empty if the entry is free.
 void DungeonRuns::buyEntry(const Requests::Price& price) {
   // The cards whose recipes bosses can guard
   const auto recipes = client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2);
@@ -185,6 +188,7 @@ void DungeonRuns::rememberEntry() {
   client_.options.dungeon_run = RUN_UNFINISHED;
 }
 
+// Starts the battle module for a run, and reports its end.
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
   const auto handleEnd = [this, entry](const BattleEnd& end) {
     if (end.retreat) {
@@ -193,7 +197,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
       report(entry, end);
     }
     client_.options.dungeon_run = RUN_FINISHED;
-    client_.requests.markBattleEnded();
+    client_.requests.markBattleEnded();  // from now on, closing the game brings no free entry
   };
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handleEnd);
 }
@@ -270,6 +274,7 @@ static std::string describeRun(const core::Language& language, const std::string
                   "What a glorious adventure! Maybe you'll meet a Boss next time!"));
 }
 
+// Shows how the run has ended. `answer` is the server's, and contains the reward.
 void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, const Record& answer) {
   client_.requests.applyTotals(answer);
   const bool isBossMet = boss_fight != BossFight::none;
@@ -292,6 +297,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, c
   openResults(dialog, loot);
 }
 
+// Shows the filled dialog. One of its buttons opens the loot.
 void DungeonRuns::openResults(Dialog_DungeonResult& dialog, const Loot& loot) {
   const auto close = [this, &dialog] {
     if (isTapTooEarly()) return;
@@ -326,7 +332,8 @@ void DungeonRuns::showCards(SpecialCards cards) {
                                   .disable_dissipation = true});
 }
 
-// If there is a recipe, too, the chest's content isn't shown. The player has received it already.
+// Shows what the player has won. A recipe is shown instead of the chest's content, which the player has
+// received all the same.
 void DungeonRuns::openLoot(const Loot& loot) {
   const bool hasRecipe = !loot.recipe.empty();
   if (hasRecipe) {

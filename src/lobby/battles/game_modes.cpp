@@ -15,6 +15,7 @@ GameModes::GameModes(Client& client) : client_(client) {
   client.navigator.showGameModeSelection = [this] { showGameModeSelection(); };
 }
 
+// Opens the screen on which the player chooses a kind of battle.
 void GameModes::showGameModeSelection() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   client_.track.CustomEvent(platform::Metric::VISIT_MATCHMAKER);
@@ -76,6 +77,7 @@ void GameModes::updateMarks() {
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }
 
+// Sets what the buttons of the screen do. Each starts a kind of battle.
 void GameModes::setClickHandlers() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   Frame& frame = client_.frame;

@@ -21,6 +21,7 @@ LocalBattles::LocalBattles(Client& client) : client_(client) {
   client.navigator.launchTutorialDuel = [this] { launchTutorialDuel(); };
 }
 
+// Starts the battle of the first lesson.
 void LocalBattles::launchTutorialDuel() {
   BattleData data = battleAgainstComputer(BattleKind::TUTORIAL, *client_.session);
   data.session_uuid = "tutorial";
@@ -31,7 +32,7 @@ void LocalBattles::launchTutorialDuel() {
 
   const auto finishLesson = [this](const BattleEnd&) {
     const bool is_skipped = client_.tutorial.last_tutorial_skipped;
-    if (!is_skipped) client_.first_duel.finalize();
+    if (!is_skipped) client_.first_duel.finalize();  // ends the lesson, and shows its reward
   };
   client_.battles.bootstrapGameplayModule(data, finishLesson);
 }
@@ -82,7 +83,7 @@ void LocalBattles::showPracticeReward(const Record& answer) {
     });
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
 int LocalBattles::campaign_stage() const {

@@ -22,8 +22,8 @@ void Matchmaking::search() {
   if (client_.opponent_wait.running()) return;
   if (!requireAllUnits()) return;
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
-  const bool isOffered = offerGoldenCards();  // then the search begins when the player has decided
-  if (!isOffered) enqueue();
+  const bool isOffered = offerGoldenCards();
+  if (!isOffered) enqueue();  // otherwise, the search begins when the player has decided about the cards
 }
 
 // Returns false if units are missing; then the player is asked whether to open the deck editor.
@@ -45,7 +45,8 @@ bool Matchmaking::requireAllUnits() {
   return false;
 }
 
-// Fills the free places of the deck with random golden cards that the player owns.
+// Chooses golden cards for the next duel: those of the deck, and random ones for its free places. The deck
+// itself isn't changed.
 Matchmaking::GoldenCards Matchmaking::chooseGoldenCards() const {
   User& user = client_.session->user;
   const DeckPreset& deck = user.currentDeck();
@@ -140,7 +141,7 @@ Record Matchmaking::requestParams() const {
 
 // Asks the server for an opponent.
 void Matchmaking::enqueue() {
-  accepts_bot_ = false;
+  accepts_bot_ = false;  // `requestBotIfDue` asks for a bot later
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
     const bool isQueued = answer && toText(member(*answer, "result")) == "success";
     if (isQueued) return waitForOpponent();
@@ -159,12 +160,13 @@ void Matchmaking::enqueue() {
 
 void Matchmaking::leaveQueue() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
+// Called when the server has begun to search for an opponent.
 void Matchmaking::waitForOpponent() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool isNovice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
   const std::int32_t patience = isNovice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22);
-  bot_due_at_ = now + patience;
+  bot_due_at_ = now + patience;  // in seconds; if no opponent is found until then, asks for a bot
 
   const bool hasBanner = showBanner();
   const auto giveUp = [this] {

@@ -62,6 +62,7 @@ static const struct {
 };
 static_assert(std::size(missions) == NUM_MISSIONS);
 
+// Returns the battle of a mission. The long lesson has three of them.
 BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
@@ -75,7 +76,7 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   player.hp = 6;
   player.deck = row.deck;
   player.hand = row.hand;
-  // The cards are the mission's, but with the levels that the player's own ones have.
+  // The mission decides which cards the player has. Their levels are those of the player's own cards.
   DeckPreset deck(session.items);
   deck.deserialize(row.deck);
   player.card_levels = extract_server_grinds(session, deck);

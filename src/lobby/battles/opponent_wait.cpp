@@ -15,6 +15,7 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText;
 
+// Shows a dialog until the server has found an opponent, or until the player cancels the search.
 void OpponentWait::begin(Search search) {
   search_ = std::make_shared<const Search>(std::move(search));
   auto& transport = *client_.server.transport;
@@ -33,6 +34,7 @@ void OpponentWait::begin(Search search) {
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, search_->transition);
 }
 
+// Called when a lost connection is restored. The server may have forgotten the search or the duel.
 void OpponentWait::handleReconnection() {
   if (found_duel_) {
     sendReady();  // if the server no longer knows the duel, it answers with the duel's end
@@ -66,6 +68,7 @@ void OpponentWait::handleLostSearch() {
   search->on_search_lost();
 }
 
+// Ends the wait for an opponent, and closes its dialog.
 void OpponentWait::cancel() {
   if (!running()) return;
   const std::shared_ptr<const Search> search = end();
@@ -95,8 +98,8 @@ void OpponentWait::handleFoundDuel(const Record& push) {
     client_.application.log.write(error.what());
     return rejectBrokenDuel(toText(member(push, "session_uuid")));
   }
-  leave_listener_.remove();
-  client_.gui.sounds.Play("bell", {.enforce_volume = true});
+  leave_listener_.remove();  // from now on, leaving the game doesn't end the wait
+  client_.gui.sounds.Play("bell", {.enforce_volume = true});  // even if the player has switched sounds off
   const bool isAgainstBot = found_duel_->kind == BattleKind::BOTPVP;
   if (isAgainstBot) {
     startFoundDuel();
@@ -105,6 +108,7 @@ void OpponentWait::handleFoundDuel(const Record& push) {
   }
 }
 
+// Called if the server's description of the found duel can't be read.
 void OpponentWait::rejectBrokenDuel(const std::string& uuid) {
   const std::shared_ptr<const Search> search = end();
   client_.frame.closeModalDialog(search->dialog);
@@ -116,7 +120,7 @@ void OpponentWait::rejectBrokenDuel(const std::string& uuid) {
 void OpponentWait::handleCalledOffDuel() {
   ready_retry_.cancel();
   found_duel_.reset();
-  cancelWhenPlayerLeaves();  // again; this was off while a duel was found
+  cancelWhenPlayerLeaves();  // again, because this was switched off when the duel was found
   handleLostSearch();
 }
 
@@ -148,6 +152,7 @@ static double stupidMoveChanceAgainst(const User& user) {
   return for_novices + for_low_mmr;
 }
 
+// Closes the dialog and begins the duel.
 void OpponentWait::startFoundDuel() {
   BattleData duel = *found_duel_;
   duel.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
@@ -159,6 +164,7 @@ void OpponentWait::startFoundDuel() {
   client_.frame.closeModalDialog(search->dialog, launch, Frame::instantly);
 }
 
+// Runs the duel, and then shows its results.
 void OpponentWait::launchBattle(const BattleData& data) {
   const auto showResults = [this, uuid = data.session_uuid](const BattleEnd& end) {
     client_.duels.queryAndShowDuelResults(uuid, /*on_close=*/{}, end.extra);

@@ -70,6 +70,7 @@ Portal::Portal(Client& client) : client_(client) {
   client.navigator.showPortal = [this] { showPortal(); };
 }
 
+// Opens the screen with the three trials.
 void Portal::showPortal() {
   client_.track.CustomEvent(Metric::VISIT_PORTAL);
   client_.track.ScreenView("portal");
@@ -119,6 +120,7 @@ void Portal::completeWhiteSeal() {
   client_.purchases.showPurchaseConfirmation(emeralds, CurrencyType::CURRENCY_EMERALDS, on_confirmed);
 }
 
+// Called when the player has agreed to pay for the missing pieces of the white seal.
 void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_price) {
   const auto on_answer = [this, emeralds](const runtime::RecordPtr& answer) {
     const bool isPaid = answer && answer->contains("hardcurrency");
@@ -167,6 +169,7 @@ void Portal::report(std::uint32_t trial, const BattleEnd& end) {
   client_.requests.modalReport("portal", "challenge_result", params, on_answer);
 }
 
+// Removes the seal that the attempt has used up.
 void Portal::useSeal(std::uint32_t trial) {
   User& user = client_.session->user;
   const char* seal = trials[trial].seal;
@@ -223,9 +226,10 @@ void Portal::showCoins(std::uint32_t trial, std::uint32_t coins) {
     client_.frame.closeOnClick(dialog.btn_close, dialog);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
+// Shows the card that the player has won, or its shards.
 void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   const auto show = [this, &dialog, trial, reward] {
@@ -247,9 +251,10 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
     }
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
+// Fills the dialog with the card that the player has won, or its shards.
 void Portal::fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const CardReward& reward) {
   core::Text text{"Вы успешно прошли часть испытания и получаете небольшую награду.",
                   "You've passed a part of the challenge and get a small reward."};
@@ -289,7 +294,7 @@ void Portal::showDefeat() {
     client_.frame.closeOnClick(dialog.btn_close, dialog);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
 }  // namespace lobby

@@ -52,7 +52,8 @@ void Raid::showRaid(const Record& found) {
   openScreen(candidates);
 }
 
-// The slot of a candidate that can't be read stays empty.
+// Reads the players who can be raided, one for each slot of the screen. The slot of a record that can't be
+// read stays empty.
 Screen_Raid::Candidates Raid::readCandidates(const Record& found) const {
   Screen_Raid::Candidates candidates;
   const std::size_t num_slots = std::min(found.size(), candidates.size());
@@ -67,6 +68,7 @@ Screen_Raid::Candidates Raid::readCandidates(const Record& found) const {
   return candidates;
 }
 
+// Shows the players who can be raided, so that the player can choose one.
 void Raid::openScreen(const Screen_Raid::Candidates& candidates) {
   client_.track.CustomEvent(Metric::VISIT_RAID_SELECTOR);
   client_.track.ScreenView("raid_search");
@@ -104,6 +106,7 @@ void Raid::speedUp() {
                                               .skipped = Metric::PURCHASEINTENT_RAIDSPEEDUP_FAILED});
 }
 
+// Restores all attempts for emeralds. `price` is what the player has agreed to pay.
 void Raid::buyAttempts(const Requests::Price& price) {
   const std::uint32_t emeralds = price.at(ResourceType::EMERALDS);
   const auto on_answer = [this, emeralds](const RecordPtr& answer) {
@@ -143,8 +146,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
                                 on_answer);
 }
 
-// Returns false if the server's answer is broken. The attempt is used up even then. The server only returns
-// it if the game is started again before the next battle.
+// Begins the raid that the server has accepted. Returns false if the answer is broken. The attempt is used up
+// even then.
 bool Raid::begin(const RaidCandidate& candidate, const Record& answer) {
   try {
     client_.session->user.consumeRaidTrial();
@@ -213,6 +216,7 @@ void Raid::finish(const std::string& signing_salt, bool victory) {
   client_.requests.modalReport("raid", "finish", params, on_answer);
 }
 
+// Shows the coins that the raid has brought. `answer` is the server's answer to the report.
 void Raid::showResults(const Record& answer, bool victory) {
   ++client_.session->user.stats.raids_made;
   if (victory) client_.requests.applyTotals(answer);
@@ -226,7 +230,7 @@ void Raid::showResults(const Record& answer, bool victory) {
     client_.frame.closeOnClick(dialog.btn_close, dialog, showChest);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
 }  // namespace lobby

@@ -48,17 +48,19 @@ static std::vector<std::string> toss(std::vector<std::string> cards, runtime::PR
   return tossed;
 }
 
-// Removes the unit with the strongest corner of this kind, and returns its id.
+// Removes the unit that is the strongest in this corner of its card, and returns the unit's id.
 static std::string takeStrongest(std::vector<Unit>& units, Corner corner) {
-  const auto strengthOf = [corner](const Unit& unit) { return unit.strength[corner]; };
-  const auto strongest = std::ranges::max_element(units, /*comp=*/{}, strengthOf);
+  const auto isWeaker = [corner](const Unit& one, const Unit& other) {
+    return one.strength[corner] < other.strength[corner];
+  };
+  const auto strongest = std::ranges::max_element(units, isWeaker);
   const std::string id = strongest->id;
   units.erase(strongest);
   return id;
 }
 
-// Removes three units and returns them in random order: one that is strong on the one side, one on the other,
-// and one on a random side.
+// Removes three units and returns them in random order. The first has the strongest corner on `one_side`, the
+// third on `other_side`, and the second on one of the two, at random.
 static std::vector<std::string> takeTrio(std::vector<Unit>& units, Corner one_side, Corner other_side,
                                          runtime::PRNG& chance) {
   const std::string first = takeStrongest(units, one_side);
@@ -68,7 +70,8 @@ static std::vector<std::string> takeTrio(std::vector<Unit>& units, Corner one_si
   return toss({first, second, third}, chance);
 }
 
-// Returns all copies of the deck's units, with upgraded corners.
+// Returns the deck's units, one entry for each copy. The numbers in a card's corners are its strength, which
+// rises with the card's level.
 static std::vector<Unit> unitsOf(const DeckPreset& deck, const AllItemsDatabase& items,
                                  const DeckPreset::Cards& levels) {
   std::vector<Unit> units;

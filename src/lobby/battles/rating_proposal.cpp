@@ -38,6 +38,7 @@ static void proposeSteamReview(Client& client, const std::function<void()>& on_c
       on_answer);
 }
 
+// Shows the system's box for rating a game.
 static void showAppleRatingBox(Client& client) {
   const core::Language& language = client.language;
   client.device.tryRateApp(language.tr("Оценка игры", "Rate app"),

@@ -23,6 +23,7 @@ using core::Cell, core::CellWord, core::Text;
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
+// Called when the player taps a chest, a mine or a living boss.
 void WorldMapEncounters::handleTouch(const Encounter& encounter) {
   client_.gui.sounds.Play("gui_click_hard");
   const bool isBoss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
@@ -73,6 +74,7 @@ void WorldMapEncounters::consume(const Encounter& encounter, Record params,
   client_.requests.modalReport("worldmap", "consume_encounter", params, unblockMapAndCallBack);
 }
 
+// Gives the player the chest that is in this cell.
 void WorldMapEncounters::openChest(const Encounter& encounter) {
   const char* chest = discoveryIn(encounter.cell)->name;
   const Record params = {{"encounter_type", "chest"}, {"chest_type", chest}};
@@ -98,6 +100,7 @@ static void showNewMiners(Client& client, std::uint32_t miners) {
   showCollectedResources(client, text, ResourceType::MINERS, miners);
 }
 
+// Gives the player the resource of the abandoned mine that is in this cell.
 void WorldMapEncounters::emptyMine(const Encounter& encounter) {
   static constexpr struct {
     Text text;
@@ -166,19 +169,24 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
                                        on_answer);
 }
 
+// Uses up a revival point. This removes the dead boss from the map, so that he can't be revived twice.
 void WorldMapEncounters::payRessurection(const Encounter& dead) {
-  Cell cell = dead.cell;  // a copy, because the map changes it; `dead` still contains the boss
+  Cell cell = dead.cell;  // a copy, because the next line empties it
   dead.map->ressurectBoss(cell, dead.x, dead.y);
   client_.session->user.consumeRessurectionPoints(1);
   ++client_.session->user.stats.ressurections;
 }
 
+// Called when the player has paid for the revival, now or earlier. First saves this on the server.
 void WorldMapEncounters::fightRessurectedBoss(const Encounter& dead) {
   visit_.enableMouseEvents(false);
   const auto on_saved = [this, dead](bool isSaved) {
     if (isSaved) return fight(dead, /*ressurected=*/true);
-    runtime::addOnce(paid_revivals, packedCell(dead));  // the player can fight later without paying again
-    // Paying removes the boss from the map. "Unsafe" puts him back there, without informing the server.
+
+    // Without a connection, the fight can't begin. The player can try it later without paying again.
+    runtime::addOnce(paid_revivals, packedCell(dead));
+    // So the dead boss, whom paying has removed from the map, returns to it. "Unsafe" means that this change
+    // isn't sent to the server.
     dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());
     visit_.enableMouseEvents(true);
   };
@@ -207,6 +215,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
   visit_.exit_worldmap([this, boss, handleResult] { launchBossFight(client_, boss, handleResult); });
 }
 
+// `ressurected`: the player had revived the boss for this fight.
 void WorldMapEncounters::handleDefeat(const Encounter& encounter, bool ressurected) {
   // Stored until the map is loaded again, which reports the defeat. After that, the revived boss is dead
   // again. If the game is closed during the fight, the boss can still be fought.
@@ -226,8 +235,9 @@ static void explainDeniedReward(Client& client) {
   client.requests.showNoticeBox(client.language.tr(captions::attention), text);
 }
 
+// Requests the honor points for this victory.
 void WorldMapEncounters::handleVictoryOverRessurectedBoss(const Encounter& encounter) {
-  client_.session->user.consumeBonusHP();
+  client_.session->user.consumeBonusHP();  // the additional health point was only for this fight
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) return explainDeniedReward(client_);
@@ -300,7 +310,7 @@ void WorldMapEncounters::handleVictory(const Encounter& encounter, double power)
 // Adds the reward to the player's record, and shows it.
 void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) {
   User& user = client_.session->user;
-  user.consumeBonusHP();
+  user.consumeBonusHP();  // the additional health point was only for this fight
   ++user.stats.boss_kills;
   client_.requests.applyTotals(answer);
   const InventoryItem* shards = nullptr;  // stays null if the new shard completes the card
@@ -356,7 +366,7 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
       client_.frame.showModalDialog(dialog);
     }
   };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
 }
 
 // Shows the filled dialog. After it, the player may be asked to rate the game.

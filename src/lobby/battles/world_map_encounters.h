@@ -28,7 +28,8 @@ class WorldMapEncounters {
   WorldMapEncounters(Client& client, WorldMapVisit& visit) : client_(client), visit_(visit) {}
 
   void handleTouch(const Encounter& encounter);
-  void ressurectBoss(const Encounter& dead);  // asks for confirmation; costs a revival point
+  // Asks whether to revive a dead boss for a revival point, and then begins the fight.
+  void ressurectBoss(const Encounter& dead);
   // Cells of dead bosses whose revival the player has paid for, but who haven't been fought yet
   std::vector<std::uint32_t> paid_revivals;
 

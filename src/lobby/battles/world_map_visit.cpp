@@ -16,6 +16,7 @@ using runtime::Record, runtime::RecordPtr;
 
 static constexpr double almostDiscovered = 0.97;  // the known share of a map that can be reset
 
+// Other parts of the lobby open the map through the navigator.
 WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
@@ -25,7 +26,9 @@ WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   };
   // After standby, the map may be outdated, because the player may have used another device. If so, the
   // session is renewed next, and then the map is loaded again too.
-  const auto doubtMap = [this] { map_state_ = std::max(map_state_, MapState::unconfirmed); };
+  const auto doubtMap = [this] {
+    if (map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
+  };
   const auto renewDoubtfulMap = [this] {
     if (worldmap_ && map_state_ == MapState::unconfirmed) map_state_ = MapState::outdated;
   };
@@ -76,6 +79,7 @@ static std::vector<std::uint32_t> savedCellsIn(const Record& answer) {
   return CellWord::unpack(runtime::toText(text));
 }
 
+// Reads the bosses whose revival the player has paid for, but who haven't been fought yet.
 void WorldMapVisit::readRevivedBosses(const Record& answer) {
   encounters_.paid_revivals.clear();
   for (const Record& cell : runtime::member(answer, "revived")) {
@@ -87,7 +91,8 @@ void WorldMapVisit::readRevivedBosses(const Record& answer) {
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
-  // Cell of a revived boss who has defeated the player since the last load. Options store it as double.
+  // The cell of a revived boss who has defeated the player since the map was last loaded. The server doesn't
+  // know about this defeat yet.
   const std::optional<double> unreported_defeat = client_.options.lost_to;
   if (unreported_defeat) params["lost_to"] = static_cast<std::uint32_t>(*unreported_defeat);
 
@@ -303,28 +308,29 @@ void WorldMapVisit::reportNewChanges(WorldMap& map) {
   if (!hasChanges) return;
   const auto on_answer = [this](const RecordPtr& answer) {
     const bool isUnconfirmed = !answer;  // the server couldn't be reached, or has rejected the changes
-    if (isUnconfirmed) map_state_ = std::max(map_state_, MapState::unconfirmed);
+    if (isUnconfirmed && map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
   };
   client_.requests.report("worldmap.commands", takeChanges(map), on_answer);
 }
 
-// Waits for the server, and then calls itself to check again, until all is saved or the map is outdated.
+// If something isn't saved yet, waits for the server, and then calls itself to check again.
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
   const bool isOutdated = map != worldmap_ || map_state_ == MapState::outdated;
   if (isOutdated) return;  // without `on_synced`, which would use the old map
+  // Called when the server has answered. If the player has used another device in the meantime, the answer
+  // has scheduled a renewal of the session.
   const auto checkAgain = [this, map, on_synced] {
-    // If the player has used another device, the server's answer has scheduled a renewal of the session.
     const bool mustRenewSession = map_state_ != MapState::current && client_.requests.isRenewalScheduled();
     if (mustRenewSession) {
-      client_.requests.renewSession();  // now; the next call waits for it, and it marks the map as outdated
+      client_.requests.renewSession();  // the next call waits for this, and then finds the map outdated
     } else if (map_state_ == MapState::unconfirmed) {
-      map_state_ = MapState::current;
+      map_state_ = MapState::current;  // no other device was used
     }
     catchUp(map, on_synced);
   };
-  const bool mustAskServer = map_state_ == MapState::unconfirmed;
+  const bool mustAskServer = map_state_ == MapState::unconfirmed;  // even if there is nothing to save
   const bool isWaiting = client_.requests.waitForSync(checkAgain, /*even_if_synced=*/mustAskServer);
-  if (!isWaiting) on_synced();
+  if (!isWaiting) on_synced();  // all is saved
 }
 
 void WorldMapVisit::deductUnsentPoints() {
@@ -340,6 +346,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
   commit_queue(*worldmap_, closeMap);
 }
 
+// Called when the map's screen has closed.
 void WorldMapVisit::destroyMap() {
   wg_map_->removeFromParent();
   client_.application.destroyLater(wg_map_);  // one of its callbacks may be running

@@ -22,7 +22,7 @@ class WorldMapVisit {
   explicit WorldMapVisit(Client& client);
   ~WorldMapVisit();
 
-  // If the map is already open, these only close the views above it.
+  // These two open the map. If it is already open, they only close the views above it.
   void showWorldMap();
   void reenterWorldMap();               // when the player returns from another view
   void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
@@ -31,7 +31,8 @@ class WorldMapVisit {
   // Sends all changes since the last time to the server. `isSaved` is false if there is no answer; then they
   // are sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool isSaved)> callback);
-  void reportNewChanges(WorldMap& map);  // like `commit_queue`, but in the background
+  // Sends all changes since the last time in the background, so that the player doesn't have to wait.
+  void reportNewChanges(WorldMap& map);
   // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be
   // outdated.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced);

@@ -22,7 +22,7 @@ struct KindTexts {
   core::Text title, how_to_obtain;
 };
 
-// `subtier` is a CardSubtierType. Not set if cards of this subtier have no texts.
+// Returns the texts for fused cards of this CardSubtierType; not set if there are none.
 static std::optional<KindTexts> textsOfFusedCards(std::uint32_t subtier) {
   static const std::map<std::uint32_t, KindTexts> texts_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
@@ -64,7 +64,8 @@ static std::optional<KindTexts> textsOfFusedCards(std::uint32_t subtier) {
   return texts->second;
 }
 
-// `item` is a card of this kind. It only matters for golden cards, some of which are black.
+// Returns the texts for this kind of card. `item` is a card of the kind, or null. It is only needed to tell
+// black cards from golden ones.
 static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const InventoryCard* item = nullptr) {
   if (sku.fused) return textsOfFusedCards(sku.subtier);
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
@@ -98,6 +99,7 @@ CardInfo::CardInfo(Client& client) : client_(client) {
   client.navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showCardInfo(card); };
 }
 
+// Opens the dialog that describes a card, with buttons for what the player can do with it.
 void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   const auto* sku = dynamic_cast<const InventoryCardSKU*>(card.sku);
   ASSERT(sku, card.sku ? card.sku->id.c_str() : "no card");
@@ -124,6 +126,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   client_.frame.showModalDialog(dialog, {.fill = refillOwnCard, .on_open = announce});
 }
 
+// Sets what the dialog's buttons do with this card.
 void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   Frame& frame = client_.frame;
@@ -148,6 +151,7 @@ void CardInfo::explainHowToObtain(const InventoryCardSKU& sku) {
                                  client_.language.tr(how_to_obtain));
 }
 
+// Explains the exchange of golden cards for scrolls.
 void CardInfo::explainDissipation() {
   const std::string_view text = client_.language.tr(
       "Распыляя одну золотую карту либо всю стопку, вы получаете свитки, которые можно использовать "
@@ -163,6 +167,7 @@ void CardInfo::goToAltar(const InventoryCardSKU& sku) {
   if (card) client_.navigator.showClanAltar(*card, /*on_close=*/{});
 }
 
+// Fills the dialog with a card, or with a kind of card.
 void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
   // The player's own card or, for instance, a prize. Null if only a kind of card is described.
@@ -170,7 +175,7 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const std::optional<KindTexts> texts = textsOf(sku, item);
   std::optional<core::Text> title;
   if (texts) title = texts->title;
-  // How many copies a deck may contain can only be raised for cards that the player owns.
+  // Players can buy that a deck may contain more copies of a card, but only if they own the card.
   const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   const std::uint32_t raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0;
 

@@ -42,8 +42,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
  public:
   Workshop(Client& client, std::string id) : client_(client), id_(std::move(id)) {}
 
+  // Opens the screen. `on_close` is called when the player leaves it.
   void open(const runtime::Done& on_close) {
-    refill();  // also sets `unit_mode`
+    refill();  // also sets `unit_mode`, which is false for spells and weapons
     const bool is_unit = screen_.unit_mode;
     client_.track.CustomEvent(is_unit ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
     client_.track.ScreenView("card_upgrade");
@@ -107,8 +108,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     if (had_catalyst && has_enough_catalysts) putCatalyst();
   }
 
+  // Shows the card as it is now, with the chance and the price of the next attempt.
   void refill() {
-    has_catalyst_ = false;  // `fillup` empties the slot
+    has_catalyst_ = false;  // because `fillup` empties the slot
     upgrade_ = cardUpgrade(*client_.session, card());
     screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
     showBalances();
@@ -146,6 +148,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       offerCatalysts();
     }
   }
+  // Takes the catalyst out of the slot, which lowers the chance again.
   void removeCatalyst() {
     has_catalyst_ = false;
     screen_.setCatalystUsed(false);
@@ -160,6 +163,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const std::uint32_t chance = catalysedChance(client_.session->server_vars, upgrade_.chance, clan_bonus);
     screen_.setChances(chance, /*downgrade=*/0);
   }
+  // Called when the player wants to use a catalyst, but has none left.
   void offerCatalysts() {
     const auto on_answer = [self = shared_from_this()](bool yes) {
       if (yes) self->openCatalystShop();
@@ -183,7 +187,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                                                 .skipped = Metric::PURCHASEINTENT_UNITUPGRADE_FAILED});
   }
 
-  // `price` contains the coins or scrolls. A catalyst in the slot is added.
+  // Asks the server for an attempt to raise the card's level. `price` is what the player has agreed to pay,
+  // in coins or scrolls; a catalyst in the slot is added to it.
   void requestUpgrade(Requests::Price price) {
     const bool is_unit = screen_.unit_mode;
     const char* request = is_unit ? "unit_card.upgrade" : "support_card.upgrade";
@@ -210,12 +215,12 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.requests.modalServerRequest(request, params, price, on_answer);
   }
 
-  // The server has made the attempt, but the card may have kept its level.
+  // Called when the server has made the attempt. `answer` says whether the card has a new level.
   void onAttempted(const Record& answer, bool used_catalyst) {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
     if (used_catalyst) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-    if (user.catalysts() == 0) screen_.setCatalystUsed(false);
+    if (user.catalysts() == 0) screen_.setCatalystUsed(false);  // this was the last one
     client_.gui.sounds.Play("gui_purchase_complete");
     const char* currency = screen_.unit_mode ? "coins" : "scrolls";
     client_.track.Purchase("card_upgrade", currency, upgrade_.price);
@@ -242,6 +247,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     pause(client_, gearsDuration, showResult);
   }
 
+  // Called when the gears have turned long enough. Shows the card with its new level.
   void showNewLevel(const Record& answer, bool is_downgrade) {
     screen_.lbl_failure.setText(client_.language.tr("ОТКАТ", "DOWNGRADE..."));
     screen_.lbl_failure.visible = is_downgrade;

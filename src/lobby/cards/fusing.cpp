@@ -12,6 +12,7 @@ namespace lobby {
 
 using platform::Metric;
 
+// Returns a picture of the card with its name and description, for a post in a social network.
 static runtime::PicturePtr drawPost(Client& client, const InventoryUnitCardSKU& card) {
   const auto poster = std::make_shared<gui::Symbol>(client.gui, "asset_mc_fused_card_post");
   poster->textField("lbl_title").setText(runtime::toUpper(card.name));
@@ -53,6 +54,7 @@ struct Fusion {
   bool is_done = false;
 };
 
+// Removes the golden cards that the recipe has used up from the player's record.
 static void useUpGoldenCards(User& user, const User::FuseRecipe& recipe) {
   const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
   const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
@@ -82,7 +84,7 @@ static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
   client.track.CustomEvent(Metric::CARD_FUSED);
 }
 
-// `price` is what the player has agreed to pay.
+// Asks the server to make the new card. `price` is what the player has agreed to pay.
 static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests::Price& price) {
   const std::string recipe =
       fusion->recipe.base + "+" + fusion->recipe.special;  // "c_red_monk+sp_red_suicide"
@@ -97,6 +99,7 @@ static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests:
   fusion->client.requests.modalServerRequest("fuse.card", params, price, on_answer);
 }
 
+// Called when the player clicks the button that makes the card. Checks first whether the player can pay.
 static void confirmFusion(const std::shared_ptr<Fusion>& fusion) {
   const auto on_confirmed = [fusion](bool yes, const Requests::Price& agreed) {
     if (yes) requestFusion(fusion, agreed);
@@ -113,7 +116,7 @@ static void fillFusingScreen(Fusion& fusion) {
   const InventoryCard* new_card = client.session->user.inventoryCard(card.id);
   if (new_card) is_done = true;
 
-  // What the recipe needs, which isn't exactly what the player owns
+  // These two are what the recipe needs: the player's own cards may have other levels and amounts.
   InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
   base.setLevel(recipe.base_level);
   InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));

@@ -6,6 +6,7 @@
 
 namespace lobby {
 
+// Shows which cards this one is made of, with a button that leads to the screen where it is made.
 void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused) {
   client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
   const auto* fused_card = dynamic_cast<const InventoryUnitCardSKU*>(&card);

@@ -15,6 +15,7 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
  public:
   SkillUnlock(Client& client, const InventoryUnitCardSKU& sku) : client_(client), sku_(sku) {}
 
+  // Opens the screen. `on_close` is called when the player leaves it.
   void open(runtime::Done on_close) {
     const auto self = shared_from_this();  // the screen's handlers keep it alive until the screen closes
     client_.frame.onClick(screen_.btn_tome_slot, [self] { self->putTomeDown(); });
@@ -79,7 +80,8 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
                                                 .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
   }
 
-  // The `price` contains the emeralds. The tomes in the slot are added.
+  // Asks the server to unlock the skill. `price` contains the emeralds; the tomes in the slot are added to
+  // it.
   void unlock(Requests::Price price) {
     static constexpr char request[] = "unit_card.unlock_skill";
     const std::uint32_t tomes = tomes_in_slot_;
@@ -92,6 +94,7 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
     client_.requests.modalServerRequest(request, params, price, on_answer);
   }
 
+  // Called when the server has unlocked the skill.
   void onUnlocked(std::uint32_t paid_tomes, const runtime::Record& answer) {
     const std::uint32_t paid_emeralds = priceInEmeralds(paid_tomes);
     User& user = client_.session->user;
@@ -119,9 +122,10 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
   std::uint32_t tomes_in_slot_ = 0;
 };
 
+// Opens the screen on which the player unlocks the special skill of a unit. `id` is that of the card.
 void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done on_close) {
   const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(id));
-  ASSERT(card && card->fused_skill_level == 0, id.c_str());  // other cards have no such button
+  ASSERT(card && card->fused_skill_level == 0, id.c_str());  // 0: the skill isn't unlocked yet
   const auto skill_unlock = std::make_shared<SkillUnlock>(client, card->sku());
   skill_unlock->open(std::move(on_close));
 }

@@ -14,12 +14,14 @@ namespace lobby {
 using platform::Metric;
 using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
+// Other parts of the lobby open the shop through the navigator.
 ClanShop::ClanShop(Client& client) : client_(client) {
   client.navigator.showClanShop = [this](ClanShopItemType category, const Done& on_close) {
     showClanShop(category, on_close);
   };
 }
 
+// Opens the shop with this category of items. `on_close` is called when the player leaves it.
 void ClanShop::showClanShop(ClanShopItemType category, const Done& on_close) {
   const Clan* clan = client_.session->user_clan();
   if (!clan) {
@@ -77,6 +79,7 @@ void ClanShop::fillScreen() {
 
 // What is on offer
 
+// Shows what the player can buy in this category.
 void ClanShop::activateCategory(ClanShopItemType category) {
   const bool hasLeftClan = !client_.session->user_clan();
   if (hasLeftClan) return client_.frame.leaveScreen();
@@ -93,7 +96,7 @@ void ClanShop::refreshOpenCategory() {
   screen.refreshActivePage();
 }
 
-// The remaining category, vials of revival points, always offers the same.
+// Chooses the items of one category, except for vials of revival points, which are always the same.
 void ClanShop::stock(ClanShopItemType category) {
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   if (category == ClanShopItemType::CATEGORY_MILITARYRANK) {
@@ -148,7 +151,7 @@ ItemIds ClanShop::missingHeroes() const {
 
 // Purchases
 
-// `slot` is the position of the item on the screen.
+// Called when the player clicks the price of an item. `slot` is the item's position on the screen.
 void ClanShop::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.leaveScreen();
@@ -195,20 +198,22 @@ void ClanShop::onPurchased(const InventorySKU& sku, std::uint32_t honor_paid, co
   client_.track.Purchase(sku.id, "honor", honor_paid);
 }
 
+// Adds the bought item to the player's record, and shows it. Each kind of item has its own dialog.
 void ClanShop::addAndShowPurchase(const InventorySKU& sku, const Record& answer) {
   if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&sku)) {
     raiseRank(*rank);
   } else if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
     gainAndShowShards(client_, shard->unit_sku->id, /*shards_gain=*/1);
     refreshOpenCategory();
-  } else if (sku.id.starts_with("dhero_")) {
+  } else if (sku.id.starts_with("dhero_")) {  // a hero for the dungeon
     addHero(sku);
-  } else {
+  } else {  // a vial of revival points
     const std::uint32_t points = toUnsigned(member(answer, "ressurection_points_gain"));
     addRevivalPoints(/*vial=*/sku, points);
   }
 }
 
+// Raises the player's military rank by one.
 void ClanShop::raiseRank(const InventoryMilitaryRankSKU& new_rank) {
   User& user = client_.session->user;
   // The player's rank is the amount of this item. A new item has the amount 1, which is the first rank.

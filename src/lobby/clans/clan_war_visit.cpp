@@ -45,8 +45,9 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 
 // Entering
 
+// Opens a war's map: fetches the war, then the players' pictures.
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!isReopeningForNextTurn()) {
+  if (!isReopeningForNextTurn()) {  // otherwise, this visit has been tracked already
     client_.track.CustomEvent(Metric::VISIT_CLANWAR);
     client_.track.GameplayModeChosen("clanwar");
   }
@@ -58,6 +59,7 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
   modalFetchFullClanWar(client_, war_id, on_fetched, /*on_failed=*/[this] { loadingFailed(); });
 }
 
+// Called if the war or its map couldn't be loaded. Returns to the screen below.
 void ClanWarVisit::loadingFailed() {
   if (isReopeningForNextTurn()) endMusic();  // still plays from the previous turn
   turns_watched_before_reopening_.reset();
@@ -141,7 +143,7 @@ void ClanWarVisit::findOwnPlayer() {
   wg_map_->marks.self = own_player_;
 }
 
-// Puts the map below the controls.
+// Passes the map to the screen, which shows its controls above it.
 void ClanWarVisit::fillScreen() {
   std::optional<Screen_WorldMap_ClanWar::Actions> actions;  // stays unset for spectators
   if (own_player_) actions = availableActions();
@@ -149,6 +151,7 @@ void ClanWarVisit::fillScreen() {
   screen().fillup(*wg_map_, *clanwar_, honor_for_action, actions);
 }
 
+// Opens the screen above the loading screen.
 void ClanWarVisit::showMapScreen() {
   const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
     closeMapLoading(client_);  // still open below the map, and would be visible after leaving it
@@ -178,9 +181,10 @@ void ClanWarVisit::startMusic() {
 // Scrolls the map until the player's cell is visible below the clans' banners.
 void ClanWarVisit::showOwnCell() {
   const runtime::Stage& stage = client_.application.stage;
-  // On a narrow stage, the banners leave no room between them. The cell then has to be further down.
+  // On a wide stage, the cell may be between the two banners, far above the stage's middle. On a narrow one,
+  // there is no room between them.
   const bool isNarrow = stage.stageWidth() < 1.5 * stage.stageHeight();
-  const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the height
+  const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the stage's height
   const ClanWarPlayerState& state = own_player_->state();
   const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};
   wg_map_->reveal(cell, most_above_middle);
@@ -203,15 +207,19 @@ void ClanWarVisit::update() {
   awaitNextTurn(now);
 }
 
-// Returns false while the player watches earlier turns, and if the war was already over when the map opened.
+// Whether the current turn is shown, and its time is over. False while the player watches earlier turns, and
+// if the war was already over when the map opened.
 bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  const bool watchesPast = shown_turn_ < clanwar_->turns_data_available;
-  if (wasOverAtOpening || watchesPast) return false;
+  if (wasOverAtOpening) return false;
+  const std::uint32_t current_turn = clanwar_->turns_data_available;
+  const bool watchesPast = shown_turn_ < current_turn;
+  if (watchesPast) return false;
 
-  // `reg_date` is when turn 1 began.
-  const double ms_until_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;
-  const double turn_end = clanwar_->reg_date + ms_until_turn_end;
+  // Turns are counted from 1 here, so turn 3 ends three turns after the war's start.
+  const double ms_from_start_to_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  const double war_start = clanwar_->reg_date;
+  const double turn_end = war_start + ms_from_start_to_turn_end;
   return now >= turn_end;
 }
 
@@ -262,6 +270,7 @@ void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
   client_.frame.leaveScreen([this, war_id] { showClanWar(war_id); });
 }
 
+// Called when the map's screen has closed.
 void ClanWarVisit::closeMap() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
@@ -298,7 +307,7 @@ void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
   first_turn = std::min(first_turn, before_latest);
   selectTurnInControls(first_turn);
-  set_turn_time(first_turn);
+  set_turn_time(first_turn);  // shows the players where they were then
 }
 
 void ClanWarVisit::handleHistoryClicks() {
@@ -361,8 +370,8 @@ void ClanWarVisit::set_turn_time(double t) {
 
 void ClanWarVisit::enterCurrentTurn() {
   if (own_player_->dead()) return screen().showFallen();
-  wg_map_->marks.edit_mode = true;
-  screen().setState(ClanWar::CLANWAR_STATE_NONE);
+  wg_map_->marks.edit_mode = true;                 // the player can choose actions now
+  screen().setState(ClanWar::CLANWAR_STATE_NONE);  // none is chosen yet
   client_.gui.sounds.Play("gong");
 }
 
@@ -374,7 +383,8 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() const {
   for (std::uint32_t action = 0; action < available.size(); ++action) {
     const std::uint32_t bit = 1u << action;  // `act` has one bit for each action
     const bool isDone = own_player_->act & bit;
-    const std::vector<Target> targets = targetsOf(stateFor(action));
+    const ClanWar::State mode = stateFor(action);  // the screen's mode for choosing the action's target
+    const std::vector<Target> targets = targetsOf(mode);
     const bool hasTarget = std::ranges::any_of(targets, &Target::isAllowed);
     available[action] = !isDone && hasTarget;
   }
@@ -407,7 +417,7 @@ void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   } else {
     state &= ~highlightBit;
   }
-  // "Unsafe": the cell has to be on the map, and the server isn't informed. It doesn't need highlights.
+  // "Unsafe" means that the change isn't sent to the server. Only this player sees the highlights.
   map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, state));
 }
 
@@ -427,7 +437,7 @@ std::vector<ClanWarVisit::Target> ClanWarVisit::neighborCells() const {
   return cells;
 }
 
-// Returns the cells where the player can use this action.
+// Returns the cells where the player can use this action. `action` is the screen's mode for it.
 std::vector<ClanWarVisit::Target> ClanWarVisit::targetsOf(ClanWar::State action) const {
   if (action == ClanWar::CLANWAR_STATE_MOVE) return neighborCells();
   std::vector<Target> cells;
@@ -440,7 +450,8 @@ std::vector<ClanWarVisit::Target> ClanWarVisit::targetsOf(ClanWar::State action)
   return cells;
 }
 
-// Weapons strengthen a friend. Spells weaken an enemy, unless a single hit point is left.
+// Whether the player can use this action on another player. CLANWAR_STATE_BUFF strengthens a teammate. The
+// other action weakens an enemy, unless the enemy has a single hit point left.
 bool ClanWarVisit::canTarget(ClanWar::State action, const ClanWarPlayer& player) const {
   const bool isTeammate = player.team == own_player_->team;
   if (action == ClanWar::CLANWAR_STATE_BUFF) {
@@ -450,6 +461,7 @@ bool ClanWarVisit::canTarget(ClanWar::State action, const ClanWarPlayer& player)
   return !isTeammate && player.hp() > 1;
 }
 
+// Called when the player has chosen or cancelled an action, and after an order.
 void ClanWarVisit::clearHighlights() {
   wg_map_->marks.choosing_target = false;
   for (int y = 0; y < map_->size(); ++y) {

@@ -44,8 +44,9 @@ void ClanWars::fillList() {
   std::string ids;  // separated by semicolons; empty if there are no wars
   if (clan) ids = clan->active_wars.value_or("");
   std::vector<std::string> war_ids = runtime::split(ids, ";");
-  std::erase(war_ids, "");
-  std::ranges::stable_partition(war_ids, [&own_war](const std::string& id) { return id == own_war; });
+  std::erase(war_ids, "");  // an empty text is split into one empty id
+  const auto isOwnWar = [&own_war](const std::string& id) { return id == own_war; };
+  std::ranges::stable_partition(war_ids, isOwnWar);  // moves the player's war to the front
 
   std::vector<Slot> slots;
   if (!own_war) slots.push_back(slotOfNextWar());
@@ -120,6 +121,7 @@ void ClanWars::explainNextWar(bool can_register) {
 
 // Registering for the next war
 
+// Asks the server how many players of the clan have registered for the next war, and shows their number.
 void ClanWars::updateRegisteredPlayers() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
@@ -153,6 +155,7 @@ void ClanWars::registerForWar(const Record& powers) {
   client_.requests.modalCommand("clanwar", "register", powers, on_answer);
 }
 
+// Called when the server has registered the player for the next war.
 void ClanWars::onRegistered(const Record& answer) {
   const core::Language& language = client_.language;
   client_.track.CustomEvent(Metric::CLANWAR_REG_DONE);
@@ -173,6 +176,7 @@ void ClanWars::onRegistered(const Record& answer) {
 
 // The state of a war
 
+// Opens the screen that describes a war: its clans, players and results.
 void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button) {
   const auto on_fetched = [this, enter_button](const std::shared_ptr<ClanWar>& clanwar) {
     showClanWarInfo(clanwar, enter_button);

@@ -20,6 +20,7 @@ namespace lobby {
 using platform::Metric;
 using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
+// Other parts of the lobby call these operations through the navigator.
 ClanMembership::ClanMembership(Client& client) : client_(client) {
   client.navigator.showClanSearch = [this] { showClanSearch(); };
   client.navigator.showClanManagement = [this] { showClanManagement(); };
@@ -40,6 +41,7 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
 static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Ответ приходит почтой.",
                                            "You've already applied to this clan. The answer comes by mail."};
 
+// Opens the screen on which players without a clan search for one.
 void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
   handleSearchClicks();
@@ -217,16 +219,17 @@ void ClanMembership::confirmApplication() {
   client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
 }
 
+// Called when the server has accepted the player. `answer` contains the clan.
 void ClanMembership::enterJoinedClan(const Record& answer) {
   const Clan* clan = readClan(client_, answer);
-  if (!clan) return;
+  if (!clan) return;  // `readClan` has notified the player
   actuallyJoinClan(clan->tag);
   client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
   client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>(),
                             [this] { client_.navigator.showClanHall(); });
 }
 
-// Called after the server has accepted the player.
+// Called after the server has accepted the player. Updates the player's record, and shows a notice.
 void ClanMembership::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
   client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
@@ -236,6 +239,7 @@ void ClanMembership::actuallyJoinClan(const std::string& tag) {
 
 // Founding a clan
 
+// Opens the screen on which VIPs found a clan. Others are offered a VIP account when they try it.
 void ClanMembership::showClanCreate() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);
   Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
@@ -281,6 +285,7 @@ static core::Text reasonOf(const std::string& error) {
   return {"неизвестная ошибка", "unknown error"};
 }
 
+// Handles the server's answer to `createClan`.
 void ClanMembership::onClanCreated(const std::string& typed_name, const Record& answer) {
   const core::Language& language = client_.language;
   if (answer.contains("error")) {
@@ -291,7 +296,7 @@ void ClanMembership::onClanCreated(const std::string& typed_name, const Record& 
   }
 
   const Clan* clan = readClan(client_, answer);
-  if (!clan) return;
+  if (!clan) return;  // `readClan` has notified the player
   client_.session->user.clanTag = clan->tag;
   const auto closeCreation = [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); };
   client_.requests.showNoticeBox(
@@ -306,6 +311,7 @@ void ClanMembership::onClanCreated(const std::string& typed_name, const Record& 
 
 // The player's own clan
 
+// Opens the screen with the members of the player's clan.
 void ClanMembership::showClanManagement() {
   const bool hasClan = client_.session->user_clan() != nullptr;
   if (!hasClan) return;
@@ -319,7 +325,7 @@ void ClanMembership::showClanManagement() {
 void ClanMembership::fillupManagement() {
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const Clan* clan = client_.session->user_clan();
-  if (!clan) return client_.frame.closeScreen(screen);
+  if (!clan) return client_.frame.closeScreen(screen);  // the player has left the clan
   const auto on_member_click = [this](const std::string& qvuid) { showMember(qvuid); };
   screen.fillup(*client_.session, *clan, on_member_click);
 }
@@ -328,7 +334,7 @@ void ClanMembership::fillupManagement() {
 // the member was expelled there, fills the screen again.
 void ClanMembership::showMember(const std::string& qvuid) {
   const Clan* clan = client_.session->user_clan();
-  const double shown_update_time = clan ? clan->update_time : 0;
+  const double shown_update_time = clan ? clan->update_time : 0;  // changes with each new record of the clan
   const Done on_close = client_.completion([this, shown_update_time] {
     const Clan* clan = client_.session->user_clan();
     const bool hasChanged = clan && clan->update_time != shown_update_time;
@@ -404,7 +410,7 @@ void ClanMembership::takeLeadership() {
 
 void ClanMembership::onLeadershipTaken(const Record& answer) {
   const Clan* clan = readClan(client_, answer);
-  if (!clan) return;
+  if (!clan) return;  // `readClan` has notified the player
   fillupManagement();
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
@@ -427,6 +433,7 @@ void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
 
 // Expelling members
 
+// Expels the member with this id. `on_close` is called at the end, whatever the result.
 void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_close) {
   const auto on_answer = [this, qvuid, on_close](const RecordPtr& answer) {
     if (!answer) return on_close();
@@ -445,7 +452,7 @@ void ClanMembership::onMemberKicked(const std::string& qvuid, const Record& answ
   if (isCached) name = cached_user->second->personalData().name;
 
   const Clan* clan = readClan(client_, answer);
-  if (!clan) return on_close();
+  if (!clan) return on_close();  // `readClan` has notified the player
   client_.requests.showNoticeBox(
       client_.language.tr("ВЫПОЛНЕНО", "COMPLETE"),
       client_.language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),

@@ -122,7 +122,7 @@ void HexMapRenderer::render(bool animates) {
     is_first_frame_ = false;
     return;  // textures load later, to keep the first frame short
   }
-  if (!loadTextures()) return;
+  if (!loadTextures()) return;  // some are still missing
 
   const double now = gui_.loop.clock.now();
   const double secondsPassed = now - last_frame_time_;
@@ -203,23 +203,24 @@ runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
   return {left, top, width, height};
 }
 
-// Draws further rows of the next picture, from top to bottom: this share of its height, 0 to 1. Begins a
-// picture of the visible box if there is none. Once it is complete, shows it and returns true.
+// The next picture of the map is drawn in several frames, from top to bottom. This draws its next rows: a
+// `share` of 0.5 is half of the picture. Once the picture is complete, shows it and returns true.
 bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
-  if (!next_picture_) {
+  if (!next_picture_) {  // begins a new one
     const Box noRowsYet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
     next_picture_ = {animation_time_, noRowsYet};
   }
   Box& drawn = next_picture_->drawn;
   const int drawnRows = drawn.bottom - drawn.top;
   const int missingRows = size_.height - drawnRows;
-  int rows = static_cast<int>(std::ceil(share * size_.height));
+  int rows = static_cast<int>(std::ceil(share * size_.height));  // how many to draw now
   rows = std::clamp(rows, 1, missingRows);
 
   const Box nextRows{drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows};
   drawPart(*next_picture_, nextRows);
   drawn.bottom += rows;
-  if (rows < missingRows) return false;
+  const bool isComplete = rows == missingRows;
+  if (!isComplete) return false;
 
   shown_picture_ = *next_picture_;
   next_picture_.reset();

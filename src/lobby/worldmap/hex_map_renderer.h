@@ -23,7 +23,8 @@ class HexMapRenderer {
   HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport);
   virtual ~HexMapRenderer() = default;
 
-  void render(bool animates);                 // draws what has changed; `animates`: clouds and lights move
+  // Draws what has changed since the last frame. Clouds and lights only move if `animates` is true.
+  void render(bool animates);
   bool isShown() const { return is_shown_; }  // false while its textures are loading
 
  protected:

@@ -29,6 +29,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   });
 }
 
+// Called when the map is added to the stage.
 void HexMapWidget::onReachedStage() {
   ASSERT(map_, "a map has to be filled before it is shown");
   renderer_ = makeRenderer();
@@ -100,10 +101,10 @@ void HexMapWidget::gotoCenter() {
 void HexMapWidget::reveal(core::OffsetCoord cell, double most_above) {
   const runtime::Rectangle shown = viewport_.shown();
   const Point offset = centerOf(cell) - viewport_.target;  // from the middle of the stage
-  // The nearest offset at which no button covers the cell
-  const double freeX = std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width);
-  const double freeY = std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height);
-  viewport_.target = viewport_.target + offset - Point{freeX, freeY};
+  // The offset that the cell gets: the nearest one in the part of the stage that no button covers.
+  const double newX = std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width);
+  const double newY = std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height);
+  viewport_.target = viewport_.target + offset - Point{newX, newY};
   viewportMoved();
 }
 
@@ -122,6 +123,7 @@ runtime::DisplayObject* HexMapWidget::hit(Point) {
   return this;
 }
 
+// Turns the map's reaction to mouse and touches on or off.
 void HexMapWidget::enableMouseEvents(bool enable) {
   pointer_.remove();
   last_drag_point_.reset();
@@ -131,8 +133,9 @@ void HexMapWidget::enableMouseEvents(bool enable) {
   pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
 }
 
+// Handles a press, a movement or a release of the mouse or a finger.
 void HexMapWidget::onPointer(PointerEvent& event) {
-  if (!renderer_->isShown()) return;
+  if (!renderer_->isShown()) return;  // textures are still loading
 
   const runtime::Rectangle window{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
   const bool hasLeftWindow = !window.contains(event.position);
@@ -177,6 +180,7 @@ void HexMapWidget::onRelease(PointerEvent& event) {
   if (isTap) tap(event.position);
 }
 
+// Scrolls the map, so that the dragged point of the map stays below the pointer.
 void HexMapWidget::dragTo(Point stage_point) {
   const Point moved = stage_point - *last_drag_point_;  // in pixels
   viewport_.target = viewport_.target - moved * (1 / viewport_.scale());

@@ -7,6 +7,7 @@
 
 namespace lobby {
 
+// `own` is true for the sign of the player who sees the map. `picture` can be null.
 PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const runtime::TexturePtr& picture,
                            bool own)
     : player(player), sign_(std::make_shared<Sign>(gui)) {
@@ -60,6 +61,7 @@ void PlayerAvatar::update(gpu::ManagedContext3D& context) {
   drawIntoTexture(context);
 }
 
+// Draws the sign with the player's picture and name into a texture, which the map shows.
 void PlayerAvatar::drawIntoTexture(gpu::ManagedContext3D& context) {
   constexpr double heightOnMap = 136;
   constexpr double pixelsPerUnit = 2;  // of the map, so that the sign isn't blurred when the map is enlarged

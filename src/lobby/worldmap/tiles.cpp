@@ -67,7 +67,8 @@ constexpr std::size_t roundedQuotient(std::size_t dividend, std::size_t divisor)
   return (2 * dividend + divisor) / (2 * divisor);
 }
 
-// See `RollTable`. Each slot contains the id of a tile.
+// Fills the table from which random tiles are drawn. Each slot contains the id of a tile, and frequent tiles
+// have more slots.
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
   std::uint32_t totalPower = 0;
   for (const Tile& tile : tiles) totalPower += tile.roll_power;

@@ -46,7 +46,9 @@ inline constexpr Discovery discoveries[] = {
     {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
 };
 // clang-format on
-const Discovery* discoveryIn(const core::Cell& cell);  // null if the cell contains nothing to find
+
+// Returns what the player can find in this cell; null if there is nothing.
+const Discovery* discoveryIn(const core::Cell& cell);
 
 // A table for choosing one of a setting's tiles at random. Each tile fills a part of the 200 slots, in
 // proportion to its roll_power.

@@ -22,7 +22,7 @@ WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock) {
 
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
     : WorldMap(clock) {
-  encounter_rng_ = &encounter_rng;  // stays with the caller, whose next map continues its numbers
+  encounter_rng_ = &encounter_rng;  // not copied, so that the next map continues its sequence of numbers
   boss_rng_ = boss_rng;
 }
 
@@ -72,7 +72,8 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
 // The directions in which the four lands are from the castle, by Cell::Setting
 using LandDirections = std::array<runtime::Point, Cell::SETTING_NUM>;
 
-// Returns the diagonals, rotated by 30 degrees.
+// Returns the direction from the castle in which each of the four lands lies: the diagonals, rotated by 30
+// degrees.
 static LandDirections landDirections() {
   constexpr double angle = std::numbers::pi / 6;
   constexpr LandDirections diagonals{{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}}};
@@ -93,7 +94,7 @@ static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
   std::uint32_t farthestLand = 0;  // the first one if there are several
   double farthest = -std::numeric_limits<double>::infinity();
   for (std::uint32_t land = 0; land < directions.size(); ++land) {
-    const double distance = x * directions[land].x + y * directions[land].y;
+    const double distance = x * directions[land].x + y * directions[land].y;  // along the land's direction
     if (distance > farthest) {
       farthest = distance;
       farthestLand = land;
@@ -143,8 +144,9 @@ void WorldMap::setState(int x, int y, std::uint32_t state) {
 
 // Exploring
 
+// Called when the player spends a point to explore this cell. Puts a random find into it.
 bool WorldMap::discoverTile(int x, int y) {
-  ASSERT(encounter_rng_);
+  ASSERT(encounter_rng_);  // nothing is discovered on the maps of clan wars
   if (!contains(x, y)) return false;
   Cell cell = Cell::Decode(storageCell(x, y));
   if (cell.state != Cell::STATE_DISCOVERABLE) return false;
@@ -166,7 +168,8 @@ bool WorldMap::discoverTile(int x, int y) {
   return true;
 }
 
-// Gives the state to the unexplored neighbours of a discovered cell, and thins the fog behind them.
+// Called when a cell has been discovered. Gives this state to its unexplored neighbours, so that the player
+// can explore them now or after a boss's defeat. Also thins the fog behind them.
 void WorldMap::openNeighbors(int x, int y, Cell::State state) {
   scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
     const bool isDiscoveredOrBlocked = neighbor.state > Cell::STATE_DISCOVERABLE;
@@ -188,13 +191,16 @@ void WorldMap::thinFogAround(int x, int y) {
   });
 }
 
-// Chooses one of the discoveries of this kind at random, and returns its value. `weight` is
-// &Discovery::weight or &Discovery::weight_in_lair.
-static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery::*weight,
-                                   runtime::PRNG& rng) {
+// How likely the discovery is among those of its kind. The lair is a tile with many bosses.
+static std::uint32_t weightOf(const Discovery& discovery, bool isLair) {
+  return isLair ? discovery.weight_in_lair : discovery.weight;
+}
+
+// Chooses one of the discoveries of this kind at random, and returns its value.
+static std::uint32_t drawDiscovery(Cell::Encounter kind, bool isLair, runtime::PRNG& rng) {
   std::uint32_t totalWeight = 0;
   for (const Discovery& discovery : discoveries) {
-    if (discovery.encounter == kind) totalWeight += discovery.*weight;
+    if (discovery.encounter == kind) totalWeight += weightOf(discovery, isLair);
   }
 
   // If the weights are 35, 15 and 10, numbers below 35 stand for the first one, and numbers below 50 for the
@@ -203,7 +209,7 @@ static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery
   std::uint32_t end = 0;
   for (const Discovery& discovery : discoveries) {
     if (discovery.encounter != kind) continue;
-    end += discovery.*weight;
+    end += weightOf(discovery, isLair);
     if (drawn < end) return discovery.value;
   }
   return 0;  // never reached, because the drawn number is below the total
@@ -229,9 +235,9 @@ void WorldMap::rollEncounter(Cell& cell) {
   cell.content = Cell::CONTENT_ENCOUNTER;
   cell.encounter = encounter;
   const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
-  const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
-  cell.encounter_value = drawDiscovery(encounter, weight, *encounter_rng_);
-  if (encounter == Cell::ENCOUNTER_BOSS) {  // the value is the reward, and in higher bits the boss's index
+  cell.encounter_value = drawDiscovery(encounter, isLair, *encounter_rng_);
+  if (encounter == Cell::ENCOUNTER_BOSS) {
+    // The value is the boss's reward, which only needs the lowest bits. The bits above say which boss it is.
     const std::uint32_t bossIndex = boss_rng_.Exclusive(Cell::bosses.size());
     cell.encounter_value |= bossIndex << Cell::ENCOUNTERVALUE_BOSS_BITS;
   }
@@ -255,6 +261,7 @@ std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t s
   return cardsBySetting[setting_id];
 }
 
+// Called when the boss in this cell is defeated. The player can now explore the cells that he has blocked.
 void WorldMap::unlockBossNeighbors(int x, int y) {
   scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
     if (neighbor.state != Cell::STATE_DISCOVERABLE_LOCKED) return;
@@ -295,6 +302,7 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   queue_.push_back(CellWord::PackCellWithCoords(cell, x, y));
 }
 
+// Returns the changes in the form in which they are sent: slot;word;slot;word ...
 std::string WorldMap::storageQueueText() const {
   std::string text;
   for (const std::uint32_t value : queue_) {
@@ -416,8 +424,7 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   const Record& tiles = layerNumbers(raw, /*layer=*/0, size * size);
   const Record& marks = layerNumbers(raw, /*layer=*/1, size * size);
 
-  // A copy, since a broken file must change nothing. In a new map, cells beyond `size` remain endOfMapTile.
-  Cells cells = cells_;
+  Cells cells = cells_;  // a copy, since a broken file must change nothing
   for (std::int64_t i = 0; i < size * size; ++i) {
     const std::uint32_t tileId = tileIdOf(setting, tileNumber(tiles[i]) - firstTile);
     const std::int64_t mark = tileNumber(marks[i]) - firstMark;

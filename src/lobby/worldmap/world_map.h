@@ -64,15 +64,14 @@ class WorldMap {
   void ressurectBoss(core::Cell& cell, int x, int y);  // only allowed once before each flushStorageQueue
   const ExtraChances& extraChances() const { return extra_chances_; }
 
-  // Changes for the server, which stores them in numbered slots. If several slots contain the same cell, the
-  // last one counts.
+  // Changes a cell, and adds the change to a queue for the server. The server stores changed cells in
+  // numbered slots. If several slots contain the same cell, the last one counts.
   void upsertStorageCell(int x, int y, std::uint32_t cell);
   std::span<const std::uint32_t> storageQueue() const { return queue_; }  // slot, word, slot, word ...
   std::string storageQueueText() const;
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
-  // Counts all changes and used points as sent. Call this once a request contains them, without waiting for
-  // the answer.
+  // Forgets the queued changes and the used points. Call this once a request to the server contains them.
   void flushStorageQueue();
   std::uint32_t knownCellsNumber() const { return next_free_slot_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT

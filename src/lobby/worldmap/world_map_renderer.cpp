@@ -40,7 +40,7 @@ inline double cloudWave(int col, int row) {
 // Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
 // false if a neighbouring cell isn't under clouds.
 CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
-  const std::uint32_t hash = hashOf(col, row);           // each random value uses other bits of it
+  const std::uint32_t hash = hashOf(col, row);           // each value below uses other bits of this number
   const double randomSize = (hash & 0xFF) / 255.;        // 0 to 1
   const double randomShift = (hash >> 9 & 0xFF) / 255.;  // 0 to 1
   const bool isMirrored = !(hash & 0x100);
@@ -158,6 +158,7 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
   }
 }
 
+// Shows the castle, what the player can find in the cell, or a defeated boss.
 void WorldMapRenderer::fillDiscoveredCell(const Cell& cell, Point center) {
   if (cell.content == Cell::CONTENT_CASTLE) {
     items_.appendQuad(castle_, center);
@@ -171,7 +172,7 @@ void WorldMapRenderer::fillDiscoveredCell(const Cell& cell, Point center) {
   }
 }
 
-// Shows what the player can still collect or fight.
+// Shows the chest, the mine or the boss that the player has found in this cell.
 void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   if (cell.encounter == Cell::ENCOUNTER_CHEST) {
     static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
@@ -187,6 +188,7 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   }
 }
 
+// Adds the cloud that hides a cell which the player hasn't reached yet.
 void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point center) {
   // Where the clouds end, beside visible cells or the map's edge, they cast a shadow on the land.
   const bool isAtEndOfClouds = !isAmongClouds(col, row);

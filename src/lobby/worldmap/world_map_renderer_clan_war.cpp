@@ -73,7 +73,8 @@ static inline bool isBeyondEdge(const Cell* cell) {
   return cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile;
 }
 
-// Cells that the player can choose pulsate in the colour of the action. Those that are impassable are red.
+// Draws the land. Cells that the player can choose as a target pulsate in the colour of the chosen action.
+// Impassable ones are red.
 void WorldMapRendererClanWar::fillLand() {
   for (auto* layer : {&clouds_, &ground_marks_, &items_}) layer->clear();
   const double whiteness = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/0.5);
@@ -94,6 +95,7 @@ void WorldMapRendererClanWar::fillLand() {
   });
 }
 
+// Adds one of the clouds that surround the land.
 void WorldMapRendererClanWar::appendCloud(Point center) {
   constexpr double opacity = 0.62;
   // The pictures are blended with premultiplied colours, so half transparent white is grey.

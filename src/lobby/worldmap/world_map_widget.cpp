@@ -120,6 +120,7 @@ void WorldMapWidget::tap(Point stage_point) {
   if (picked) tapCell(*picked);
 }
 
+// Calls the callback for what the player can do in this cell.
 void WorldMapWidget::tapCell(const Picked& picked) {
   const Cell& cell = picked.cell;
   const auto [x, y] = picked.place;
@@ -135,6 +136,7 @@ void WorldMapWidget::tapCell(const Picked& picked) {
   }
 }
 
+// Called when the player taps a chest, a mine or a living boss.
 void WorldMapWidget::tapEncounter(const Cell& cell, int x, int y) {
   const std::uint32_t cell_index = map_->findEncounterCellIndex(x, y);  // its slot in the server's storage
   const std::string place = std::to_string(x) + ", " + std::to_string(y);
@@ -142,7 +144,7 @@ void WorldMapWidget::tapEncounter(const Cell& cell, int x, int y) {
   if (encounter_touched) encounter_touched(cell, x, y, cell_index, /*ressurecting_boss=*/false);
 }
 
-// For cells where nothing can be done now
+// Called when the player taps a cell where nothing can be done now.
 void WorldMapWidget::tapIdleCell(const Cell& cell) {
   const bool isDiscovered = cell.state == Cell::STATE_DISCOVERED;
   const bool isUsedUp = isDiscovered && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
