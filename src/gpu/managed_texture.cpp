@@ -212,7 +212,7 @@ class ManagedTexture::StepwiseFilling {
   bool isDone() const { return packed_.bytesLeft() == 0; }
   // Unpacks whole streams until the texture has received at least `minBytes`.
   void fill(std::size_t minBytes) {
-    // Large enough for all streams, since those after the next one aren't longer
+    // The next stream is the longest of those that are left, so all of them fit into this buffer.
     const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.nextStreamSize());
     std::size_t filledBytes = 0;
     while (filledBytes < minBytes && !isDone()) {

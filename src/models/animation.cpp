@@ -116,8 +116,8 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
 
 // Chooses the frame to draw, and the weights of the two positions that each of its vertices has.
 void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
-  // The vertices of frame 4, for example, also contain their positions in frame 5. So frame 4 is drawn
-  // between the two, on the way from 4 to 5 as well as back from 5 to 4 (`reverse`).
+  // The vertices of frame 4, for example, contain their positions in frame 4 and in frame 5. So frame 4 is
+  // drawn for all poses between the two. If the animation is played backward, frame 4 is the end key.
   const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
   frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;  // its first index in the buffer
   src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the weight of the positions in frame 4

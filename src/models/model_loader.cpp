@@ -309,8 +309,8 @@ void ModelLoader::addOpenedNode(NodeList<Node>& nodes, const char* kind) {
   auto* opened = dynamic_cast<Node*>(opened_node_.get());
   ASSERT(opened);  // null if a broken file nests nodes
   opened_node_.release();
-  std::unique_ptr<Node> node(opened);
-  curr_node = nullptr;  // triangles and properties that follow don't belong to this node
+  std::unique_ptr<Node> node(opened);  // owns the node now, with its own type
+  curr_node = nullptr;                 // triangles and properties that follow don't belong to this node
   node->setDefault(curr_xform);
   const std::string name = node->name;
   const bool isNameNew = nodes.add(std::move(node));
@@ -626,7 +626,8 @@ std::shared_ptr<const std::string> ModelLoader::resolveTextureFile(const std::st
     const Files& files = services_.packages.BinaryFileList(package);
     const auto file = files.find(fname);
     if (file == files.end()) continue;
-    ASSERT(!file->second->empty(), ("binary asset '" + fname + "' was not found in package").c_str());
+    const bool isEmpty = file->second->empty();  // counts as missing
+    ASSERT(!isEmpty, ("binary asset '" + fname + "' was not found in package").c_str());
     return file->second;
   }
   return nullptr;

@@ -50,7 +50,7 @@ double Noise::layer(double x, double y, double z, int period, std::uint32_t seed
   };
   const double near = side(0);
   const double far = side(1);
-  return mix(near, far, fade(insideZ)) * 1.2;
+  return mix(near, far, fade(insideZ)) * 1.2;  // makes more use of the range from -1 to 1
 }
 
 double Noise::cloud(double x, double y, double z) const {
@@ -156,7 +156,8 @@ void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill) {
   const double alpha = std::max(fill.a, 1e-6);  // never 0
   cairo_set_source_rgba(canvas, fill.r / alpha, fill.g / alpha, fill.b / alpha, fill.a);
   cairo_fill_preserve(canvas);
-  // Covers the hairline gap that antialiasing leaves between adjacent polygons.
+  // Covers the hairline gap that antialiasing leaves between adjacent polygons. On a translucent polygon,
+  // this line would be visible itself.
   const bool isOpaque = fill.a >= 1;
   cairo_set_line_width(canvas, isOpaque ? 0.015 : 0);
   cairo_stroke(canvas);

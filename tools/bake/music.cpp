@@ -316,7 +316,7 @@ class Player {
     double lowFrequencies = 0;  // of the noise
     for (size_t i = 0; i < end; ++i) {
       const double noise = deviation();
-      lowFrequencies += 0.25 * (noise - lowFrequencies);
+      lowFrequencies += 0.25 * (noise - lowFrequencies);  // follows the noise slowly (a low-pass filter)
       tone.samples[i] += strength * (noise - lowFrequencies);
       strength *= fading;
     }

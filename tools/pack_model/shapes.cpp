@@ -361,8 +361,8 @@ class Tube {
 
   // Adds triangles between the middle of the first or last ring and its corners.
   void closeEnd(Soup& soup, std::size_t ring) const {
-    Corner middle = corner(ring, 0);
-    middle.pos = {};
+    Corner middle = corner(ring, 0);  // has the same texture coordinates and bones
+    middle.pos = {};                  // the mean of all corners, which are added next
     for (int step = 0; step < numCorners_; ++step) {
       middle.pos = middle.pos + corner(ring, step).pos * (1. / numCorners_);
     }

@@ -101,7 +101,8 @@ PackageManager::Registry packagesFor(const std::string& model, const std::string
                                     {"knight", {sample("knight"), {"armoury"}}},
                                     {"chest", {sample("chest")}},
                                     {"banner", {sample("banner")}}};
-  static const std::string emptyZip = "PK\5\6" + std::string(18, '\0');  // for models without textures
+  // A ZIP file without entries, for models without textures
+  static const std::string emptyZip = "PK\5\6" + std::string(18, '\0');
   registry.try_emplace(model, PackageManager::Package{PackageManager::Bytes{emptyZip}});
   if (!textures.empty()) registry[model] = {PackageManager::File{fs::absolute(textures)}};
   return registry;

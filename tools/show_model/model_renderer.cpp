@@ -53,10 +53,11 @@ std::uint32_t packed(Vector3 color) {
 
 // Returns the matrix that projects a model onto the ground, as its shadow.
 Matrix4 shadowMatrix() {
-  const Vector3 shiftByHeight{-sun.x / sun.y, 0, -sun.z / sun.y};  // along the light, down to the height 0
+  // The shadow of a point at the height 1 is shifted by this from the place below the point.
+  const Vector3 shiftByHeight{-sun.x / sun.y, 0, -sun.z / sun.y};
   constexpr int heightRow = 1;
   Matrix4 flat = Matrix4().setIdentity();
-  Matrix4::SetRow3(flat, shiftByHeight, heightRow);
+  Matrix4::SetRow3(flat, shiftByHeight, heightRow);  // replaces each point's height by this shift
   return flat;
 }
 

@@ -182,7 +182,8 @@ class Gem {
     }
   }
 
-  // The faces between the belt and the top
+  // The faces between the belt and the top. Each side has two triangles: one stands on an edge of the belt,
+  // the other one hangs from an edge of the top. The latter is brighter.
   void addUpperFaces() {
     for (int side = 0; side < kSides; ++side) {
       const Point start = beltCorner(side);
