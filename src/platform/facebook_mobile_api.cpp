@@ -95,6 +95,7 @@ std::optional<std::string> FacebookMobileAPI::userLoggedIn() {
   return profile.get<std::string>();
 }
 
+// Calls back with the profile of the player who is logged in.
 void FacebookMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> profile = userLoggedIn();
   if (!profile) return answer(std::nullopt);
@@ -169,7 +170,8 @@ void FacebookMobileAPI::requestAppFriendList(UsersCallback answer, int max_count
   graph("/me/friends", {{"limit", std::to_string(max_count)}, {"fields", facebookFields}}, cacheAndAnswer);
 }
 
-// Facebook has separate lists of friends who could be invited and of those who play the game.
+// Facebook has separate lists of friends who could be invited and of those who play the game. Requests one
+// after the other, and calls back with the friends of both.
 void FacebookMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
   const auto addPlayingFriends = [this, answer](const Record& response) {
     const std::optional<Users> invitable = parseUsers(response);

@@ -22,6 +22,7 @@ std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
   return user;
 }
 
+// Returns the player's id; not set if nobody is logged in.
 std::optional<std::string> GooglePlayGamesAPI::userLoggedIn() {
   const std::optional<SocialNetworkUser> user = viewer();  // the player who is logged in
   if (!user) return std::nullopt;

@@ -166,8 +166,8 @@ Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& 
   const bool listsAvatars = name == "Steam_GetUserAvatarByteArray" && entry.is_object();
   if (listsAvatars) {
     const std::string playerId = textOf(arguments.at(0));
-    const Record& file = runtime::member(entry, playerId);
-    if (!file.is_string()) return Record();
+    const Record& file = runtime::member(entry, playerId);  // the name of a picture
+    if (!file.is_string()) return Record();                 // this player has no avatar
     return steamAvatar(application_.file(textOf(file)));
   }
   if (name == "FB_api" || name == "OK_request") {  // the entry lists results by path or method

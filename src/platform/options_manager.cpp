@@ -27,6 +27,7 @@ static Record toRecord(const std::optional<double>& value) {
 }
 static Record toRecord(const auto& value) { return value; }
 
+// Returns the stored value, or the default if none is stored.
 template <class Value>
 Value Setting<Value>::get() const {
   ASSERT(store_, "nobody is logged in");
@@ -42,6 +43,7 @@ bool Setting<Value>::isSet() const {
   return !store_->get(key_).is_null();
 }
 
+// Stores a new value.
 template <class Value>
 Setting<Value>& Setting<Value>::operator=(const Value& value) {
   ASSERT(store_, "nobody is logged in");

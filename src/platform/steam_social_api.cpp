@@ -96,6 +96,7 @@ const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
   return viewer_;
 }
 
+// Returns the player's id on Steam; not set if nobody is logged in.
 std::optional<std::string> SteamSocialAPI::userLoggedIn() {
   const std::optional<SocialNetworkUser>& user = viewer();  // the player who is logged in
   if (!user) return std::nullopt;

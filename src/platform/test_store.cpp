@@ -243,7 +243,8 @@ void TestStore::handleBookingAnswer(const std::filesystem::path& receipt, const 
     setAside(receipt, answer.body);
   } else {
     Booking& booking = bookings_[receipt];
-    const auto tryAgain = [this, receipt] { book(receipt, /*onTried=*/[] {}); };
+    const auto ignoreResult = [] {};  // nobody waits for further attempts
+    const auto tryAgain = [this, receipt, ignoreResult] { book(receipt, ignoreResult); };
     booking.nextAttempt = {application_.timers, booking.retryDelay, tryAgain};
     booking.retryDelay = std::min(2 * booking.retryDelay, longestRetryDelay);
   }

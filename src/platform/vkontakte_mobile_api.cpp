@@ -128,11 +128,12 @@ static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
   answer(/*logged_in=*/true, proof);
 }
 
+// Logs in. Calls back at once if the player is logged in already.
 void VkontakteMobileAPI::login(LoginCallback answer) {
   ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
   const std::vector<std::string> uidAndProof = readUidAndProof();
-  const bool isLoggedIn = !uidAndProof.empty();
-  if (isLoggedIn) return answerLogin(answer, uidAndProof);
+  const bool isAlreadyLoggedIn = !uidAndProof.empty();
+  if (isAlreadyLoggedIn) return answerLogin(answer, uidAndProof);
 
   const auto handleLoginEvent = [answer](const std::string* eventData) {
     const bool hasFailed = eventData == nullptr;
@@ -153,6 +154,7 @@ std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
   return uidAndProof[0];
 }
 
+// Requests the profile of the player who is logged in.
 void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> uid = userLoggedIn();
   if (!uid) return answer(std::nullopt);
@@ -239,7 +241,8 @@ void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> ans
 
 // Fetches the friends who play the game and those who could be invited. Their answers arrive in any order.
 void VkontakteMobileAPI::fetchFriends(int max_count) {
-  const std::shared_ptr<FriendLists> lists = friends_;  // which a different player may replace meanwhile
+  // The callbacks keep these lists, since `friends_` is replaced if a different player logs in meanwhile.
+  const std::shared_ptr<FriendLists> lists = friends_;
   const auto storePlaying = [lists](const Users& playing) {
     lists->playing = playing;
     answerIfComplete(*lists);

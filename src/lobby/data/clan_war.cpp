@@ -151,6 +151,7 @@ static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::strin
   return histories;
 }
 
+// Reads how the war has ended.
 static ClanWarResults readResults(const Record& results) {
   const Record& damage = member(results, "team_damage");
   const bool isComplete = damage.is_array() && damage.size() == 2;
@@ -185,6 +186,7 @@ ClanWar::ClanWar(const Record& raw) {
   }
 }
 
+// Reads the players of both teams, with their states at the end of each past turn.
 void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
   const std::size_t num_players = std::size_t{team_size} * 2;
   const Record& states = member(snapshot, "players_state");
@@ -235,9 +237,10 @@ ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
 }
 
 std::optional<double> ClanWar::nextTurnIsMs(double now_ms) const {
+  if (turn_duration_ms == 0) return {};         // unknown
   const double elapsed_ms = now_ms - reg_date;  // since the start of the war
   const bool is_in_future = elapsed_ms < 0;
-  if (is_in_future || turn_duration_ms == 0) return {};
+  if (is_in_future) return {};
 
   const double past_turns = std::floor(elapsed_ms / turn_duration_ms);
   const bool is_over = past_turns >= total_turns;

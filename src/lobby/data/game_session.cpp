@@ -39,7 +39,8 @@ bool GameSession::renew(const Record& bootstrap) {
   newer.init(bootstrap);  // throws if the record is broken; nothing has changed then
 
   // The clan comes first: if its record is broken, this throws before anything has changed.
-  const Record& clan = member(*newer.login->SESSION_DATA_RAW, "clan");
+  const Record& session = *newer.login->SESSION_DATA_RAW;
+  const Record& clan = member(session, "clan");  // null if the player has none
   if (!clan.is_null()) precacheClan(clan);
   user.renew(std::move(newer.user));
 
@@ -72,7 +73,8 @@ void GameSession::renewServerVariables(ServerVariables&& newer) {
 
 // Unpacks one of the three records that a login contains. Throws if it is missing or broken.
 static Record unpackRecord(const Record& bootstrap, const char* key) {
-  const std::string* packed = member(bootstrap, key).get_ptr<const std::string*>();  // null if it is no text
+  const Record& value = member(bootstrap, key);
+  const std::string* packed = value.get_ptr<const std::string*>();  // null if it isn't a text
   if (!packed) throw std::runtime_error("missing");
   Record record = core::DecompressJSON(*packed);
   if (!record.is_object()) throw std::runtime_error("no record");
@@ -112,7 +114,7 @@ void GameSession::init(const Record& bootstrap) {
 
 void GameSession::readPlayer(const Record& session, Faults& faults) {
   const Record& personal_data = member(session, UserKey::PERSONAL_DATA);
-  if (!personal_data.is_object()) faults.add("session, personal_data", "no record");  // then read as empty
+  if (!personal_data.is_object()) faults.add("session, personal_data", "no record");
   user.initPersonalData(personal_data);
   user.adjustVipStatus(secondsFromMs(session, UserKey::VIP_ENDS_MS));
 

@@ -14,6 +14,7 @@ namespace lobby {
 
 // The fused units of one side in a raid, and its card levels. Everybody also has the base units.
 struct RaidForces {
+  // Reads the ids of the units from "units", and the levels from "grinds".
   RaidForces(const runtime::Record& record, const AllItemsDatabase& items);
 
   std::vector<std::string> units;  // ids

@@ -21,10 +21,11 @@ class SocialPlayerRankTable {
   const std::vector<AppFriendRecord>& list() const { return list_; }  // the highest score first
   void setScore(std::size_t index, std::uint32_t score);              // moves the friend to the new position
 
-  // Return the uids of the friends whose scores are closest to `score`: the first function those with at most
-  // this score, the second one those with a higher score. `except_uid` is left out.
+  // Returns the uids of friends with at most this score. Those who are closest to it come first. `except_uid`
+  // is left out.
   std::vector<std::string> extractUIDS_LessEqual(std::uint32_t score, std::size_t max_amount,
                                                  const std::string& except_uid) const;
+  // The same for friends with a higher score
   std::vector<std::string> extractUIDS_Greater(std::uint32_t score, std::size_t max_amount,
                                                const std::string& except_uid) const;
 

@@ -148,6 +148,7 @@ static std::string withoutUnknownCards(const std::string& deck, const GameSessio
   return runtime::join(known_entries, ";");
 }
 
+// Reads the player's three decks, and which of them is selected.
 void User::readDecks(const Record& data, Faults& faults) {
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);
@@ -162,6 +163,7 @@ void User::readDecks(const Record& data, Faults& faults) {
                      [&] { switchCurrentDeck(unsignedIn(data, UserKey::CURR_DECK_PRESET)); });
 }
 
+// Reads the player's items, which may be missing in the record, and adds those that everybody owns.
 void User::loadInventory(const Record& inv_items, Faults& faults) {
   const auto isObjectOrMissing = [](const Record& value) { return value.is_null() || value.is_object(); };
   const Record& items = member(inv_items, "items");
@@ -269,6 +271,7 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
   putGenericItem(std::move(item));
 }
 
+// Adds a card that the player owns. `entry` is its entry in the player's record.
 void User::loadCard(const InventoryCardSKU& kind, std::uint32_t amount, std::uint32_t level,
                     const Record& entry) {
   InventoryCard& card = putNewCardOfAnyKind(kind);

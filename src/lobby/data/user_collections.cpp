@@ -64,7 +64,7 @@ static void moveOldItems(User::ById<Item>& old_items, User::ById<Item>& new_item
   }
 }
 
-// Moves what has to stay from this player into the newer one, who then replaces this one.
+// Moves into `newer` what has to stay of this player. Then `newer` replaces this player.
 void User::renew(User&& newer) {
   newer.session_ = session_;
   newer.achmask_ = achmask_;
@@ -167,7 +167,7 @@ bool User::hasAnyUpgradedUnits() const {
 
 bool User::hasAnyFusedUnits() const {
   for (const auto& [id, card] : cards_) {
-    if (card->sku().fused) return true;
+    if (card->sku().fused) return true;  // never set for other kinds of cards
   }
   return false;
 }

@@ -316,6 +316,7 @@ void AllItemsDatabase::addBuildings() {
   }
 }
 
+// Adds a building to all lists that its traits belong to.
 void AllItemsDatabase::addToBuildingLists(const std::string& id, const BuildingKind& kind) {
   buildings.push_back(id);
   if (kind.isMine()) mines.push_back(id);

@@ -38,7 +38,7 @@ std::uint32_t altarMaxLevel(const ServerVariables& variables) {
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level) {
   const bool hasLevels = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card);
-  if (!hasLevels) return false;       // it is a golden card
+  if (!hasLevels) return false;       // it is a special card
   if (!workshop_level) return false;  // the player hasn't built the workshop
 
   const std::uint32_t highest_tier = *workshop_level + 1;  // levels count from 0, tiers from 1
@@ -109,7 +109,7 @@ std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::ui
     const std::uint32_t power = weapon->power + level;
     return {/*units=*/0, /*spells=*/0, /*weapons=*/power};
   }
-  return {};  // golden cards have no power
+  return {};  // special cards have no power
 }
 
 }  // namespace lobby

@@ -304,6 +304,7 @@ std::string_view ReceivedMail::subject(const Language& language) const {
 
 std::string ReceivedMail::body(const Language& language) const {
   const Subject& known_subject = *findSubject(type);  // not null, since `Mailbox::init` drops unknown types
+  // Other texts are made from the values in the attachment.
   const bool has_fixed_text = !known_subject.make_body || !attachment;
   if (has_fixed_text) return std::string(language.tr(known_subject.body));
 

@@ -66,7 +66,7 @@ struct StatisticKey {
 // The entry of an item. Times are seconds of the player's game clock; 0: nothing is pending.
 struct ItemKey {
   static constexpr char AMOUNT[] = "N";
-  static constexpr char LEVEL[] = "L";        // for golden cards, a value above 0 marks a black card
+  static constexpr char LEVEL[] = "L";        // for special cards, above 0 marks a black card
   static constexpr char SKILL[] = "S";        // for units, above 0 means that the special skill is unlocked
   static constexpr char LIMIT_BONUS[] = "M";  // additional copies allowed in a deck
   static constexpr char UPGRADE_END[] = "U";  // when a building's upgrade will be complete
