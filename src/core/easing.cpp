@@ -51,6 +51,7 @@ double circ_in(double t) { return 1 - std::sqrt(1 - t * t); }
 double circ_out(double t) { return outOf<circ_in>(t); }
 double circ_inout(double t) { return inoutOf<circ_in>(t); }
 
+// Ends at 0.999 instead of 1.
 double expo_in(double t) {
   if (t == 0) return 0;                    // a power of 2 is never 0
   return std::exp2(10 * (t - 1)) - 0.001;  // begins at nearly 0, since 2 to the power of -10 is about 0.001

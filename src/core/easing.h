@@ -19,8 +19,8 @@ double quart_in(double t), quart_out(double t), quart_inout(double t);
 double quint_in(double t), quint_out(double t), quint_inout(double t);  // also known as "strong"
 double sine_in(double t), sine_out(double t), sine_inout(double t);
 double circ_in(double t), circ_out(double t), circ_inout(double t);
-double expo_in(double t), expo_out(double t), expo_inout(double t);           // expo_in ends at 0.999
-double back_in(double t), back_out(double t), back_inout(double t);           // overshoots and comes back
+double expo_in(double t), expo_out(double t), expo_inout(double t);  // exponential; expo_in ends at 0.999
+double back_in(double t), back_out(double t), back_inout(double t);  // overshoots and comes back
 double elastic_in(double t), elastic_out(double t), elastic_inout(double t);  // oscillates
 double bounce_in(double t), bounce_out(double t), bounce_inout(double t);
 

@@ -48,8 +48,8 @@ void FrameLoop::callUpdateables() {
   }
 }
 
-// Returns the seconds since the last frame. The game clock and the smoothed frame time get a plausible value
-// instead: at most a second after a pause, and a usual frame's time if the device's clock was set back.
+// Returns the seconds since the last frame. This may be hours after standby, or negative if the device's
+// clock was set back. So the game clock and the smoothed frame time get a plausible time instead.
 double FrameLoop::measureFrame() {
   const double now = deviceClock_.unixTime();
   const double passed = (now - lastFrameAt_) / 1000;

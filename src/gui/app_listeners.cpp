@@ -4,7 +4,7 @@ namespace gui {
 
 AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback) {
   const auto callOnce = [this, callback = std::move(callback)] {
-    listener_.remove();  // so that there is no second call; the function itself is only freed after this one
+    listener_.remove();  // so that there is no second call; `callback` exists until this function returns
     callback();          // may destroy this object
   };
   listener_ = signal.add(callOnce);

@@ -35,6 +35,7 @@ class StageResizeListener {
  public:
   using Layout = std::function<void(runtime::DisplayObject& object, int width, int height)>;
 
+  // With `layoutAtStart`, the function is also called as soon as the object is on the stage.
   StageResizeListener(runtime::DisplayObject& object, Layout layout, bool layoutAtStart);
   StageResizeListener(const StageResizeListener&) = delete;
 

@@ -141,9 +141,10 @@ void DisplayObjectStackController::endCovered(const Element& element) {
 
 // These functions call the callbacks of an entry. Each callback may end the entry.
 
+// Calls the entry's `fill`. Until it returns, `addClickHandler` adds handlers to this entry.
 void DisplayObjectStackController::callFill(const StackElementPtr& entry) {
   if (!entry->fill) return;
-  // The `fill` of one entry may cause that of another one. Afterwards, the outer one is being filled again.
+  // One `fill` may lead to that of another entry. After that, handlers are added to the first entry again.
   const StackElementPtr outer = beingFilled_;
   beingFilled_ = entry;
   try {

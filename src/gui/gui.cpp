@@ -100,7 +100,7 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
 }
 
 // Called for each press. Repeated taps in one place are ignored for a moment after a change. If the player
-// presses that place again during this time, it starts again, except on buttons that only close a view.
+// presses that place again during this time, the time starts again, except on buttons that only close a view.
 void Gui::prolongPauseIfRepeated(const runtime::PointerEvent& press) {
   lastPress_ = press.position;  // the next pause compares later taps with it
   const std::string& name = press.target->name;

@@ -73,7 +73,7 @@ class Gui {
   void filterPointer(runtime::PointerEvent& event);
   void limitTapPauses();
   void prolongPauseIfRepeated(const runtime::PointerEvent& press);
-  bool isIgnoredRepetition(runtime::Point place) const;  // of the last press before the pause
+  bool isIgnoredRepetition(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
   int framesUntilVisible_ = 0;  // frames until the last sudden change is visible to the player

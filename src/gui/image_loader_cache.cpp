@@ -45,7 +45,8 @@ ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddress
                                                              double wheel_inner_diameter, AvatarSize size) {
   const std::string& url = avatarAddress(addresses, size);
   const Widget avatar = GetInstance(url, width, height, wheel_outer_diameter, wheel_inner_diameter);
-  // The widget outlives this callback, which is called only once. A default that fails isn't loaded again.
+  // The widget owns this callback, so the reference to it stays valid. The callback is only called once, so a
+  // default avatar that fails isn't loaded again.
   const auto showDefaultIfFailed = [this, &widget = *avatar](const runtime::PicturePtr& picture) {
     const bool hasFailed = picture == nullptr;
     if (hasFailed && !default_avatar_url.empty()) widget.load(findOrLoad(default_avatar_url));

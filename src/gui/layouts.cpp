@@ -295,8 +295,8 @@ class Builder {
     for (int i = 0; i < count; ++i) {
       const std::string number = std::to_string(name.first + i);
       Element::Parameters parameters = parent.parameters();
-      parameters.values["n"] = number;  // replaces $n in the copy's attributes
-      const Element copy(layouts_, parent.file(), node, parameters);
+      parameters.values["n"] = number;                                // replaces $n in the copy's attributes
+      const Element copy(layouts_, parent.file(), node, parameters);  // the same element with its own $n
       for (const char* handledHere : {"name", "columns", "step"}) copy.markRead(handledHere);
 
       int column = i, row = i;  // without columns, the step moves each copy in both directions
@@ -359,6 +359,7 @@ class Builder {
     element.fail("there is no <" + std::string(kind) + ">");
   }
 
+  // A panel is a picture that can be stretched without distorting its corners.
   ObjectPtr makePanel(const Element& element) {
     const TexturePtr texture = pictureOf(element);
     const Point border = element.point("border", {});
@@ -384,6 +385,7 @@ class Builder {
     return shape;
   }
 
+  // A clip plays all pictures whose names begin with the same prefix.
   ObjectPtr makeClip(const Element& element) {
     const std::string prefix = element.text("pictures");
     const std::vector<TexturePtr> frames = gui_.pictures(prefix);
@@ -474,6 +476,7 @@ class Builder {
     return symbol;
   }
 
+  // A group contains other elements. It is as large as these, unless it has a size.
   ObjectPtr makeGroup(const Element& element) {
     const auto group = std::make_shared<Symbol>(gui_);
     const Point size = element.point("size", {});

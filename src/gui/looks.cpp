@@ -15,7 +15,7 @@ static std::shared_ptr<runtime::Filter> makeDisabledFilter() {
   core::ColorMatrix matrix;
   matrix.adjustSaturation(0);  // makes all colours grey
   matrix.adjustContrast(-0.3);
-  matrix.adjustBrightness(0.7);
+  matrix.adjustBrightness(0.7);  // of 255, so this is hardly visible
   return filterOf(matrix);
 }
 

@@ -138,7 +138,7 @@ void PageNavigationWidget::hilightActiveButton(int index) {
     Button& mark = *marks_[i];
     const bool isActive = i == index;
     SetDisplayObjectSelectionState(mark, isActive);
-    mark.setEnabled(!isActive);
+    mark.setEnabled(!isActive);  // the current page needn't be opened
   }
 }
 

@@ -15,6 +15,7 @@ struct NineParts {
       : columnEdges{0, border.x, size.x - border.x, size.x},
         rowEdges{0, border.y, size.y - border.y, size.y} {}
 
+  // Part 0 is the top left corner, 4 is the middle, and 8 is the bottom right corner.
   Rectangle part(int index) const {
     const int column = index % 3, row = index / 3;
     const double left = columnEdges[column];

@@ -615,7 +615,7 @@ void ScrollController::updateScrollBars() {
   if (!verticalBar_) return;  // `addScrollControl` hasn't created the bars yet
   for (const auto& bar : {verticalBar_, horizontalBar_}) {
     const bool isInContainer = bar->parent() == container_.get();
-    if (!isInContainer) container_->addChild(bar);
+    if (!isInContainer) container_->addChild(bar);  // such as new bars
   }
 
   const Rectangle content = *contentRect();
@@ -657,9 +657,10 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   const double length = unscaledLength * along.scale(bar);
   const double thickness = barThickness * across.scale(bar);
   const double scrolledShare = std::clamp(relativePosition(along), 0.0, 1.0);
-  const double distance = (along.size(viewport) - length) * scrolledShare;
+  const double freeLength = along.size(viewport) - length;
+  const double barStart = along.start(viewport) + freeLength * scrolledShare;
   const double edge = across.start(viewport) + across.size(viewport);
-  bar.setPosition(along.pointOf(along.start(viewport) + distance, edge - thickness - barMargin));
+  bar.setPosition(along.pointOf(barStart, edge - thickness - barMargin));
 }
 
 void ScrollController::showScrollBars() {

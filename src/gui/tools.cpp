@@ -130,7 +130,7 @@ void ResetButtonsState(runtime::Application& application, runtime::Container& ro
   for (const auto& child : root.children()) {
     auto* button = dynamic_cast<Button*>(child.get());
     auto* container = dynamic_cast<runtime::Container*>(child.get());
-    if (button) {
+    if (button) {  // it gets the same event as if the pointer left it
       runtime::PointerEvent event{.kind = runtime::PointerEvent::out, .position = {}, .target = button};
       button->pointer().dispatch(application.errors, event);
     } else if (container) {

@@ -14,9 +14,9 @@ namespace net {
 
 static constexpr int maxBackoff = 5000;  // milliseconds
 
-// Returns whether message types can be appended to the URL. This isn't possible if it has a query or names a
-// file.
-static bool isFolder(std::string_view url) {
+// Returns whether the type of a message can be appended to the URL, as in "http://host/bayeux/handshake".
+// This isn't possible if the URL has a query or names a file.
+static bool canAppendTypeTo(std::string_view url) {
   const bool hasQuery = url.find('?') != url.npos;
   if (hasQuery) return false;
   url.remove_prefix(url.find("://") + 3);  // leaves the host and the path, such as "127.0.0.1:7780/bayeux"
@@ -46,10 +46,10 @@ void BayeuxClient::Advice::updateFrom(const Record& advice) {
 BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url)
     : application_(application),
       url_(std::move(url)),
-      appendsTypeToUrl_(isFolder(url_)),
+      appendsTypeToUrl_(canAppendTypeTo(url_)),
       transport_(application, client) {
-  registerExtension("ack", acks_);
-  registerExtension("sig", std::make_shared<SignatureExtension>());
+  registerExtension("ack", acks_);                                   // acknowledges received messages
+  registerExtension("sig", std::make_shared<SignatureExtension>());  // signs sent data
   transport_.onAnswer = [this](const auto& sent, Record messages) {
     handleAnswer(sent, std::move(messages));
   };
@@ -70,7 +70,8 @@ Record BayeuxClient::createMessage(const std::string& channel, Record message, C
   return message;
 }
 
-// Returns the URL for messages of this type, such as "handshake". It is "" for ordinary messages.
+// Returns the URL for messages of this type. The type is "handshake" for a login, for example, and "" for
+// ordinary messages.
 std::string BayeuxClient::addressFor(const std::string& type) const {
   if (!appendsTypeToUrl_) return url_;
   const char* const separator = url_.ends_with('/') ? "" : "/";
@@ -124,7 +125,7 @@ void BayeuxClient::sendTogether(const std::function<void()>& sendMessages) {
   const bool wereHeldBefore = holdsMessages_;  // by an outer call or a pending login, which sends them later
   holdsMessages_ = true;
   application_.errors.guard(sendMessages);
-  const bool hasStartedLogin = status_ == Status::handshaking;
+  const bool hasStartedLogin = status_ == Status::handshaking;  // then the messages wait for its success
   if (!wereHeldBefore && !hasStartedLogin) sendHeldMessages();
 }
 
@@ -140,7 +141,7 @@ void BayeuxClient::handshake(Record props, Callback onReply) {
 // Logs in with the properties that were passed to `handshake`.
 void BayeuxClient::sendHandshake() {
   clientId_.clear();
-  clearSubscriptions();
+  clearSubscriptions();                          // the server forgets them with the previous session
   const bool isFirstAttempt = isDisconnected();  // otherwise the session logs in again by itself
   if (isFirstAttempt) {
     transport_.abort();
@@ -149,7 +150,7 @@ void BayeuxClient::sendHandshake() {
 
   holdsMessages_ = true;  // until the login has succeeded
   Record handshake = createMessage("/meta/handshake", *handshakeProps_, onHandshakeReply_);
-  handshake["minimumVersion"] = "1.0";
+  handshake["minimumVersion"] = "1.0";  // of the Bayeux protocol
   handshake["version"] = "1.0";
   handshake["supportedConnectionTypes"] = {"long-polling"};
   handshake["advice"] = {{"timeout", runtime::toInteger(advice_.timeout)},
@@ -194,7 +195,7 @@ void BayeuxClient::leave() {
   if (isLoggedIn) {
     const Record disconnect = createMessage("/meta/disconnect", {{"clientId", clientId_}});
     const RecordPtr messages = runtime::share(Record::array({disconnect}));
-    transport_.sendLast({.url = addressFor("disconnect"), .messages = messages});
+    transport_.sendLast({.url = addressFor("disconnect"), .messages = messages});  // isn't cancelled below
   }
   cancelRequestsAndEnd();
 }
@@ -250,7 +251,7 @@ void BayeuxClient::scheduleAttempt(double delay) {
 }
 
 void BayeuxClient::retryNow() {
-  // A server that rejects the login isn't asked more often.
+  // Only after lost polls. A server that has answered, even with a rejection, isn't asked more often.
   const bool isUnreachable = pollsFailSince_.has_value();
   const bool isWaiting = scheduledStep_.pending();
   if (isUnreachable && isWaiting && !isDisconnected()) scheduleAttempt(/*delay=*/0);
@@ -286,8 +287,7 @@ void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Reco
 // Handles one message that the server has sent.
 void BayeuxClient::receive(Record message) {
   pollsFailSince_.reset();
-  // In reverse order: the last extension that changes outgoing messages is the first that reads incoming
-  // ones.
+  // In reverse order: the last extension to change sent messages is the first to read received ones.
   for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
   advice_.updateFrom(member(message, "advice"));
   const std::string advisedAction = advice_.reconnect;  // a copy, since a callback may begin a new login
@@ -450,7 +450,8 @@ void BayeuxClient::cancelRequestsAndEnd(RecordPtr reply) {
   end(std::move(reply));
 }
 
-// `reply` is the server's reply to "/meta/disconnect"; null if the session ends without one.
+// Ends the session on this side, and notifies the listeners. `reply` is the server's reply to
+// "/meta/disconnect"; null if the session ends without one.
 void BayeuxClient::end(RecordPtr reply) {
   scheduledStep_.cancel();
   clientId_.clear();
@@ -531,6 +532,7 @@ void BayeuxClient::clearSubscriptions() {
   std::erase_if(listeners_, [](const auto& listener) { return listener->isSubscription; });
 }
 
+// Called when the server has rejected a subscription to the channel.
 void BayeuxClient::clearSubscriptionsTo(const std::string& channel) {
   std::erase_if(listeners_, [&](const auto& listener) {
     return listener->isSubscription && listener->channel == channel;

@@ -272,7 +272,7 @@ void BayeuxServerBackend::sendTogether(const std::function<void()>& sendMessages
   if (session) {
     session->sendTogether(sendMessages);
   } else {
-    application_.errors.guard(sendMessages);
+    application_.errors.guard(sendMessages);  // it can't send anything yet, but is called in any case
   }
 }
 

@@ -36,7 +36,8 @@ static auto passingTextTo(HTTP::TextCallback callback) {
   };
 }
 
-// `hostUrl` is a host with its protocol, such as "http://localhost". The URL may add a port and a path to it.
+// Returns whether the URL belongs to this host, whatever its port and path are. `hostUrl` is such as
+// "http://localhost".
 static bool hasHost(std::string_view url, std::string_view hostUrl) {
   if (!url.starts_with(hostUrl)) return false;
   std::string_view rest = url.substr(hostUrl.size());  // such as ":7780/images"

@@ -29,7 +29,7 @@ class LongPollingTransport {
   LongPollingTransport(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
-  void send(Envelope envelope);  // waits until the previous request has been answered
+  void send(Envelope envelope);  // sends the messages as soon as no other ordinary request is running
   // Sends a poll, whose timeout is `patience` milliseconds longer than that of other requests.
   void poll(Envelope envelope, double patience);
   // Sends a request without callbacks. Neither `abort` nor the destructor cancels it.
