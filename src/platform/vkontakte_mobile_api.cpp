@@ -190,8 +190,9 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
   const std::size_t count = std::min(mostAtOnce, numLeft);
   if (count == 0) return answerLookup(*lookup);
 
-  const auto next = lookup->uids.begin() + static_cast<std::ptrdiff_t>(lookup->numRequested);
-  const Uids uids(next, next + static_cast<std::ptrdiff_t>(count));
+  const auto begin = lookup->uids.begin() + static_cast<std::ptrdiff_t>(lookup->numRequested);
+  const auto end = begin + static_cast<std::ptrdiff_t>(count);
+  const Uids uids(begin, end);
   lookup->numRequested += count;
   const auto storeUsersAndContinue = [this, lookup](const Record& users) {
     const bool hasFailed = !users.is_array();

@@ -61,7 +61,7 @@ static const Record& numbersOfMembers(const Record& snapshot, const char* key, s
   return numbers;
 }
 
-// The record contains one list for each property of the members, all in the same order.
+// Reads the clan's members. The record contains one list for each of their properties, all in the same order.
 static std::vector<ClanMember> readMembers(const Record& snapshot, std::size_t num_members) {
   const std::vector<std::string> qvuids = textsOfMembers(snapshot, "member_qvuids", num_members);
   const std::vector<std::string> names = textsOfMembers(snapshot, "member_names", num_members);

@@ -82,6 +82,7 @@ static Record unpackRecord(const Record& bootstrap, const char* key) {
 }
 
 void GameSession::init(const Record& bootstrap) {
+  // The record contains three other records, which are compressed.
   Faults faults;
   Record user_record, config, session;
   faults.addIfThrows("user", [&] { user_record = unpackRecord(bootstrap, "user"); });

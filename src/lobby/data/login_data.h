@@ -64,9 +64,8 @@ struct LoginData {
   double dragonegg_regen_time = 0;
   std::optional<double> secret_chest_unlock_time, lottery_end_time;
 
-  // These read the login's records "session" and "user".
-  void readSession(const runtime::Record& session, Faults& faults);
-  void readUser(const runtime::Record& user);
+  void readSession(const runtime::Record& session, Faults& faults);  // reads the login's record "session"
+  void readUser(const runtime::Record& user);                        // reads the login's record "user"
   bool operator==(const LoginData&) const = default;  // the original records are only compared by pointer
 };
 

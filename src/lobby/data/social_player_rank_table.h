@@ -25,7 +25,8 @@ class SocialPlayerRankTable {
   // is left out.
   std::vector<std::string> extractUIDS_LessEqual(std::uint32_t score, std::size_t max_amount,
                                                  const std::string& except_uid) const;
-  // The same for friends with a higher score
+  // Returns the uids of friends with a higher score. Those who are closest to it come first. `except_uid` is
+  // left out.
   std::vector<std::string> extractUIDS_Greater(std::uint32_t score, std::size_t max_amount,
                                                const std::string& except_uid) const;
 

@@ -214,8 +214,8 @@ void AllItemsDatabase::addWeapons(const std::string& colour, const TierWords& wo
   }
 }
 
-// Adds the unit, and the shards from which players restore it. `event` is the WeeklyEventType in which the
-// unit can be won, or empty.
+// Adds a unit without a tier, and its shards. Players get the unit once they have collected enough of them.
+// `event` is the WeeklyEventType in which the unit can be won, or empty.
 void AllItemsDatabase::addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event) {
   auto& unit = addCard<InventoryUnitCardSKU>(id, /*tier=*/0);
   unit.subtier = subtier;

@@ -81,7 +81,7 @@ class InventoryBuilding : public ItemOf<InventoryItem, InventoryBuildingSKU> {
   void setLevel(std::uint32_t level) { next_upgrade_tier = level; }
   bool upgrading() const { return upgrade_end_time.has_value(); }
   void startUpgrade(double end_time);
-  void completeUpgrade();  // called once the end time is over
+  void completeUpgrade();  // called when the time of the upgrade is over
 
   std::uint32_t next_upgrade_tier;
   std::optional<double> upgrade_end_time;  // on the game clock
@@ -105,7 +105,7 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   bool regenerating() const { return regen_end_time.has_value(); }
   void startRegen(double end_time);
-  void completeRegen();  // called once the end time is over
+  void completeRegen();  // called when the time of the load is over
   bool canCollectResources() const { return !regenerating() && !upgrading(); }
 
   std::vector<std::string> slots;

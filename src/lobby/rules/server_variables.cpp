@@ -239,7 +239,7 @@ void readPlayerTables(ServerVariables& variables, Reader& reader) {
   reader.forEachRow("dailybonus_tab", /*columns=*/2, readDailyBonus);
 }
 
-// Reads the price, the duration and the price for skipping the wait, for the upgrade from each level.
+// Reads what the upgrade from each level costs: coins, minutes, and emeralds for skipping the wait.
 void readBuildingUpgrades(ServerVariables& variables, Reader& reader, const BuildingKind& building) {
   const std::string id(building.id);
   const auto readUpgrade = [&](const Values& line) {  // such as "500", "5", "3"
