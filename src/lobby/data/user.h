@@ -242,9 +242,9 @@ class User {
   };
   // Returns what the player needs to create this unit, and has of it. Not set if the unit has no recipe.
   std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;
-  bool fuseRecipeApplicable(
-      const InventoryUnitCardSKU& sku) const;  // whether the player has all that it needs
-  bool hasAnyFuseRecipesApplicable() const;    // whether the player can create a new unit by fusing
+  // Whether the player has everything that this unit's recipe needs.
+  bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
+  bool hasAnyFuseRecipesApplicable() const;  // whether the player can create a new unit by fusing
 
   // Achievements
   std::uint32_t achievementsMask() const { return achmask_; }

@@ -44,8 +44,8 @@ struct AchievementsSet {
   static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % TIERS; }
   // Once the reward of an achievement has been collected, the player owns an item with this id.
   static std::string rewardID(std::uint32_t row, std::uint32_t column);
-  // Returns this id for an achievement, which is given by its bit in the players' masks: the id of the item
-  // that players own once they have collected its reward.
+  // Returns the id of the item that players own once they have collected an achievement's reward. `bit_index`
+  // is the achievement's bit in their masks.
   static std::string rewardOf(std::uint32_t bit_index);
 };
 
