@@ -21,6 +21,7 @@ Arena::Arena(Client& client) : client_(client) {
 
 // The room
 
+// Opens the arena's screen. While it is open, the server sends all changes of the offers.
 void Arena::showArena() {
   client_.track.CustomEvent(Metric::ARENA_VISIT);
   client_.track.ScreenView("arena");
@@ -131,6 +132,7 @@ void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
   client_.requests.modalCommand("arena", bet.command, params, agreed, on_answer);
 }
 
+// Called if the server hasn't accepted the bet.
 void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
   std::string reason(language.tr(bet.rejected_text));

@@ -292,6 +292,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (!isInLobby) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
   }
 
+  // `setting` is what surrounds the board.
   static const char* musicOf(const std::string& setting) {
     if (setting == "air") return "mystics.mp3";
     if (setting == "water") return "wizards.mp3";

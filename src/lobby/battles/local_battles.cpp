@@ -41,7 +41,7 @@ void LocalBattles::launchPractice() {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   BattleData data = battleAgainstComputer(BattleKind::PRACTICE, *client_.session);
-  data.stupid_move_chance = 0.25;
+  data.stupid_move_chance = 0.25;  // how often the computer makes a bad move
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   addOwnDeck(data, *client_.session, chance);
@@ -56,6 +56,7 @@ void LocalBattles::launchPractice() {
   client_.battles.bootstrapGameplayModule(data, rewardVictory);
 }
 
+// Called after a victory in practice.
 void LocalBattles::fetchPracticeReward() {
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
     if (answer) showPracticeReward(*answer);

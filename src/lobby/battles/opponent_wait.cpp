@@ -173,7 +173,7 @@ void OpponentWait::launchBattle(const BattleData& data) {
   client_.battles.bootstrapGameplayModule(data, showResults);
 }
 
-// Ends the wait, but leaves the dialog open.
+// Ends the wait, but leaves its dialog open. The caller has to keep the result until it is done.
 std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
   push_listener_.remove();
   reconnection_listener_.remove();

@@ -23,6 +23,7 @@ static const std::string& randomCard(const Ids& cards, runtime::PRNG& chance) {
   return cards[index];
 }
 
+// Returns a deck of these cards, such as "c_blue_titan:20".
 static std::string deckOf(const GameSession& session, const Ids& cards, std::uint32_t copies_of_each = 1) {
   DeckPreset deck(session.items);
   for (const std::string& id : cards) deck.appendCard(id, copies_of_each);
@@ -93,6 +94,7 @@ static Ids drawUnits(Ids units, runtime::PRNG& chance) {
   return hand;
 }
 
+// Returns the levels of the deck's units, without those of other cards.
 static CardLevels levelsOfUnits(const GameSession& session, const DeckPreset& deck) {
   CardLevels unit_levels;
   for (const auto& [id, level] : extract_server_grinds(session, deck)) {

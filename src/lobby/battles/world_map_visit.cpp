@@ -24,11 +24,12 @@ WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   const auto saveChanges = [this] {
     if (worldmap_) reportNewChanges(*worldmap_);
   };
-  // After standby, the map may be outdated, because the player may have used another device. If so, the
-  // session is renewed next, and then the map is loaded again too.
+  // Called after standby. The player may have used another device since then, so the map may be outdated.
   const auto doubtMap = [this] {
     if (map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
   };
+  // Called after the session has been renewed, which happens if another device was used. `update` then loads
+  // the map again.
   const auto renewDoubtfulMap = [this] {
     if (worldmap_ && map_state_ == MapState::unconfirmed) map_state_ = MapState::outdated;
   };

@@ -122,6 +122,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
       fillup(shown);
     };
   }
+  // Lessons wait for this announcement.
   const auto announce = [this, &dialog] { client_.frame.announce("a card is shown", dialog.btn_upgrade); };
   client_.frame.showModalDialog(dialog, {.fill = refillOwnCard, .on_open = announce});
 }
@@ -161,8 +162,9 @@ void CardInfo::explainDissipation() {
   client_.requests.showNoticeBox(client_.language.tr(captions::help), text);
 }
 
+// Called when the player leaves this dialog for the clan's altar.
 void CardInfo::goToAltar(const InventoryCardSKU& sku) {
-  takeCloseCallback().cancel();  // the caller doesn't continue at all, since the player goes to the altar
+  takeCloseCallback().cancel();  // the view that has opened the dialog doesn't continue
   const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
   if (card) client_.navigator.showClanAltar(*card, /*on_close=*/{});
 }

@@ -51,6 +51,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     handleClicks();
 
     const auto self = shared_from_this();  // the screen's handlers keep it alive until the screen closes
+    // Lessons wait for this announcement.
     const auto announce = [self] {
       self->client_.frame.announce("the forge is open", self->screen_.btn_catalyst_slot);
     };
@@ -143,7 +144,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       removeCatalyst();
     } else if (has_enough_catalysts) {
       putCatalyst();
-      client_.frame.announce("a catalyst is put down", screen_.btn_upgrade);
+      client_.frame.announce("a catalyst is put down", screen_.btn_upgrade);  // for lessons
     } else {
       offerCatalysts();
     }

@@ -57,7 +57,7 @@ void DeckEditor::setClickHandlers(Screen_Deck& screen) {
     gui::Button& button = *screen.btn_categories[i];
     client_.frame.onClick(button, [this, &screen, &button, i] {
       screen.setActiveCategory(static_cast<DeckCategory>(i));
-      client_.frame.announce("a category of cards is shown", button);
+      client_.frame.announce("a category of cards is shown", button);  // for lessons
     });
   }
   client_.frame.onClick(screen.btn_help, [this] { explainDeck(); });

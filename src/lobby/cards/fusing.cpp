@@ -136,7 +136,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.frame.onClick(screen.btn_fuse, [fusion] { confirmFusion(fusion); });
 
   const auto fill = [fusion] { fillFusingScreen(*fusion); };
-  const auto announce = [&client, &screen] {
+  const auto announce = [&client, &screen] {  // lessons wait for this
     client.frame.announce("the laboratory is open", screen.btn_fuse);
   };
   const auto on_closed = [fusion, on_card_fused = std::move(on_card_fused)] {

@@ -38,7 +38,7 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
     if (has_been_made) return client.frame.closeModalDialog(dialog);
     dialog.fillup(client.icons, client.items, *fused_card, *recipe);
   };
-  const auto announce = [&client, &dialog] {
+  const auto announce = [&client, &dialog] {  // lessons wait for this
     client.frame.announce("a recipe is shown", dialog.btn_goto_fuse);
   };
   client.frame.showModalDialog(dialog, {.fill = refill, .on_open = announce});

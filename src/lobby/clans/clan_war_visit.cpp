@@ -223,6 +223,7 @@ bool ClanWarVisit::isShownTurnOver(double now) const {
   return now >= turn_end;
 }
 
+// Shows that orders for this turn come too late.
 void ClanWarVisit::showTurnIsOver(bool has_next_turn) {
   const core::Language& language = client_.language;
   if (has_next_turn) {
@@ -242,6 +243,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
 
   const std::weak_ptr<ClanWar> shown_war = clanwar_;
   const auto on_answer = [this, shown_war](const RecordPtr& answer) {
+    // The player may have left the map in the meantime.
     const bool isStillShown = clanwar_ && shown_war.lock() == clanwar_;
     if (!isStillShown || !client_.frame.isIdle()) return;
     if (!answer || answer->contains("error")) return;
@@ -310,6 +312,7 @@ void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   set_turn_time(first_turn);  // shows the players where they were then
 }
 
+// Sets what the buttons for watching past turns do.
 void ClanWarVisit::handleHistoryClicks() {
   client_.frame.onClick(screen().btn_prev, [this] { showPreviousTurn(); });
   client_.frame.onClick(screen().btn_next, [this] { showNextTurn(); });
@@ -409,6 +412,7 @@ void ClanWarVisit::choose(ClanWar::State action) {
 static constexpr std::uint32_t highlightBit = 1;
 static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
 
+// Highlights a cell as a possible target, or ends that.
 void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   const std::uint32_t encoded_cell = map_->storageCell(x, y);
   std::uint32_t state = Cell::DecodeState(encoded_cell);

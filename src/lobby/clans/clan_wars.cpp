@@ -15,6 +15,7 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 
+// Other parts of the lobby open these views through the navigator.
 ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.showClanWarsList = [this] { showClanWarsList(); };
   client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, EnterButton enter_button) {
@@ -27,6 +28,7 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   });
 }
 
+// Opens the list of the clan's wars.
 void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
@@ -144,6 +146,7 @@ void ClanWars::offerRegistration() {
   });
 }
 
+// `powers` describes the player's army, such as {"army": 250, "spells": 40, "weapons": 35}.
 void ClanWars::registerForWar(const Record& powers) {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
@@ -184,6 +187,7 @@ void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, EnterButton en
   modalFetchFullClanWar(client_, war_id, on_fetched);
 }
 
+// Called when the war has been fetched. `enter_button`: whether a button leads to the war's map.
 void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterButton enter_button) {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
   client_.track.ScreenView("clanwar_info");

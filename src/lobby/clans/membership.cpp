@@ -91,6 +91,7 @@ void ClanMembership::paySearch() {
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, on_confirmed);
 }
 
+// Searches for clans that the player can join. `price` is what the player has agreed to pay.
 void ClanMembership::search(const Requests::Price& price) {
   const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   Record tag;  // stays null to search for any clan
@@ -124,6 +125,7 @@ static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, co
   return result;
 }
 
+// Shows the clans that the server has found, or why there are none.
 void ClanMembership::showSearchResult(const Record& answer) {
   const bool hasPaid = answer.contains("softcurrency");  // a search that finds nothing is free
   if (hasPaid) {
@@ -178,6 +180,7 @@ void ClanMembership::onClanChosen(const Clan& clan) {
   }
 }
 
+// Called when the player has chosen a clan whose leader decides about new members.
 void ClanMembership::offerToApply(const std::string& tag) {
   const auto on_result = [this, tag](bool yes) {
     if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
@@ -253,6 +256,7 @@ void ClanMembership::showClanCreate() {
   client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
+// Founds a clan with the name and the settings that the player has entered.
 void ClanMembership::createClan() {
   const core::Language& language = client_.language;
   const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
@@ -369,6 +373,7 @@ void ClanMembership::leaveClan() {
   client_.requests.modalCommand("clan", "leave_clan", Record::object(), on_answer);
 }
 
+// Called when the server has removed the player from the clan.
 void ClanMembership::onClanLeft() {
   const core::Language& language = client_.language;
   User& user = client_.session->user;
@@ -443,6 +448,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
   client_.requests.modalCommand("clan", "kick_member", {{"qvuid", qvuid}}, on_answer);
 }
 
+// Called when the server has expelled the member with this id. `answer` contains the clan without the member.
 void ClanMembership::onMemberKicked(const std::string& qvuid, const Record& answer, const Done& on_close) {
   client_.gui.sounds.Play("gong");
   // Copies the player's name now, because readClan removes the player from the cache.

@@ -55,12 +55,14 @@ Box boxAround(const Box& one, const Box& other) {
 
 }  // namespace
 
+// `package` contains several variants of the shader, of which one is used. `parameterId` names its parameter.
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
     : PreShader3D(std::move(package)), parameter(parameterId) {
   // Also completes `parameter`: looks up its register.
   source = queryShaderSource(shaderEntryPoint, profile, variantWithColoredCorners, std::span(&parameter, 1));
 }
 
+// Loads the shaders, and looks up the picture of each tile.
 HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport)
     : gui_(gui),
       map_(map),

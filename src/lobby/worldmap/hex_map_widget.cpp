@@ -18,6 +18,7 @@ static double dragDistance(Point from, Point to) {
   return std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
 }
 
+// The map only draws and reacts to the pointer while it is on the stage.
 HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application) {
   reached_stage_ = reachedStage().add([this] { onReachedStage(); });
   left_stage_ = leftStage().add([this] {
@@ -86,6 +87,7 @@ std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingMessage() const {
   return message;
 }
 
+// Called once the map is shown, and when it leaves the stage.
 void HexMapWidget::removeLoadingScreen() {
   if (!loading_screen_) return;
   loading_screen_->removeFromParent();

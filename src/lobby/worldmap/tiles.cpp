@@ -94,7 +94,8 @@ std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(settin
 
 const Discovery* discoveryIn(const core::Cell& cell) {
   std::uint32_t value = cell.encounter_value;
-  if (cell.encounter == core::Cell::ENCOUNTER_BOSS) value = cell.bossReward();  // without the boss's index
+  const bool isBoss = cell.encounter == core::Cell::ENCOUNTER_BOSS;
+  if (isBoss) value = cell.bossReward();  // the cell's value also contains which boss it is
   for (const Discovery& discovery : discoveries) {
     const bool isSameKind = discovery.encounter == cell.encounter;
     if (isSameKind && discovery.value == value) return &discovery;

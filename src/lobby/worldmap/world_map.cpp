@@ -20,6 +20,7 @@ WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock) {
   encounter_slots_.fill(NO_SLOT);
 }
 
+// Creates the map of a player's own world. `encounter_rng` decides what the player finds there.
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
     : WorldMap(clock) {
   encounter_rng_ = &encounter_rng;  // not copied, so that the next map continues its sequence of numbers
@@ -292,7 +293,7 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
     ++next_free_slot_;
   }
 
-  // The request that uses up an encounter names its slot, so other requests don't reset this table.
+  // When the player has found something and uses it up, the request has to name the slot.
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) encounter_slots_[index] = NO_SLOT;

@@ -40,14 +40,15 @@ inline double cloudWave(int col, int row) {
 // Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
 // false if a neighbouring cell isn't under clouds.
 CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
-  const std::uint32_t hash = hashOf(col, row);           // each value below uses other bits of this number
-  const double randomSize = (hash & 0xFF) / 255.;        // 0 to 1
-  const double randomShift = (hash >> 9 & 0xFF) / 255.;  // 0 to 1
-  const bool isMirrored = !(hash & 0x100);
+  // The random values are different bits of one number.
+  const std::uint32_t hash = hashOf(col, row);
+  const double randomSize = (hash & 0xFF) / 255.;        // bits 0 to 7, as a value from 0 to 1
+  const bool isMirrored = !(hash & 0x100);               // bit 8
+  const double randomShift = (hash >> 9 & 0xFF) / 255.;  // bits 9 to 16, as a value from 0 to 1
 
   CloudLook look;
-  look.shape = hash >> 17 & 1;
-  look.shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0;  // -30 to 30
+  look.shape = hash >> 17 & 1;                                 // bit 17 chooses one of two pictures
+  look.shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0;  // to the side, by -30 to 30
 
   // Clouds are bright at the crests of the waves, and some of them tower there.
   const double wave = cloudWave(col, row);

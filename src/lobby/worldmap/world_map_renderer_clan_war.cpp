@@ -30,7 +30,8 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
                                                  const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
       marks_(marks),
-      // With the size of each sprite on the map. `propScale` enlarges everything that stands on the land.
+      // The second argument is the width and height of a sprite on the map. `propScale` enlarges everything
+      // that stands on the land.
       cloud_(prebakedFrame("cloud_default.png", 220 * propScale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),

@@ -18,8 +18,8 @@ class WorldMapWidget : public HexMapWidget {
   WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options, runtime::PRNG& encounter_rng,
                  std::optional<runtime::Point>& last_target);
 
-  // Call this before the widget gets onto the stage. `storage` contains the cells that the server has stored,
-  // see WorldMap::fillup. The map exists longer than the widget.
+  // Creates the player's world. Call this before the widget gets onto the stage. `storage` contains the cells
+  // that the server has stored. The returned map exists longer than the widget.
   std::shared_ptr<WorldMap> fillupBossWorldmap(std::uint32_t tile_seed,
                                                std::span<const std::uint32_t> storage,
                                                bool boss_ressurection_allowed,

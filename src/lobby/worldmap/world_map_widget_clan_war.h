@@ -16,7 +16,8 @@ class WorldMapWidgetClanWar : public HexMapWidget {
   WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
                         const std::vector<runtime::TexturePtr>& pictures);
 
-  // Call this before the widget gets onto the stage. The caller marks the cells for actions.
+  // Creates the war's map from its file. Call this before the widget gets onto the stage. The caller marks
+  // the cells where the player can act on the returned map.
   std::shared_ptr<WorldMap> fillupClanwar(const runtime::Record& map_file);
   std::function<void(int x, int y, const core::Cell& cell)> tile_clicked;  // only called for marked cells
   WorldMapRendererClanWar::Marks marks;
