@@ -39,8 +39,8 @@ class EffectHandle {
 
 using runtime::Point;
 
-// Destruction of a card. `element` is "fire", "water", "earth" or "air". The ball follows its card until the
-// card is removed.
+// Destruction of a card. `element` is "fire", "water", "earth" or "air". EffectCardDestroy shows a burst.
+// EffectElementBall shows a ball that follows the card until the card is removed.
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
 EffectHandle EffectElementBall(const std::string& element, CardObject& card);
 

@@ -109,7 +109,7 @@ void Game::Init() {
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
   environmentID = session.map_setting;
-  inConnectEmulationMode = false;  // set later if the lobby takes no part in the moves
+  inConnectEmulationMode = false;  // the developers' harness and restarted replays set it afterwards
 
   // ReplayData::Init creates the random generator of replays, from the seed in their record.
   const bool isReplay = traits().has(REPLAYED);
@@ -121,8 +121,8 @@ void Game::Init() {
   isDestroying_ = false;
   isDestroyed_ = false;
   createdCards_ = {};
-  lobby.Open();  // commands to the lobby are sent from now on
-  guard_ = std::make_shared<Done::Guard>(application.errors);
+  lobby.Open();                                                // commands to the lobby are sent from now on
+  guard_ = std::make_shared<Done::Guard>(application.errors);  // drops callbacks after the battle's end
 }
 
 // Shows the battle and begins it. Called when the files are loaded, and both decks are filled.

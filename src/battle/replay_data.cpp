@@ -139,7 +139,8 @@ void ReplayData::ReadPlayer(std::size_t side) {
   if (!isRestarted) player.avatar = side == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
 }
 
-// Reads the moves, which are separated by ";".
+// Reads the moves, which are separated by ";". Also collects the cards that each player draws. `drawn` is
+// still empty then, because ReadPlayer has cleared it.
 void ReplayData::ReadLog(const std::string& text) {
   log.clear();
   for (const std::string& entry : runtime::split(text, ";")) {

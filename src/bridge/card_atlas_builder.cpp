@@ -125,16 +125,18 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
   for (const auto& child : container.children()) {
     const runtime::Matrix childToContainer = child->matrix();
     const runtime::Rectangle nothing;  // for a child without content
-    const runtime::Rectangle bounds = child->contentBounds(childToContainer).value_or(nothing);
-    runtime::Matrix containerToPicture;  // moves the upper left corner of `bounds` to the picture's
-    containerToPicture.tx = -std::floor(bounds.x);
-    containerToPicture.ty = -std::floor(bounds.y);
-    const double right = bounds.right() + containerToPicture.tx;  // in the picture
-    const double bottom = bounds.bottom() + containerToPicture.ty;
-    const int width = std::max(1, static_cast<int>(std::ceil(right)));
-    const int height = std::max(1, static_cast<int>(std::ceil(bottom)));
+    const runtime::Rectangle boxInContainer = child->contentBounds(childToContainer).value_or(nothing);
 
-    const TransformedChild transformed(*child);  // as it appears in the container
+    // The child's upper left corner in the container becomes that of its picture.
+    runtime::Matrix containerToPicture;
+    containerToPicture.tx = -std::floor(boxInContainer.x);
+    containerToPicture.ty = -std::floor(boxInContainer.y);
+    const double rightInPicture = boxInContainer.right() + containerToPicture.tx;
+    const double bottomInPicture = boxInContainer.bottom() + containerToPicture.ty;
+    const int width = std::max(1, static_cast<int>(std::ceil(rightInPicture)));
+    const int height = std::max(1, static_cast<int>(std::ceil(bottomInPicture)));
+
+    const TransformedChild transformed(*child);  // drawn as it appears in the container
     const runtime::PicturePtr picture = application.draw(transformed, width, height, containerToPicture);
     pictures.push_back({child->name, picture});
   }

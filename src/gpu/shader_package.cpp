@@ -49,12 +49,13 @@ std::optional<std::string_view> findInTable(std::string_view countAndTable, std:
   return findInTable(countAndTable.substr(sizeof count), count, wantedKey);
 }
 
-// Sets where the shader variant has its parameters. `table` describes them by the hashes of their names.
+// Sets where the shader variant has its parameters. `table` has a record for each of them, which is found by
+// the hash of the parameter's name. It contains a fixed mark, the type, the first register and their number.
 void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, std::uint32_t count) {
   for (UniformBinding& binding : bindtab) {
     const std::optional<std::string_view> record = findInTable(table, count, binding.hash);
     binding.active = record.has_value();
-    if (!record) continue;
+    if (!record) continue;  // this variant doesn't use the parameter
 
     ByteReader reader(*record);
     const auto mark = reader.read<std::int32_t>();

@@ -67,7 +67,7 @@ void DeveloperConsole::open() {
 
 // Adds empty rows for the log, as many as there is room for above `bottom`.
 void DeveloperConsole::addRows(double bottom) {
-  rows_.clear();
+  rows_.clear();  // `open` has already removed the old text fields from the console
   constexpr double gapBelowRows = 2;
   const runtime::TextField::Style style{.size = 16, .wrap = false};
   for (double y = bottom - gapBelowRows - lineHeight; y >= 0; y -= lineHeight) {  // from the lowest row up

@@ -249,12 +249,15 @@ void DisplayObjectStackController::finishShow() {
 // Called when the old top element has disappeared. First ends the transition, and only then calls the
 // callbacks, since each of them may begin the next transition.
 void DisplayObjectStackController::finishHide() {
+  // Local copies, because the next transition uses the same members
   const StackElementPtr hidden = std::exchange(disappearing_, nullptr);
   const Callback afterHide = std::exchange(afterHide_, nullptr);
-  const auto returning = returning_;  // keeps the element alive until all callbacks have returned
+  const auto returning = returning_;  // the new top element; null if the stack is empty now
+
   const bool staysVisible = hidden->element == returning;  // if the element was on the stack twice
   // Listeners of the hidden element may call `objectOnTop`, which still needs `returning_`.
   if (!staysVisible) gui_.displayList.remove(*hidden->element);
+
   if (returning) {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
@@ -266,6 +269,7 @@ void DisplayObjectStackController::finishHide() {
     enterState(State::off);
   }
 
+  // From here on, a callback may begin the next transition.
   if (afterHide) afterHide();
   for (const runtime::Done& done : hidden->on_closed) done();
   callOnce(afterTransition_);  // null if a transition that a callback has begun and completed has called it

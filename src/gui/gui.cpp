@@ -25,12 +25,13 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       layouts(*this) {
   runtime::Stage& stage = application.stage;
   stage.addChild(displayList.container());
-  // With this priority, the filter is called before the one of the lessons, so that lessons don't react to
-  // ignored taps.
+  // Filters with a higher priority are called first. This one is called before that of the lessons, so that
+  // lessons don't react to ignored taps.
   constexpr int beforeLessons = 1;
   const auto onPointer = [this](runtime::PointerEvent& event) { filterPointer(event); };
   taps_ = stage.pointerFilter.add(onPointer, beforeLessons);
-  // Runs after listeners that may change views, because it counts the frame that draws their change.
+  // `limitTapPauses` counts the frames until the player can see a change. It is called after all other
+  // listeners, since these may still change something in the same frame.
   constexpr int last = std::numeric_limits<int>::min();
   const auto onFrame = [this](double /*seconds*/) { limitTapPauses(); };
   frames_ = stage.frame.add(onFrame, last);

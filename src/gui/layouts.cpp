@@ -49,6 +49,8 @@ class Element {
 
   Element(Layouts& layouts, const Layouts::File& file, pugi::xml_node node, const Parameters& parameters)
       : parameters_(parameters), sources_{{&file, node}} {
+    // Attributes are looked up in all sources: first in the element, then in its styles, which are in the
+    // theme.
     addStyles(layouts.file("theme"));
   }
 

@@ -55,7 +55,7 @@ struct ScrollController::Axis {
   double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
   // Returns a point from its coordinates in this direction and in the other one.
   Point pointOf(double along, double across) const {
-    const bool isHorizontal = xOrY == &Point::x;
+    const bool isHorizontal = xOrY == &Point::x;  // `xOrY` says which member of a Point this direction uses
     return isHorizontal ? Point{along, across} : Point{across, along};
   }
   // Returns the scroll position at which the end of the content is visible.
@@ -302,7 +302,7 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
   if (!content_) return;
   if (page != currentPage_) {
     currentPage_ = page;
-    pageChange.dispatch(gui_.application.errors);
+    pageChange.dispatch(gui_.application.errors);  // calls the listeners, and logs their errors
   }
 
   const Rectangle content = *contentRect();
@@ -363,7 +363,9 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
 void ScrollController::press(Point position) {
   if (isMovingToPage_) return;  // the content can't be dragged again before it has reached its page
   touching_ = true;
-  mayStillBeTap_ = gui_.mobile;  // the mouse scrolls at once
+  // On a phone, the content only scrolls when the finger has moved too far for a tap. With a mouse, the press
+  // itself counts as a click, so each movement after it scrolls.
+  mayStillBeTap_ = gui_.mobile;
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
   fingerAtLastStep_ = position;
@@ -439,8 +441,9 @@ void ScrollController::frameStep() {
   if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
 
   const bool isAtRest = speed_ == Point{};
-  // Content that is touched or beyond an end may move again, even if it rests in this frame.
-  const bool hasFinished = isAtRest && !animationTarget_ && !touching_ && scrollingWithinContentArea();
+  const bool isGuided = animationTarget_ || touching_;  // by `scrollTo` or a finger, which may move it again
+  // Content beyond an end will still spring back.
+  const bool hasFinished = isAtRest && !isGuided && scrollingWithinContentArea();
   if (hasFinished) {
     isMovingToPage_ = false;  // the page has been reached
     frames_.remove();

@@ -91,10 +91,11 @@ void Symbol::setClickable(bool isClickable) {
   handCursor = isClickable;
   if (!isClickable) {
     setLit(false);
-  } else if (!pointer_) {            // when it becomes clickable for the first time
-    constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
+  } else if (!pointer_) {  // it is clickable for the first time, so there is no listener yet
     const auto onPointer = [this](const runtime::PointerEvent& event) { updateLight(event); };
-    pointer_ = pointer().add(onPointer, beforeClicks);
+    constexpr int beforeClicks = 1;  // the priority; click handlers are called later, and stop the event
+    runtime::Signal<runtime::PointerEvent&>& pointerEvents = pointer();
+    pointer_ = pointerEvents.add(onPointer, beforeClicks);
   }
 }
 

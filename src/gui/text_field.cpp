@@ -46,7 +46,8 @@ void TextField::resize(double width, double height) {
   style.boxWidth = width;
   style.boxHeight = height;
   setStyle(style);
-  if (overflow_) fit();
+  const bool mustFit = overflow_.has_value();  // a setting: whether long texts are shrunk or shortened
+  if (mustFit) fit();
 }
 
 void TextField::alignVertically() {

@@ -176,7 +176,8 @@ void readSessionFile(const std::filesystem::path& file, Session& session) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
     return true;  // keeps the value
   };
-  // After a syntax error, the record isn't an object, so `readSession` throws.
+  // A syntax error doesn't throw here. The record isn't an object then, so `readSession` throws an error that
+  // names the file.
   const Record record = Record::parse(stream, checkDepth, /*allow_exceptions=*/false);
   readSession(record, file.string(), session);
 }

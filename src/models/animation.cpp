@@ -146,11 +146,12 @@ void AnimTrack::readChannels(ByteReader& reader) {
   }
 }
 
+// Reads the node's position for each key, or a single position that it keeps during the whole animation.
 void AnimTrack::readPositions(ByteReader& reader, bool has_keys) {
   if (has_keys) {
-    pos_chan = readKeys(reader, posSize);
+    pos_chan = readKeys(reader, posSize);  // `alt_pos_chan` isn't used then
   } else {
-    pos_chan = {};  // without keys, `alt_pos_chan` is used all the time
+    pos_chan = {};
     alt_pos_chan = readPos(ByteReader(reader.take(posSize)));
   }
 }

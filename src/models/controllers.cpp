@@ -26,7 +26,7 @@ void EvaluatedControllerData::set(const XForm3D& pose) const {
   if (in_pos) *in_pos = pose.pos;
   if (in_rot) *in_rot = pose.rot;
   if (in_scale) *in_scale = pose.scale;
-  if (in_scale_dsign) *in_scale_dsign = pose.dsign;
+  if (in_scale_dsign) *in_scale_dsign = pose.dsign;  // -1 if the scale contains a reflection, otherwise 1
 }
 
 void EvaluatedControllerData::blendWith(const XForm3D& pose, double weightOfPose) const {

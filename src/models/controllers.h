@@ -24,7 +24,7 @@ struct EvaluatedControllerData {
 
   // Returns a request for the same parts, which lets a controller write them to `output` instead.
   EvaluatedControllerData requestSameParts(XForm3D& output) const;
-  // These change the requested parts.
+  // These change the requested parts, to which the pointers lead. The request itself stays the same.
   void set(const XForm3D& pose) const;
   void blendWith(const XForm3D& pose, double weightOfPose) const;
   void add(const XForm3D& offsets) const;

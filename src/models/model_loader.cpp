@@ -186,7 +186,8 @@ void ModelLoader::openRigidModel() {
   curr_model = model_.get();
 }
 
-// Called at the beginning of a skinned model's element. Its attributes describe the skin.
+// Called at the beginning of a skinned model's element. Its attributes describe the skin, and are read in the
+// order in which the file contains them.
 void ModelLoader::openSkinnedModel() {
   ASSERT(!model_, "a file holds two models");
   verifyAttributesNumber(7);
@@ -198,14 +199,15 @@ void ModelLoader::openSkinnedModel() {
   skipInteger(ATTRIB_VERTEXSIZE);
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
   const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
-  ASSERT(earlierMesh == noEarlierMesh);  // the skin has its own vertices, before those of all meshes
+  ASSERT(earlierMesh == noEarlierMesh);  // a mesh can share the vertices of an earlier one, but not the skin
 
   const std::uint64_t vertexSize = declaration.vertexSizeInBytes();
-  const std::string_view vertices = takeMeshData(/*offset=*/0, numVertices * vertexSize);
+  constexpr int offset = 0;  // the skin's vertices come before those of all meshes
+  const std::string_view vertices = takeMeshData(offset, numVertices * vertexSize);
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
   skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices);
   skin->vbuff->fillup(/*offset_bytes=*/0, std::as_bytes(std::span(vertices)));
-  curr_node = skin.get();  // the next triangles belong to it
+  curr_node = skin.get();  // the next triangles belong to the skin, which the model keeps alive
 
   const auto skinnedModel = std::make_shared<SkinnedModel3D>(services_.clock);
   skinnedModel->mesh = std::move(skin);

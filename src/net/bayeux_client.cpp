@@ -290,7 +290,9 @@ void BayeuxClient::receive(Record message) {
   // In reverse order: the last extension to change sent messages is the first to read received ones.
   for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
   advice_.updateFrom(member(message, "advice"));
-  const std::string advisedAction = advice_.reconnect;  // a copy, since a callback may begin a new login
+  // `handle` needs what the server advises now. `advice_` may change before it is used there, because a
+  // callback may begin a new login.
+  const std::string advisedAction = advice_.reconnect;
   handle(runtime::share(std::move(message)), advisedAction);
 }
 

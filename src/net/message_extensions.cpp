@@ -75,7 +75,8 @@ std::string SignatureExtension::signRequest(const Record& data) {
   return std::to_string(runtime::fnv1a(text));
 }
 
-// Only polls contain the field, and only during a battle.
+// Called before a message is sent. Polls tell the server that the player is in a battle, so that no other
+// device of the player ends it.
 void FightsExtension::outgoing(Record& message) {
   const bool isPoll = message["channel"] == "/meta/connect";
   if (isPoll && isFighting_()) message["ext"]["fights"] = true;

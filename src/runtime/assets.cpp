@@ -106,7 +106,9 @@ void Assets::loadPicture(const std::string& name, const std::filesystem::path& f
 
   const PicturePtr picture = Picture::load(file);
   const bool decodesNow = application_.draws() && !decodesAtFirstUse;
-  if (decodesNow) std::as_const(*picture).pixels();  // the first access decodes the picture
+  // The first call of `pixels` decodes the picture. The const version is called, because the picture may then
+  // still free its pixels, and decode them again later.
+  if (decodesNow) std::as_const(*picture).pixels();
   textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
 }
 

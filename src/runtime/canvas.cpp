@@ -366,11 +366,15 @@ void Canvas::recolor(const Frame::Recoloring& first) {
 void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
   const State outerState = state_;
   const int outerLayer = layer_;
-  state_ = {.toStage = outerState.toStage};  // the rest is applied when the filter's result is drawn
-  setClip(box, Frame::wholeTarget);
+  // Colours, the blend mode and the outer clip are left out here. They are applied when the filter's result
+  // is drawn.
+  state_ = {.toStage = outerState.toStage};
+  setClip(box, /*outerClip=*/Frame::wholeTarget);
   layer_ = layer;
-  frame_.beginBatch({.layer = layer, .clip = state_.clip});  // a batch without quads, which clears the layer
+  // A batch without quads tells the renderer to clear the layer.
+  frame_.beginBatch({.layer = layer, .clip = state_.clip});
   drawContent();
+
   layer_ = outerLayer;
   state_ = outerState;
 }

@@ -58,6 +58,8 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
       continue;
     }
 
+    // How many quads would have to be skipped in one of the frames, until both continue with the same quad.
+    // More than `mostSkippedQuads` means that there is no such quad nearby.
     const int numAdded = numQuadsToSkip([&](int count) { return isSame(newIndex + count, oldIndex); });
     const int numRemoved = numQuadsToSkip([&](int count) { return isSame(newIndex, oldIndex + count); });
     const bool isReplaced = numAdded > mostSkippedQuads && numRemoved > mostSkippedQuads;

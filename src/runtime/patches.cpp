@@ -83,16 +83,16 @@ void Patches::markChangedCells(const FrameChanges& changes) {
   markQuads(*changes.newFrame, isNew);
 }
 
-// Marks the cells of all quads that differ. The quads of a filter's input are only seen through those of its
-// result, which follow them. So if any of the input differs, the result is marked.
+// Marks the cells of all quads that differ. Each filter has two groups of quads: first its input, which isn't
+// visible itself, and then its result. If any quad of the input differs, the whole result is marked.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool inputDiffers = false;  // of the latest filter
+  bool inputDiffers = false;  // whether the input of the latest filter differs
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
     if (batch.isFilterInput()) {
       const bool isFirstOfFilter = i == 0 || !frame.batchOf(i - 1).isFilterInput();
-      if (isFirstOfFilter) inputDiffers = false;
+      if (isFirstOfFilter) inputDiffers = false;  // forgets the previous filter
       if (differs(i)) inputDiffers = true;
     } else {
       const bool showsChangedInput = inputDiffers && batch.isFilterResult();
@@ -203,10 +203,13 @@ void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame
       continue;
     }
 
-    // A rotated quad can't be cut, but it can be clipped.
+    // A rotated quad can't be cut, but it can be clipped. For this, `parts_` gets a new clip, after those
+    // of the whole frame.
+    const Frame::Box& oldClip = wholeFrame.clips[batch.clip];
+    const auto indexOfNewClip = static_cast<int>(parts_.clips.size());
+    parts_.clips.push_back(intersection(box, oldClip));
     Frame::Batch clippedBatch = batch;
-    clippedBatch.clip = static_cast<int>(parts_.clips.size());  // the index of the clip that is added here
-    parts_.clips.push_back(intersection(box, wholeFrame.clips[batch.clip]));
+    clippedBatch.clip = indexOfNewClip;
     parts_.addToBatchLike(clippedBatch, quad);
   }
 }

@@ -81,12 +81,14 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
   return batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
 }
 
-// Whether the quad's colours are added to those behind it.
+// Whether the quad's colours are added to those behind it. Canvas marks such quads in one of two ways.
 static bool isAdditive(const Frame& frame, int quad) {
   const Frame::Corner& corner = frame.quads[quad].front();
-  const bool isRecoloredAdditive = corner.recoloring < 0;  // negative numbers mark additive quads
+  // If the quad is recoloured, the number of its recolouring is negative.
+  const bool isRecoloredAdditive = corner.recoloring < 0;
   if (isRecoloredAdditive) return true;
-  // Additive quads without recolouring have alpha 0. Premultiplied colours normally aren't larger than alpha.
+  // Otherwise its alpha is 0, although it has a colour. In other quads, colours normally aren't larger
+  // than alpha, because they are multiplied by alpha.
   return std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
 }
 

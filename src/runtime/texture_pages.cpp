@@ -344,7 +344,8 @@ void TexturePages::release(const PixelArea& area) {
     addGap(shelf->gaps, {.x = area.x, .width = area.width});
     if (!isEmpty(*shelf)) return;
     mergeEmptyShelves(page->shelves);
-    const bool isPageUsed = page->shelves.size() > 1;  // otherwise a single empty shelf is left
+    // If all shelves were empty, they are a single one now.
+    const bool isPageUsed = page->shelves.size() > 1;
     if (isPageUsed) return;
   }
   glDeleteTextures(1, &page->name);

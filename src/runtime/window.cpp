@@ -103,7 +103,7 @@ bool isSoftwareDriver(EGLDeviceEXT device) {
 // A window on the screen, opened by SDL.
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
-    limitSoftwareDriver();
+    limitSoftwareDriver();  // to four threads, if there is no graphics card
     startVideo();
     openWindow(title, width, height);
     SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate

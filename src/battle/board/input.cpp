@@ -41,10 +41,12 @@ void Input::disable() { listeners_.clear(); }
 
 // Called for each pointer event of the battle. mouseDown and mouseUp are the pointer's state. mousePressed
 // and mouseReleased are only true in the frame in which this state changes, since `update` resets them.
+// While a pressed pointer is outside the battle, all four are false. If it comes back and is still pressed,
+// this counts as a new press.
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
   if (event.kind == PointerEvent::out) {
-    if (mouseDown) countAsNeitherDownNorUp();  // while the pressed pointer is outside the battle
+    if (mouseDown) forgetPointerState();
     return;
   }
 
@@ -61,7 +63,6 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
   if (!event.isDown) isPressFromBattle_ = false;  // it may have been released outside the battle
 
-  // True for a new press, and when a pointer that has left the battle returns while it is still pressed
   const bool isNewlyDown = isPressFromBattle_ && !mouseDown;
   if (isNewlyDown) {
     mouseDown = true;
@@ -70,7 +71,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
 }
 
-void Input::countAsNeitherDownNorUp() {
+void Input::forgetPointerState() {
   mouseDown = mouseUp = false;
   mousePressed = mouseReleased = false;
 }

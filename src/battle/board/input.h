@@ -57,7 +57,7 @@ class Input {
 
  private:
   void touched(const runtime::PointerEvent& event);
-  void countAsNeitherDownNorUp();
+  void forgetPointerState();
   void setKeyDown(int code, bool isDown);
   // Whether `check`, `pressed` or `released` is true for any key of the group
   bool any(const std::string& group, bool (Input::*query)(int code) const) const;

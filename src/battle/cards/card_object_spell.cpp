@@ -45,6 +45,7 @@ void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] { SetupInCell(play); });
 }
 
+// Called when the spell has arrived in its cell. Changes its look, and lets it take effect.
 void CardObjectSpell::SetupInCell(const CardPlay& play) {
   // A spell in a cell has a glass below its values, in place of the frame.
   face->frame.visible = false;
@@ -61,9 +62,11 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
     value->y = isAboveCentre ? -edge : edge;
   }
 
-  EffectSpellSetup(*this, position());               // starts an animation
-  if (play.calcImmidiatly) game.mode->StartCalcs();  // resolves the board
-  if (play.useCallback) play.useCallback();
+  EffectSpellSetup(*this, position());  // starts an animation
+  // Spells take effect when the board is resolved. `calcImmidiatly` is false if this shouldn't happen now,
+  // for example because the board is being resolved already, and a skill has created the spell.
+  if (play.calcImmidiatly) game.mode->StartCalcs();
+  if (play.useCallback) play.useCallback();  // set if the caller waits for the arrival
 }
 
 void CardObjectSpell::UpdateState(Done debuffCallback) {

@@ -75,7 +75,7 @@ class CardObjectUnit : public UnitFigure {
   void Assist(Done callback = {});
   void RemoveAllAssists();  // ends the links with all neighbours
   void RemoveAssisted(CardObjectUnit& partner);
-  // Called when the chain to `partner` has closed. Raises the corners.
+  // Called when the animation of the chain to `partner` has ended. Raises all corners by 1.
   void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;

@@ -152,8 +152,10 @@ CardObjectUnit::Chain* CardObjectUnit::chainTo(const CardObjectUnit& partner) {
 }
 
 void CardObjectUnit::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
-  if (Chain* chain = chainTo(partner)) chain->isClosed = true;
-  ChangeParams(1, std::move(callback));
+  Chain* chain = chainTo(partner);
+  if (chain) chain->isClosed = true;  // so the corners are lowered again when the chain is removed
+  constexpr int raise = 1;            // for each corner
+  ChangeParams(raise, std::move(callback));
 }
 
 // Removes this unit's chain, but not the partner's.

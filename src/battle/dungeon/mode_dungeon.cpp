@@ -250,9 +250,10 @@ void ModeDungeon::ApplyAllWeapons(double bonusPerWeapon) {
 }
 
 void ModeDungeon::TakeWeapon() {
-  ++weaponsTaken_;
-  // The difficulty only counts in this room. In the next one, EnterRoom applies all weapons without it.
-  ApplyAllWeapons(weaponBonus * dungeon.difficulty);
+  ++weaponsTaken_;  // ApplyAllWeapons multiplies the bonus by this number
+  // In the next room, EnterRoom applies the same weapons again, but without the difficulty.
+  const double bonusInThisRoom = weaponBonus * dungeon.difficulty;
+  ApplyAllWeapons(bonusInThisRoom);
 }
 
 void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {

@@ -160,7 +160,9 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
   const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
-    EndWalk();  // before the hits below, because it may extend spikes, which then hurt the hero at once
+    // Lets the traps act if the hero can't attack. This must happen before the hits below, because spikes
+    // that come out now hurt him at once.
+    EndWalk();
   } else {
     Step(remainingPath);
   }
@@ -171,7 +173,9 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   for (DungeonTrap* trap : room_.traps) {
     if (!trap->isMelee) continue;
     trap->HitIfInReach(arrivalTurn);
-    trap->LetNextTrapAct();  // without waiting until this saw has stopped
+    // Traps act one after the other. If EndWalk has set this saw in motion, the next trap is waiting until it
+    // stops, but may act now.
+    trap->LetNextTrapAct();
   }
 }
 
@@ -249,7 +253,9 @@ bool Phases::isNextElement(const CardCell& cell) const {
   return cell.element == cellElements[nextElement];
 }
 
+// Called when the hero hasn't stepped on the right element. He has to start again with the first one.
 void Phases::ResetElements() {
+  // The elements that he has found so far were glowing.
   for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
   nextElementIndex_ = 0;
 }

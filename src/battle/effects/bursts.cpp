@@ -101,7 +101,7 @@ class AirBurst : public EffectBase {
 
 }  // namespace
 
-// Shows how a card is destroyed by an element.
+// Shows a burst where a card is destroyed, which looks like fire, water, earth or air.
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
   if (element == Element::AIR) return Play<AirBurst>(game, /*pool=*/"airBurst", at, std::move(done));
 
@@ -112,7 +112,8 @@ EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at,
   return Play<ParticleBurst>(game, /*pool=*/"burst", at, std::move(done), prepare);
 }
 
-// Shows a flash with sparks where two cards hit each other.
+// Shows a flash with sparks where two cards hit each other. Both end by themselves. The returned handle only
+// belongs to the sparks.
 EffectHandle EffectCompareHit(Game& game, Point at) {
   runtime::Container& layer = *game.scene.CONTAINER_EFFECTS;
   EmitParticles(game, "hitFlash", layer, at);

@@ -258,9 +258,10 @@ class RisingWords : public EffectBase {
     text_->setScale(textScale);
     text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});
 
+    // The text is scaled twice: by `textScale`, and together with the whole effect by `look->scale`.
+    const double totalScale = textScale * look->scale;
     constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // 1.6 cells: hardly covers the neighbouring ones
-    const double scaleOnBoard = textScale * look->scale;     // the whole effect is scaled, too
-    const double widestBeforeScaling = widestOnBoard / scaleOnBoard;
+    const double widestBeforeScaling = widestOnBoard / totalScale;
     text_->shrinkToFit(widestBeforeScaling, boxHeight);  // the smaller text stays centred in its box
   }
 

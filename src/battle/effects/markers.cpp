@@ -220,18 +220,20 @@ class Afterimages : public EffectBase {
   CardObject* master = nullptr;
   runtime::Rgb color = white;
 
-  // Called in each frame. A moving card leaves a trail of pictures behind. They fade together, so each new
-  // one is as faint as the others have become.
+  // Called in each frame. A moving card leaves a trail of pictures behind, which fade together.
   void Update(double seconds) override {
     const bool isNextDue = progressToNext_ >= 1;
     if (!isNextDue) {
-      progressToNext_ += 50 * seconds;  // shows a picture in every third frame at 60 frames per second
+      // At 60 frames per second, this adds 0.83. Two frames are enough to reach 1, and the third one shows
+      // the next picture.
+      progressToNext_ += 50 * seconds;
     } else if (numShown_ < images_.size()) {
       progressToNext_ = 0;
       ShowImage(*images_[numShown_]);
       ++numShown_;
     }
 
+    // Hidden pictures fade, too, so that each new one is as faint as the others have become.
     for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
     if (images_[0]->alpha <= 0) Recycle();  // ends the effect
   }

@@ -73,13 +73,15 @@ std::string Range::toString() const {
   return "(min=" + runtime::toText(min) + ", max=" + runtime::toText(max) + ")";
 }
 
-// Called once. Later uses have the same preset, since each preset has its own pool of emitters.
+// Called before the emitter's first use. It is used again later, but always with the same preset.
 void ParticleEmitter::CreatePictures() {
   const std::string name(preset->picture);
   const bool standsForSeveral = name.ends_with('_');  // such as "flame_", the beginning of many names
   if (standsForSeveral) {
-    const int numIfMissing = std::max(1, preset->clipFrames);
-    pictures_ = Pictures(name, numIfMissing);
+    // If the files are missing, empty pictures take their place, so that particles still end at the right
+    // time.
+    const int numEmptyPictures = std::max(1, preset->clipFrames);
+    pictures_ = Pictures(name, numEmptyPictures);
   } else {
     pictures_ = {Picture(name)};
   }
@@ -260,12 +262,15 @@ inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds,
     --particle.burstUpdatesLeft;
     if (particle.burstUpdatesLeft == 0) particle.isBurstCompleted = true;  // it restarts in the next update
   }
-  if (preset->clipFrames > 0) {
-    const double realSeconds = seconds / game.gamespeed;  // a faster game doesn't play clips faster
+
+  const bool isAnimated = preset->clipFrames > 0;
+  if (isAnimated) {  // the particle plays all pictures once, and ends with the last one
+    const double realSeconds = seconds / game.gamespeed;  // a faster game doesn't play them faster
     particle.frame += realSeconds * preset->animationSpeed;
-    const auto numFrames = static_cast<double>(pictures_.size());
-    if (particle.frame >= numFrames) particle.isLifeOver = true;
+    const auto numPictures = static_cast<double>(pictures_.size());
+    if (particle.frame >= numPictures) particle.isLifeOver = true;
   }
+
   Turn(particle, frames);
   Move(particle, frames, emitterMovement);
   Fade(particle, frames);

@@ -206,9 +206,12 @@ class Rocket : public EffectBase {
  private:
   // The rocket disappears if its target can no longer be hit.
   bool isTargetValid() const {
-    const bool isBeaten = target->isAttacked || target->isDestroyed;  // `isAttacked`: waits for its defeat
+    const bool isBeaten = target->isAttacked || target->isDestroyed;  // `isAttacked`: will fall soon
     const bool isLeaving = !target->parentCell || target->isPreparedToRemove;
-    if (isBeaten || isLeaving || target->team == owner->team) return false;
+    if (isBeaten || isLeaving) return false;
+    const bool hasChangedSides = target->team == owner->team;
+    if (hasChangedSides) return false;
+    // These protect the target.
     return !target->isImmune && !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST);
   }
 

@@ -127,7 +127,7 @@ void WindowEmotes::Added() {
 void WindowEmotes::ShowDialog(int emote) {
   if (isLeaving()) return;  // the window is closing already
   const bool isBattleOpen = game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_Chat, emote);
-  if (!isBattleOpen) return;
+  if (!isBattleOpen) return;  // the lobby has ended the battle during the call
 
   auto* toolBar = game.gui.GetWindow<WindowTools>();
   if (toolBar) toolBar->BlockEmotions();  // until the next turn

@@ -31,7 +31,8 @@ class WindowEmotes : public PanelWindow {
   void Added() override;
 
  private:
-  void ShowDialog(int emote);  // shows an emote and sends it to the opponent
+  // Called when the player has chosen an emote. Sends it to the opponent, and shows it in a speech bubble.
+  void ShowDialog(int emote);
 };
 
 }  // namespace battle

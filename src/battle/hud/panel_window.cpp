@@ -93,12 +93,12 @@ void PanelWindow::AddCorner(Side side, double edgeY) {
   corner.scaleY = isUpper ? 1 : -1;
 }
 
-// Adds a title that is centred at `style.y`. If it is too long, it gets smaller.
+// Adds a title that is centred at `style.y`.
 void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container) {
   constexpr double height = 60;
   const double width = style.maximumWidth;
   const auto centered = runtime::TextField::Style::centered(style.size, width, height, style.color);
-  runtime::TextField& text = AddText(title, centered, &container);
+  runtime::TextField& text = AddText(title, centered, &container);  // smaller if it is too long for the box
   text.setPosition({-width / 2, style.y - height / 2});
 }
 

@@ -75,6 +75,7 @@ void UICardsHub::AddSelectionFrame() {
 // Creates a card for each id in the owner's hand. Removes the other ids, so that `list` matches them.
 void UICardsHub::CreateCardsOfOwner() {
   std::vector<std::string>& ids = *owner->hand;
+  // Each round adds a card to `list`, or removes an unknown id from `ids`.
   while (list.size() < ids.size() && list.size() < Game::MAX_CARDS_IN_HAND) {
     const int index = static_cast<int>(list.size());
     const CardInfo* info = game.cards.find(ids[index]);
@@ -85,7 +86,7 @@ void UICardsHub::CreateCardsOfOwner() {
     }
     const runtime::Point aboveScreen{slot(index).x, 0};  // the card moves from there to its place
     CardObject* card = makeCard(game, *info, aboveScreen, team);
-    PutIn(*card, index);
+    PutIn(*card, index);  // adds it to `list`
   }
 
   // Ids that are left over don't fit into the hand, and return to the deck.

@@ -221,7 +221,7 @@ void ModeBase::ContinueBattle() {
 
 // Called when the player passes. Only does what all modes share. They then begin the next turn.
 void ModeBase::Pass() {
-  isMoveInProgress_ = true;  // until the next turn banner has ended
+  isMoveInProgress_ = true;  // passing counts as a move, which lasts until the next turn's banner has gone
   extraPhases = 0;           // those that the player hasn't used are lost
   game.gui.LogPass(/*team=*/0);
   game.taps.TurnOffCellsGlow();
@@ -254,8 +254,9 @@ void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
 // Called when a card with a skill leaves the board.
 void ModeBase::EndSkill(CardObject& card) {
-  const bool mustStillAct = resolution_.isSaved(*card.skill);
-  if (!mustStillAct) card.skill->Clear();
+  // Some skills have saved a part of their effect for the end of the resolution. They end after that.
+  const bool willActLater = resolution_.isSaved(*card.skill);
+  if (!willActLater) card.skill->Clear();
 }
 
 // Lets a special card, such as "sp_red_smash", affect its target. Calls `done` when the effect is over.
@@ -438,7 +439,8 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
 }
 
 std::function<void()> ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {
-  completionOnLeaving_ = game.application.stage.deactivated.add(complete);
+  // `complete` may be called twice: now and when the box closes. CompleteEndgame ignores the second call.
+  completionOnLeaving_ = game.application.stage.deactivated.add(complete);  // listens until the teardown
   return complete;
 }
 

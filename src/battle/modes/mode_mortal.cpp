@@ -32,10 +32,10 @@ void ModeMortal::Start() {
   game.after(openingPause, [this] { AnnounceTurn(); });
 }
 
-// Shows a banner, and then calls ContinueBattle.
+// Shows a banner.
 void ModeMortal::AnnounceTurn() {
-  const std::string attack = game.Text(TextBank::MODE_TITAN_BATTLE);  // "ATTACK!"
-  Announce(attack);
+  const std::string attack = game.Text(TextBank::MODE_TITAN_BATTLE);  // "ATTACK!", as in the titan's mode
+  Announce(attack);  // calls ContinueBattle when the banner has gone
 }
 
 // Fills all cells with units that tie with each other. The player can only break the ties with spells.

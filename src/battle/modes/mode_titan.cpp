@@ -126,8 +126,9 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
 // Called when the fireball of a mine has reached the player's health.
 void ModeTitan::FireballHasHit() {
   --fireballsInFlight_;
-  game.user.ChangeHealth(-1);              // for hitting a mine
-  if (isWaitingForFireballs_) EndCalcs();  // continues if this was the last fireball
+  game.user.ChangeHealth(-1);  // for hitting a mine
+  // The board may already be resolved. EndCalcs then continues the battle if no other fireball is in flight.
+  if (isWaitingForFireballs_) EndCalcs();
 }
 
 // Called when the board is resolved after a shot.

@@ -76,7 +76,9 @@ void Resolution::CountDownLastingEffects() {
   std::vector<TurnCounter> remainingCounters;
   for (TurnCounter& counter : mode_.EFFECTS_COUNTERS) {
     --counter.left;
-    const bool continues = counter.NextTurn(counter.left);  // lets the effect react
+    // Calls the effect, which decides whether it continues.
+    const int passesLeft = counter.left;
+    const bool continues = counter.NextTurn(passesLeft);
     if (continues) remainingCounters.push_back(counter);
   }
   mode_.EFFECTS_COUNTERS = remainingCounters;

@@ -16,7 +16,8 @@ class CopyNearby : public Skill {
   using Skill::Skill;
 
   // Called before the fights, each time that the board is resolved. Sends a copy of the unit to a free cell
-  // beside the unit or beside a spell, depending on the subclass.
+  // beside the unit or beside a spell, depending on the subclass. The other skills and the fights wait until
+  // this one calls a function of `resolution`.
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = ChooseCentre(home);  // the cell of the unit or the spell
@@ -25,6 +26,7 @@ class CopyNearby : public Skill {
     if (!cell) return resolution.continueWithNextSkill();
 
     MarkUsed();
+    // Not called if the battle ends before the copy arrives
     const auto onArrival = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
     SendCopy(*owner(), home.position(), *cell, game.callback(onArrival));
   }
@@ -129,7 +131,8 @@ class CopierOntoBeaten : public Skill {
     resolution.continueWithNextSkill();
   }
 
-  // Called when the unit has won a fight. In the end step, a copy of it takes the cell of the beaten unit.
+  // Called when the skill's owner has beaten `target`. In the end step, a copy of the owner takes the
+  // target's cell.
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (Ignores(target) || !targetCell->Admits(settings.element)) return;
     beatenUnitsCell_ = targetCell;

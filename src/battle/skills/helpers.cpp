@@ -97,14 +97,15 @@ CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other)
   game.scene.Add(&copy, game.scene.unitsContainer);  // sets the usual corners, with the upgrades of its side
   if (!copy.isPlayers()) copy.CreateEnemyGlow();
 
+  // Also adds the upgrades of the original card.
   const Corners& upgrades = other.grinds;
   for (int corner = 0; corner < 4; ++corner) copy.params[corner] += upgrades[corner];
   copy.UpdateParamsTexts();
 
   const bool lacksSkill = other.skill && !copy.skill;  // its side hasn't activated the skill for this card
   if (lacksSkill) {
-    copy.isSkilled = true;
-    copy.CreateSkilledImages();  // also creates the skill
+    copy.isSkilled = true;       // the card is shown as one with a skill
+    copy.CreateSkilledImages();  // also creates the skill itself
   }
   return copy;
 }

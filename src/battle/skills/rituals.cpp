@@ -18,7 +18,7 @@ class Ritual : public Skill {
   void Use(PausedResolution resolution) override {
     const bool hasBegun = phasesLeft > 0;
     if (!hasBegun) {
-      StartCountdown();
+      StartCountdown();                            // sets `phasesLeft` to 3
       lastingEffect = EffectCardRitual(*owner());  // also shows the countdown
       return resolution.continueWithNextSkill();
     }
@@ -26,7 +26,7 @@ class Ritual : public Skill {
     CountDownOncePerPhase();
     if (phasesLeft > 0) return resolution.continueWithNextSkill();
     MarkUsed();
-    Cast(resolution);
+    Cast(resolution);  // also lets the resolution continue
   }
 
  protected:

@@ -60,14 +60,15 @@ class Shooter : public Striker {
   using Striker::Striker;
 
  protected:
-  // Returns the callback for the end of the shot's animation. The target is struck as soon as the animation
-  // has ended and the skill has been called again.
+  // Returns the callback for the end of the shot's animation. The target is struck when two things have
+  // happened, in any order: the animation has ended, and the skill has been called again.
   Done BeginShot() {
     isShotFlying_ = true;
     const auto onShotEnd = [this] {
       isShotFlying_ = false;
+      // Set by StrikeAfterShot if the skill has been called again during the shot
       const auto resolution = std::exchange(waitingResolution_, std::nullopt);
-      if (resolution) Strike(*resolution);  // the skill was called during the shot
+      if (resolution) Strike(*resolution);
     };
     return game.callback(onShotEnd);
   }

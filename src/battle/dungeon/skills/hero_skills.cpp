@@ -304,10 +304,11 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const bool isDeadly = hero.game.random.RandomInt(99) < deadlyChance;
   Hit hit = target.RollHit(hero);
   if (isDeadly) {
-    hit.isKilling = true;  // only changes the text that is shown
+    hit.isKilling = true;  // shows the text of deadly hits; the damage is set below
     hit.isCrit = true;
     hit.damage = target.isBoss ? target.health * 3 / 4 : target.health;
   }
+  // Called after the hit's animation, unless the room has been destroyed in the meantime
   const Done onHitTaken = hero.room.callback([&target, isDeadly, hit, done] {
     const bool wasDeadly = isDeadly && !hit.isAvoided();
     if (wasDeadly) EffectDungeonInstantKillHit(target.game, target.position());

@@ -410,15 +410,15 @@ void CardObjectUnitDungeon::SetIndex(int index) {
   if (look_) look_->topNumber.show(*this, index, white);
 }
 
-void CardObjectUnitDungeon::SetWeaponEnchant(int value) {
-  if (!look_ || value == 0) return;
-  // The number appears without a flash in each new room, and with the first weapon of the run.
+void CardObjectUnitDungeon::SetWeaponEnchant(int numWeapons) {
+  if (!look_ || numWeapons == 0) return;
+  // False for the first weapon of the run, and when the hero has just entered a room
   const bool isNumberShown = !look_->topNumber.shownText.empty();
-  if (isNumberShown) {
+  if (isNumberShown) {  // a flash shows that it changes
     game.sounds.PlaySound("card_comparing_start");
     look_->weaponFlash.alpha = 1;
   }
-  look_->topNumber.show(*this, value, yellow);
+  look_->topNumber.show(*this, numWeapons, yellow);
 }
 
 void CardObjectUnitDungeon::SwitchEnemyGlow(bool on) {

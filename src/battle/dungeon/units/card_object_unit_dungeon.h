@@ -75,11 +75,11 @@ class CardObjectUnitDungeon : public UnitFigure {
   void ShowHitText(int damage, bool isCrit = false, bool isKilling = false);
   void ShowSaveText(bool blocked);  // shows that a hit was blocked, or else evaded
   void ShowPassText();
-  void SetIndex(int index);          // shows an enemy's place in the turn order, from 1
-  void SetWeaponEnchant(int value);  // shows how many weapons the hero has picked up
-  void SwitchEnemyGlow(bool on);     // marks an enemy that the hero can hit
-  void HighlightBorder(bool on);     // shows whether a skill is active
-  void Hide(bool on);                // hides the hero from his enemies
+  void SetIndex(int index);               // shows an enemy's place in the turn order, from 1
+  void SetWeaponEnchant(int numWeapons);  // shows how many weapons the hero has picked up
+  void SwitchEnemyGlow(bool on);          // marks an enemy that the hero can hit
+  void HighlightBorder(bool on);          // shows whether a skill is active
+  void Hide(bool on);                     // hides the hero from his enemies
 
   void Added() override;
   void Removed() override;
