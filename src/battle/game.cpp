@@ -105,7 +105,7 @@ Game::~Game() {
 
 // Sets everything that a battle needs before its files are loaded. `Start` does the rest.
 void Game::Init() {
-  if (isRestarted) ReleasePreviousBattle();
+  if (isRestarted) ReleasePreviousBattle();  // a replay is shown again
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
   environmentID = session.map_setting;
@@ -120,7 +120,7 @@ void Game::Init() {
 
   isDestroying_ = false;
   isDestroyed_ = false;
-  createdCards_ = {};
+  createdCards_ = {};                                          // counts them again from 0
   lobby.Open();                                                // commands to the lobby are sent from now on
   guard_ = std::make_shared<Done::Guard>(application.errors);  // drops callbacks after the battle's end
 }

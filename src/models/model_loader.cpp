@@ -194,9 +194,9 @@ void ModelLoader::openSkinnedModel() {
   skipString(ATTRIB_NAME);
   skipString(ATTRIB_FILENAME);
   const std::string parent = readString(ATTRIB_PARENT);
-  ASSERT(parent.empty());
+  ASSERT(parent.empty());  // the skin isn't attached to another node
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
-  skipInteger(ATTRIB_VERTEXSIZE);
+  skipInteger(ATTRIB_VERTEXSIZE);  // follows from the vertex format
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
   const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
   ASSERT(earlierMesh == noEarlierMesh);  // a mesh can share the vertices of an earlier one, but not the skin

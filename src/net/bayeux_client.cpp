@@ -286,7 +286,7 @@ void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Reco
 
 // Handles one message that the server has sent.
 void BayeuxClient::receive(Record message) {
-  pollsFailSince_.reset();
+  pollsFailSince_.reset();  // the server can be reached again
   // In reverse order: the last extension to change sent messages is the first to read received ones.
   for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
   advice_.updateFrom(member(message, "advice"));

@@ -54,7 +54,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   mouseY = static_cast<int>(event.position.y);
   if (event.kind == PointerEvent::press) {
     isPressFromBattle_ = true;
-    game_.playerInput.BeginPress(event.position);
+    game_.playerInput.BeginPress(event.position);  // later tells taps from drags
   } else if (event.kind == PointerEvent::release) {
     isPressFromBattle_ = false;
     mouseDown = false;

@@ -156,7 +156,7 @@ void Phases::CallStepHook() {
 // is empty.
 void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
-  if (isAtPrize()) return room_.mode.TakePrize();
+  if (isAtPrize()) return room_.mode.TakePrize();  // ends the run
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
   const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {

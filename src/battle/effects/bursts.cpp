@@ -105,10 +105,11 @@ class AirBurst : public EffectBase {
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
   if (element == Element::AIR) return Play<AirBurst>(game, /*pool=*/"airBurst", at, std::move(done));
 
+  // The other bursts only differ in their look.
   const BurstLook* look = &fire;
   if (element == Element::WATER) look = &water;
   if (element == Element::EARTH) look = &earth;
-  const auto prepare = [look](ParticleBurst& burst) { burst.look = look; };
+  const auto prepare = [look](ParticleBurst& burst) { burst.look = look; };  // called before the burst starts
   return Play<ParticleBurst>(game, /*pool=*/"burst", at, std::move(done), prepare);
 }
 

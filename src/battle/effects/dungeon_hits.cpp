@@ -256,7 +256,7 @@ class RisingWords : public EffectBase {
     std::ranges::replace(text, ' ', '\n');  // one word per line
     text_->setText(text);
     text_->setScale(textScale);
-    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});
+    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});  // centres the scaled box
 
     // The text is scaled twice: by `textScale`, and together with the whole effect by `look->scale`.
     const double totalScale = textScale * look->scale;

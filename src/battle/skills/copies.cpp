@@ -134,6 +134,7 @@ class CopierOntoBeaten : public Skill {
   // Called when the skill's owner has beaten `target`. In the end step, a copy of the owner takes the
   // target's cell.
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
+    // Some cells only admit units of one element.
     if (Ignores(target) || !targetCell->Admits(settings.element)) return;
     beatenUnitsCell_ = targetCell;
     MarkUsed();
