@@ -16,8 +16,8 @@ using platform::LoginPlatform;
 using runtime::Record;
 
 // All in milliseconds
-static constexpr double betweenLoginAttempts = 50, untilRequestIsRepeated = 1000,
-                        untilLoginIsRepeated = 10000, pushIdDelay = 10000, untilDelayIsExplained = 5000;
+static constexpr double betweenLoginAttempts = 50, pauseBeforeRepeating = 1000, untilLoginIsRepeated = 10000,
+                        pushIdDelay = 10000, untilDelayIsExplained = 5000;
 static constexpr int maxProfileRequests = 10;  // to a social network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
@@ -200,7 +200,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
     }
     client_.application.log.once(account.title + ": waiting for the player's profile in this network");
     const auto retry = [=, this, &account] { requestProfile(account, proof, answer, attempt + 1); };
-    later_.after(untilRequestIsRepeated, retry);
+    later_.after(pauseBeforeRepeating, retry);
   };
   account.social_api->requestUserLoggedIn(handleProfile);
 }
@@ -319,11 +319,13 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
 
 // Logs in to the previous account again, and then reports the rejection of the new one.
 void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
-  login_ = {};  // otherwise `connect` would take the rejected login for the previous one
+  // Forgets the rejected login. Otherwise `connect` would return to it if the server rejects this one, too.
+  login_ = {};
   const auto reportRejection = [answer] { answer(std::nullopt); };
   const auto on_result = [=, this](const std::optional<User>& user) {
-    if (!user) return reportRejection();
-    fetchOwnData(*user, /*relog=*/true, reportRejection);
+    const bool isRejectedToo = !user;
+    if (isRejectedToo) return reportRejection();
+    fetchOwnData(*user, /*relog=*/true, /*on_done=*/reportRejection);
   };
   connect(previous, on_result);
 }
@@ -424,7 +426,7 @@ void Launcher::showPermanentAlert(std::string title, std::string text,
     const bool hasClicked = button >= 0;  // negative if the device can't show alerts
     on_close(hasClicked);
     if (!hasClicked) return;
-    later_.after(untilRequestIsRepeated, [=, this] { showPermanentAlert(title, text, on_close); });
+    later_.after(pauseBeforeRepeating, [=, this] { showPermanentAlert(title, text, on_close); });
   };
   client_.device.alertDialog(on_button, title, text, "OK");
 }
@@ -435,7 +437,7 @@ void Launcher::showPermanentAlert(std::string title, std::string text,
 // the player has switched to this account. `on_done` may be empty.
 void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> on_done) {
   const auto retry = [=, this] { fetchOwnData(user, relog, on_done); };
-  const auto retryLater = [=, this] { later_.after(untilRequestIsRepeated, retry); };
+  const auto retryLater = [=, this] { later_.after(pauseBeforeRepeating, retry); };
   const auto handleAnswer = [=, this](const runtime::RecordPtr& data) {
     if (!data) return retryLater();
     const bool isUsable = enter_lobby_(user, data, relog);

@@ -397,7 +397,7 @@ bool Requests::waitForSync(Callback next, bool even_if_synced) {
   const bool must_wait = even_if_synced || !unanswered_requests_->isSynced();
   if (!must_wait) return false;
   const auto on_answer = [next = std::move(next)](const runtime::RecordPtr& answer) {
-    if (answer && next) next();  // without `next`, the player has to click again
+    if (answer && next) next();  // without `next`, nothing happens until the player clicks again
   };
   // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), on_answer);

@@ -63,9 +63,10 @@ class Requests {
   // Reports in the background: repeats the request until the server answers, without making the player wait.
   void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
   runtime::Record storedReports(const std::string& cmd) const;  // parameters of the unanswered reports
-  // Makes the player wait until all reports have been answered and the session is up to date, and then calls
-  // `next`. Without `next`, the player has to click again. Returns false, without calling `next`, if there is
-  // nothing to wait for. `even_if_synced` sends a request even then, which also renews an expired session.
+  // Returns false, and does nothing, if all reports have been answered and the session is up to date: the
+  // caller can go on at once. Otherwise returns true, makes the player wait until that is the case, and then
+  // calls `next`. `even_if_synced` always sends a request and waits for its answer, to renew an expired
+  // session.
   bool waitForSync(Callback next = {}, bool even_if_synced = false);
   bool trySync();  // sends what is pending; true if all is answered and the session up to date
   bool isRenewalScheduled() const;  // whether `renewSessionWhenFree` has scheduled one

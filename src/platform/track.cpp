@@ -57,7 +57,7 @@ void Track::send(const Event& event) {
 // Reports that the player has opened a screen, or holds this back until `OnUserDataObtained` is called.
 void Track::ScreenView(const std::string& id) {
   if (disabled_) return;
-  const bool isPlayerKnown = level_ != nullptr;  // the function that returns the player's level
+  const bool isPlayerKnown = level_ != nullptr;  // `OnUserDataObtained` sets this function
   if (isPlayerKnown) {
     backend_.trackAnalyticsScreenView(id);
   } else {

@@ -168,9 +168,10 @@ Record clanOfModelPlayer(const Record& serverJson, const Record& modelPlayer, co
 
 void joinInitialClan(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
+  // Only clans store how much each member has given. The copy of the model player still contains it.
   const std::uint32_t coinsGivenToClan = toUnsigned(member(player.record, "deposit"));
-  player.record.erase("deposit");  // the clan's record will contain it
-  if (tag.empty()) return;         // the model player has no clan
+  player.record.erase("deposit");
+  if (tag.empty()) return;  // the model player has no clan
 
   Clan* clan = game.clan(tag);
   const bool canJoin = clan && clan->freePlaces() > 0;
@@ -212,11 +213,13 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
     player["session"].erase("clan");
 
     const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
-    Record& clan = clans[Clan::keyOf(tag)];
+    Record& clan = clans[Clan::keyOf(tag)];  // null before the first member
     if (clan.is_null()) clan = Clan::newRecord(tag, id, unixTime);
     const bool isFirstMember = clan["members"].empty();
+    // Replaces the new record's default values, but adds no members: each one is added below.
     if (isFirstMember && oldClan.is_object()) copyOldClan(oldClan, clan, id, players, unixTime);
-    clan["members"][id] = {{"deposit", 0}};
+    clan["members"][id] = {{"deposit", 0}};  // old databases don't say reliably what each member has given
+
     database.save(Database::Table::players, id, player);
   }
   return clans;

@@ -87,6 +87,7 @@ void Game::savePlayersAndClans() {
   }
 }
 
+// Each transaction loads the players that it needs, and so notices when a new day has begun for them.
 Player& Game::player(const std::string& id) {
   const auto loaded = players_.find(id);
   if (loaded != players_.end()) return loaded->second;
@@ -95,8 +96,9 @@ Player& Game::player(const std::string& id) {
   rejectUnless(record.has_value(), "no such player");
   const auto [entry, isNew] = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime());
   Player& player = entry->second;
-  player.coinsInBet = std::max(arena.betOf(id), duels.betOf(id));  // at most one of them isn't 0
-  player.clan = [this, &player] { return clanOf(player); };        // loads the clan only if it is needed
+  // The player has bet coins in an offer or in a running duel, but never in both. The other value is 0.
+  player.coinsInBet = std::max(arena.betOf(id), duels.betOf(id));
+  player.clan = [this, &player] { return clanOf(player); };  // a function, since the clan is rarely needed
 
   // On a new day, the player gets the rewards that weren't collected on the last one.
   Record questRewards = player.beginDayIfDue();

@@ -110,7 +110,7 @@ static Record drawSlots(Game& game, Player& player) {
   return record;
 }
 
-// Whether the prize is a card that the player has got since it was drawn
+// Whether the prize is a card that the player owns. `value` is the card's id, or the amount of another prize.
 static bool ownsPrize(const Player& player, const std::string& prize, const Record& value) {
   const bool isCard = value.is_string();
   if (!isCard) return false;
@@ -119,28 +119,30 @@ static bool ownsPrize(const Player& player, const std::string& prize, const Reco
   return player.ownsCard(card);
 }
 
-// Prizes stay the same until the next spin. Otherwise players could request new ones until they like them.
-// Only cards that the player has got in the meantime are replaced.
+// Returns the prizes for the next spin. They stay the same until then: otherwise players could request new
+// ones until they like them. Only cards that the player has got since they were drawn are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.value("rules.lottery.prizes");
   const Record slots = member(player.record, "lottery_slots");  // prizes with their amount or card
   const bool areDrawn = slots.size() == lotterySlotCount;
   if (!areDrawn) return drawSlots(game, player);
 
-  const auto isInSlots = [&](const std::string& card) {
+  const auto wasInSlots = [&](const std::string& card) {
     return std::ranges::any_of(slots, [&](const Record& value) { return value == card; });
   };
   Record updatedSlots = Record::object();
   for (const auto& [prize, value] : slots.items()) {
     const bool isInRules = prizes.contains(prize);
     if (!isInRules) return drawSlots(game, player);  // the rules have changed since
-    if (!ownsPrize(player, prize, value)) {
+    const bool canStay = !ownsPrize(player, prize, value);
+    if (canStay) {
       updatedSlots[prize] = value;
       continue;
     }
 
+    // Replaces the card by another one that the player lacks.
     std::vector<std::string> otherCards = cardsFor(player, prize);
-    std::erase_if(otherCards, isInSlots);
+    std::erase_if(otherCards, wasInSlots);
     if (otherCards.empty()) return drawSlots(game, player);
     updatedSlots[prize] = otherCards[game.randomBelow(otherCards.size())];
   }

@@ -52,7 +52,8 @@ static Record payAndAnswerWith(const Request& request, const std::vector<std::st
   }
   const auto price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
   const std::uint32_t coinsLeft = request.player().pay("softcurrency", price);
-  return {{"softcurrency", coinsLeft}, {"clans", clans.dump()}};
+  const std::string clansAsText = clans.dump();  // clients expect this list as JSON text
+  return {{"softcurrency", coinsLeft}, {"clans", clansAsText}};
 }
 
 // Finds the clan with the given tag or, without a tag, some clans that still have room. The search is free if

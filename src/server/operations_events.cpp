@@ -63,10 +63,10 @@ static Record collectQuest(const Request& request) {
 // Throws a Refusal if the player can't begin an attempt now, because there is another event or none, or
 // because this one ends in a minute.
 static void rejectUnlessEventRuns(const Game& game, std::string_view type) {
-  const double unixTime = game.clock.unixTime();
-  const Calendar::Event event = game.calendar.eventAt(unixTime);
-  const double lastStart = event.endUnixMs - Calendar::attemptMs;  // leaves time to finish the attempt
-  const bool canBegin = event.type == type && unixTime < lastStart;
+  const double unixMs = game.clock.unixTime();
+  const Calendar::Event event = game.calendar.eventAt(unixMs);
+  const double lastStart = event.endUnixMs - Calendar::attemptMs;  // a minute earlier, to finish the attempt
+  const bool canBegin = event.type == type && unixMs < lastStart;
   rejectUnless(canBegin, "no such event now");
 }
 

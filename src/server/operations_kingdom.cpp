@@ -188,16 +188,16 @@ static Record assignMiner(const Request& request) {
   rejectUnless(isOpen, "the slot isn't open");
   rejectUnless(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
 
-  const Record& friendsId = request["uid"];
-  const bool isFriend = !friendsId.is_null();
+  const Record& requestedFriend = request["uid"];
+  const bool isFriend = !requestedFriend.is_null();
   if (isFriend) {
-    const std::string worker = toText(friendsId);  // the id in the social network, as slots contain it
-    demandFriend(player, worker);
-    const std::string fullId = request.idOf(friendsId);  // with the platform, as in the database: "fb@12345"
-    const bool playsGame = request.game.database.find(Database::Table::players, fullId).has_value();
+    const std::string idInNetwork = toText(requestedFriend);  // such as "12345"; slots contain this id
+    demandFriend(player, idInNetwork);
+    const std::string idInDatabase = request.idOf(requestedFriend);  // with the platform, such as "fb@12345"
+    const bool playsGame = request.game.database.find(Database::Table::players, idInDatabase).has_value();
     rejectUnless(playsGame, "this friend doesn't play the game");
-    mine.assignSlot(slot, worker);
-  } else {
+    mine.assignSlot(slot, idInNetwork);
+  } else {  // records call the robots "miners"
     const bool hasIdleRobot = workingRobots(player) < player.total("miners");
     rejectUnless(hasIdleRobot, "all robots are already working");
     mine.assignSlot(slot, std::string(InventoryBuildingMine::MINER));

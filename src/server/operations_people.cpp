@@ -115,9 +115,11 @@ static Record updatePersonalData(const Request& request) {
     data["avatar_url"] = request.game.pictures.allowedOrDefault(address);
   }
 
-  const bool hasChosenName = request["fixate"] == true;
-  if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
-  // Adding 0 coins only updates the name in this ranking. The others are updated when the player is saved.
+  const bool hasChosenName = request["fixate"] == true;  // otherwise the name is from the social network
+  if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;  // see `updateName`
+
+  // The ranking by coins has its own copy of the name, which changes with the next score. So this adds a
+  // score of 0. The names in other rankings are updated when the player is saved.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), /*value=*/0});
   return Record::object();
 }

@@ -404,12 +404,14 @@ void Player::renewSubscription() {
 
 double Player::prolongVip(std::uint32_t days) {
   double end = toNumber(member(session(), UserKey::VIP_ENDS_MS));
-  if (end < now) {
-    // Bonus days follow the others. Of three bonus days, two remain if the others ended yesterday.
+  const bool hasEnded = end < now;
+  if (hasEnded) {
+    // The player's bonus days have begun at `end`. Some may be left: of three days, two if that was
+    // yesterday. The new days are added after these.
     const double bonusDays = toNumber(member(user(), UserKey::VIP_BONUS_DAYS));
     const double endOfBonusDays = end + bonusDays * core::MS_IN_DAY;
     end = std::max(now, endOfBonusDays);
-    user()[UserKey::VIP_BONUS_DAYS] = 0;  // `end` includes them now
+    user()[UserKey::VIP_BONUS_DAYS] = 0;  // none are left after the new `end`, which includes them
   }
   end += days * core::MS_IN_DAY;
   session()[UserKey::VIP_ENDS_MS] = end;

@@ -148,13 +148,15 @@ Record subscriptionsOf(const Player& player) {
   Record answer{{"subscriptions", Record::object()}};
   const Record& subscription = member(player.record, "subscription");
   if (subscription.is_object()) {
-    const double end = toNumber(subscription["ends_ms"]);  // on the player's game clock
+    // All times are in milliseconds. The player's game clock counts from the registration.
+    const double endOnGameClock = toNumber(subscription["ends_ms"]);
     const double registration = toNumber(member(player.user(), UserKey::REG_DATE));  // Unix time
+    const double endInUnixTime = registration + endOnGameClock;
     const std::string id = toText(subscription["id"]);
     answer["subscriptions"][id] = {{"item_id", subscription["item_id"]},
                                    {"period_days", subscription["period_days"]},
-                                   {"period_end_gametime_ms", end},
-                                   {"period_end_unixtime_ms", end + registration},
+                                   {"period_end_gametime_ms", endOnGameClock},
+                                   {"period_end_unixtime_ms", endInUnixTime},
                                    {"pending_cancel", subscription["pending_cancel"]}};
   }
 

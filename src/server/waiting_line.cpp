@@ -23,7 +23,8 @@ double WaitingLine::Cost::decayedUntil(double time) const {
 }
 
 // The entries that are charged for a request, and delay it: one for the account, and one for the address.
-// Costs of an address decay quickly, since thousands may share it.
+// For each second of computing time that was used, the next request waits for `delayPerSecond` seconds. Costs
+// of an address are low and decay quickly, since thousands may share it.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30};
   static constexpr Cost newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
@@ -33,7 +34,8 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   };
   const bool isLogin = asker.account.empty();
   if (isLogin) {
-    // Charges the address twice. Otherwise logins would overtake players, who also pay for their account.
+    // A login has no account yet, so the address is charged twice, under two names. With a single charge,
+    // logins would wait less than players, and overtake them.
     return {findOrAdd(asker.address, newForAddress), findOrAdd("logins of " + asker.address, newForAddress)};
   }
   std::vector costs{findOrAdd(asker.account, newForAccount)};

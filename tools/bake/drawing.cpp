@@ -93,6 +93,7 @@ class References {
       allTexts += rules;
       addUrls(rules, walker.references);
     }
+    // Calls this function again for each file that hasn't been read yet.
     for (const std::string& reference : walker.references) checkReference(file, reference);
   }
 
@@ -171,9 +172,9 @@ Surface Drawing::render(int width, int height) const {
 
 void Drawing::draw(cairo_t* canvas, double x, double y, double scale) const {
   GError* error = nullptr;
-  // References are relative to the folder of this file, which needn't exist.
-  const fs::path fileInBase = baseOf(file_) / "drawing.svg";
-  const Object<GFile> base(g_file_new_for_path(fileInBase.c_str()));
+  // librsvg resolves references from the folder of this file, but never reads the file. It needn't exist.
+  const fs::path anyFileInBase = baseOf(file_) / "drawing.svg";
+  const Object<GFile> base(g_file_new_for_path(anyFileInBase.c_str()));
   const std::string text = readText(file_);
   const Object<GInputStream> stream(g_memory_input_stream_new_from_data(text.data(), text.size(), nullptr));
   const Object<RsvgHandle> handle(

@@ -62,10 +62,10 @@ std::vector<Product> PictureBake::products() {
         products.push_back(singlePicture(first));
       }
     } catch (const std::exception& error) {
-      // A product that can't be made reports the fault later, together with those of other products.
+      // The fault is reported later, together with those of other products: when this one should be made.
       const std::string fault = error.what();
-      const auto fail = [fault](const fs::path&) { throw std::runtime_error(fault); };
-      products.push_back({.file = first.name, .cacheKey = fault, .make = fail});
+      const auto reportFault = [fault](const fs::path&) { throw std::runtime_error(fault); };
+      products.push_back({.file = first.name, .cacheKey = fault, .make = reportFault});
     }
     rest = rest.subspan(group.size());
   }
@@ -141,6 +141,7 @@ PictureBake::Plan PictureBake::planPicture(const Picture& picture) const {
 
   const std::string folder = picture.card ? "cards" : picture.source;
   const Drawing drawing(art_ / folder / (picture.drawing + ".svg"));
+  // Needn't differ from the keys of other pictures: it is only compared with this picture's previous key.
   std::string cacheKey = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.triangle) cacheKey += "triangle";
   cacheKey += sourceCode("drawing") + drawing.textWithParts();
@@ -151,7 +152,7 @@ PictureBake::Plan PictureBake::planPicture(const Picture& picture) const {
     if (picture.close) cacheKey += "close";
     if (picture.light) cacheKey += std::to_string(*picture.light);
   }
-  cacheKey += sourceCode("cuts");  // which defines the functions below
+  cacheKey += sourceCode("cuts");  // the text of cuts.cpp, which defines the functions below
   if (picture.card) return {cacheKey, [=] { return cardIn(picture, drawing); }};
   if (picture.shard) return {cacheKey, [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {cacheKey, [=] { return cutFace(picture, drawing); }};

@@ -118,6 +118,8 @@ class Play {
   }
 
  private:
+  // Returns what the battle needs to know about both players, their cards and the board. `arguments` are the
+  // program's: a kind of battle such as "raid", a file with other values, both or none.
   static bridge::Session sessionFor(runtime::Application& application,
                                     const std::vector<std::string>& arguments) {
     std::string kind = "practice";
@@ -132,13 +134,13 @@ class Play {
 
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(kind);
-    useLobbySession(application, kind, session);
+    useLobbySession(application, kind, session);  // replaces it if the lobby's code can begin such a battle
     if (!sessionFile.empty()) {
       host::readSessionFile(sessionFile, session);
     } else if (kind == "pvp") {
       session.harnessPort = 7777;  // the port of tools/relay, to which another `battle pvp` also connects
     }
-    sessions.drawPlayers(session);
+    sessions.drawPlayers(session);  // paints their name plates and avatars
     return session;
   }
 

@@ -46,12 +46,13 @@ void duel(Bot& bot) {
   bot.countBattle("duels", isWon);
 }
 
+// Plays a raid. The bot adds up its gains and costs for each purpose, here "raids".
 bool raid(Bot& bot) {
-  const Record found = bot.request("raid: search_candidates", {}, "raids");
+  const Record found = bot.request("raid: search_candidates", {}, /*purpose=*/"raids");
   constexpr std::size_t index = 2;  // this candidate pays most, even if the player is weak
   const Record& opponent = found["candidates"][index];
   const Record choice = {{"index", index}, {"qvuid", opponent["qvuid"]}};
-  const Record battle = bot.request("raid: choose_opponent", choice, "raids");
+  const Record battle = bot.request("raid: choose_opponent", choice, /*purpose=*/"raids");
   const bool isPossible = !battle.is_null();
   if (!isPossible) return false;
 
@@ -61,7 +62,7 @@ bool raid(Bot& bot) {
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
   constexpr bool hasRetreated = false;
   const std::string signature = core::calcSignature({isWon, hasRetreated, battle["salt"]});
-  bot.perform("raid: finish", {{"victory", isWon}, {"signature", signature}}, "raids");
+  bot.perform("raid: finish", {{"victory", isWon}, {"signature", signature}}, /*purpose=*/"raids");
   bot.countBattle("raids", isWon);
   return true;
 }

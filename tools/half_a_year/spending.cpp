@@ -248,9 +248,10 @@ class Shopping {
   }
 
   void upgradeAsOftenAsPossible(const std::string& spellOrWeapon) {
+    const std::string purpose = "spells and weapons";  // under which the bot adds up the costs
     bool isUpgraded = true;
-    while (isUpgraded) {
-      isUpgraded = bot_.perform("support_card.upgrade", {{"id", spellOrWeapon}}, "spells and weapons");
+    while (isUpgraded) {  // until the server rejects the request
+      isUpgraded = bot_.perform("support_card.upgrade", {{"id", spellOrWeapon}}, purpose);
     }
   }
 
@@ -289,7 +290,8 @@ class Shopping {
   bool tryToBuyNextRank() {
     const std::uint32_t rank = bot_.readPlayer([](const Player& player) { return player.amountOf("mrank"); });
     const std::string nextRank = "mrank_" + std::to_string(rank + 1);
-    return bot_.perform("clan: shop_purchase", {{"sku_id", nextRank}}, "ranks");
+    const std::string purpose = "ranks";  // under which the bot adds up the costs
+    return bot_.perform("clan: shop_purchase", {{"sku_id", nextRank}}, purpose);
   }
 
   // The altar raises a card beyond the forge's highest level, once a visit.

@@ -289,7 +289,9 @@ AABB3D boxAround(const std::vector<Vector3>& points) {
 // Adds a bounding sphere and two bounding boxes to the mesh, unless the source contains them.
 void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_node& model) {
   std::vector<Vector3> points;
-  for (const pugi::xml_node chunk : meshWithShapes(mesh, model).children("FACECHUNK")) {
+  // A mesh can reuse the shapes of an earlier one, instead of containing its own.
+  const pugi::xml_node meshOfShapes = meshWithShapes(mesh, model);
+  for (const pugi::xml_node chunk : meshOfShapes.children("FACECHUNK")) {
     const Triangles triangles = buildShapes(chunk, skeleton);
     for (const Vertex& vertex : triangles.vertices) points.push_back(vertex.pos);
   }
@@ -356,10 +358,11 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
     setIfMissing(node, "KNOTCOUNT", static_cast<int>(numCoordinates / 3));
   }
   if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") {
-    setIfMissing(node, "CACHE", noEarlierMesh);
+    setIfMissing(node, "CACHE", noEarlierMesh);  // it has triangles of its own
   }
   for (const pugi::xml_node child : node.children()) {
-    const bool isShape = !elementOfFormat(child.name());  // such as <box>: the file only has its vertices
+    // Shapes, such as <box>, only exist in the XML. The packed file contains their vertices instead.
+    const bool isShape = !elementOfFormat(child.name());
     if (!isShape) addMissingAttributes(child, skeleton);
   }
 }

@@ -94,6 +94,7 @@ short Relay::awaitedEvents(const Module& module) {
   return POLLIN | POLLOUT;
 }
 
+// Called when a battle module connects. `turn` only lets modules connect while one of the two places is free.
 void Relay::acceptModule() {
   const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
   if (socket < 0) return;  // the module has already left

@@ -61,8 +61,8 @@ static net::BayeuxServerConfig configOf(const Options& options) {
   net::BayeuxServerConfig config;
   config.BALANCER_URL = options.server + "/pavlyte_release/selector/";
   config.NODE_URL = options.node;
-  config.SERVER_PROTOCOL = "pavlyte_release";
-  config.LOGIN_PLATFORM_ID = "se";
+  config.SERVER_PROTOCOL = "pavlyte_release";  // the paths of all requests begin with this name
+  config.LOGIN_PLATFORM_ID = "se";             // for players without a social network
   config.VIEWER_ID = options.player;
   config.LANG_CODE = "en";
   return config;

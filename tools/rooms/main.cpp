@@ -165,8 +165,10 @@ class Room {
     if (isKnown) return;
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
-    cell.append_attribute("type") = 0;  // for units
+    constexpr int UNIT_CELL = 0;  // a type of cell: units can stand there
+    cell.append_attribute("type") = UNIT_CELL;
 
+    // Cells have the same floor as the symbol ".", unless their own symbol names another one.
     const Words& plainCell = legend_['.'].at(0);  // such as "floor crypt"
     std::string floor = wordAfter(plainCell, "floor");
     for (const Words& meaning : legend_[mark.symbol]) {

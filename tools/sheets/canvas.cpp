@@ -170,7 +170,8 @@ void Canvas::text(const std::string& text, double x, double y, double size, unsi
   cairo_text_extents_t extents;
   cairo_text_extents(cairo_.get(), text.c_str(), &extents);
   setColour(cairo_.get(), colour);
-  enter(x, y, /*scale=*/1);
+
+  enter(x, y, /*scale=*/1);            // until `leave`, (x, y) is the origin
   cairo_scale(cairo_.get(), 0.95, 1);  // as narrow as the game's font
   const double left = -extents.x_advance / 2;
   const double baseline = 0.34 * size;  // centres capitals vertically

@@ -54,7 +54,7 @@ void drawDescription(Canvas& canvas, const std::string& id, double x, double y) 
   canvas.centred("msgbox_decor_corner1", 355, 165, {.turn = HALF_TURN});
 
   canvas.centred("msgbox_header_pad3", 0, -210);
-  canvas.text("PHOENIX", 0, -210, /*size=*/40);  // sample texts, whatever the card is
+  canvas.text("PHOENIX", 0, -210, /*size=*/40);
   drawCard(canvas, id, -205, 0, /*scale=*/1);
   canvas.text("IT BURNS ITS NEST", 180, -90, /*size=*/25);
   canvas.text("EVERY EVENING AND", 180, -60, /*size=*/25);

@@ -84,9 +84,11 @@ void Figure::bindHeadAndFollowers() {
   for (Follower& follower : followers_) bind(follower.mesh, ExternalTransform::POSITION, &follower.position);
 }
 
-// Lets a value of this object replace or change a part of the node's pose.
+// Lets a value change the pose of a node: `headRotation_`, for example, turns the bone "head". `source`
+// points to the value, which is read again for each frame.
 void Figure::bind(Node3D& node, ExternalTransform type, ExternalSource source) {
-  // Only a controller can apply the value. Without an animation, it does nothing else.
+  // Nodes that no animation moves have no controller. This kind can play animations, but here it has none,
+  // and only applies the value.
   if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
   node.ctrl->bindExternalTransform(type, source);
 }

@@ -166,11 +166,11 @@ class Viewer {
     const models::Model3DPtr model = cache_.ModelInstance(files_.model, texturePackages_);
     figures_.push_back(std::make_unique<Figure>(clock_, model, place));
     if (animation_) play(*figures_.back(), number);
-    if (number == 0) aimAt(*figures_[0]);
+    if (number == 0) aimCameraAt(*figures_[0]);
   }
 
   // Places the camera and the other figures according to the size of the first one.
-  void aimAt(Figure& figure) {
+  void aimCameraAt(Figure& figure) {
     figure.update();
     const auto [mins, maxs] = figure.bounds();
     target_ = (mins + maxs) * 0.5;  // the middle

@@ -38,20 +38,21 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Shows the loading dialog, and begins to load the battle.
   void start() {
-    const bool isLesson = client_.frame.tutorialRuns();
+    const bool isPartOfLesson = client_.frame.tutorialRuns();  // such as the player's first duel
     const bool isAgainstPlayer = data_.kind == BattleKind::MULTIPLAYERPVP;
-    const bool canCancel = isAgainstPlayer && !isLesson;
-    dialog_.fillup(canCancel, isLesson);
+    const bool canCancel = isAgainstPlayer && !isPartOfLesson;
+    dialog_.fillup(canCancel, isPartOfLesson);
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     const Frame::Transition transition = skipsTransition() ? Frame::instantly : Frame::animated;
     client_.frame.showModalDialog(dialog_, /*callbacks=*/{}, transition);
 
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
-    if (data_.kind == BattleKind::TUTORIAL) {
+    const bool isMadeForLesson = data_.kind == BattleKind::TUTORIAL;
+    if (isMadeForLesson) {  // such a battle ends if the player skips the lesson
       lesson_watch_ = client_.loop.enterFrame.add([this] {
         const bool isSkipped = !client_.frame.tutorialRuns();
-        if (isSkipped) end({});  // the battle was only part of the lesson
+        if (isSkipped) end({});  // neither a victory nor a retreat
       });
     }
     delayed_calls_.inNextTurn([this] { prepare(); });  // after the dialog has been drawn

@@ -133,22 +133,23 @@ class BossDeck {
 
 }  // namespace
 
-// Returns a battle against this boss, whose cards and health depend on the boss's power, 0 to 1.
+// Returns a battle against this boss, whose cards and health depend on the boss's power, 0 to 1. `chance`
+// draws what differs in each fight: who begins, the map, the boss's golden cards and both hands.
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const std::size_t strongest_tier = boss_tiers.size() - 1;
   const auto tier_index = static_cast<std::size_t>(boss.power * strongest_tier);
   const Tier& tier = boss_tiers.at(tier_index);
 
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
-  data.first_turn_player_index = chance.Inclusive(1);
+  data.first_turn_player_index = chance.Inclusive(1);  // 0 or 1
   const std::uint32_t map_index = chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()));
   data.board = tier.maps[map_index];
   data.setting = boss.map_setting;
   data.stupid_move_chance = 0.3 * (1 - boss.power);  // the strongest boss, with power 1, makes no mistakes
 
-  // Always draws the same numbers, so that a boss has the same card levels and rating in each fight.
-  runtime::PRNG constant_chance(/*seed=*/1);
-  BossDeck cards(session.items, tier, boss.ressurected, constant_chance);
+  // Draws the card levels and the boss's rating. These are the same in each fight, because the seed is.
+  runtime::PRNG same_in_each_fight(/*seed=*/1);
+  BossDeck cards(session.items, tier, boss.ressurected, same_in_each_fight);
   cards.takeBestCards();
   cards.takeSpecials(chance);
 
@@ -162,10 +163,12 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   enemy.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
   const auto min_rating = static_cast<std::int32_t>(1000 * boss.power);
   const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
-  enemy.rating = static_cast<std::uint32_t>(constant_chance.InclusiveRange(min_rating, max_rating));
+  enemy.rating = static_cast<std::uint32_t>(same_in_each_fight.InclusiveRange(min_rating, max_rating));
+
   constexpr std::uint32_t max_hp = 8;
   enemy.hp = tier.health;
   if (boss.ressurected) enemy.hp = std::min(2 * tier.health, max_hp);
+
   enemy.deck = cards.deck.serialize();
   enemy.card_levels = cards.card_levels;
   enemy.hand = form_hand(cards.deck, chance);

@@ -90,6 +90,8 @@ void DuelRelay::finishFirstPending(const runtime::RecordPtr& answer) {
 // are answered, even after the relay is destroyed.
 void DuelRelay::reportUnansweredCommands() {
   if (!against_bot_) return;
+
+  // The relay itself stops sending them.
   retry_.cancel();
   sent_request_.ignoreAnswer();
   std::deque<PendingCommand> unanswered;
@@ -248,10 +250,13 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   // time, as if the connection was lost.
   const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
-    const std::weak_ptr relay = alive_;    // expires if `on_answer` destroys the relay
+    // `on_answer` may end the battle, and so destroy this relay. Then nothing is left to do here.
+    const std::weak_ptr relay = alive_;  // expires when the relay is destroyed
     const bool isAccepted = !answer->contains("__gameplay_error");
     if (isAccepted) on_answer(true);
-    if (relay.expired()) return;
+    const bool isDestroyed = relay.expired();
+    if (isDestroyed) return;
+
     const bool isLastTurn = answer->contains("result");
     if (isLastTurn) handleEnd(toText(member(*answer, "result")));
   };

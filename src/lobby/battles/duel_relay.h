@@ -41,7 +41,8 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
-  // Only after a duel against a bot, because the server only knows the moves that the client sends.
+  // Call this when the battle closes. After a duel against a bot, it sends the unanswered commands again:
+  // without them, the server wouldn't know all moves. After a duel between players, it does nothing.
   void reportUnansweredCommands();
 
  private:

@@ -54,7 +54,7 @@ static core::Text whyNobodyHasWon(const Record& answer) {
 }
 
 void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer) {
-  const bool wasShownAfterLogin = last_shown_duel_ == uuid;
+  const bool wasShownAfterLogin = last_shown_duel_ == uuid;  // by `showLastDuel`
   last_shown_duel_ = uuid;
   if (wasShownAfterLogin) return;
   show({.answer = answer, .results = DuelResults(*answer), .on_close = [] {}});

@@ -22,8 +22,8 @@ class Duels {
                                const runtime::RecordPtr& extra = {});
   // Shows a duel that ended while the program wasn't running. The player's record already contains its gains.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
-  // Shows results that an earlier run of the program requested. They are passed as `answer`, because the
-  // server only repeats those of the last duel, and the player may have fought another one since.
+  // Called when the server answers a request for results that an earlier run of the program has sent. Shows
+  // these results, unless the player has already seen them after the login.
   void showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer);
 
  private:

@@ -126,16 +126,18 @@ void OpponentWait::handleCalledOffDuel() {
 
 // Tells the server that the player is ready, and repeats that until the server accepts or rejects it.
 void OpponentWait::sendReady() {
-  ready_request_.ignoreAnswer();  // of the previous attempt, so that only the latest one can cause a retry
-  const auto handleAnswer = [this](const runtime::RecordPtr& answer) {
+  ready_request_.ignoreAnswer();  // a late answer to the previous attempt mustn't cause another retry
+  const auto retryUnlessAnswered = [this](const runtime::RecordPtr& answer) {
     const bool isAnswered = answer || ready_request_.wasRejected();
     if (!isAnswered && found_duel_) sendReadyLater();  // the server was busy, or the connection was lost
   };
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
-                                          handleAnswer);
+                                          retryUnlessAnswered);
+
+  // If the request can't even be sent, `retryUnlessAnswered` might only be called much later.
   const bool isOffline = !ready_request_.sent();
-  if (isOffline) {  // retries without waiting for `handleAnswer`, which would only be called much later
-    ready_request_.ignoreAnswer();
+  if (isOffline) {
+    ready_request_.ignoreAnswer();  // otherwise there would be two retries
     sendReadyLater();
   }
 }

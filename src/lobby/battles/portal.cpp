@@ -188,14 +188,16 @@ void Portal::takeReward(std::uint32_t trial, const Record& answer) {
   if (trial == lastTrial) {
     ++user.stats.portals_completed;
   } else {
-    user.increasePortalSealProgress(trials[trial].next_seal);  // by one of four pieces
+    const char* next_seal = trials[trial].next_seal;  // needed for the next trial
+    user.increasePortalSealProgress(next_seal);       // adds one of the four pieces of this seal
     showSeal(trial + 1);
   }
 
-  // Null if the reward is only coins.
-  const auto* card = client_.items.find<InventoryUnitCardSKU>(toText(member(answer, "reward_card_id")));
-  const InventoryItem* shards = nullptr;  // stays null if the player gets the complete card
-  if (card) shards = takeCard(*card, answer);
+  // The reward consists of coins, and sometimes a card or shards of it.
+  const std::string card_id = toText(member(answer, "reward_card_id"));  // "" if there are only coins
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);  // then null
+  const InventoryItem* shards = nullptr;
+  if (card) shards = takeCard(*card, answer);  // null if the player gets the complete card
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("win");
 

@@ -95,6 +95,7 @@ void WorldMapVisit::load(bool reenter) {
   // The cell of a revived boss who has defeated the player since the map was last loaded. The server doesn't
   // know about this defeat yet.
   const std::optional<double> unreported_defeat = client_.options.lost_to;
+  // The options contain the cell's number as a double, but the server expects an integer.
   if (unreported_defeat) params["lost_to"] = static_cast<std::uint32_t>(*unreported_defeat);
 
   const auto on_answer = [this, reenter, unreported_defeat](const RecordPtr& answer) {

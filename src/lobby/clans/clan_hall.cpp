@@ -149,7 +149,8 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
 
-  // A click on the button closes the dialog, and then buys the building if the player is a VIP.
+  // A click on the button closes the dialog, and then buys the building if the player is a VIP. Each of these
+  // steps calls `on_close` if it is the last one.
   const auto buy = [this, sku, price, on_close] { purchase(sku, price, on_close); };
   const auto buyAsVip = [this, buy, on_close] {
     checkVipStatusForClanManagement(client_, /*on_allowed=*/buy, /*on_refused=*/on_close);
@@ -158,6 +159,7 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
     client_.frame.closeModalDialog(dialog, buyAsVip, Frame::instantly);
   });
 
+  // Called when the dialog is shown, and each time the clan's data have been updated meanwhile.
   const auto fill = [this, &dialog, sku, price, on_close] {
     const Clan* clan = client_.session->user_clan();
     const bool isStillMissing = clan && !clan->inventoryBuilding(sku);

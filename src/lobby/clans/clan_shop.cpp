@@ -84,7 +84,7 @@ void ClanShop::fillScreen() {
 void ClanShop::activateCategory(ClanShopItemType category) {
   const bool hasLeftClan = !client_.session->user_clan();
   if (hasLeftClan) return client_.frame.leaveScreen();
-  stock(category);
+  stock(category);  // chooses what the player can buy
   client_.screens.get<Screen_Clanshop>().activateCategory(category);
 }
 

@@ -292,7 +292,8 @@ void ClanWarVisit::endMusic() {
 
 // Past turns
 
-// Begins where the player has stopped watching, but leaves at least the latest turn to watch.
+// Shows the turns that are over, beginning where the player has stopped watching. At least one is left to
+// watch.
 void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   screen().setState(ClanWar::CLANWAR_STATE_HISTORY);
   const bool canGiveOrders = own_player_ && !own_player_->dead();
@@ -300,14 +301,16 @@ void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
                                             : client_.language.tr("В КОНЕЦ", "LATEST"));
   handleHistoryClicks();
 
+  // Turns are numbered from 0.
   std::uint32_t first_turn = watched_turns;
-  if (own_player_) {  // the player has also seen the turns before the last order
+  if (own_player_) {  // who has given an order in a turn has seen the turns before it
     const std::uint32_t turn_of_last_order = own_player_->history_turn_mark;
     first_turn = std::max(first_turn, turn_of_last_order);
   }
-  const std::uint32_t latest_turn = clanwar_->turns_data_available;
-  const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
-  first_turn = std::min(first_turn, before_latest);
+  const std::uint32_t current_turn = clanwar_->turns_data_available;  // the number of turns that are over
+  const std::uint32_t previous_turn = current_turn > 0 ? current_turn - 1 : 0;
+  first_turn = std::min(first_turn, previous_turn);
+
   selectTurnInControls(first_turn);
   set_turn_time(first_turn);  // shows the players where they were then
 }

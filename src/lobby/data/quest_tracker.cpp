@@ -10,7 +10,9 @@
 namespace lobby {
 
 QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(std::move(id)) {
-  const bool is_complete = entry.is_array() && entry.size() >= DailyQuest::DEPENDS_ON;
+  // Only the last value, DEPENDS_ON, is optional. Its index is the number of values before it.
+  constexpr std::size_t num_required = DailyQuest::DEPENDS_ON;
+  const bool is_complete = entry.is_array() && entry.size() >= num_required;
   if (!is_complete) throw std::runtime_error("not a list of at least six values");
   core::read(entry[DailyQuest::PROGRESS], "progress", progress);
   core::read(entry[DailyQuest::THRESHOLD], "threshold", threshold);
@@ -19,7 +21,7 @@ QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(st
   core::read(entry[DailyQuest::COINS], "coins", softcurrency_reward);
   core::read(entry[DailyQuest::CATALYSTS], "catalysts", catalysts_reward);
 
-  const bool has_dependency = entry.size() > DailyQuest::DEPENDS_ON;  // this last value is optional
+  const bool has_dependency = entry.size() > DailyQuest::DEPENDS_ON;
   if (has_dependency) core::read(entry[DailyQuest::DEPENDS_ON], "depends on", depends_on);
 }
 

@@ -39,9 +39,12 @@ void User::increase(std::string_view resource, std::uint32_t amount) {
   const Resource& kind = resourceOf(resource);
   Balance& owned = balance(resource);
   owned.earned = saturatingSum(owned.earned, amount);
-  std::uint32_t* ever_earned = kind.earnedIn(stats);  // null if that isn't counted
-  if (ever_earned) *ever_earned = saturatingSum(*ever_earned, amount);
-  if (kind.in_analytics) session_->news.onEarned(std::string(kind.name), amount);
+
+  // The player's statistics count how much was ever earned of some resources.
+  std::uint32_t* counter = kind.earnedIn(stats);  // points into `stats`; null for other resources
+  if (counter) *counter = saturatingSum(*counter, amount);
+
+  if (kind.in_analytics) session_->news.onEarned(std::string(kind.name), amount);  // reports the gain
 }
 
 // Adds what the player has bought with money.

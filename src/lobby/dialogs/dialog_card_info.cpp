@@ -123,16 +123,18 @@ void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Show
   wg_dissipation_.visible = canBeTurnedIntoScrolls && !shown.disable_dissipation;
 }
 
-// Shows the parts that only units, spells and weapons have.
+// Shows the parts that only units, spells and weapons have. `sku` describes the kind of card, which the
+// player needn't own.
 void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
                                       const Shown& shown) {
   const core::Language& language = gui.language;
   wg_elements_.at(sku.element_type)->visible = true;
-  lbl_cardlevel_.visible = shown.item;
-  wg_level_pad_.visible = shown.item;
-  if (shown.item) lbl_cardlevel_.setText(CardLevelCaption(language, static_cast<int>(shown.item->level)));
+  const InventoryCard* own_card = shown.item;  // null if the player doesn't own the card
+  lbl_cardlevel_.visible = own_card;
+  wg_level_pad_.visible = own_card;
+  if (own_card) lbl_cardlevel_.setText(CardLevelCaption(language, static_cast<int>(own_card->level)));
 
-  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&sku);
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&sku);  // null for spells and weapons
   const bool isSpell = dynamic_cast<const InventorySpellCardSKU*>(&sku);
   core::Text kind("ОРУЖИЕ, %1", "WEAPON, %1");
   if (unit) kind = {"БОЕЦ, %1", "UNIT, %1"};
@@ -141,10 +143,10 @@ void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryEleme
   lbl_carddetail_.setText(language.tr(kind, {element}));  // such as "UNIT, FIRE"
   if (upgraded_card_mode) return;  // the result of an upgrade is shown without skill and further upgrades
 
-  const auto* unit_item = dynamic_cast<const InventoryUnitCard*>(shown.item);
-  if (unit) fillupSkill(*unit, unit_item);
-  if (shown.item) fillupUpgrade(session, *shown.item);
-  btn_altar.visible = unit_item && canBeRaisedAtAltar(session, *unit_item);
+  const auto* own_unit = dynamic_cast<const InventoryUnitCard*>(own_card);  // null unless it is an owned unit
+  if (unit) fillupSkill(*unit, own_unit);
+  if (own_card) fillupUpgrade(session, *own_card);
+  btn_altar.visible = own_unit && canBeRaisedAtAltar(session, *own_unit);
 }
 
 // Shows the unit's special skill. `item` is null if the player doesn't own the card.

@@ -5,7 +5,7 @@
 namespace lobby {
 
 void Dialog_Rewads::fillup(std::string_view type, std::uint32_t reward) {
-  showResource(*this, type);
+  showResource(*this, type);  // shows its icon
   textField("lbl_amount").setText("x" + std::to_string(reward));
 }
 

@@ -8,7 +8,8 @@ namespace lobby {
 class Dialog_Rewads : public Symbol {
  public:
   explicit Dialog_Rewads(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_rewads") {}
-  void fillup(std::string_view type, std::uint32_t reward);  // a RewardedVideoType
+  // Shows what the player gets for watching a video. `type` is a ResourceType.
+  void fillup(std::string_view type, std::uint32_t reward);
 
   Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no");
 };

@@ -150,9 +150,11 @@ void Library::buyBlackCard() {
 
 // Announces the card, shows it, and then the scrolls that the player has got for superfluous copies of it.
 void Library::showBlackCard(const std::string& id, std::uint32_t scrolls_for_copies) {
+  // The last step is defined first, since each step gets the next one as its callback.
   const auto showScrolls = [this, scrolls_for_copies] { showScrollsForCopies(client_, scrolls_for_copies); };
   const auto showCard = [this, id, showScrolls] {
     client_.gui.sounds.Play("prize_mystery");
+    // `completion` drops the callback if the player has logged in again meanwhile.
     client_.navigator.showCardInfo({.sku = client_.items.find(id),
                                     .item = client_.session->user.inventoryCard(id),
                                     .on_close = client_.completion(showScrolls)});

@@ -63,12 +63,13 @@ void Mine::onCollected(const std::string& type, const Record& answer) {
   const BuildingKind::Mine& mine = BuildingKind::of(type).mine;
   client_.gui.sounds.Play("income");
   const std::uint32_t new_balance = toUnsigned(member(answer, mine.resource));
-  client_.session->user.adjust(mine.resource, new_balance);
+  client_.session->user.adjust(mine.resource, new_balance);  // replaces the old balance
   mineOf(type).startRegen(runtime::toNumber(member(answer, "regen_end_time")));
 
   const std::uint32_t gain = toUnsigned(member(answer, "gain"));
   const auto on_close = [this, type] { announceEmptyMine(type); };
-  showCollectedResources(client_, client_.language.tr(mine.found), mine.resource, gain, on_close);
+  const std::string_view message = client_.language.tr(mine.found);  // says what the miners have found
+  showCollectedResources(client_, message, mine.resource, gain, on_close);
   if (mine.collect_metric) client_.track.CustomEvent(*mine.collect_metric);
   client_.track.CustomEvent(Metric::COLLECTED_MINE);
 }

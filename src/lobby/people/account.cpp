@@ -29,7 +29,7 @@ void Account::showSettings() {
   Frame& frame = client_.frame;
   client_.track.CustomEvent(Metric::VISIT_SETTINGS);
   frame.closeOnClick(dialog.btn_close, dialog);
-  handleSwitches();
+  handleSwitches();  // for sound, music and full screen
   frame.onClick(dialog.btn_support, [this] { showSupport(); });
   frame.onClick(dialog.btn_switch_account, [this] { showAccounts(); });
   frame.onClick(dialog.btn_goto_community, [this] {
@@ -37,7 +37,7 @@ void Account::showSettings() {
     client_.device.openURL(account.community_uri);  // the game's page in the social network
   });
 
-  sync_active_account();  // fills the dialog
+  sync_active_account();  // fills the dialog with the account's data
   frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 

@@ -129,14 +129,14 @@ void Friends::showReferralProgram() {
     if (hasPrize) {
       client_.frame.closeModalDialog(dialog);
     } else {
-      fillQuest();
+      showQuestProgress();
     }
   };
   frame.showModalDialog(dialog, {.fill = fill});
 }
 
 // Shows the progress of both tasks.
-void Friends::fillQuest() {
+void Friends::showQuestProgress() {
   const User& user = client_.session->user;
   const std::uint32_t named_referrers = user.referrer ? 1 : 0;
   const auto referrals = static_cast<std::uint32_t>(user.referrals().size());
@@ -165,10 +165,12 @@ void Friends::sendReferrer(const std::string& uid) {
   client_.requests.modalCommand("misc", "commit_referrer", {{"uid", uid}}, on_answer);
 }
 
+// Called when the server has accepted the friend who, as the player says, sent the invitation. That was one
+// of the quest's two tasks.
 void Friends::onReferrerNamed(const std::string& uid) {
   client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
   client_.session->user.referrer = uid;
-  fillQuest();
+  showQuestProgress();
 }
 
 void Friends::takePrize() {

@@ -29,7 +29,7 @@ class Friends {
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
   bool networkLetsPlayerChooseFriends() const;  // in the social network's own dialog for invitations
   std::vector<Profile> friendsFor(FriendFilter filter) const;
-  void fillQuest();
+  void showQuestProgress();
   void nameReferrer();
   void sendReferrer(const std::string& uid);
   void onReferrerNamed(const std::string& uid);

@@ -101,9 +101,9 @@ void Mail::compareWith(const Record& answer) {
   for (const ReceivedMail& email : *entries) {
     const auto found = std::ranges::find(remaining, email.id, &ReceivedMail::id);
     const bool isMissing = found == remaining.end();
-    if (isMissing && !email.deleted) markDeleted(email.id);
+    if (isMissing && !email.deleted) markDeleted(email.id);  // the message stays in `entries`
   }
-  client_.frame.refill();
+  client_.frame.refill();  // closes the open message if it was deleted
 }
 
 ReceivedMail* Mail::find(const std::string& id) const {
@@ -187,7 +187,8 @@ void Mail::onActionAnswer(const ReceivedMail& email, bool accept, const Record& 
   const auto showResult = [this, email, accept, answer, error, isMissing] {
     if (isMissing) return;
     if (!error.empty()) return showActionError(error);
-    if (email.resource) client_.gui.sounds.Play("income");
+    const bool hasReward = email.resource.has_value();  // such messages can only be accepted
+    if (hasReward) client_.gui.sounds.Play("income");
     if (accept) onAccepted(email, answer);
   };
   client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), showResult);

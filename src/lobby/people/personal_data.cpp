@@ -37,31 +37,32 @@ const UserPersonalData* PersonalData::cachedPerson(const std::string& qvuid, boo
 void PersonalData::modalRequestPersonalData(
     const std::vector<std::string>& qvuids, bool only_names,
     std::function<void(const std::optional<People>& people)> on_result) {
+  // Players who aren't cached are requested. Their places in the result stay empty until the answer arrives.
   People cached_people(qvuids.size());
-  std::vector<std::size_t> missing;  // indices of players who have to be requested
+  std::vector<std::size_t> empty_places;
   Record missing_qvuids = Record::array();
   for (std::size_t i = 0; i < qvuids.size(); ++i) {
     const UserPersonalData* person = cachedPerson(qvuids[i], only_names);
     if (person) {
       cached_people[i] = *person;
     } else {
-      missing.push_back(i);
+      empty_places.push_back(i);
       missing_qvuids.push_back(qvuids[i]);
     }
   }
-  if (missing.empty()) return on_result(cached_people);
+  if (empty_places.empty()) return on_result(cached_people);
 
   const auto on_answer = [this, qvuids, only_names, on_result, cached_people,
-                          missing](const runtime::RecordPtr& answer) {
+                          empty_places](const runtime::RecordPtr& answer) {
     if (!answer) return on_result(std::nullopt);
     People people = cached_people;
-    // The server answers in the order of the request.
+    // The server answers in the order of the request, so the first entry belongs to the first empty place.
     const Record& entries = member(*answer, only_names ? "names" : "list");
-    const std::size_t count = std::min(missing.size(), entries.size());
+    const std::size_t count = std::min(empty_places.size(), entries.size());
     for (std::size_t i = 0; i < count; ++i) {
-      const std::size_t index = missing[i];
-      people[index] = readPerson(entries[i], only_names);
-      if (people[index]) personal_data_cache_[qvuids[index]] = *people[index];
+      const std::size_t place = empty_places[i];
+      people[place] = readPerson(entries[i], only_names);
+      if (people[place]) personal_data_cache_[qvuids[place]] = *people[place];
     }
     on_result(people);
   };

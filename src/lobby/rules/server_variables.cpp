@@ -190,10 +190,11 @@ void readVipParams(ServerVariables& variables, Reader& reader) {
   vip.softcurrency_mod = numbers[2];
   vip.cap_mult = numbers[3];
 
-  // The shop's description of VIP shows a single percentage for rating and coins, and says that raids and
-  // exploration are doubled.
-  const bool fits_description = vip.victory_rating_mod == vip.softcurrency_mod && vip.cap_mult == 2;
-  if (!fits_description) reader.addFault("VIP_PARAMS", "not N;any;N;2");  // N: the same number twice
+  // The shop promises VIPs the same percentage of additional rating and coins, and twice as many raids and
+  // explorations. So a valid line is such as "20;5;20;2".
+  const bool has_same_percentage = vip.victory_rating_mod == vip.softcurrency_mod;
+  const bool keeps_promise = has_same_percentage && vip.cap_mult == 2;
+  if (!keeps_promise) reader.addFault("VIP_PARAMS", "not N;any;N;2");
 }
 
 void readPrices(ServerVariables& variables, Reader& reader) {

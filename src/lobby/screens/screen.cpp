@@ -29,7 +29,7 @@ static void fillRoom(Symbol& wg_room, double screenHeight) {
 // Reads the layout's attributes `center` and `bottom`, which layoutControls uses.
 Screen::Screen(Gui& gui, const std::string& layout) : Symbol(gui, layout) {
   const std::string center = gui.layouts.attribute(layout, "center");  // such as "0.57"; can be ""
-  relative_center_ = runtime::toNumber(std::string_view(center));
+  relative_center_ = runtime::toNumber(std::string_view(center));      // 0 for "": nothing is centred
 
   const std::string names =
       gui.layouts.attribute(layout, "bottom");  // such as "btn_back wg_stock"; can be ""

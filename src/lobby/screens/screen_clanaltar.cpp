@@ -33,11 +33,12 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
     fillupCardPlaceholder(slot.wg_card, icons, victim);
     showElement(slot.symbol, victim.sku().element_type);
 
-    // Only a card of the same level can be sacrificed. A stronger one shows the price that will apply once
-    // `card` has reached its level. Cards of level 0 can't be used here, so the prices begin with level 1.
+    // Only a card of the same level can be sacrificed. Stronger ones already show their price, since `card`
+    // may reach their level later. Weaker ones have none, and neither have cards of level 0, the lowest.
     const bool hasPrice = victim.level > 0 && victim.level >= card.level;
     if (hasPrice) {
-      const std::uint32_t price = ServerVariables::itemOrZero(honor_pricelist, victim.level - 1);
+      const std::uint32_t priceIndex = victim.level - 1;  // the list begins with the price for level 1
+      const std::uint32_t price = ServerVariables::itemOrZero(honor_pricelist, priceIndex);
       slot.lbl_price.setText(std::to_string(price));
     } else {
       slot.lbl_price.setText("-");

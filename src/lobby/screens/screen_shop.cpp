@@ -15,9 +15,9 @@ using Action = platform::InappSubscriptionAction;
 Screen_Shop::Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {
   for (Slot& slot : wg_slots_) {
     slot.btn_buy.onClick([this, &slot] {
-      const bool isSubscription = !slot.price;
+      const bool isSubscription = !slot.price;  // sold by the device's store, at the store's price
       if (isSubscription) {
-        on_sub_action_fn_(Action::CREATE, slot.product);
+        on_sub_action_fn_(Action::CREATE, slot.product);  // the store's id for it
       } else {
         on_purchase_click_fn_(*slot.sku, *slot.price);
       }

@@ -262,7 +262,8 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
   client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_result, events);
 }
 
-// `agreed_price` is the same as `price`, but in the form that requests need, such as {{"coins", 150}}.
+// Sends the purchase to the server. `price` is from the shop's price list. `agreed_price` is the same price
+// in the form that requests need, such as {{"coins", 150}}.
 void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
                            const Requests::Price& agreed_price) {
   Record params{{"sku_id", sku.id}};
@@ -277,6 +278,7 @@ void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& pr
 
   const auto on_answer = [this, &sku, price](const RecordPtr& answer) {
     if (!answer) return;
+    // Only after a successful purchase, the answer contains the player's new coins and emeralds.
     const bool is_bought = answer->contains("softcurrency") && answer->contains("hardcurrency");
     if (is_bought) return onPurchased(sku, price, answer);
     client_.requests.showNoticeBox(
@@ -331,15 +333,18 @@ void Shop::addAndShowPurchase(const InventorySKU& sku, const RecordPtr& answer) 
   }
 }
 
+// Adds the cards from a booster, a pack of random cards, and shows them.
 void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   ++client_.session->user.stats.boosters_got;
   client_.requests.applyTotals(*answer);
-  const auto* booster = dynamic_cast<const InventoryBoosterSKU*>(&sku);
+  const auto* booster = dynamic_cast<const InventoryBoosterSKU*>(&sku);  // not null: only called for boosters
   const std::string joined_cards = toText(member(*answer, "resulting_cards"));  // ids, separated by ";"
   const std::vector<std::string> cards = runtime::split(joined_cards, ";");
+
+  // The player gets scrolls in place of superfluous copies of black cards. They are shown after the cards.
   const std::uint32_t scrolls = toUnsigned(member(*answer, "scrolls_gain"));
   const auto showScrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
-  addAndShowSpecialCards(client_, booster, cards, showScrolls);
+  addAndShowSpecialCards(client_, booster, cards, /*on_close=*/showScrolls);
 }
 
 void Shop::addCatalysts(const InventorySKU& sku, const RecordPtr& answer) {

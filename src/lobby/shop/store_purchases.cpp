@@ -583,23 +583,25 @@ void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU&
   client_.frame.showModalDialog(dialog);
 }
 
-// Shows the rewards one after another, from this index of `videoRewards`.
+// Shows what the player has got for watching a video: the first reward in `videoRewards` from this index on,
+// and then, by calling itself, the others. `checkRaidTrials` follows at the end, and calls `next`.
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t first_reward) {
   const bool are_all_shown = first_reward == std::size(videoRewards);
   if (are_all_shown) return checkRaidTrials(txn, next);
 
   const VideoReward& reward = videoRewards[first_reward];
-  const auto showOthers = [this, txn, next, first_reward] {
+  const auto showNextRewards = [this, txn, next, first_reward] {
     checkRewardedVideo(txn, next, first_reward + 1);
   };
   const std::uint32_t gain = toUnsigned(member(txn, reward.field));
-  if (gain == 0) return showOthers();
+  if (gain == 0) return showNextRewards();
+
   const core::Language& language = client_.language;
   const bool is_emeralds = reward.resource == std::string_view(ResourceType::EMERALDS);
   if (is_emeralds) {
-    showPurchasedEmeralds(client_, gain, language.tr(reward.text), showOthers);
+    showPurchasedEmeralds(client_, gain, language.tr(reward.text), showNextRewards);
   } else {
-    showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, showOthers,
+    showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, showNextRewards,
                            language.tr(captions::reward));
   }
 }

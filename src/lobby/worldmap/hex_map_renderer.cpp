@@ -131,10 +131,11 @@ void HexMapRenderer::render(bool animates) {
   last_frame_time_ = now;
   if (animates) animation_time_ += secondsPassed;
 
-  if (detectOutdatedPicture()) {
+  const bool isOutdated = detectOutdatedPicture();  // the map or the window's size has changed, for example
+  if (isOutdated) {
     replacePicture();
   } else {
-    updatePicture(secondsPassed);
+    updatePicture(secondsPassed);  // also scrolls, so it is needed even if nothing is animated
   }
   is_shown_ = true;
 }

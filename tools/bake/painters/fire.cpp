@@ -54,10 +54,11 @@ void fireball(cairo_t* canvas, double width, double height, int frame, int count
   shadeCoarsely(canvas, width, height, [&](Point p) {
     const double radius = length(p);
     const Point direction = p * (1 / std::max(radius, 0.01));
-    // Flames run outwards from the rim. They cool with the distance from it, the short ones faster.
+    // Noise makes some flames longer than others. As `flow` grows, its pattern moves outwards.
     const Point onRim = direction * 1.7 + Point{9, 0};  // far from the crust's noise, so that they differ
-    const double flameLength = 0.34 + 0.42 * noise.cloud(onRim, radius * 1.4 - flow);
-    const double cooling = (radius - kBallRadius) / flameLength;
+    const double movingOutwards = radius * 1.4 - flow;
+    const double flameLength = 0.34 + 0.42 * noise.cloud(onRim, movingOutwards);
+    const double cooling = (radius - kBallRadius) / flameLength;  // 0 at the rim, 1 at the flame's tip
     const double coronaHeat = std::min(kRimHeat - cooling, kRimHeat);
 
     // The crust of the ball boils in place, and has a hot spot at its upper left.
