@@ -143,7 +143,7 @@ Record prepareLotterySlots(Game& game, Player& player) {
     // Replaces the card by another one that the player lacks.
     std::vector<std::string> otherCards = cardsFor(player, prize);
     std::erase_if(otherCards, wasInSlots);
-    if (otherCards.empty()) return drawSlots(game, player);
+    if (otherCards.empty()) return drawSlots(game, player);  // then all prizes are drawn again
     updatedSlots[prize] = otherCards[game.randomBelow(otherCards.size())];
   }
   player.record["lottery_slots"] = updatedSlots;

@@ -47,7 +47,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.frame.showModalDialog(dialog_, /*callbacks=*/{}, transition);
 
     client_.track.GameplayModeChosen(data_.mode());
-    if (console_) console_->info("Battle", data_.session_uuid);
+    if (console_) console_->info("Battle", data_.session_uuid);  // only for developers
+
     const bool isMadeForLesson = data_.kind == BattleKind::TUTORIAL;
     if (isMadeForLesson) {  // such a battle ends if the player skips the lesson
       lesson_watch_ = client_.loop.enterFrame.add([this] {

@@ -21,6 +21,7 @@ QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(st
   core::read(entry[DailyQuest::COINS], "coins", softcurrency_reward);
   core::read(entry[DailyQuest::CATALYSTS], "catalysts", catalysts_reward);
 
+  // Names the quest whose reward must be collected first.
   const bool has_dependency = entry.size() > DailyQuest::DEPENDS_ON;
   if (has_dependency) core::read(entry[DailyQuest::DEPENDS_ON], "depends on", depends_on);
 }
