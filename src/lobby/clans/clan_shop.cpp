@@ -40,30 +40,34 @@ void ClanShop::openShop(ClanShopItemType category, const Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   client_.frame.onClick(screen.btn_add_honor, [this] { client_.navigator.showClanTreasury({}); });
-  last_category_ = category;
-  handleCategoryClicks();
 
+  // The category that the player has chosen last. It is shown again after a visit to another screen. Each
+  // opening has its own, since the shop can be opened a second time from there.
+  const auto last_category = std::make_shared<ClanShopItemType>(category);
+  handleCategoryClicks(last_category);
+
+  const auto fill = [this, last_category] { fillScreen(*last_category); };
   const auto updateHonor = [this, &screen] {
     const std::uint32_t honor = client_.session->user.honor();
     screen.lbl_honor.setText(core::FormatPrice(honor));
   };
-  client_.frame.showScreen(
-      screen, {.fill = [this] { fillScreen(); }, .on_tick = updateHonor, .on_closed = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateHonor, .on_closed = {on_close}});
 }
 
-void ClanShop::handleCategoryClicks() {
+// `last_category` is set to the category that the player clicks.
+void ClanShop::handleCategoryClicks(const std::shared_ptr<ClanShopItemType>& last_category) {
   const auto& buttons = client_.screens.get<Screen_Clanshop>().buttons_by_category;
   for (std::size_t i = 0; i < buttons.size(); ++i) {
     const auto category = static_cast<ClanShopItemType>(i);
-    client_.frame.onClick(*buttons[i], [this, category] {
-      last_category_ = category;  // shown again when the player returns from another screen
+    client_.frame.onClick(*buttons[i], [this, category, last_category] {
+      *last_category = category;
       activateCategory(category);
     });
   }
 }
 
 // Called when the shop opens, and when the player returns to it from another screen.
-void ClanShop::fillScreen() {
+void ClanShop::fillScreen(ClanShopItemType category) {
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
@@ -75,7 +79,7 @@ void ClanShop::fillScreen() {
     client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
   };
   screen.fillup(*client_.session, client_.icons, clan->clanshopDiscountPercents(), buy, describe);
-  activateCategory(last_category_);
+  activateCategory(category);
 }
 
 // What is on offer

@@ -2,6 +2,8 @@
 // the dungeon. Opened by `Navigator::showClanShop`.
 #pragma once
 
+#include <memory>
+
 #include "lobby/requests.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -20,8 +22,8 @@ class ClanShop {
  private:
   void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
   void openShop(ClanShopItemType category, const runtime::Done& on_close);
-  void handleCategoryClicks();
-  void fillScreen();
+  void handleCategoryClicks(const std::shared_ptr<ClanShopItemType>& last_category);
+  void fillScreen(ClanShopItemType category);
 
   // What is on offer
   void activateCategory(ClanShopItemType category);
@@ -41,8 +43,6 @@ class ClanShop {
   void addRevivalPoints(const InventorySKU& vial, std::uint32_t points);
 
   Client& client_;
-  // The category that the player has chosen last. It is shown again after a visit to another screen.
-  ClanShopItemType last_category_ = ClanShopItemType::CATEGORY_MILITARYRANK;
 };
 
 }  // namespace lobby
