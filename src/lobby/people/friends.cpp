@@ -65,7 +65,7 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   const auto closeWithoutChoice = [this, &dialog, callback] {
     client_.frame.closeModalDialog(dialog, [callback] { callback(nullptr); });
   };
-  const auto closeWithChoice = [this, &dialog, callback](const Profile& chosen) {
+  const auto select_and_close = [this, &dialog, callback](const Profile& chosen) {
     client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(&chosen); });
   };
 
@@ -75,7 +75,7 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
     frame.onClick(*invite, [this] { showInviteDialog(/*selected_uids=*/{}); });
   }
-  dialog.fillup(friends, /*can_invite=*/networkLetsPlayerChooseFriends(), closeWithChoice);
+  dialog.fillup(friends, /*can_invite=*/networkLetsPlayerChooseFriends(), select_and_close);
   frame.showModalDialog(dialog);
 }
 
