@@ -288,7 +288,7 @@ void Launcher::replaceConnection() {
 }
 
 // Called when the game server has rejected the current login. `previous` is the login that it should have
-// replaced; without an account at the game's start.
+// replaced. It has no account if this is the first login since the game's start.
 void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
   const bool isAccountSwitch = previous.account != nullptr;
   const bool isTemporary = error == "later";

@@ -392,7 +392,7 @@ void ClanWars::cancel(const std::string& id) {
 
 // Results
 
-// Sends mail to the player who has died in the war, and to the player who has killed this one.
+// Sends mail to the player whose fighter has died and, if another fighter has killed it, to the killer.
 void ClanWars::reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn) {
   const ClanWar::Fighter& victim = war.fighters()[fall.victim];
   if (!fall.killer) {

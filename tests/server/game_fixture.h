@@ -168,7 +168,8 @@ struct GameFixture : testing::Test {
     std::erase_if(clients, [&](const auto& client) { return client.get() == &closed; });
   }
   void closeAllClients() { clients.clear(); }
-  // For clients that are closed before they poll. The server ends the sessions of others after 45 s.
+  // After this time, the server has ended the session of a client that was closed before it polled. The
+  // sessions of other closed clients end after 45 s.
   static constexpr auto sessionTimeout = 31s;
 
   // The server has rejected the request.

@@ -58,7 +58,7 @@ struct Scene::View {
 
   double desiredZoom = 1;
   int panX = 0, panY = 0;            // the world's position on the screen
-  int velocityX = 0, velocityY = 0;  // of this position, in pixels per frame
+  int velocityX = 0, velocityY = 0;  // by how many pixels the world moves in each frame
   int framesUntilNextRefit = 0;      // see RefitAfterResize
 
   bool isTickRising = true;

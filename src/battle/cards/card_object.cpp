@@ -101,7 +101,7 @@ void CardObject::ReadValuesAndSkill() {
   const auto& upgradesOfKind = owner.GRINDS[cardInfo->kind()];  // by card id
   const auto upgrades = upgradesOfKind.find(cardInfo->name);
   const bool isUpgraded = upgrades != upgradesOfKind.end();
-  grinds = isUpgraded ? upgrades->second : Corners{};  // what upgrades have added to the values
+  grinds = isUpgraded ? upgrades->second : Corners{};  // by how much upgrades have raised each value
   params = cardInfo->params;                           // CreateParams adds the upgrades
   const int highestUpgrade = *std::max_element(grinds.begin(), grinds.end());
   level = 1 + highestUpgrade;

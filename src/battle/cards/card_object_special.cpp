@@ -134,8 +134,9 @@ void CardObjectSpecial::Update(double seconds) {
 
   const bool isTurningUpright = rotation != 0 && isMoving();
   if (isTurningUpright) {
-    const double share = std::min(1.0, uprightingSpeed * seconds);  // of the remaining rotation
-    rotation -= rotation * share;
+    // Each frame removes the same share of the remaining rotation, so the card turns ever more slowly.
+    const double removedShare = std::min(1.0, uprightingSpeed * seconds);
+    rotation -= rotation * removedShare;
   }
 }
 

@@ -178,7 +178,7 @@ void ModeDungeon::ChooseHero(int chosenClass) {
   EnterRoom();
 }
 
-// Adds the hero to the room, and begins his first phase there.
+// Adds the hero to the room, and begins the hero's first phase there.
 void ModeDungeon::EnterRoom() {
   const std::vector<CardCell*> entries = room->entries(enteredBy_);
   const int index = game.random.RandomIndex(entries.size());
@@ -268,7 +268,7 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   DropRandomItem(enemy.parentCell->position());
 }
 
-// Leaves the boss's prize on his cell. The run ends when the hero takes it.
+// Leaves the prize on the boss's cell. The run ends when the hero takes it.
 void ModeDungeon::DropPrize(CardCell& cell) {
   const bool isRecipe = dungeon.bossReward == Dungeon::recipe;
   AddPrize(*room, cell, /*picture=*/isRecipe ? "scroll_key" : "chest_gold");
@@ -347,7 +347,9 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
   box.isInfoPlask = true;  // only one button
   box.useAutoclosing = true;
   // Called when the box closes, or when the game goes to the background before that
-  box.cancelCallback = AlsoCallWhenAppIsLeft([this] { CompleteRun(); });
+  const auto complete = [this] { CompleteRun(); };
+  AlsoCallWhenAppIsLeft(complete);
+  box.cancelCallback = complete;
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 

@@ -384,8 +384,8 @@ EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
 
 // Lets a chest glint.
 EffectHandle EffectChestDungeon(Game& game, Point at) {
-  runtime::Container* layerBehindCards =
-      game.scene.cellsContainer;  // so that units on the chest stay visible
+  // Units on the chest stay visible, because they are drawn in front of this layer.
+  runtime::Container* layerBehindCards = game.scene.cellsContainer;
   const auto prepare = [layerBehindCards](Glint& glint) { glint.layer = layerBehindCards; };
   return Play<Glint>(game, /*pool=*/"glint", at, /*done=*/{}, prepare);
 }

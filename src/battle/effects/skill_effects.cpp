@@ -206,7 +206,7 @@ class Rocket : public EffectBase {
  private:
   // The rocket disappears if its target can no longer be hit.
   bool isTargetValid() const {
-    const bool isBeaten = target->isAttacked || target->isDestroyed;  // `isAttacked`: will fall soon
+    const bool isBeaten = target->isAttacked || target->isDestroyed;  // `isAttacked`: is about to be defeated
     const bool isLeaving = !target->parentCell || target->isPreparedToRemove;
     if (isBeaten || isLeaving) return false;
     const bool hasChangedSides = target->team == owner->team;

@@ -35,8 +35,8 @@ void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close
   fetch({.uuid = uuid, .extra = {}, .ended_before_login = true}, std::move(on_close));
 }
 
-// Explains a duel without a result. "called_off": the game was closed during the duel. "is_last": this was
-// the last time that this had no consequences.
+// Explains why a duel has no result. With "called_off", the game was closed during the duel. With "is_last",
+// the next duel that ends in this way counts as a defeat.
 static core::Text whyNobodyHasWon(const Record& answer) {
   const bool isCalledOff = member(answer, "called_off") == true;
   if (!isCalledOff) {

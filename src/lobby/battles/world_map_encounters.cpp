@@ -169,7 +169,7 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
                                        on_answer);
 }
 
-// Uses up a revival point. This removes the dead boss from the map, so that he can't be revived twice.
+// Uses up a revival point. This removes the dead boss from the map, so that it can't be revived twice.
 void WorldMapEncounters::payRessurection(const Encounter& dead) {
   Cell cell = dead.cell;  // a copy, because the next line empties it
   dead.map->ressurectBoss(cell, dead.x, dead.y);

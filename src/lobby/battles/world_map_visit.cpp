@@ -1,6 +1,5 @@
 #include "lobby/battles/world_map_visit.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 

@@ -22,7 +22,7 @@ class Goblins {
   // Chooses a goblin and its place for a new visit to the map. `storage` contains the map's stored cells.
   // Returns nothing if the player knows little of the map yet, or if no card is left to win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
-  // Called when the player clicks the goblin. `removeGoblin` removes him from the map.
+  // Called when the player clicks the goblin. `removeGoblin` removes the goblin from the map.
   void requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin);
 
   // Broken riddles are left out and logged.

@@ -31,8 +31,8 @@ Screen::Screen(Gui& gui, const std::string& layout) : Symbol(gui, layout) {
   const std::string center = gui.layouts.attribute(layout, "center");  // such as "0.57"; can be ""
   relative_center_ = runtime::toNumber(std::string_view(center));      // 0 for "": nothing is centred
 
-  const std::string names =
-      gui.layouts.attribute(layout, "bottom");  // such as "btn_back wg_stock"; can be ""
+  // The names of the children at the bottom, such as "btn_back wg_stock"; can be ""
+  const std::string names = gui.layouts.attribute(layout, "bottom");
   for (const std::string& name : runtime::split(names, " ")) {
     if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }

@@ -29,7 +29,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
 
   Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   const auto has_bought = std::make_shared<bool>(false);  // whether the last purchase was successful
-  // `txn` contains what was bought; null if it is nothing.
+  // `txn` contains what was bought; null if nothing was.
   const auto on_store_closed = [this, has_bought](const RecordPtr& txn) {
     *has_bought = false;  // even if an earlier purchase was successful
     if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });

@@ -262,7 +262,8 @@ std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t s
   return cardsBySetting[setting_id];
 }
 
-// Called when the boss in this cell is defeated. The player can now explore the cells that he has blocked.
+// Called when the boss in this cell is defeated. The player can now explore the cells that the boss has
+// blocked.
 void WorldMap::unlockBossNeighbors(int x, int y) {
   scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
     if (neighbor.state != Cell::STATE_DISCOVERABLE_LOCKED) return;
@@ -271,7 +272,7 @@ void WorldMap::unlockBossNeighbors(int x, int y) {
   });
 }
 
-// Removes a dead boss from the map, so that he can't be resurrected twice. The caller starts the fight.
+// Removes a dead boss from the map, so that it can't be resurrected twice. The caller starts the fight.
 void WorldMap::ressurectBoss(Cell& cell, int x, int y) {
   ASSERT(!ressurection_point_used_);
   cell.content = Cell::CONTENT_WILDERNESS;

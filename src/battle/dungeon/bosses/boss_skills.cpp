@@ -44,12 +44,13 @@ void Jump(Unit& unit, CardCell& cell) {
   unit.setPosition(cell.position());
 }
 
-// Each of the following functions is a boss's skill, which the table at the end lists. Those with a `done`
-// replace the boss's attack, or return false if he should attack as usual. The others only prepare it.
+// Each of the following functions is the skill of one boss; the table at the end lists them. Functions with a
+// `done` are attacks: they return false if the boss should make an ordinary attack instead. The others are
+// called before an ordinary attack.
 
 // Bosses of the first tier
 
-// Frightens the hero, so that he can't use his skills for a while.
+// With a chance of 50%, frightens the hero. Frightened heroes can't use their skills.
 void Cerberus(Unit& boss, Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
   const bool isAfraidAlready = statuses.find(Status::fear, hero) != nullptr;
@@ -70,7 +71,7 @@ void Skeleton(Unit& boss, Unit&) { boss.cantBeKilled = !isBesideHazard(boss); }
 
 // Bosses of the second tier
 
-// Freezes the hero. If he is frozen already, the freeze begins again.
+// With a chance of 25%, freezes the hero for two phases, even if the hero is frozen already.
 void Captain(Unit& boss, Unit& hero) {
   if (!SucceedsInPercent(boss, 25)) return;
   EffectDungeonIceNova(boss.game, boss.position());
@@ -117,7 +118,8 @@ bool Faceless(Unit& boss, Unit& hero, const Done& done) {
   return true;
 }
 
-// Roots that have caught the hero already hold him for another phase, up to `mostPhases`.
+// Catches the hero in roots. If the hero is caught already, the roots last a phase longer, up to
+// `mostPhases`.
 void CatchInRoots(Unit& hero) {
   constexpr int mostPhases = 2;
   StatusEffects& statuses = hero.room.statuses;
@@ -146,7 +148,7 @@ bool Fetish(Unit& boss, Unit& hero, const Done& done) {
 
 // Bosses of the third tier
 
-// Below half of his health, all his hits are critical.
+// Once the boss has less than half of its health, all its hits are critical.
 void Berserk(Unit& boss, Unit&) {
   if (!isBelowHalfHealth(boss)) return;
   boss.crit = 100;  // percent
@@ -195,7 +197,7 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   if (cell.childCard) return;  // another fire burns here
   CardObjectSpell& card = AddFireCard(boss, cell);
   const auto fire = std::make_shared<DungeonFire>(DungeonFire{card, hero});
-  fire->CheckHero();  // weakens the hero if he is beside the fire
+  fire->CheckHero();  // the hero takes more damage beside the fire
 
   // An aura has no effect of its own, so it can serve as a timer.
   StatusEffect& timer = boss.room.statuses.Begin(Status::aura, boss, /*life=*/2);
@@ -299,7 +301,8 @@ void Succubus(Unit& boss, Unit& hero) {
 
 // Bosses of the fourth tier
 
-// Takes 1% less damage for each percent of health that he has lost below half.
+// Protects the boss once it has less than half of its health. With 40% left, for example, hits do 10% less
+// damage.
 void Viking(Unit& boss, Unit& hero) {
   if (!isBelowHalfHealth(boss)) return;
   const bool isHeroImmune = hero.typeID == assassin;  // to the skill, which is shown anyway
@@ -311,7 +314,8 @@ void Viking(Unit& boss, Unit& hero) {
   ShowSkill(boss);
 }
 
-// Before each attack, there is a chance that he becomes transparent. Ordinary hits then do no damage.
+// Before each attack, the boss becomes transparent with a chance of 30%. Until the next attack, ordinary hits
+// then do no damage.
 void Poseidon(Unit& boss, Unit& hero) {
   const bool isHeroImmune = hero.typeID == mage;  // to the skill, which is shown anyway
   if (!isHeroImmune) {
@@ -322,7 +326,7 @@ void Poseidon(Unit& boss, Unit& hero) {
   ShowSkill(boss);
 }
 
-// Steals all charges of the hero's skills, once, when his own health is below half.
+// Steals all charges of the hero's skills when the boss has less than half of its health, but only once.
 void Sentinel(Unit& boss, Unit& hero) {
   const bool hasUsedSkill = boss.skillSince >= 0;
   if (!isBelowHalfHealth(boss) || hasUsedSkill) return;
@@ -345,7 +349,7 @@ void Sentinel(Unit& boss, Unit& hero) {
   ShowSkill(boss);
 }
 
-// Regains a twentieth of his full health, but only in 30% of his attacks.
+// Before each attack, the boss regains a twentieth of its full health with a chance of 30%.
 void Blacksmith(Unit& boss, Unit& hero) {
   const bool isHeroImmune = hero.typeID == knight;  // to the skill, which is shown anyway
   if (!isHeroImmune) {

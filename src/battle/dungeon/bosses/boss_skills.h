@@ -13,7 +13,7 @@ struct BossSkill {
   // Called instead of the ordinary attack, unless it is null. Returns false if the boss should attack as
   // usual this time.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
-  // False if the boss's hits never cause bleeding, even if he belongs to the class of assassins.
+  // False if the boss's hits never cause bleeding, even if the boss belongs to the class of assassins.
   bool causesBleeding = true;
 };
 

@@ -124,7 +124,7 @@ void DungeonTrap::Update(double seconds) {
   setPosition(goal);  // less than two pixels away
 }
 
-// Hits the hero if the saw passes him in this step, however far it moves in one frame.
+// Hits the hero if the saw passes the hero in this step, however far it moves in one frame.
 void DungeonTrap::HitInPassing(runtime::Point step) {
   const runtime::Point toHero = room_.playerUnit->position() - position();
   // The share of the step after which the saw is nearest to the hero (a projection)
@@ -169,10 +169,10 @@ void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
   HitHero();
 }
 
-// Hurts the hero, unless he blocks the blade or evades the arrow. Arrows are poisoned.
+// Hurts the hero, unless the hero blocks the blade or evades the arrow. Arrows are poisoned.
 void DungeonTrap::HitHero() {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const int saveChance = isMelee ? hero.block : hero.evasion;  // he can block blades and evade arrows
+  const int saveChance = isMelee ? hero.block : hero.evasion;  // blades can be blocked, and arrows evaded
   const bool isSaved = game.random.RandomInt(99) < saveChance;
   const double damageShare = isMelee ? meleeDamage : arrowDamage;
 

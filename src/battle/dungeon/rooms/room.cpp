@@ -181,7 +181,7 @@ void Room::AddTrap(const RoomObject& object) {
   traps.insert(traps.begin(), trap);  // at the front, because maps list the traps in reverse turn order
 }
 
-// Adds the dungeon's boss, with the values of his tier and class.
+// Adds the dungeon's boss, with the values of the boss's tier and class.
 void Room::AddBoss(CardCell& cell) {
   const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
   for (const std::array<DungeonStat, 4>& tier : Dungeon::bossesStats) {

@@ -40,7 +40,7 @@ class EffectDungeonConsumable : public EffectBase {
 
   Room* room = nullptr;
   bool isHeal = true;
-  void Take();  // heals the hero or strengthens his attacks
+  void Take();  // heals the hero, or makes the hero's attacks stronger
 
  protected:
   void CreatePictures() override;

@@ -76,7 +76,7 @@ void EndCharge(Unit& hero, const Done& done) {
   done();
 }
 
-// The hero runs in the direction of the tapped cell until something blocks his way, even if he runs past the
+// The hero runs in the direction of the tapped cell until something blocks the way, even if he runs past the
 // cell. `stride` leads from one cell to the next.
 void Charge(Unit& hero, runtime::Point stride, const Done& done) {
   const CardCell* next = hero.room.cellAt(hero.position() + stride);
@@ -93,7 +93,7 @@ void Charge(Unit& hero, runtime::Point stride, const Done& done) {
   hero.SetDestination(next->x, next->y, Movement::steady, onArrival);
 }
 
-// Lets the hero run in a straight line, and hit everyone beside his way.
+// Lets the hero run in a straight line, and hit everyone beside the way.
 void ChargeMove(Unit& hero, const Cells& way, const Done& done) {
   EffectCloning(hero, steelBlue);  // leaves afterimages behind the running hero
   const CardCell& firstCell = *way.front();
@@ -175,7 +175,7 @@ void HitAllAfterTeleport(Unit& hero) {
   }
 }
 
-// Moves the hero to the tapped cell, where he hits all enemies around him.
+// Moves the hero to the tapped cell, and hits all enemies around it.
 void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
   const CardCell* goal = way.back();
   const Done move = hero.room.callback([&hero, goal, done] {
@@ -320,7 +320,7 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
 // Skills that only change the hero's values while they are armed
 
 void StartSurvival(Unit& hero) {
-  hero.regen = 0.25;  // heals a quarter of his usual health in the next phase
+  hero.regen = 0.25;  // heals a quarter of the hero's usual health in the next phase
   hero.regenCap = 1;  // but not beyond it
 }
 void StopSurvival(Unit& hero) {
@@ -329,7 +329,7 @@ void StopSurvival(Unit& hero) {
 }
 
 void AllowTeleport(Unit& hero) {
-  hero.speed = 100;  // cells, so that he can reach any of them
+  hero.speed = 100;  // cells, which is enough for each cell of the room
   hero.isIgnoreCollision = true;
 }
 void ForbidTeleport(Unit& hero) {

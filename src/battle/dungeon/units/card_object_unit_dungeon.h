@@ -31,16 +31,16 @@ class CardObjectUnitDungeon : public UnitFigure {
   // attacks.
   int crit, block, evasion, uevasion = 0;
   // `regen` is healed in the hero's next phase, but only until his health reaches `regenCap` (0: no limit).
-  // Both are shares of his usual health.
+  // Both are shares of the hero's usual health.
   double regen = 0, regenCap = 0;
   double damageTakenReduce = 1, damageTakenMultiplier = 1;
   bool isIgnoreCollision = false;  // can walk through other units
   bool cantBeKilled = false;       // keeps its last point of health
   bool escaping = false;
-  bool isHidden = false;                // true while the hero is hidden, so that his enemies can't act
+  bool isHidden = false;                // true while the hero is hidden; enemies can't act then
   std::function<void()> deathCallback;  // called once, when the unit's health reaches 0
   EffectHandle negativeEffect;          // the effect that shows that a boss's skill is active
-  // The turn in which a boss last used his skill, or in which the ifrit first attacked; -1 before that
+  // The turn in which a boss last used its skill, or in which the ifrit first attacked; -1 before that
   int skillSince = -1;
   // True if the unit can't act, because of a status effect or because the hero is hidden from it.
   bool isDisabled() const;
@@ -79,7 +79,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   void SetWeaponEnchant(int numWeapons);  // shows how many weapons the hero has picked up
   void SwitchEnemyGlow(bool on);          // marks an enemy that the hero can hit
   void HighlightBorder(bool on);          // shows whether a skill is active
-  void Hide(bool on);                     // hides the hero from his enemies
+  void Hide(bool on);                     // hides the hero from all enemies
 
   void Added() override;
   void Removed() override;

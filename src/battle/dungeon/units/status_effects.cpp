@@ -94,7 +94,7 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
   effect->damage = static_cast<int>(totalDamage);
 }
 
-// Takes away the charges of the hero's skills. He gets them back when the fear ends.
+// Takes away the charges of the hero's skills until the fear ends.
 void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
   std::array<int, 4>& charges = hero.room.mode.skills.skillsCharges;
   const std::array<int, 4> formerCharges = charges;

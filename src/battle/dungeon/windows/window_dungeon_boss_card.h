@@ -1,4 +1,4 @@
-// Introduces the boss. Opened by ModeDungeon when the hero has entered his room.
+// Introduces the boss. Opened by ModeDungeon when the hero has entered the boss's room.
 #pragma once
 
 #include "battle/dungeon/windows/dungeon_card.h"
