@@ -35,15 +35,22 @@ struct ModeMaker {
   const char* name;
   std::unique_ptr<Mode> (*make)(Game& game);
 };
+// clang-format off
 constexpr ModeMaker modeMakers[] = {
     // mode, its controller
-    {PVP, make<ModePVP>},         {PVE, makePVE},
-    {PRACTICE, makePractice},     {REPLAY, make<ModeReplay>},
-    {REFEREE, make<ModeReferee>}, {TUTORIAL, make<ModeTutorial>},
-    {RAID, make<ModeRaid>},       {TITAN, make<ModeTitan>},
-    {MORTAL, make<ModeMortal>},   {POWER, make<ModePower>},
+    {PVP, make<ModePVP>},
+    {PVE, makePVE},
+    {PRACTICE, makePractice},
+    {REPLAY, make<ModeReplay>},
+    {REFEREE, make<ModeReferee>},
+    {TUTORIAL, make<ModeTutorial>},
+    {RAID, make<ModeRaid>},
+    {TITAN, make<ModeTitan>},
+    {MORTAL, make<ModeMortal>},
+    {POWER, make<ModePower>},
     {DUNGEON, make<ModeDungeon>},
 };
+// clang-format on
 static_assert(bridge::knowsEveryBattle(modeMakers), "a kind of battle has a mode without a controller");
 
 }  // namespace

@@ -97,10 +97,9 @@ class CardReader {
         continue;
       }
 
-      Entry card;
+      Entry& card = cards.emplace_back();
       card.id = id;
       readEntry(entry, card);
-      cards.push_back(card);
     }
     currentCard_.clear();
   }
@@ -216,8 +215,7 @@ std::shared_ptr<const CardDatabase> loadCardDatabase(const std::filesystem::path
 
 std::shared_ptr<const CardDatabase> parseCardDatabase(std::string_view text, const std::string& source) {
   CardReader reader(source);
-  const CardDatabase cards = reader.read(text);
-  return std::make_shared<const CardDatabase>(cards);
+  return std::make_shared<const CardDatabase>(reader.read(text));
 }
 
 }  // namespace bridge

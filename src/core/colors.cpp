@@ -100,9 +100,15 @@ ColorMatrix& ColorMatrix::adjustBrightness(double r, double g, double b) {
 ColorMatrix& ColorMatrix::adjustHue(double degrees) {
   const double cos = std::cos(radians(degrees)), sin = std::sin(radians(degrees));
   const double R = LUMA_R, G = LUMA_G, B = LUMA_B;
-  const Shares red{R + cos * (1 - R) - sin * R, G - cos * G - sin * G, B - cos * B + sin * (1 - B)};
-  const Shares green{R - cos * R + sin * 0.143, G + cos * (1 - G) + sin * 0.14, B - cos * B - sin * 0.283};
-  const Shares blue{R - cos * R - sin * (1 - R), G - cos * G + sin * G, B + cos * (1 - B) + sin * B};
+  const Shares red{R + cos * (1 - R) - sin * R,  //
+                   G - cos * G - sin * G,        //
+                   B - cos * B + sin * (1 - B)};
+  const Shares green{R - cos * R + sin * 0.143,       //
+                     G + cos * (1 - G) + sin * 0.14,  //
+                     B - cos * B - sin * 0.283};
+  const Shares blue{R - cos * R - sin * (1 - R),  //
+                    G - cos * G + sin * G,        //
+                    B + cos * (1 - B) + sin * B};
   return concat(matrixOf(red, green, blue));
 }
 

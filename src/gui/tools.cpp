@@ -106,10 +106,13 @@ void SetAlpha(DisplayObject& object, double alpha, double threshold) {
 
 // Whether no number differs by more than the threshold
 static bool areAlmostEqual(const Matrix& one, const Matrix& other, double threshold) {
-  const double differences[] = {one.a - other.a, one.b - other.b,   one.c - other.c,
-                                one.d - other.d, one.tx - other.tx, one.ty - other.ty};
-  return std::ranges::all_of(differences,
-                             [&](double difference) { return std::abs(difference) <= threshold; });
+  const auto isNear = [threshold](double number, double otherNumber) {
+    return std::abs(number - otherNumber) <= threshold;
+  };
+  const bool haveSameAxes =
+      isNear(one.a, other.a) && isNear(one.b, other.b) && isNear(one.c, other.c) && isNear(one.d, other.d);
+  const bool haveSamePlace = isNear(one.tx, other.tx) && isNear(one.ty, other.ty);
+  return haveSameAxes && haveSamePlace;
 }
 
 bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double threshold) {

@@ -1,7 +1,5 @@
 #include "gui/tweener.h"
 
-#include <algorithm>
-
 namespace gui {
 
 // Reads and changes one number of an object, such as its width.

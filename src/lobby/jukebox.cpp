@@ -1,6 +1,5 @@
 #include "lobby/jukebox.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <utility>
 

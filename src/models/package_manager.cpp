@@ -1,6 +1,5 @@
 #include "models/package_manager.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "runtime/application.h"

@@ -1,6 +1,5 @@
 #include "net/http.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "runtime/application.h"

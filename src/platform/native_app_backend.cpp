@@ -101,6 +101,7 @@ std::optional<std::string> NativeAppBackend::appVersion() const {
 std::optional<std::string> NativeAppBackend::installSourceReferrer() const {
   return textOrNone(extension_.call("GetInstallSourceReferrer"));
 }
+
 // Returns the id by which push messages can be sent to this device.
 std::optional<std::string> NativeAppBackend::pushNotificationID() const {
   if (ios_token_id) return ios_token_id;

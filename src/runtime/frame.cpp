@@ -32,7 +32,8 @@ bool Frame::Batch::drawsLike(const Batch& other) const {
 }
 
 bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
-  if (page != next.page || layer != next.layer || blend != next.blend || clip != next.clip) return false;
+  if (page != next.page || layer != next.layer) return false;
+  if (blend != next.blend || clip != next.clip) return false;
   if (effect.kind != Effect::none || next.effect.kind != Effect::none) return false;
   // A recoloured batch also accepts plain quads, since each quad says whether it is recoloured.
   return !next.isRecolored() || next.recoloringBlock == recoloringBlock;

@@ -90,7 +90,7 @@ void PointerTracker::endPreviousPress() {
 void PointerTracker::tap() {
   DisplayObject* object = tappedObject();
   if (!object) return;
-  if (stage_.isInputBlocked()) return;  // by a listener of the release
+  if (stage_.isInputBlocked()) return;  // a listener of the release may have blocked it
   send(newEvent(PointerEvent::tap, *object));
 }
 

@@ -124,7 +124,11 @@ std::vector<int> RectanglePacker::pack() {
     const std::optional<Skyline::Place> place = skyline.find(paddedWidth, paddedHeight);
     if (place) {
       skyline.occupy(*place, paddedWidth, paddedHeight);
-      placed_[box.id] = {double(place->x), double(place->y), double(box.width), double(box.height)};
+      Rectangle& result = placed_[box.id];
+      result.x = place->x;
+      result.y = place->y;
+      result.width = box.width;
+      result.height = box.height;
     } else {
       leftOut.push_back(box.id);
     }

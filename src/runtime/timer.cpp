@@ -38,8 +38,8 @@ void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double timePassed = clockTime - lastClockTime_;
-  const double turnEnd =
-      now_ + std::min(timePassed, longestStep);  // advances only a little after a long pause
+  // After a long pause, the time advances only a little.
+  const double turnEnd = now_ + std::min(timePassed, longestStep);
   lastClockTime_ = clockTime;
 
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it

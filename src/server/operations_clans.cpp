@@ -1,7 +1,6 @@
 // Requests of clan members. Clients have a message for each rejected request, and for some error codes.
 #include "server/operations.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"

@@ -1,6 +1,5 @@
 #include "server/operations.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"

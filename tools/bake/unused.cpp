@@ -1,6 +1,5 @@
 #include "unused.h"
 
-#include <algorithm>
 #include <cctype>
 #include <regex>
 #include <set>

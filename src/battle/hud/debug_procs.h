@@ -12,7 +12,7 @@ class DebugProcs : public UIComponent {
   enum Stage { spells, assists, skills, comparison, endSkills, resolved, numStages };
 
   explicit DebugProcs(Game& game) : UIComponent(game) {}
-  void Switch(Stage stage = numStages);  // lights only the lamp of this stage; numStages for none
+  void Switch(Stage stage);  // lights only the lamp of this stage; numStages for none
 
   void Added() override;
   void Removed() override;

@@ -96,8 +96,8 @@ void WindowTools::Removed() {
 
 // Called when the size of the screen changes. Places the buttons in the middle of the lower edge.
 void WindowTools::StageResized() {
-  const double widthOfRow =
-      toolPitch * (buttons_.size() - 1.0);  // from the first to the last button's centre
+  // From the centre of the first button to that of the last one
+  const double widthOfRow = toolPitch * (buttons_.size() - 1.0);
   setScale(0.5 * game.screenScaleFactor);
   pivotX = widthOfRow / 2;
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;  // of notches

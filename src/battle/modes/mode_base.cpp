@@ -438,10 +438,10 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
 }
 
-std::function<void()> ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {
-  // `complete` may be called twice: now and when the box closes. CompleteEndgame ignores the second call.
-  completionOnLeaving_ = game.application.stage.deactivated.add(complete);  // listens until the teardown
-  return complete;
+void ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {
+  // `complete` may be called twice: when the player leaves the app, and when the box closes. CompleteEndgame
+  // ignores the second call.
+  completionOnLeaving_ = game.application.stage.deactivated.add(std::move(complete));  // until the teardown
 }
 
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {

@@ -118,8 +118,8 @@ class ModeBase : public Mode {
                       const std::string& text = "");
 
   // Makes sure that `complete` is also called if the game goes to the background, because the player may
-  // never return. Returns it, so that callers can pass it straight to the result box.
-  std::function<void()> AlsoCallWhenAppIsLeft(std::function<void()> complete);
+  // never return.
+  void AlsoCallWhenAppIsLeft(std::function<void()> complete);
   // Opens the result box, which calls `complete` when it closes.
   void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text = "");
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);

@@ -26,6 +26,7 @@ class ClanHall {
   void openHall();
   void handleClicks();
   void handleBuildingClicks();
+  void showShop();
   void fetchClanAgain(const std::function<void(const Clan&)>& on_fetched);
   void showWars(const Clan& clan);
   void updateScreen();  // once a frame

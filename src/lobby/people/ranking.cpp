@@ -1,6 +1,5 @@
 #include "lobby/people/ranking.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "core/dates.h"

@@ -4,10 +4,15 @@
 
 namespace {
 
+// Returns one coordinate of a point on a quadratic Bézier curve. `part` is 0 at the start, and 1 at the end.
+double onCurve(double start, double control, double end, double part) {
+  const double rest = 1 - part;
+  return start * rest * rest + 2 * control * rest * part + end * part * part;
+}
+
 // Sets the path to the piece of a strap between `tail` and `head`: 0 is the card's edge, 1 the clasp in the
 // card's lower half. `side` is -1 for the left strap, 1 for the right one.
 void strapPath(cairo_t* canvas, double side, double tail, double head) {
-  // The strap is a quadratic Bézier curve.
   constexpr Point start = {0.68, 0.25};
   constexpr Point control = {0.45, 0.35};
   constexpr Point end = {0.17, 0.32};
@@ -15,9 +20,8 @@ void strapPath(cairo_t* canvas, double side, double tail, double head) {
   cairo_new_path(canvas);
   for (int step = 0; step <= kSteps; ++step) {
     const double part = mix(tail, head, step / double(kSteps));
-    const double rest = 1 - part;
-    const double x = start.x * rest * rest + 2 * control.x * rest * part + end.x * part * part;
-    const double y = start.y * rest * rest + 2 * control.y * rest * part + end.y * part * part;
+    const double x = onCurve(start.x, control.x, end.x, part);
+    const double y = onCurve(start.y, control.y, end.y, part);
     cairo_line_to(canvas, side * x, y);
   }
 }
