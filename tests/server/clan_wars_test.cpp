@@ -278,7 +278,7 @@ struct ClanWarsTest : GameFixture {
   // Registers a player whose clan finds no enemy and fights a clan of bots. Returns the war's id.
   std::string startWarAgainstBots(Client& client) {
     enlist(client);
-    pass(botDelay);
+    letTimePass(botDelay);
     return client.takeMessage("clanwar.started")["id"];
   }
   // The war as this player sees it
@@ -360,7 +360,7 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[annasFighter].act, 0u);
 
   // After the turn, everybody can play it back.
-  pass(warTurn);
+  letTimePass(warTurn);
   EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "invalid_turn")
       << "her game still shows the first turn";
   war = fetch(otto, id);
@@ -388,13 +388,13 @@ TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
 
   // Anna weakens Otto's fighter in two turns, and Otto hers in one. The server plays the others.
   act(anna, fetch(anna, id), "debuff", {{"target", ottosFighter}});
-  pass(warTurn);
+  letTimePass(warTurn);
   lobby::ClanWar war = fetch(otto, id);
   act(anna, war, "debuff", {{"target", ottosFighter}});
   act(otto, war, "debuff", {{"target", annasFighter}});
 
   const int treasury = savedClan("Night Owls")["realtime"]["softcurrency"];
-  pass(7 * warTurn);  // the rest of the war
+  letTimePass(7 * warTurn);  // the rest of the war
   EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "war_is_over");
   war = fetch(otto, id);
   ASSERT_TRUE(war.final_results);
@@ -427,7 +427,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   restartWithShortWars(wolvesMember);
   Client& ruth = logIn("ruth");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "there is no enemy yet";
-  pass(botDelay);
+  letTimePass(botDelay);
   const std::string id = ruth.takeMessage("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
 
@@ -437,7 +437,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
     act(ruth, war, "debuff", {{"target", bot}});
-    pass(warTurn);
+    letTimePass(warTurn);
   }
   const lobby::ClanWar war = fetch(ruth, id);
   ASSERT_TRUE(war.final_results);
@@ -450,7 +450,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   restartWithShortWars(wolvesMember);
   const std::string id = startWarAgainstBots(logIn("ruth"));
-  pass(2 * warTurn);
+  letTimePass(2 * warTurn);
   const Record war = server->database.find(server::Database::Table::wars, id).value();
   const Record &ruth = war["snapshot"]["players_state"][0], &bot = war["snapshot"]["players_state"][1];
   EXPECT_GT(ruth["dmg"], 0) << "her fighter should have done damage";
@@ -464,13 +464,13 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   restartWithShortWars(wolvesMember);
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   enlist(rolf);
-  pass(botDelay);
+  letTimePass(botDelay);
   EXPECT_EQ(rolf.request("clan: leave_clan")["error"], "in_war");
   closeClient(rolf);  // since leaders can't expel players who are online
-  pass(sessionTimeout);
+  letTimePass(sessionTimeout);
   const auto expelRolf = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
   EXPECT_EQ(expelRolf()["error"], "in_war");
-  pass(wholeWar);
+  letTimePass(wholeWar);
   EXPECT_TRUE(expelRolf().contains("clan")) << "the war is over";
 }
 
@@ -479,7 +479,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   restartWithShortWars(wolvesMember);
   enlist(logIn("ruth"));
   closeAllClients();
-  pass(sessionTimeout);
+  letTimePass(sessionTimeout);
   const Record id = savedUser("ruth")["clanwar_id"];
   ASSERT_TRUE(id.is_string()) << "the war should have started while she was offline";
   const auto messageAfterLogin = [&](const char* name) {
@@ -487,11 +487,11 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
     deliverMessages();
     const Record message = ruth.takeMessage(name);
     closeAllClients();
-    pass(sessionTimeout);
+    letTimePass(sessionTimeout);
     return message;
   };
   EXPECT_EQ(messageAfterLogin("clanwar.started")["id"], id);
-  pass(wholeWar);
+  letTimePass(wholeWar);
   EXPECT_TRUE(messageAfterLogin("clanwar.finished").contains("clan"));
   EXPECT_TRUE(messageAfterLogin("clanwar.finished").is_null()) << "the news is sent only once";
 }
@@ -524,7 +524,7 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
       server->game().runTransaction([&] { server->game().replays.forgetOldWars(); });
   };
   const auto isKept = [&] { return server->database.find(Table::wars, id).has_value(); };
-  pass(wholeWar);
+  letTimePass(wholeWar);
   closeAllClients();
 
   const Record mailWithLink = savedMail("ruth"), noMail = Record::array();
@@ -557,19 +557,19 @@ TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
   moveSystemClock(year);
   enlist(ruth);
   moveSystemClock(-year);
-  pass(botDelay);
+  letTimePass(botDelay);
   EXPECT_TRUE(ruth.takeMessage("clanwar.started")["id"].is_string()) << "the war should have started";
 
   // The clock is set back during the fourth turn of Rolf's war.
   moveSystemClock(year);
   enlist(logIn("rolf"));
-  pass(botDelay + 3 * warTurn);
+  letTimePass(botDelay + 3 * warTurn);
   const Record rolfsWar = savedUser("rolf")["clanwar_id"];
   moveSystemClock(-year);
   EXPECT_EQ(fetch(ruth, rolfsWar).turn, 4u);
-  pass(warTurn);
+  letTimePass(warTurn);
   EXPECT_EQ(fetch(ruth, rolfsWar).turn, 5u);
-  pass(4 * warTurn);
+  letTimePass(4 * warTurn);
   EXPECT_FALSE(savedUser("rolf").contains("clanwar_id")) << "the war should have ended after 8 turns";
 }
 
@@ -579,19 +579,19 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
   constexpr auto year = 365 * 24h;
   Client& ruth = logIn("ruth");
   enlist(ruth);
-  pass(botDelay + warTurn);
+  letTimePass(botDelay + warTurn);
   const Record id = savedUser("ruth")["clanwar_id"];
   for (const std::uint32_t turn : {2, 3}) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
     moveSystemClock(-year);
-    pass(1s);
+    letTimePass(1s);
     EXPECT_EQ(fetch(ruth, id).turn, turn) << "while the clock is behind";
     moveSystemClock(year);
-    pass(1s);
+    letTimePass(1s);
     EXPECT_EQ(fetch(ruth, id).turn, turn) << "after the clock was corrected";
-    pass(warTurn);
+    letTimePass(warTurn);
   }
-  pass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
+  letTimePass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "the war should be over";
 }
 
@@ -627,7 +627,7 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
     }
   });
   enlist(anna);
-  pass(60s);  // until the war begins, against bots
+  letTimePass(60s);  // until the war begins, against bots
   std::string waitingPlayers;
   const Record clan = savedClan("Night Owls");
   for (const Record& entry : clan["registrations"]) waitingPlayers += entry["qvuid"].get<std::string>();
@@ -640,7 +640,7 @@ TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   std::filesystem::remove(file);
   restartWithShortWars(wolvesMember, file);
   enlist(logIn("ruth"));
-  pass(botDelay);
+  letTimePass(botDelay);
   const std::string id = savedUser("ruth")["clanwar_id"];
   const auto restartAfter = [&](std::chrono::seconds timeOff) {
     closeAllClients();
@@ -655,7 +655,7 @@ TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   };
   restartAfter(65s);
   EXPECT_EQ(currentTurn(), 4) << "three turns of 20 s have passed";
-  pass(warTurn);
+  letTimePass(warTurn);
   restartAfter(0s);
   EXPECT_EQ(currentTurn(), 5) << "turns continue after a restart";
   restartAfter(1000s);

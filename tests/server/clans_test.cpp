@@ -84,7 +84,7 @@ TEST_F(ClansTest, PlayersCanCreateJoinAndLeaveClans) {
   // Otto joins again, and is expelled while he is offline.
   clan(otto, "join", {{"tag", "Night Owls"}});
   closeClient(otto);
-  pass(sessionTimeout);
+  letTimePass(sessionTimeout);
   EXPECT_TRUE(clan(anna, "kick_member", {{"qvuid", "se@otto"}}).contains("clan"));
   EXPECT_FALSE(savedUser("otto").contains("clan_tag"));
   EXPECT_EQ(savedPlayer("otto")["session"]["has_mail_to_fetch"], true) << "the player is notified";

@@ -181,7 +181,7 @@ struct DuelTest : GameFixture {
     beginDuel();
     place(firstPlayer(), unitInHand(firstPlayer()), {.finishedTurns = 1});
     place(secondPlayer(), unitInHand(secondPlayer()), {.finishedTurns = 2, .cell = 0});
-    pass(20s);
+    letTimePass(20s);
     reportEnd(anna, {.own = 2, .opponents = 0});
     reportEnd(otto, {.own = 0, .opponents = 2});
     awaitResult(anna);
@@ -190,7 +190,7 @@ struct DuelTest : GameFixture {
   void winByRetreat(Milliseconds duration) {
     beginDuel();
     place(firstPlayer(), unitInHand(firstPlayer(), 2), {.finishedTurns = 1});
-    pass(duration);
+    letTimePass(duration);
     sendCommand(secondPlayer(), "retreat");
   }
   // In her first turn, Anna places a unit, and then each of these cards as soon as she has drawn it.
@@ -232,12 +232,12 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   };
   const auto awaitOpponentsMove = [&](Client& client) {
     Record move;
-    for (int i = 0; i < 200 && (move = client.takeMessage("enemy_turn")).is_null(); ++i) pass(250ms);
+    for (int i = 0; i < 200 && (move = client.takeMessage("enemy_turn")).is_null(); ++i) letTimePass(250ms);
     return move;
   };
   const auto placeWithoutAnswer = [&](Client& client, const std::string& card, const Move& move) {
     const Record data = signedData(moveFields(card, move));
-    while (!client.send("duel: turn", data, [](const auto&) {}).sent()) pass(250ms);
+    while (!client.send("duel: turn", data, [](const auto&) {}).sent()) letTimePass(250ms);
   };
   const std::string drawn = "c_blue_sprite";
   placeWithoutAnswer(first, unitInHand(first, 0),
@@ -257,7 +257,7 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
-  pass(30s);  // a client waits 25 seconds for a lost answer
+  letTimePass(30s);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(first.messages, IsEmpty()) << "no move should arrive twice";
   EXPECT_THAT(second.messages, IsEmpty()) << "no move should arrive twice";
 
@@ -460,7 +460,7 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
       {"the second player doesn't confirm the end",
        [&](Client& first, Client&) {
          reportEnd(first, victory);
-         pass(turnTimeout);
+         letTimePass(turnTimeout);
        },
        "second_GONE"},
       {"the first player repeatedly claims an end instead of moving",
@@ -468,16 +468,16 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
          for (Client* client : {&first, &second}) sendCommand(*client, "anim_done");  // their boards continue
          for (int i = 0; i < 3; ++i) {
            reportEnd(first, {.own = 5, .opponents = 0});
-           pass(33s);
+           letTimePass(33s);
          }
-         pass(turnTimeout - 3 * 33s);
+         letTimePass(turnTimeout - 3 * 33s);
        },
        "second_VICTORY"},
       {"the first player makes up an end, and the second one's board continues",
        [&](Client& first, Client& second) {
          sendCommand(second, "anim_done");  // reports that the board continues
          reportEnd(first, {.own = 5, .opponents = 0});
-         pass(turnTimeout);
+         letTimePass(turnTimeout);
        },
        "second_VICTORY"},
       {"the first player ends the turn with a support, which is impossible",
@@ -493,7 +493,7 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
        },
        "first_VICTORY"},
       {"nobody moves, so the first player is the first to miss three turns",
-       [&](Client&, Client&) { pass(5 * turnTimeout); }, "first_AFK"},
+       [&](Client&, Client&) { letTimePass(5 * turnTimeout); }, "first_AFK"},
       {"the second player retreats", [&](Client&, Client& second) { sendCommand(second, "retreat"); },
        "second_RETREAT"},
       {"the first player fetches the results too early", [&](Client& first, Client&) { fetchResults(first); },
@@ -563,7 +563,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   };
   for (int i = 0; i < 3; ++i) EXPECT_THROW(game.runTransaction(leaveWithFullDisk), std::runtime_error);
   EXPECT_TRUE(savedDuel().is_null());
-  pass(1.5s);  // the server tries again after 1 s, and the disk isn't full any more
+  letTimePass(1.5s);  // the server tries again after 1 s, and the disk isn't full any more
   EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
   EXPECT_EQ(fetchResults(anna)["result"], resultCode(otto, "GONE"));
   EXPECT_EQ(savedUser("otto")["stats"]["duels_played"], 1) << "the defeat should be counted once";
@@ -573,7 +573,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   beginLoading();
   reportLoaded(anna);
   EXPECT_THROW(game.runTransaction(leaveWithFullDisk), std::runtime_error);
-  pass(1.5s);
+  letTimePass(1.5s);
   EXPECT_EQ(awaitResult(anna), calledOff);
 }
 
@@ -594,7 +594,7 @@ TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   discardMessages();
   Client& connected = firstPlayer();
   closeClient(secondPlayer());
-  pass(15s + sessionTimeout);  // the client may have been polling, which takes up to 15 s
+  letTimePass(15s + sessionTimeout);  // the client may have been polling, which takes up to 15 s
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
@@ -670,7 +670,7 @@ TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  pass(turnTimeout);
+  letTimePass(turnTimeout);
   EXPECT_EQ(second.takeMessage("enemy_skip")["turn"], 1);
   EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1) << "the client may have been on standby";
   EXPECT_TRUE(isRejectedMove(place(first, unitInHand(first), {.finishedTurns = 1})))
@@ -690,7 +690,7 @@ TEST_F(DuelTest, PlayersWithDifferentRulesAreNotMatched) {
 TEST_F(DuelTest, OnlyPlayersWhoWereReadyStayInTheQueue) {
   matchPlayers();
   reportReady(anna);
-  pass(readyTimeout);
+  letTimePass(readyTimeout);
   Client& third = logIn("third");
   enqueue(third);
   awaitBattle(third);
@@ -704,7 +704,7 @@ TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   matchPlayers();
   beginLoading();
   reportLoaded(anna);
-  pass(loadingTimeout);
+  letTimePass(loadingTimeout);
   EXPECT_EQ(awaitResult(anna), calledOff);
   reportLoaded(otto);
   EXPECT_EQ(awaitResult(otto), calledOff);
@@ -737,7 +737,7 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     EXPECT_TRUE(haveMet) << "leaving properly isn't punished";
 
     // In the second one, Otto doesn't respond.
-    pass(readyTimeout);
+    letTimePass(readyTimeout);
     EXPECT_FALSE(savedPlayer("anna").contains("shunned")) << "the player who was ready isn't punished";
     lookForOpponents();
     EXPECT_FALSE(haveMet) << "Otto hasn't responded";
@@ -746,15 +746,15 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     requestBot(otto);
     awaitBattle(otto);
     EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
-    pass(minutesWithBots * 1min - 5s);
+    letTimePass(minutesWithBots * 1min - 5s);
     lookForOpponents();
     EXPECT_FALSE(haveMet) << "5 s before " << minutesWithBots << " min are over";
-    pass(10s);
+    letTimePass(10s);
   }
   passQuickly(3700s);  // after more than an hour, the last time is forgotten
   lookForOpponents();
   EXPECT_TRUE(haveMet);
-  pass(readyTimeout);
+  letTimePass(readyTimeout);
   constexpr double minute = 60e3;
   EXPECT_EQ(savedPlayer("otto")["shunned"]["time"], minute) << "it starts with the shortest time again";
 }
@@ -766,7 +766,7 @@ TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
     matchPlayers();
     beginLoading();
     reportLoaded(anna);
-    pass(31s);  // after 30 s, the opponent is to blame
+    letTimePass(31s);  // after 30 s, the opponent is to blame
     sendCommand(anna, "retreat");
     EXPECT_EQ(awaitResult(anna), calledOff);
   };
@@ -782,10 +782,10 @@ TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
   for (int i = 0; i < 6; ++i) {
     matchPlayers();
     reportReady(otto);
-    pass(9s);  // just before the time to get ready is up
+    letTimePass(9s);  // just before the time to get ready is up
     reportReady(anna);
     reportLoaded(anna);
-    pass(25s);
+    letTimePass(25s);
     sendCommand(anna, "retreat");
   }
   EXPECT_TRUE(savedPlayer("anna").contains("shunned")) << "she never gives her opponents enough time";
@@ -819,7 +819,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   EXPECT_EQ(requestBot(anna)["result"], "success");
   deliverMessages();
   EXPECT_THAT(anna.messages, IsEmpty()) << "Otto still has time to respond";
-  pass(readyTimeout);
+  letTimePass(readyTimeout);
   reportReady(anna);  // a late repetition, because of a slow connection
   awaitBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
@@ -882,11 +882,11 @@ TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
     beginBotDuel();
     if (!logsOut) clientsOnStandby.push_back(std::exchange(clients, {}));
     closeAllClients();
-    pass(60s);
+    letTimePass(60s);
     passHoursOffline(hoursOffline);
     requestBot(logIn("eve"));  // any player who leaves triggers a check of old duels
     closeAllClients();
-    pass(60s);
+    letTimePass(60s);
     EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
 
     // The player returns. With "given_up", this request shows that the client wasn't restarted.
@@ -944,7 +944,7 @@ TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownDuringTheDuel) {
   closeAllClients();
   restartServer(options);
   beginBotDuel({"c_yellow_imp", "c_blue_sprite"});
-  pass(2s);
+  letTimePass(2s);
   closeAllClients();
   stopServer();
   skipTime(40s);
@@ -1102,7 +1102,7 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
       for (int turn = 1; placesCards && turn <= 2; ++turn)  // by both sides
         place(anna, unitInHand(anna), {.finishedTurns = turn});
       reportEnd(anna, {.own = 2, .opponents = 2});  // ignored; only `fetch_results` ends duels against bots
-      pass(duration);
+      letTimePass(duration);
       return reportBotDuel(anna, reported);
     };
     const Record results = fightBot(/*placesCards=*/true, 60s);
@@ -1131,7 +1131,7 @@ TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
   beginDuel();
   placeDrawnCards({golden, black});
   EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}}))) << "the card is in a duel";
-  pass(shortestBattle);
+  letTimePass(shortestBattle);
   sendCommand(anna, "retreat");
 
   const Record results = fetchResults(anna);
@@ -1154,7 +1154,7 @@ TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
   const int catalysts = savedUser("anna")["catalysts"];
   beginDuel();
   placeDrawnCards({"c_blue_miner", "c_blue_miner"});
-  pass(shortestBattle);
+  letTimePass(shortestBattle);
   sendCommand(anna, "retreat");
   EXPECT_EQ(fetchResults(anna)["bonus_catalysts"], 1);
   EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + 1);
@@ -1196,7 +1196,7 @@ struct ArenaTest : DuelTest {
   Record savedRoom() { return runtime::parse(server->game().arena.room()); }
   // The initials of the players in Otto's lobby, such as "a-" for Anna's offer and an empty place
   std::string initialsInLobby() {
-    pass(500ms);
+    letTimePass(500ms);
     std::string initials;
     for (const Record& place : room)
       initials += place.is_null() ? "-" : place[playerId].get<std::string>().substr(3, 1);  // of "se@anna"
@@ -1205,7 +1205,7 @@ struct ArenaTest : DuelTest {
   // Otto accepts Anna's offer, and the battle begins.
   void beginArenaDuel(int coins = bet) {
     EXPECT_EQ(offer(anna, coins)["result"], "success");
-    pass(500ms);
+    letTimePass(500ms);
     ASSERT_TRUE(room.is_array() && !room[0].is_null());
     EXPECT_EQ(accept(otto, room[0][offerKey])["result"], "success");
     for (Client* client : {&anna, &otto}) awaitBattle(*client);
@@ -1286,15 +1286,15 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
     return initials;
   };
   EXPECT_EQ(initialsInRoom(), "abcdefgh");
-  pass(30.5s);
+  letTimePass(30.5s);
   EXPECT_EQ(initialsInRoom(), "gbcdefha") << "g should replace a";
-  pass(30s);
+  letTimePass(30s);
   EXPECT_EQ(initialsInRoom(), "ghcdefab") << "h should replace b";
   Client &b = *players[1], &d = *players[3];
   d.request("arena: deleteoffer");
   EXPECT_EQ(initialsInRoom(), "ghcaefb") << "the first hidden offer should replace the deleted one";
   b.request("arena: deleteoffer");
-  pass(60s);
+  letTimePass(60s);
   EXPECT_EQ(initialsInRoom(), "ghcaef") << "all offers are shown";
 }
 
@@ -1315,7 +1315,7 @@ TEST_F(ArenaTest, ArenaOffersThatNobodyCanAcceptAreRejected) {
 TEST_F(ArenaTest, PlayersWhoDoNotRespondCannotOfferArenaDuels) {
   offer(anna);
   accept(otto, savedRoom()[0][offerKey]);
-  pass(readyTimeout);  // neither player reports to be ready
+  letTimePass(readyTimeout);  // neither player reports to be ready
   EXPECT_EQ(server->game().arena.room(), "[null]") << "Anna's offer should not return to the room";
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
@@ -1365,7 +1365,7 @@ TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   EXPECT_EQ(accept(anna, evesKey)["result"], "gone");
   awaitBattle(otto);
   reportReady(otto);
-  pass(readyTimeout);
+  letTimePass(readyTimeout);
   EXPECT_EQ(initialsInLobby(), "o-") << "Otto's offer should be in the first place";
 }
 

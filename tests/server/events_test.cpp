@@ -103,7 +103,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrize) {
   const Record riddle = requestRiddle();
   EXPECT_LT(riddle["qidx"], riddlesInClient);
   EXPECT_EQ(riddle["new_cd_ms"], savedUser("anna")["weeklyevent_cd_end_ms"]);
-  pass(1s);
+  letTimePass(1s);
   EXPECT_TRUE(isRejected(requestRiddle())) << "one at a time";
   EXPECT_EQ(savedUser("anna")["weeklyevent_cd_end_ms"], riddle["new_cd_ms"])
       << "a rejected request shouldn't prolong the waiting time";

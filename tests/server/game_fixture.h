@@ -6,12 +6,14 @@
 
 #include <chrono>
 #include <deque>
+#include <filesystem>
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
 #include "net/bayeux_server_backend.h"
 #include "net/http.h"
 #include "runtime/application.h"
+#include "runtime/bytes.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
 #include "tests/sent.h"
@@ -19,9 +21,25 @@
 using namespace std::chrono_literals;
 using runtime::member, runtime::Record;
 
+// An empty folder, which is deleted with its files at the end of the test
+struct TemporaryFolder {
+  const std::filesystem::path path;
+
+  explicit TemporaryFolder(const std::string& name)
+      : path(std::filesystem::temp_directory_path() / ("morvane_" + name + std::to_string(getpid()))) {
+    std::filesystem::remove_all(path);  // left over if an earlier run was killed
+    std::filesystem::create_directories(path);
+  }
+  ~TemporaryFolder() { std::filesystem::remove_all(path); }
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+};
+
 // Runs a complete game server and the players' clients, which send it real requests. Nobody is logged in yet.
 // The server starts with an empty database and the rules of the game. Server and clients share a clock, which
-// stands still except in `pass` and `skipTime`.
+// stands still except in `letTimePass` and `skipTime`.
+//
+// A player's id is "se@" and the name, such as "se@anna".
 struct GameFixture : testing::Test {
   using Milliseconds = std::chrono::duration<double, std::milli>;
 
@@ -80,13 +98,20 @@ struct GameFixture : testing::Test {
     // Removes the first message with this "__cmd" from `messages` and returns it, or null if there is none.
     // Messages of a duel are found by their "event" instead.
     Record takeMessage(const std::string& name) {
-      const auto found = std::ranges::find_if(messages, [&](const Record& message) {
-        return member(message, message["__cmd"] == "gameplay" ? "event" : "__cmd") == name;
-      });
+      const auto found =
+          std::ranges::find_if(messages, [&](const Record& message) { return nameOf(message) == name; });
       if (found == messages.end()) return nullptr;
       Record message = *found;
       messages.erase(found);
       return message;
+    }
+    // Whether the server has sent a message with this name, which `takeMessage` hasn't removed yet
+    bool hasMessage(const std::string& name) const {
+      return std::ranges::any_of(messages, [&](const Record& message) { return nameOf(message) == name; });
+    }
+    static Record nameOf(const Record& message) {
+      const bool isOfDuel = member(message, "__cmd") == "gameplay";
+      return member(message, isOfDuel ? "event" : "__cmd");
     }
   };
 
@@ -140,7 +165,7 @@ struct GameFixture : testing::Test {
     for (int i = 0; i < 40; ++i) runLoopTurn();
   }
   // Runs clients and server for this time of the clock.
-  void pass(Milliseconds time) {
+  void letTimePass(Milliseconds time) {
     for (; time > 0ms; time -= 250ms) {
       skipTime(std::min(time, Milliseconds(250)));
       runLoopTurn();
@@ -171,11 +196,83 @@ struct GameFixture : testing::Test {
   // After this time, the server has ended the session of a client that was closed before it polled. The
   // sessions of other closed clients end after 45 s.
   static constexpr auto sessionTimeout = 31s;
+  // Closes the game on a player's device, and lets time pass until the server has ended the player's session.
+  void logOut(const Client& client) {
+    const std::string id = "se@" + client.link.config.VIEWER_ID;
+    closeClient(client);
+    for (auto waited = 0ms; waited < 60s && server->sessions.online(id); waited += 250ms) {
+      skipTime(250ms);
+      runLoopTurn();
+    }
+    deliverMessages();
+  }
+
+  // Answers to requests
 
   // The server has rejected the request.
   static bool isRejected(const Record& answer) { return answer.is_null(); }
   // The server has rejected the request, or its answer contains an error.
   static bool hasFailed(const Record& answer) { return isRejected(answer) || answer.contains("error"); }
+  // The error code in the answer, such as "not_leader"; "" if the request has succeeded, and "rejected" if
+  // the server has rejected it.
+  static std::string errorOf(const Record& answer) {
+    return isRejected(answer) ? "rejected" : runtime::toText(member(answer, "error"));
+  }
+  // The text in a value that is sent compressed, such as a player's mailbox
+  static std::string unpacked(const Record& value) {
+    return runtime::inflate(runtime::fromBase64(value.get<std::string>()));
+  }
+
+  // Requests. All return the server's answer.
+
+  // Adds the number with which clients mark a request that they may repeat, and the numbers of earlier
+  // requests that got no answer and won't be repeated.
+  static Record numbered(Record data, const std::string& number, const Record& givenUpNumbers = nullptr) {
+    data["__once"] = number;
+    if (!givenUpNumbers.is_null()) data["given_up"] = givenUpNumbers;
+    return data;
+  }
+  // Fetches the player's data, as clients do after the start of the game. The player leaves a running duel,
+  // since the client has forgotten it.
+  Record fetchDataAfterStart(Client& client) { return client.request("users.fetch_own_data"); }
+  // Fetches the player's data again, as clients do while the game is running.
+  Record refreshData(Client& client) {
+    return client.request("users.fetch_own_data", {{"given_up", Record::array()}});
+  }
+  // This request changes nothing by itself.
+  Record sendAnyRequest(Client& client) { return client.request("time.sync"); }
+  // Reports a victory in a battle against the computer, for which the player gets some coins.
+  Record reportPracticeVictory(Client& client) { return client.request("misc: practice_reward"); }
+  Record buyInShop(Client& client, const std::string& item) {
+    return client.request("shop.purchase", {{"sku_id", item}});
+  }
+  // Accepts what a mail offers, such as a gift or the membership of a clan.
+  Record acceptMail(Client& client, const Record& mailId) {
+    return client.request("mail: action", {{"id", mailId}, {"accept", true}});
+  }
+
+  struct ClanOptions {
+    int faction = 0;            // such as lobby::CardElementType::WATER; 0 is fire
+    bool isInviteOnly = false;  // others have to ask the leader
+    int insignia = 67;
+  };
+  // The player becomes the clan's leader.
+  Record createClan(Client& client, const std::string& tag, const ClanOptions& options) {
+    return client.request("clan: create", {{"tag", tag},
+                                           {"insignia", options.insignia},
+                                           {"faction", options.faction},
+                                           {"invite_only", options.isInviteOnly}});
+  }
+  Record createClan(Client& client, const std::string& tag) { return createClan(client, tag, {}); }
+  // Joins the clan, or asks its leader if the clan is invite-only.
+  Record joinClan(Client& client, const std::string& tag) {
+    return client.request("clan: join", {{"tag", tag}});
+  }
+  Record leaveClan(Client& client) { return client.request("clan: leave_clan"); }
+  // The leader expels a member, such as "se@anna", from the clan.
+  Record expel(Client& leader, const std::string& memberId) {
+    return leader.request("clan: kick_member", {{"qvuid", memberId}});
+  }
 
   // The fields of a request for this duel, with their signature. They must be in the order in which they are
   // signed.
@@ -189,23 +286,60 @@ struct GameFixture : testing::Test {
     return data;
   }
 
+  // Saved players and clans
+
   // What the server has saved about a player: "user" for what the player owns and has achieved, "session" for
   // the rest of the login record, and fields that clients don't get.
   Record savedPlayer(const std::string& name) {
     return server->database.find(server::Database::Table::players, "se@" + name).value();
   }
   Record savedUser(const std::string& name) { return savedPlayer(name)["user"]; }
+  Record savedSession(const std::string& name) { return savedPlayer(name)["session"]; }
   // Without the coins and emeralds that were bought, which are saved apart
   int savedCoins(const std::string& name) { return savedUser(name)["free_soft_currency"]; }
   int savedEmeralds(const std::string& name) { return savedUser(name)["free_hard_currency"]; }
+  // The saved record of a card, building or other item that the player owns, or null. Its fields are those of
+  // `Item`.
+  Record savedItem(const std::string& name, const std::string& item) {
+    return member(savedUser(name)["inv_items"]["items"], item);
+  }
   // How many of this card or other item the player owns
   int savedCopies(const std::string& name, const std::string& item) {
-    return runtime::toInteger(member(member(savedUser(name)["inv_items"]["items"], item), "N"));
+    return runtime::toInteger(member(savedItem(name, item), "N"));
+  }
+  int savedLevel(const std::string& name, const std::string& item) {
+    return runtime::toInteger(member(savedItem(name, item), "L"));
   }
   void editPlayer(const std::string& name, const std::function<void(Record& player)>& change) {
     Record player = savedPlayer(name);
     change(player);
     server->database.save(server::Database::Table::players, "se@" + name, player);
+  }
+  // Changes what the player owns or has achieved, such as {{"league", 2}, {"runes", 5}}.
+  void editUser(const std::string& name, const Record& newValues) {
+    editPlayer(name, [&](Record& player) { player["user"].update(newValues); });
+  }
+  void setCoins(const std::string& name, int coins) { editUser(name, {{"free_soft_currency", coins}}); }
+  void setEmeralds(const std::string& name, int emeralds) {
+    editUser(name, {{"free_hard_currency", emeralds}});
+  }
+  // A card, building or other item that a player or clan owns
+  struct Item {
+    int copies = 1;                 // saved as "N"
+    std::optional<int> level = {};  // saved as "L"; a missing level is 0
+
+    Record record() const {
+      Record record = {{"N", copies}};
+      if (level) record["L"] = *level;
+      return record;
+    }
+  };
+  // Gives the player this item, which replaces what the player had of it.
+  void giveItem(const std::string& name, const std::string& id, const Item& item) {
+    editPlayer(name, [&](Record& player) { player["user"]["inv_items"]["items"][id] = item.record(); });
+  }
+  void takeItemAway(const std::string& name, const std::string& id) {
+    editPlayer(name, [&](Record& player) { player["user"]["inv_items"]["items"].erase(id); });
   }
   // The player's mail, newest first
   Record savedMail(const std::string& name) {
@@ -218,5 +352,10 @@ struct GameFixture : testing::Test {
     Record clan = savedClan(tag);
     change(clan);
     server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
+  }
+  void giveClanBuilding(const std::string& tag, const std::string& building, int level) {
+    editClan(tag, [&](Record& clan) {
+      clan["snapshot"]["inv_items"]["items"][building] = Item{.copies = 1, .level = level}.record();
+    });
   }
 };

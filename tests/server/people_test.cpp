@@ -45,9 +45,9 @@ struct PeopleTest : GameFixture {
   // Returns whether the server accepted the line. Waits before, because of the rate limit, and until all
   // listeners have received the line.
   bool say(Client& client, const std::string& channel, const std::string& text) {
-    pass(1s);
+    letTimePass(1s);
     const bool isAccepted = !isRejected(publish(client, channel + "/say", {{"text", text}}));
-    pass(500ms);
+    letTimePass(500ms);
     return isAccepted;
   }
   // The saved lines, oldest first; null if the player may not read the channel
@@ -120,13 +120,13 @@ TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   constexpr int rank = 3;
   editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"]["mrank"] = {{"N", rank}}; });
   const auto bensChat = listen(ben, "global_en"), annasChat = listen(anna, "global_en");
-  pass(1s);
+  letTimePass(1s);
   const Record forged = {
       {"text", "he\u202Ello\n"}, {"reply", "Ben\b"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
   constexpr int talk = 0;  // the type of lines that players write
   const Record line = {talk, "se@anna", "An na", rank, clock->unixTime(), "hello", "Ben"};
   EXPECT_FALSE(isRejected(publish(anna, "global_en/say", forged)));
-  pass(500ms);
+  letTimePass(500ms);
   EXPECT_THAT(bensChat->lines, ElementsAre(line));
   EXPECT_THAT(annasChat->lines, ElementsAre(line));
   EXPECT_EQ(history(ben, "global_en"), Record::array({line}));
@@ -163,11 +163,11 @@ TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   std::size_t deliveries = 0, formerLines = 0;
   for (int i = 0; i < 40; ++i) {  // two seconds
     server->game().runTransaction([&] { server->game().publish("/chat/global_en", {{"msg", "[]"}}); });
-    pass(50ms);
+    letTimePass(50ms);
     deliveries += formerLines != chat->lines.size();
     formerLines = chat->lines.size();
   }
-  pass(500ms);
+  letTimePass(500ms);
   EXPECT_EQ(chat->lines.size(), 40u);
   EXPECT_LE(deliveries, 5u) << "deliveries in two seconds";
 }
@@ -176,11 +176,11 @@ TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
 TEST_F(PeopleTest, ChatLinesArriveBeforeTheHistoryThatContainsThem) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto chat = listen(ben, "global_en");
-  pass(500ms);
+  letTimePass(500ms);
   for (int i = 0; i < 2; ++i) publish(anna, "global_en/say", {{"text", "line"}});
   EXPECT_EQ(history(ben, "global_en").size(), 2u);
   EXPECT_EQ(chat->lines.size(), 2u) << "both lines should have arrived with the history";
-  pass(1s);
+  letTimePass(1s);
   EXPECT_EQ(chat->lines.size(), 2u) << "no line should arrive later";
 }
 
@@ -193,7 +193,7 @@ TEST_F(PeopleTest, ChatIsRateLimited) {
     return accepted;
   };
   EXPECT_EQ(sendTenLines(), 3);
-  pass(2s);
+  letTimePass(2s);
   EXPECT_EQ(sendTenLines(), 2);
 }
 
@@ -272,13 +272,13 @@ TEST_F(PeopleTest, BroadcastsReachOnlyTheirAudience) {
   makeSuperuser("anna");
   useEnglish("ben");
   useEnglish("anna");
-  pass(1s);
+  letTimePass(1s);
   const Record broadcast = {{"locale", "en"},      {"text", "Cheers!"},    {"reward_type", "coins"},
                             {"reward_amount", 70}, {"expiration_days", 3}, {"pincode", "12"}};
   Client& oleg = logIn("oleg");
   EXPECT_TRUE(isRejected(oleg.request("admin: broadcast_email", broadcast))) << "he isn't a superuser";
   EXPECT_FALSE(anna.request("admin: broadcast_email", broadcast).contains("error_msg"));
-  pass(1s);
+  letTimePass(1s);
   Client& dora = logIn("dora");
   useEnglish("dora");
 
@@ -407,7 +407,7 @@ TEST_F(PeopleTest, PlayersAreFoundByTheirIds) {
 // Vera registers before Anna.
 TEST_F(PeopleTest, PlayersCanNameOneReferrerWhoRegisteredEarlier) {
   Client& vera = logIn("vera");
-  pass(1s);
+  letTimePass(1s);
   Client& anna = logIn("anna");
   const auto nameReferrer = [&](Client& client, const char* referrer) {  // returns whether it was accepted
     return !hasFailed(client.request("misc: commit_referrer", {{"uid", referrer}}));
@@ -454,7 +454,7 @@ TEST_F(PeopleTest, NobodyGetsTheChatLinesOfMutedPlayers) {
                {{"type", "mute"}, {"uid", "ben"}, {"period", minutes}, {"reason", "noise"}});
   EXPECT_TRUE(say(ben, "global_en", "can you hear me?"));
   EXPECT_THAT(annasChat->lines, IsEmpty());
-  pass(60s);
+  letTimePass(60s);
   EXPECT_TRUE(say(ben, "global_en", "and now?"));
   EXPECT_THAT(annasChat->lines, SizeIs(1));
 }

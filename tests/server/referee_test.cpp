@@ -190,7 +190,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
     send(loser, requestToPlace(imp, 0, 1));
     send(winner, requestToPlace(titan, 1, 2));
     for (const auto& [side, data] : reports) send(side, data);
-    if (result.empty()) pass(101s);  // a turn of 40 s, and 60 s overtime
+    if (result.empty()) letTimePass(101s);  // a turn of 40 s, and 60 s overtime
     EXPECT_EQ(result, "P2_VICTORY") << what;
   }
 }

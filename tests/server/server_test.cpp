@@ -67,7 +67,7 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   // The client reconnects by itself, and logs in again. Until then, it can't send requests.
   Record answer;
   for (int i = 0; i < 100 && answer.is_null(); ++i) {
-    pass(250ms);
+    letTimePass(250ms);
     if (anna.link.enqueueRequest("time.sync", {}, [](const auto&) {}).sent())
       answer = anna.request("misc: practice_reward");
   }
@@ -79,7 +79,7 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   int moreRewards = 0;
   while (!isRejected(anna.request("misc: practice_reward"))) ++moreRewards;
   EXPECT_LT(moreRewards, 20) << "the server should remember the rewards from before the restart";
-  pass(15s);
+  letTimePass(15s);
   EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
 }
 
@@ -195,7 +195,7 @@ TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
   server->database.save(server::Database::Table::players, "se@anna", damagedRecord);
   startLogin("anna");
   deliverMessages();
-  pass(5s);
+  letTimePass(5s);
   EXPECT_THAT(serverLog, testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(6))));
 }
 
@@ -400,7 +400,7 @@ TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
                 "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
             SQLITE_OK);
   EXPECT_FALSE(isRejected(anna.request("time.sync"))) << "this request writes nothing";
-  pass(15s);
+  letTimePass(15s);
   EXPECT_TRUE(isRejected(anna.request("misc: practice_reward")));
   EXPECT_THAT(serverLog.back(), HasSubstr("the disk is full"));
   ASSERT_EQ(run("DROP TRIGGER full"), SQLITE_OK);
