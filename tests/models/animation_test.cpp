@@ -8,13 +8,14 @@ namespace {
 using namespace core::Playback;
 using testing::HasSubstr;
 
-// Storage for all parts of a pose that a controller can return
+// What a track returns for its node
 struct Pose {
-  Vector3 pos;
-  Quaternion3D rot;
+  Vector3 position;
+  Quaternion3D rotation;
   Matrix4 scale;
-  double dsign = 0;
-  EvaluatedControllerData request{&pos, &rot, &scale, &dsign};
+  double scaleSign = 0;  // -1 if the scale mirrors the node, otherwise 1
+
+  EvaluatedControllerData requestAllParts() { return {&position, &rotation, &scale, &scaleSign}; }
 };
 
 struct AnimationTest : FileTest {
@@ -30,7 +31,28 @@ struct AnimationTest : FileTest {
   AnimationSetPtr loadAnimation(const std::string& text) {
     return cache.AnimlInstance(packAnimation(text, model));
   }
-  // An animation of 3 s that moves the flag's vertices
+  // Returns null if the animation doesn't move the node.
+  static AnimTrackPtr trackOf(const std::string& node, const AnimationSetPtr& animation) {
+    return animation->getTrack(packing::nameHash(node));
+  }
+  // Returns the pose between the two keys around a time. Before the first key and after the last one, the
+  // pose stays the same.
+  static Pose poseBetweenKeys(const AnimTrackPtr& track, double time) {
+    Pose pose;
+    EvaluatedControllerData request = pose.requestAllParts();
+    track->eval(time, request);
+    return pose;
+  }
+  // Returns the pose after `time` seconds of playing the track, as models do. `playbackType` is such as
+  // CYCLIC.
+  Pose playedPose(const AnimTrackPtr& track, double time, unsigned playbackType) const {
+    Pose pose;
+    EvaluatedControllerData request = pose.requestAllParts();
+    const bool hasPose = AnimTrackEvaluator(clock, track).getValue(time, playbackType, request);
+    EXPECT_TRUE(hasPose);
+    return pose;
+  }
+  // Returns an animation of 3 s that moves the flag's vertices.
   AnimationSetPtr waves(int frames) {
     return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
                          R"(" DURATION="3" HEIGHT="0.5"/></ANIMATION>)");
@@ -40,61 +62,81 @@ struct AnimationTest : FileTest {
   }
 };
 
-// At its four keys, the hand is at x = 0, 3, 6 and 3, always at y = 5. The animation takes 3 s.
+// The hand's four keys are 1 s apart: it is at x = 0, 3, 6 and 3, always at y = 5.
 TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
   const AnimationSetPtr swinging = loadAnimation(swing);
+  const AnimTrackPtr hand = trackOf("hand", swinging);
+  const struct {
+    double time, x;
+    const char* reason;
+  } cases[] = {{-1, 0, "before the first key"},
+               {0.5, 0.5 * 3, "half of the way from 0 to 3"},
+               {1.5, 3 + 0.5 * 3, "half of the way from 3 to 6"},
+               {2.25, 6 - 0.25 * 3, "a quarter of the way from 6 to 3"},
+               {9, 3, "after the last key"}};
+
   EXPECT_EQ(swinging->duration, 3);
-  const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand"));
-  struct Case {
-    double time, evaluatedX, playedX;
-  };
-  // `eval` stops at the last key, so the keys are 1 s apart. Played on a channel, the track continues from
-  // its last key to its first one, so the keys are 0.75 s apart.
-  const Case cases[] = {{-1, 0, 0},               // before the start
-                        {0.5, 0.5 * 3, 2},        // played: two thirds of the way from 0 to 3
-                        {1.5, 3 + 0.5 * 3, 6},    // played: at the third key
-                        {2.25, 6 - 0.25 * 3, 3},  // played: at the last key
-                        {9, 3, 0}};               // after the end: at the last key; played: at the first one
-  for (const auto& [time, evaluatedX, playedX] : cases) {
-    Pose pose;
-    hand->eval(time, pose.request);
-    EXPECT_THAT(pose.pos, Near(evaluatedX, 5, 0, 1e-4)) << "at " << time;
-    EXPECT_TRUE(AnimTrackEvaluator(clock, hand).getValue(time, NORMAL, pose.request));
-    EXPECT_THAT(pose.pos, Near(playedX, 5, 0, 1e-4)) << "at " << time;
+  for (const auto& [time, x, reason] : cases) {
+    EXPECT_THAT(poseBetweenKeys(hand, time).position, Near(x, 5, 0, 1e-4)) << reason;
+  }
+}
+
+// The hand has keys at x = 0, 3, 6 and 3, always at y = 5. While the animation is played, the last key blends
+// into the first one. This takes as long as the way between other keys, so the keys are 0.75 s apart.
+TEST_F(AnimationTest, playedAnimationEndsOnItsFirstKey) {
+  const AnimTrackPtr hand = trackOf("hand", loadAnimation(swing));
+  const struct {
+    double time, x;
+    const char* reason;
+  } cases[] = {{-1, 0, "before the start"},
+               {0.5, 2, "two thirds of the way from 0 to 3"},
+               {1.5, 6, "at the third key"},
+               {2.25, 3, "at the last key"},
+               {9, 0, "after the end: at the first key again"}};
+
+  for (const auto& [time, x, reason] : cases) {
+    EXPECT_THAT(playedPose(hand, time, NORMAL).position, Near(x, 5, 0, 1e-4)) << reason;
   }
 }
 
 // The fourth key, which is reached after 2.25 s, doubles the hand's width. The animation takes 3 s.
 TEST_F(AnimationTest, repeatedAnimationReturnsTheScaleOfItsKeys) {
-  const AnimTrackPtr hand = loadAnimation(swing)->getTrack(packing::nameHash("hand"));
-  Pose pose;
-  AnimTrackEvaluator(clock, hand).getValue(/*second cycle*/ 3 + 2.25, CYCLIC, pose.request);
-  EXPECT_EQ(pose.scale.element(0, 0), 2);
-  EXPECT_EQ(pose.dsign, 1) << "the scale doesn't mirror the hand";
+  const AnimTrackPtr hand = trackOf("hand", loadAnimation(swing));
+
+  const Pose pose = playedPose(hand, /*second cycle*/ 3 + 2.25, CYCLIC);
+
+  const double width = pose.scale.element(0, 0);
+  EXPECT_EQ(width, 2);
+  EXPECT_EQ(pose.scaleSign, 1) << "the scale doesn't mirror the hand";
 }
 
-// The hand begins at x = 0 and is at x = 6 after half a cycle.
+// The hand begins at x = 0 and is at x = 6 after half a cycle. The foot makes the same movement, mirrored and
+// half a cycle later.
 TEST_F(AnimationTest, footMirrorsTheHandHalfACycleLater) {
-  const AnimTrackPtr foot = loadAnimation(swing)->getTrack(packing::nameHash("foot"));
-  Pose pose;
-  AnimTrackEvaluator(clock, foot).getValue(0, CYCLIC, pose.request);
-  EXPECT_THAT(pose.pos, Near(-6, 0, 0));
+  const AnimTrackPtr foot = trackOf("foot", loadAnimation(swing));
+
+  const Pose pose = playedPose(foot, /*time=*/0, CYCLIC);
+
+  EXPECT_THAT(pose.position, Near(-6, 0, 0));
 }
 
 TEST_F(AnimationTest, animationTracksAreFoundByTheHashOfTheirNode) {
   const AnimationSetPtr swinging = loadAnimation(swing);
+
   const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand"));
   EXPECT_EQ(hand->node_name, "hand");
+
   const std::uint32_t unknownHash = 1;
   EXPECT_EQ(swinging->getTrack(unknownHash), nullptr);
 }
 
 TEST_F(AnimationTest, animationKeyBeyondTheLastOneThrows) {
-  const AnimTrackPtr hand = loadAnimation(swing)->getTrack(packing::nameHash("hand"));
-  const int numKeys = 4;
-  EvaluatedControllerData nothing;
-  hand->getKey(numKeys - 1, nothing);
-  EXPECT_THROW(hand->getKey(numKeys, nothing), runtime::AssertionError);
+  const AnimTrackPtr hand = trackOf("hand", loadAnimation(swing));
+  const int lastKey = 3;            // the first of the four keys is 0
+  EvaluatedControllerData nothing;  // requests no part of the pose
+
+  hand->getKey(lastKey, nothing);
+  EXPECT_THROW(hand->getKey(lastKey + 1, nothing), runtime::AssertionError);
 }
 
 // The only key turns the hand by 90 degrees. It contains no position, so the hand stays at y = 5, its place
@@ -104,105 +146,162 @@ TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
       loadAnimation(R"(<ANIMATION><POSE><NODE NAME="hand" ANGLES="0 0 90"/></POSE></ANIMATION>)");
   const AnimTrackPtr hand = still->tracks.front();
   const double quarterTurn = std::acos(0);
+  const Quaternion3D turned = Quaternion3D().setFromAxisAngle(0, 0, 1, quarterTurn);
   const double anyTime = 7;
-  Pose pose;
-  for (const unsigned type : {NORMAL, CYCLIC, PINGPONG_REVERSE}) {
-    EXPECT_TRUE(AnimTrackEvaluator(clock, hand).getValue(anyTime, type, pose.request));
-    EXPECT_THAT(pose.rot, SameRotation(Quaternion3D().setFromAxisAngle(0, 0, 1, quarterTurn)));
+
+  for (const unsigned playbackType : {NORMAL, CYCLIC, PINGPONG_REVERSE}) {
+    EXPECT_THAT(playedPose(hand, anyTime, playbackType).rotation, SameRotation(turned));
   }
-  hand->eval(anyTime, pose.request);
-  EXPECT_THAT(pose.pos, Near(0, 5, 0));
+  EXPECT_THAT(poseBetweenKeys(hand, anyTime).position, Near(0, 5, 0));
 }
 
-// A flag waves in four frames, which are 0.75 s apart. Each vertex of a frame also contains its position in
-// the next frame, and is drawn between the two: after 2.25 frames, a quarter of the way from frame 2 to 3.
-TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
-  const auto flag = loadModel(model);
-  TriMesh3D& mesh = *flag->mesh("flag");
-  flag->allNodes.bindAnimation(*waves(/*frames=*/4));
-  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), VertexAnimation3D::VERTEX_SIZE);
-  constexpr double secondsPerFrame = 0.75;
-  // Checks which frame is drawn, and the weight of this frame's own positions.
-  const auto expectFrame = [&](std::size_t frame, double weight, double time, unsigned playbackType) {
-    const std::size_t indicesPerFrame = 4 * 2 * 3;  // the flag has four cells of two triangles
-    flag->allNodes.startPlayback(playbackType, /*start_time=*/10);
-    flag->update(10 + time);
-    EXPECT_EQ(mesh.applied_vanim->frame_offset_index, frame * indicesPerFrame) << "at " << time;
-    EXPECT_NEAR(mesh.applied_vanim->src_factor, weight, 1e-6) << "at " << time;
-    EXPECT_NEAR(mesh.applied_vanim->src_factor + mesh.applied_vanim->dest_factor, 1, 1e-9);
-  };
-  expectFrame(0, /*weight=*/1, /*time=*/0, CYCLIC);
-  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * secondsPerFrame, CYCLIC);
-  expectFrame(3, /*weight=*/1 - 0.75, /*time=*/3.75 * secondsPerFrame, CYCLIC);
-  // Played backwards, the flag has moved by a quarter from frame 3 to frame 2. Frame 2 is drawn, since its
-  // vertices also contain the positions of frame 3.
-  expectFrame(2, /*weight=*/0.25, /*time=*/0.25 * secondsPerFrame, CYCLIC_REVERSE);
+// A flag that waves in four frames, which are 0.75 s apart. Each vertex of a frame also contains its position
+// in the next frame, and is drawn between the two.
+struct WavingFlagTest : AnimationTest {
+  WavingFlagTest() { flag->allNodes.bindAnimation(*waves(/*frames=*/4)); }
 
+  // Starts the animation, and shows the flag after this time.
+  void play(double seconds, unsigned playbackType) const {
+    const double startTime = 10;
+    flag->allNodes.startPlayback(playbackType, startTime);
+    flag->update(startTime + seconds);
+  }
+  // Checks which frame is drawn, and the weight of this frame's own positions. The positions in the next
+  // frame have the rest of the weight.
+  void expectDrawn(std::size_t frame, double weight) const {
+    const std::size_t indicesPerFrame = 4 * 2 * 3;  // the flag has four cells of two triangles
+    const VertexAnimation3D& drawn = *mesh.applied_vanim;
+    EXPECT_EQ(drawn.frame_offset_index, frame * indicesPerFrame);
+    EXPECT_NEAR(drawn.src_factor, weight, 1e-6);
+    EXPECT_NEAR(drawn.src_factor + drawn.dest_factor, 1, 1e-9);
+  }
+
+  static constexpr double secondsPerFrame = 0.75;
+  const std::shared_ptr<RigidModel3D> flag = loadModel(model);
+  TriMesh3D& mesh = *flag->mesh("flag");
+};
+
+TEST_F(WavingFlagTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
+  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), VertexAnimation3D::VERTEX_SIZE);
+
+  const struct {
+    const char* situation;
+    double playedFrames;
+    unsigned playbackType;
+    std::size_t drawnFrame;
+    double weight;
+  } cases[] = {
+      {"at the start", 0, CYCLIC, 0, 1},
+      {"a quarter of the way from frame 2 to 3", 2.25, CYCLIC, 2, 1 - 0.25},
+      {"three quarters of the way from frame 3, the last one, to frame 0", 3.75, CYCLIC, 3, 1 - 0.75},
+      // Frame 2 is drawn, since its vertices also contain the positions of frame 3.
+      {"played backwards, a quarter of the way from frame 3 to 2", 0.25, CYCLIC_REVERSE, 2, 0.25}};
+  for (const auto& [situation, playedFrames, playbackType, drawnFrame, weight] : cases) {
+    SCOPED_TRACE(situation);
+    play(playedFrames * secondsPerFrame, playbackType);
+    expectDrawn(drawnFrame, weight);
+  }
+}
+
+TEST_F(WavingFlagTest, vertexAnimationsOfTwoModelsAreIndependent) {
   const auto otherFlag = loadModel(model);
   otherFlag->allNodes.bindAnimation(*waves(/*frames=*/4));
   otherFlag->update(0);
-  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * secondsPerFrame, CYCLIC);
+
+  play(2.25 * secondsPerFrame, CYCLIC);
+
+  expectDrawn(/*frame=*/2, /*weight=*/1 - 0.25);
   EXPECT_EQ(otherFlag->mesh("flag")->applied_vanim->frame_offset_index, 0u)
       << "the other flag should stay at its first frame";
+}
 
+TEST_F(WavingFlagTest, vertexAnimationWithASingleFrameNeverChanges) {
   flag->allNodes.bindAnimation(*waves(/*frames=*/1));
-  expectFrame(0, /*weight=*/1, /*time=*/5, CYCLIC);
 
-  flag->allNodes.bindAnimation(*loadAnimation(swing));
-  EXPECT_FALSE(mesh.applied_vanim) << "an animation that doesn't move the flag should remove its waves";
+  const double anyTime = 5;
+  play(anyTime, CYCLIC);
+
+  expectDrawn(/*frame=*/0, /*weight=*/1);
+}
+
+TEST_F(WavingFlagTest, animationThatDoesNotMoveTheFlagRemovesItsWaves) {
+  const AnimationSetPtr onlyMovesHandAndFoot = loadAnimation(swing);
+
+  flag->allNodes.bindAnimation(*onlyMovesHandAndFoot);
+
+  EXPECT_FALSE(mesh.applied_vanim);
   const std::size_t floatsPerVertex = 3 + 3 + 2;  // position, normal and texture coordinates
-  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), floatsPerVertex * 4);
+  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), floatsPerVertex * 4)
+      << "the model's own vertices should be drawn again";
 }
 
 TEST_F(AnimationTest, vertexAnimationWithAnotherNumberOfIndicesThanItsMeshIsRejected) {
   const auto flag = loadModel(model);
   VertexAnimation3D wrong = *waves(/*frames=*/1)->tracks.front()->vanim;
-  wrong.num_indices_per_frame = 3;
+  wrong.num_indices_per_frame = 3;  // a single triangle, but the flag has eight
+
   EXPECT_THROW(flag->mesh("flag")->setVertexAnim(&wrong), runtime::AssertionError);
 }
 
 TEST_F(AnimationTest, truncatedAnimationsAreRejected) {
-  const std::string poses = *packAnimation(swing, model),
-                    vertices = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
+  const std::string poses = *packAnimation(swing, model);
+  const std::string vertices = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
+
   for (const std::string& file : {poses, vertices}) {
-    for (std::size_t size = 0; size < file.size(); size += 3)
-      EXPECT_NE(errorOfLoading(file.substr(0, size)), "no error") << "only " << size << " bytes";
+    for (std::size_t size = 0; size < file.size(); size += 3) {
+      const std::string truncated = file.substr(0, size);
+      EXPECT_NE(errorOfLoading(truncated), "no error") << "only " << size << " bytes";
+    }
   }
   EXPECT_EQ(errorOfLoading(poses + "and more"), "no error") << "bytes after the end are ignored";
-  EXPECT_EQ(context.numResources(), 0u) << "parts of a broken file stay in memory";
+  EXPECT_EQ(context.numResources(), 0u) << "rejected files should leave nothing in memory";
 }
 
 // Single values of a valid file are overwritten. It has the tracks "hand" and "foot". "ASSERT" is the error
 // of checks that have no text of their own.
 TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   const std::string good = *packAnimation(swing, model);
-  const auto errorAfterChange = [&](std::size_t offset, const std::string& bytes) {
-    return errorOfLoading(std::string(good).replace(offset, bytes.size(), bytes));
+  const auto errorAfterChange = [&](std::size_t offset, const std::string& newBytes) {
+    std::string changed = good;
+    changed.replace(offset, newBytes.size(), newBytes);
+    return errorOfLoading(changed);
   };
-  // The file's mark, a reserved number, the numbers of tracks and keys, the seconds between keys and the
-  // duration have four bytes each. The hashes of both nodes, another reserved number and the headers follow.
-  const std::size_t fileMark = 0, secondsBetweenKeys = 4 * 4, handHash = 6 * 4, footHash = handHash + 4,
-                    headers = footHash + 4 + 4;
-  const std::size_t nameSize = 1 + 4, reservedSize = 4, flagsSize = 4;  // the parts of a track's header
-  const std::size_t flagsOfHand = headers + nameSize + reservedSize;
-  const std::size_t channelOfHand = headers + 2 * (nameSize + reservedSize + flagsSize);
-  const std::size_t firstKeyOfHand = channelOfHand + 2;  // after the channel's type and whether it has keys
+
+  // The file begins with numbers of four bytes each: its mark, a reserved number, the numbers of tracks and
+  // keys, the seconds between keys, the duration, the hashes of both nodes, and another reserved number.
+  const std::size_t fileMark = 0;
+  const std::size_t secondsBetweenKeys = 4 * 4;
+  const std::size_t handHash = 6 * 4;
+  const std::size_t footHash = 7 * 4;
+  // Then follows a header for each track: the node's name after its length, a reserved number, and flags.
+  const std::size_t handHeader = 9 * 4;
+  const std::size_t handFlags = handHeader + (1 + 4) + 4;
+  const std::size_t footHeader = handFlags + 4;
+  // The hand's positions come first after the headers: the channel's type, whether it has keys, and the keys.
+  const std::size_t handChannel = footHeader + (1 + 4) + 4 + 4;
+  const std::size_t firstKeyOfHand = handChannel + 2;
 
   EXPECT_THAT(errorAfterChange(fileMark, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
   EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"))
       << "all keys are at the same time";
   EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr("ASSERT"))
       << "two tracks of one node";
-  EXPECT_THAT(errorAfterChange(flagsOfHand, "\2"),
-              HasSubstr("spline knot animation loading not implemented"));
-  EXPECT_THAT(errorAfterChange(channelOfHand, "\4"), HasSubstr("unknown animation channel found: 4"));
+  EXPECT_THAT(errorAfterChange(handFlags, "\2"), HasSubstr("spline knot animation loading not implemented"));
+  EXPECT_THAT(errorAfterChange(handChannel, "\4"), HasSubstr("unknown animation channel found: 4"));
   EXPECT_THAT(errorAfterChange(firstKeyOfHand, "\3"), HasSubstr("beyond its track"))
       << "the hand has only three different positions, 0 to 2";
+}
 
-  std::string unknownMesh = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
-  unknownMesh[handHash] = static_cast<char>(unknownMesh[handHash] + 1);
-  EXPECT_THAT(errorOfLoading(unknownMesh), HasSubstr("cannot find node flag"));
-  EXPECT_EQ(context.numResources(), 0u) << "parts of a broken file stay in memory";
+// The animation's only track moves the vertices of the mesh "flag". The track is found by the mesh's hash,
+// which the file contains twice. Here, only the first one is changed.
+TEST_F(AnimationTest, vertexAnimationWithoutATrackIsRejected) {
+  std::string file = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
+  const std::size_t hashOfTrack = 6 * 4;  // after six numbers of four bytes each
+
+  file[hashOfTrack] = static_cast<char>(file[hashOfTrack] + 1);
+
+  EXPECT_THAT(errorOfLoading(file), HasSubstr("cannot find node flag"));
+  EXPECT_EQ(context.numResources(), 0u) << "a rejected file should leave nothing in memory";
 }
 
 }  // namespace

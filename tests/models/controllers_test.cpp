@@ -29,8 +29,8 @@ struct ControllersTest : testing::Test {
   ControllersTest() { clock.setGametime(0); }
 
   static constexpr int firstChannel = 0, secondChannel = 1, offsetChannel = 2;
-  static constexpr double notAnimated = -1;  // returned by `xAt` if the controller moves nothing
 
+  // Sets the channel's animation, which doesn't start yet.
   static void setWalk(IMultichannelPlaybackController& controller, int channel, double startX) {
     controller.resetEvaluator(channel);
     controller.setEvaluator(channel, std::make_unique<Walk>(startX));
@@ -40,6 +40,20 @@ struct ControllersTest : testing::Test {
     setWalk(controller, channel, startX);
     controller.startChannelPlayback(channel, startTime, core::Playback::NORMAL);
   }
+
+  // Plays a walk from x = 0, which starts at 1 s and is paused from 4 to 6 s. So it has been played for 5 s
+  // at 8 s.
+  void playWalkWithAPause(IMultichannelPlaybackController& controller) {
+    clock.setGametime(0);
+    playWalk(controller, firstChannel, /*startX=*/0, /*startTime=*/1);
+    clock.setGametime(4);
+    controller.pauseChannelPlayback(firstChannel, true);
+    clock.setGametime(6);
+    controller.pauseChannelPlayback(firstChannel, false);
+  }
+
+  static constexpr double notAnimated = -1;  // returned by `xAt` if the controller moves nothing
+  // Returns the x coordinate to which the controller has moved its node.
   static double xAt(INode3DController& controller, double time) {
     Vector3 pos{notAnimated, 0, 0};
     EvaluatedControllerData data{&pos};
@@ -51,30 +65,36 @@ struct ControllersTest : testing::Test {
   BiChannelPRSController blending{clock};
   BiChannelPRSAutocrossfadeController crossfading{clock};
   SingleChannelPRController single{clock};
+  const std::vector<IMultichannelPlaybackController*> bothKinds{&blending, &single};
 };
 
 // Each walk moves along x by 1 per second. The third channel contains offsets to the other two.
 TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheOthers) {
   EXPECT_EQ(xAt(blending, 0), notAnimated);
+
   playWalk(blending, offsetChannel, /*startX=*/1000);
   EXPECT_EQ(xAt(blending, 0), notAnimated) << "there is no animation yet to which the offset could be added";
+
   playWalk(blending, firstChannel, /*startX=*/10);
   EXPECT_EQ(xAt(blending, 1), (10 + 1) + (1000 + 1));
 }
 
 // Each walk moves along x by 1 per second, so the second one is always 10 ahead of the first.
 TEST_F(ControllersTest, secondAnimationReplacesTheFirstDuringTheBlendInterval) {
-  playWalk(blending, offsetChannel, /*startX=*/1000);
   playWalk(blending, firstChannel, /*startX=*/10);
+  playWalk(blending, offsetChannel, /*startX=*/1000);
   blending.stopChannelPlayback(offsetChannel);  // so its offset of 1000 is no longer added
+
   playWalk(blending, secondChannel, /*startX=*/20);
   EXPECT_EQ(xAt(blending, 0), 20) << "without a blend interval, only the second animation should be used";
 
-  blending.blend_start_time = 1, blending.blend_end_time = 3;
+  blending.blend_start_time = 1;
+  blending.blend_end_time = 3;
   EXPECT_EQ(xAt(blending, 1), 10 + 1) << "the interval begins with the first animation";
   EXPECT_EQ(xAt(blending, 2), 10 + 2 + 10 * 0.5) << "both have the same weight in the middle";
+
   const double weightAfterAQuarter = 0.15625;  // 3 x² - 2 x³ for x = 0.25, since the blend starts smoothly
-  EXPECT_NEAR(xAt(blending, 1.5), 10 + 1.5 + 10 * weightAfterAQuarter, 1e-9);
+  EXPECT_NEAR(xAt(blending, 1.5), 10 + 1.5 + 10 * weightAfterAQuarter, /*tolerance=*/1e-9);
 
   blending.blend_reverse = true;
   EXPECT_EQ(xAt(blending, 3), 10 + 3) << "a reversed blend ends with the first animation";
@@ -88,7 +108,9 @@ TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
 
   crossfading.startChannelPlayback(firstChannel, /*start_time=*/6, core::Playback::NORMAL);
   EXPECT_EQ(xAt(crossfading, 6), 10 + 6) << "the crossfade begins with the old animation";
-  EXPECT_NEAR(xAt(crossfading, 6.15), ((10 + 6.15) + (20 + 0.15)) / 2, 1e-9) << "half of each";
+  const double oldX = 10 + 6.15;  // started at 0 s
+  const double newX = 20 + 0.15;  // started at 6 s
+  EXPECT_NEAR(xAt(crossfading, 6.15), (oldX + newX) / 2, 1e-9) << "half of each";
   EXPECT_NEAR(xAt(crossfading, 6.3), 20 + 0.3, 1e-9) << "only the new animation is left";
   EXPECT_NEAR(xAt(crossfading, 7), 20 + 1, 1e-9);
 
@@ -97,11 +119,9 @@ TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
   EXPECT_EQ(xAt(crossfading, 0.1), 30 + 0.1) << "an animation that was stopped isn't faded out";
 }
 
-// The walk starts at x = 0 after 1 s, and moves by 1 per second. It is paused from 4 to 6 s, and its speed is
-// doubled at 8 s.
-TEST_F(ControllersTest, animationChannelsContinueAfterPausesAndSpeedChanges) {
-  for (IMultichannelPlaybackController* controller :
-       std::initializer_list<IMultichannelPlaybackController*>{&blending, &single}) {
+// Each walk starts at x = 0 after 1 s, and moves by 1 per second.
+TEST_F(ControllersTest, animationChannelsContinueAfterAPause) {
+  for (IMultichannelPlaybackController* controller : bothKinds) {
     clock.setGametime(0);
     playWalk(*controller, firstChannel, /*startX=*/0, /*startTime=*/1);
     EXPECT_EQ(xAt(*controller, 0.5), 0) << "before its start";
@@ -110,95 +130,137 @@ TEST_F(ControllersTest, animationChannelsContinueAfterPausesAndSpeedChanges) {
     controller->pauseChannelPlayback(firstChannel, true);
     controller->pauseChannelPlayback(firstChannel, true);  // has no effect
     EXPECT_EQ(xAt(*controller, 5), 4 - 1) << "the pause should stop the animation";
+
     clock.setGametime(6);
     controller->pauseChannelPlayback(firstChannel, false);
     EXPECT_EQ(xAt(*controller, 6), 4 - 1) << "the animation should continue where it was paused";
     EXPECT_EQ(xAt(*controller, 8), 8 - 1 - 2) << "the pause of 2 s doesn't count";
-
-    // The blending controller also applies a new speed to the 5 s that were already played, so the animation
-    // jumps. The controller with a single channel continues from the current position.
-    const bool isBlending = controller == &blending;
-    const int xAfterSpeedChange = isBlending ? 2 * 5 : 5;
-    clock.setGametime(8);
-    controller->adjustChannelPlaybackSpeed(firstChannel, 2);
-    EXPECT_EQ(xAt(*controller, 8), xAfterSpeedChange);
-    EXPECT_EQ(xAt(*controller, 9), xAfterSpeedChange + 2 * 1);
-    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError);
-
-    controller->stopChannelPlayback(firstChannel);
-    const double startOfWalk = 0, xWhenStopped = isBlending ? notAnimated : startOfWalk;
-    EXPECT_EQ(xAt(*controller, 9), xWhenStopped);
   }
-  EXPECT_THROW(single.startChannelPlayback(secondChannel, 0, 0), runtime::AssertionError);
 }
 
-// The program binds its own positions, rotations and scales to controllers. All poses are those after 10 s,
-// when the animation has moved the node to x = 10 and doubled its width.
-TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
-  Vector3 boundPosition{1, 0, 0};
-  const Quaternion3D quarterTurn = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));
+// Each walk moves by 1 per second. Until the speed is doubled at 8 s, it has been played for 5 s.
+TEST_F(ControllersTest, speedChangeOnlyMakesTheBlendingControllerJump) {
+  for (IMultichannelPlaybackController* controller : bothKinds) playWalkWithAPause(*controller);
+
+  clock.setGametime(8);
+  for (IMultichannelPlaybackController* controller : bothKinds) {
+    controller->adjustChannelPlaybackSpeed(firstChannel, 2);
+    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError);
+  }
+
+  EXPECT_EQ(xAt(blending, 8), 2 * 5) << "the new speed also applies to the 5 s that were already played";
+  EXPECT_EQ(xAt(blending, 9), 2 * 5 + 2 * 1);
+  EXPECT_EQ(xAt(single, 8), 5) << "the animation should continue where it is";
+  EXPECT_EQ(xAt(single, 9), 5 + 2 * 1);
+}
+
+TEST_F(ControllersTest, stoppedAnimationStaysAtItsStartOnlyInTheSingleChannelController) {
+  for (IMultichannelPlaybackController* controller : bothKinds) {
+    playWalkWithAPause(*controller);
+    controller->stopChannelPlayback(firstChannel);
+  }
+
+  EXPECT_EQ(xAt(blending, 9), notAnimated);
+  EXPECT_EQ(xAt(single, 9), 0) << "the walk started at x = 0";
+}
+
+TEST_F(ControllersTest, singleChannelControllerHasNoSecondChannel) {
+  EXPECT_THROW(single.startChannelPlayback(secondChannel, /*start_time=*/0, core::Playback::NORMAL),
+               runtime::AssertionError);
+}
+
+// The program binds its own positions, rotations and scales to controllers.
+struct BoundTransformsTest : ControllersTest {
+  // What a controller returns for its node
+  struct Pose {
+    bool isMoved = false;                  // false if nothing moves the node
+    const Matrix4* wholeMatrix = nullptr;  // replaces all following parts, unless it is null
+    Vector3 position;
+    Quaternion3D rotation;
+    Matrix4 scale = Matrix4().setIdentity();
+    double scaleSign = 1;  // -1 if the scale mirrors the node
+
+    bool hasParts() const { return isMoved && !wholeMatrix; }
+    double width() const { return scale.element(0, 0); }
+  };
+  // Returns the pose after 10 s. A walk that began at x = 0 has moved the node to x = 10 and doubled its
+  // width.
+  static Pose poseAfter10s(INode3DController& controller) {
+    Pose pose;
+    EvaluatedControllerData request{&pose.position, &pose.rotation, &pose.scale, &pose.scaleSign};
+    pose.isMoved = controller.sample(10, request);
+    pose.wholeMatrix = request.out_override_tm;
+    return pose;
+  }
+
+  // Binds an offset to each part of the blending controller's pose, and mirrors the node.
+  void bindOffsets() {
+    blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
+    blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
+    blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
+    blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
+  }
+
+  const Vector3 twoAlongX{2, 0, 0};
+  const Quaternion3D quarterTurn = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));  // from x to y
   const Matrix4 tripleWidth = Matrix4().setIdentity().appendScale(3, 1, 1);
   const double mirrored = -1;
+};
 
-  Vector3 position;
-  Quaternion3D rotation;
-  Matrix4 scale;
-  double scaleSign = 1;
-  // Whether the controller returned a position, rotation and scale. It doesn't if nothing moves the node, or
-  // if it returned a bound matrix (`out_override_tm`) for the whole pose instead.
-  bool hasPose = false;
-  const auto samplePose = [&](INode3DController& controller) {
-    EvaluatedControllerData data{&position, &rotation, &scale, &scaleSign};
-    scale.setIdentity();
-    const bool isMoved = controller.sample(10, data);
-    EXPECT_EQ(data.out_override_tm == &tripleWidth, data.out_override_tm != nullptr)
-        << "only the bound matrix can replace the whole pose";
-    hasPose = isMoved && !data.out_override_tm;
-  };
+TEST_F(BoundTransformsTest, boundPositionMovesANodeWithoutAnAnimation) {
+  EXPECT_FALSE(poseAfter10s(blending).hasParts()) << "nothing moves the node yet";
 
-  // Without an animation
-  samplePose(blending);
-  EXPECT_FALSE(hasPose);
+  Vector3 boundPosition{1, 0, 0};
   blending.bindExternalTransform(POSITION, &boundPosition);
   EXPECT_FALSE(blending.canBeLinearInterpolated()) << "a bound value may change between two samples";
+
   boundPosition.x = 2;
-  samplePose(blending);
-  EXPECT_TRUE(hasPose);
-  EXPECT_EQ(position.x, 2) << "the current value of a bound transform is used";
+  const Pose pose = poseAfter10s(blending);
+  EXPECT_TRUE(pose.hasParts());
+  EXPECT_EQ(pose.position.x, 2) << "the current value of a bound transform is used";
+}
 
-  // Offsets adjust the animation. They replace the position that was bound before.
+TEST_F(BoundTransformsTest, boundOffsetsAdjustTheAnimation) {
   playWalk(blending, firstChannel, /*startX=*/0);
-  blending.bindExternalTransform(POSITION_OFFSET, &boundPosition);
-  blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
-  blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
-  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
-  samplePose(blending);
-  EXPECT_TRUE(hasPose);
-  EXPECT_THAT(position, Near(2, 10, 0)) << "x = 10 is turned to y = 10, and then moved by 2 along x";
-  EXPECT_THAT(rotation, SameRotation(quarterTurn));
-  EXPECT_EQ(scale.element(0, 0), 2 * 3);
-  EXPECT_EQ(scaleSign, mirrored);
+  blending.bindExternalTransform(POSITION, &twoAlongX);  // will be replaced by the offset
 
-  // Other transforms replace parts of the animation, or all of it.
+  bindOffsets();
+
+  const Pose pose = poseAfter10s(blending);
+  EXPECT_TRUE(pose.hasParts());
+  EXPECT_THAT(pose.position, Near(2, 10, 0)) << "x = 10 is turned to y = 10, and then moved by 2 along x";
+  EXPECT_THAT(pose.rotation, SameRotation(quarterTurn));
+  EXPECT_EQ(pose.width(), 2 * 3) << "the animation's double width is tripled";
+  EXPECT_EQ(pose.scaleSign, mirrored);
+}
+
+TEST_F(BoundTransformsTest, boundTransformsReplacePartsOfTheAnimationOrAllOfIt) {
+  playWalk(blending, firstChannel, /*startX=*/0);
+  bindOffsets();
+
   blending.bindExternalTransform(SCALE, &tripleWidth);
-  samplePose(blending);
-  EXPECT_EQ(scale.element(0, 0), 3) << "the scale of the animation and its offset should be replaced";
+  EXPECT_EQ(poseAfter10s(blending).width(), 3)
+      << "the scale of the animation and its offset should be replaced";
+
   blending.bindExternalTransform(WHOLE_TRANSFORM, &tripleWidth);
-  samplePose(blending);
-  EXPECT_FALSE(hasPose) << "the matrix should replace the whole pose";
-  blending.bindExternalTransform(POSITION, &boundPosition);
-  samplePose(blending);
-  EXPECT_TRUE(hasPose) << "binding a position should remove the matrix";
+  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, &tripleWidth) << "the matrix should replace the whole pose";
+
+  blending.bindExternalTransform(POSITION, &twoAlongX);
+  EXPECT_TRUE(poseAfter10s(blending).hasParts()) << "binding a position should remove the matrix";
+
   blending.bindExternalTransform(POSITION, nullptr);
   EXPECT_TRUE(blending.canBeLinearInterpolated()) << "nothing is bound any more";
+}
 
-  // The other controller, with a single channel, doesn't rotate positions, and rejects bound scales.
+TEST_F(BoundTransformsTest, controllerWithASingleChannelOnlyAcceptsPositionsAndRotations) {
   playWalk(single, firstChannel, /*startX=*/0);
-  single.bindExternalTransform(POSITION_OFFSET, &boundPosition);
+
+  single.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
   single.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
-  EXPECT_FALSE(single.canBeLinearInterpolated());
-  samplePose(single);
-  EXPECT_THAT(position, Near(10 + 2, 0, 0));
+
+  EXPECT_FALSE(single.canBeLinearInterpolated()) << "a bound value may change between two samples";
+  EXPECT_THAT(poseAfter10s(single).position, Near(10 + 2, 0, 0))
+      << "unlike the blending controller, this one doesn't rotate positions";
   EXPECT_THROW(single.bindExternalTransform(SCALE, &tripleWidth), runtime::AssertionError);
 }
 
@@ -215,17 +277,21 @@ TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
   node.ctrl = std::move(controller);
   node.lock_scale_anim = true;
   node.local_tm_interpolator_interval = 0.125;
+
+  // Returns the times at which the update has sampled the animation.
   const auto timesSampledByUpdate = [&](double time) {
     sampledTimes.clear();
     node.update(time);
     EXPECT_NEAR(node.tm.extractTranslation().x, time, 1e-9) << "the animation moves by 1 per second";
     return sampledTimes;
   };
+
   EXPECT_THAT(timesSampledByUpdate(10), ElementsAre(10, 10 + 0.125));
   EXPECT_THAT(timesSampledByUpdate(10.05), ElementsAre()) << "between the two samples";
   EXPECT_THAT(timesSampledByUpdate(10.125), ElementsAre());
   EXPECT_THAT(timesSampledByUpdate(10.2), ElementsAre(10 + 2 * 0.125)) << "the next sample";
   EXPECT_THAT(timesSampledByUpdate(11), ElementsAre(11, 11 + 0.125)) << "long after the last sample";
+
   node.local_tm_interpolator_interval = 0;
   EXPECT_THAT(timesSampledByUpdate(11.01), ElementsAre(11.01))
       << "without an interval, nothing is interpolated";
@@ -234,22 +300,26 @@ TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
 // By default, the parent is at y = 1, and the node 1 above it. After 1 s, the animation has moved the node to
 // x = 1, y = 0, and doubled its width.
 TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
-  Dummy3D parent, node;
   XForm3D oneUp;
   oneUp.pos = {0, 1, 0};
+  Dummy3D parent, node;
   parent.setDefault(oneUp);
   node.setDefault(oneUp);
   node.parent = &parent;
+
   const auto positionAfter1s = [&] {
     parent.update(1);
     node.update(1);
     return node.tm.extractTranslation();
   };
   const auto width = [&] { return Matrix4::ExtractRow3(node.tm, 0).length(); };
+
   const Vector3 defaultPosition{0, 1 + 1, 0};
   EXPECT_EQ(positionAfter1s(), defaultPosition);
+
   node.ctrl = std::make_unique<BiChannelPRSController>(clock);
   EXPECT_EQ(positionAfter1s(), defaultPosition) << "no animation is playing";
+
   const Vector3 offset{5, 0, 0};
   node.ctrl->bindExternalTransform(POSITION_OFFSET, &offset);
   EXPECT_EQ(positionAfter1s(), (Vector3{5, 1 + 1, 0})) << "the offset applies to the default pose";
@@ -259,12 +329,15 @@ TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
       << "the animation replaces the node's default pose, but not the offset";
   EXPECT_NEAR(width(), 2, 1e-9);
 
-  node.lock_pos_anim = node.lock_scale_anim = true;
+  node.lock_pos_anim = true;
+  node.lock_scale_anim = true;
   EXPECT_EQ(positionAfter1s(), defaultPosition)
       << "locked parts should keep their default, without the offset";
   EXPECT_NEAR(width(), 1, 1e-9);
+
   node.pivot_pos = {0, 0, 3};
   EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "the pivot should be where the node's origin was";
+
   node.is_fixated = true;
   node.lock_pos_anim = false;
   EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "a fixated node should stay where it is";

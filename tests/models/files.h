@@ -23,15 +23,21 @@ struct FileTest : testing::Test {
     EXPECT_TRUE(document.load_string(text.c_str())) << text;
     return document;
   }
+
+  // These turn XML into the files that the game loads.
   static File packModel(const std::string& model) { return fileWith(packing::packModel(parseXml(model))); }
   static File packAnimation(const std::string& animation, const std::string& model) {
     return fileWith(packing::packAnimation(parseXml(animation), parseXml(model)));
   }
+
+  // Returns null if the model is of another kind. Textures are looked up in the packages.
   template <class Kind = RigidModel3D>
   std::shared_ptr<Kind> loadModel(const File& file, const std::vector<std::string>& packages = {}) {
     return std::dynamic_pointer_cast<Kind>(cache.ModelInstance(file, packages));
   }
   std::shared_ptr<RigidModel3D> loadModel(const std::string& xml) { return loadModel(packModel(xml)); }
+
+  // Returns the message of the exception that a call throws.
   template <class Call>
   static std::string errorOf(Call&& call) {
     try {
@@ -41,12 +47,12 @@ struct FileTest : testing::Test {
     }
     return "no error";
   }
-  // Packs and loads the model, whose loading has to fail.
+  // Packs the model, tries to load it, and returns the error.
   std::string errorOfLoading(const std::string& model) {
     const File file = packModel(model);
-    const std::size_t resources = context.numResources();
+    const std::size_t resourcesBefore = context.numResources();
     const std::string error = errorOf([&] { loadModel(file); });
-    EXPECT_EQ(context.numResources(), resources) << "parts of a broken file stay in memory";
+    EXPECT_EQ(context.numResources(), resourcesBefore) << "a rejected file should leave nothing in memory";
     return error;
   }
 

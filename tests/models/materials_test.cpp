@@ -5,28 +5,38 @@
 namespace models {
 namespace {
 
-// The camera is at z = 5. The world matrix doubles, turns and moves a mesh. `inv_mview` transforms from the
-// camera's space into the world, and `w4normal` transforms a mesh's normals into the world.
+// The camera is at z = 5 and looks at the origin. The world matrix doubles, turns and moves a mesh.
 TEST(RenderContext, renderContextDerivesItsMatricesFromViewAndWorld) {
+  const Matrix4 view = Matrix4::MakeLookAtMatrix(/*eye=*/{0, 0, 5}, /*target=*/{}, /*world_up=*/{0, 1, 0});
+  const Matrix4 projection = Matrix4::MakePerspectiveProjection(1, 10, 1, 1);
+  const Matrix4 turn = Matrix4().setRotateX(0.7);
+  const Matrix4 world = Matrix4(turn).appendScale(2, 2, 2).setTranslation(3, 0, 0);
   RenderContext context;
-  const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0}),
-                projection = Matrix4::MakePerspectiveProjection(1, 10, 1, 1);
+
   context.setViewProj(view, projection);
-  const Matrix4 turn = Matrix4().setRotateX(0.7),
-                world = Matrix4(turn).appendScale(2, 2, 2).setTranslation(3, 0, 0);
   context.setWorld(world);
-  EXPECT_THAT(context.mworldviewproj, SameMatrix(Matrix4(world).multiply(view).multiply(projection)))
-      << "the matrices apply from left to right";
-  EXPECT_THAT(context.inv_mview.extractTranslation(), Near(0, 0, 5)) << "the camera's place in the world";
-  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}),
-              NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9))
-      << "normals should only be turned";
+
+  const Matrix4 worldThenViewThenProjection = Matrix4(world).multiply(view).multiply(projection);
+  EXPECT_THAT(context.mworldviewproj, SameMatrix(worldThenViewThenProjection));
+  const Matrix4& fromCameraToWorld = context.inv_mview;
+  EXPECT_THAT(fromCameraToWorld.extractTranslation(), Near(0, 0, 5)) << "the camera's place in the world";
+  EXPECT_FALSE(context.vertexAnimMode()) << "no mesh has been set, so none has a vertex animation";
+}
+
+// The matrix `w4normal` transforms a mesh's normals into the world. They keep their length of 1.
+TEST(RenderContext, renderContextOnlyTurnsNormals) {
+  const Vector3 up{0, 1, 0};
+  const Matrix4 turn = Matrix4().setRotateX(0.7);
+  RenderContext context;
+
+  const Matrix4 doubledTurnedAndMoved = Matrix4(turn).appendScale(2, 2, 2).setTranslation(3, 0, 0);
+  context.setWorld(doubledTurnedAndMoved);
+  const Vector3 turnedUp = Matrix4::TransformVector(turn, up);
+  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, up), NearTo(turnedUp, 1e-9));
 
   const Matrix4 stretchedAlongX = Matrix4().setIdentity().appendScale(2, 1, 1);
   context.setWorld(stretchedAlongX);
-  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}), Near(0, 1, 0))
-      << "a normal along y should keep its length";
-  EXPECT_FALSE(context.vertexAnimMode()) << "no mesh has been set, so none has a vertex animation";
+  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, up), Near(0, 1, 0));
 }
 
 }  // namespace

@@ -13,15 +13,24 @@ namespace models {
 
 inline void PrintTo(const Quaternion3D& q, std::ostream* out) { *out << q.toString(); }
 
-MATCHER_P2(NearTo, expected, tolerance, "") { return Distance(arg, expected) <= tolerance; }
+// Compares positions or directions. The tolerance is the largest distance between them.
+MATCHER_P2(NearTo, expected, tolerance, "") {
+  const double distance = Distance(arg, expected);
+  *result_listener << "which is " << distance << " away";
+  return distance <= tolerance;
+}
 inline auto Near(double x, double y, double z, double tolerance = 1e-6) {
   return NearTo(Vector3{x, y, z}, tolerance);
 }
 
 MATCHER_P(SameMatrix, expected, "") {
-  for (int i = 0; i < 16; ++i) {
-    if (!(std::abs(arg.column_major[i] - expected.column_major[i]) < 1e-6)) {
-      *result_listener << "which differs in element " << i << ", " << arg.column_major[i];
+  for (int row = 0; row < 4; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      const double difference = std::abs(arg.element(row, column) - expected.element(row, column));
+      const bool isSame = difference < 1e-6;  // false for NaN
+      if (isSame) continue;
+      *result_listener << "which has " << arg.element(row, column) << " instead of "
+                       << expected.element(row, column) << " in row " << row << ", column " << column;
       return false;
     }
   }

@@ -14,15 +14,19 @@
 namespace models {
 namespace {
 
-using testing::ElementsAre, testing::HasSubstr, testing::Key;
+using testing::ElementsAre, testing::HasSubstr, testing::Key, testing::UnorderedElementsAre;
 
+// Packs texts, which are given by the names of their files, into a ZIP archive.
 std::string zipArchive(const std::map<std::string, std::string>& files) {
   zip_source_t* source = zip_source_buffer_create(nullptr, 0, 0, nullptr);
   zip_source_keep(source);
   zip_t* written = zip_open_from_source(source, ZIP_TRUNCATE, nullptr);
-  for (const auto& [name, bytes] : files)
-    zip_file_add(written, name.c_str(), zip_source_buffer(written, bytes.data(), bytes.size(), 0), 0);
+  for (const auto& [name, bytes] : files) {
+    zip_source_t* file = zip_source_buffer(written, bytes.data(), bytes.size(), 0);
+    zip_file_add(written, name.c_str(), file, 0);
+  }
   EXPECT_EQ(zip_close(written), 0);
+
   zip_stat_t size;
   zip_source_stat(source, &size);
   std::string packed(size.size, '\0');
@@ -45,17 +49,19 @@ struct PackageManagerTest : testing::Test {
   // Answers with an archive that contains the requested path. "/broken/status" always fails, "/late" fails
   // twice, and "/broken/archive" isn't an archive.
   HttpServer server{[this](const std::string& request) {
-    const std::string path = request.substr(4, request.find(' ', 4) - 4);
+    const std::size_t begin = std::string("GET ").size();
+    const std::string path = request.substr(begin, request.find(' ', begin) - begin);
     ++requests;
-    if (path == "/broken/status" || (path == "/late" && requests < 3))
-      return std::string("HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n");
-    return HttpServer::ok(path == "/broken/archive" ? "nonsense" : zipArchive({{"path", path}}));
+    const bool fails = path == "/broken/status" || (path == "/late" && requests < 3);
+    if (fails) return std::string("HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n");
+    if (path == "/broken/archive") return HttpServer::ok("nonsense");
+    return HttpServer::ok(zipArchive({{"path", path}}));
   }};
   std::atomic<int> requests = 0;
 
-  // Returns a callback that adds "NAME yes" to `results` if the packages were loaded, otherwise "NAME no".
+  // Returns a callback for a request. It adds "NAME: loaded" or "NAME: failed" to `results`.
   PackageManager::ResultCallback noteResult(const std::string& name) {
-    return [this, name](bool success) { results.push_back(name + (success ? " yes" : " no")); };
+    return [this, name](bool success) { results.push_back(name + (success ? ": loaded" : ": failed")); };
   }
   // Waits for this number of callbacks that `noteResult` has created, and returns their results.
   std::vector<std::string> awaitResults(std::size_t count) {
@@ -71,60 +77,85 @@ struct PackageManagerTest : testing::Test {
   std::string log;
 };
 
-// "icons" needs "more" and "drawn", and "more" needs "icons" in turn. "drawn" has no archive: its picture is
-// created by a function.
-TEST_F(PackageManagerTest, packagesAreLoadedOnceWithTheirDependencies) {
-  const std::string icons = zipArchive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}}),
-                    more = zipArchive({{"c", ""}});
+// "icons" needs "more", which needs "icons" in turn. Nothing needs "other".
+TEST_F(PackageManagerTest, packagesAreLoadedWithTheirDependencies) {
+  const std::string archive = zipArchive({{"a", ""}});
+  PackageManager packages(application, {{"icons", {Bytes{archive}, /*depends_on=*/{"more"}}},
+                                        {"more", {Bytes{archive}, /*depends_on=*/{"icons"}}},
+                                        {"other", {Bytes{archive}}}});
+
+  packages.OnLoad("more", noteResult("before the request"));
+  packages.Require({"icons"}, noteResult("request"));
+  EXPECT_THAT(results, ElementsAre("before the request: loaded", "request: loaded"));
+  EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED);
+
+  // Callbacks for loaded packages are called at once.
+  results.clear();
+  packages.Require({"icons", "more"}, noteResult("second request"));
+  packages.OnLoad("more", noteResult("after the request"));
+  EXPECT_THAT(results, ElementsAre("second request: loaded", "after the request: loaded"));
+
+  EXPECT_THROW(packages.Require({"nobody"}, noteResult("")), runtime::AssertionError)
+      << "there is no such package";
+}
+
+TEST_F(PackageManagerTest, filesOfLoadedArchivesAreFoundByName) {
+  const std::string icons = zipArchive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}});
+  PackageManager packages(application,
+                          {{"icons", {Bytes{icons}}}, {"unloaded", {Bytes{icons}}}, {"drawn", {Makers()}}});
+
+  packages.Require({"icons", "drawn"}, noteResult("both"));
+
+  const Files& files = packages.BinaryFileList("icons");
+  EXPECT_THAT(files, ElementsAre(Key("../b"), Key("icons/a.txt")));
+  EXPECT_EQ(*files.at("icons/a.txt"), "first");
+  EXPECT_EQ(files.at("../b")->size(), 100'000u);
+  EXPECT_EQ(packages.symbol("icons", "nobody"), nullptr) << "there is no such file";
+  EXPECT_THROW(packages.picture("icons", "../b"), std::runtime_error) << "the file isn't a picture";
+
+  EXPECT_THROW(packages.BinaryFileList("drawn"), runtime::AssertionError) << "it has no archive";
+  EXPECT_THROW(packages.BinaryFileList("unloaded"), runtime::AssertionError);
+  EXPECT_THROW(packages.BinaryFileList("nobody"), runtime::AssertionError) << "there is no such package";
+}
+
+// The package has no archive: its only picture, a sun, is created by a function.
+TEST_F(PackageManagerTest, pictureOfAPackageIsCreatedOnlyOnce) {
   int createdPictures = 0;
   const auto createSun = [&]() -> PackageManager::Asset {
     ++createdPictures;
     return std::make_shared<runtime::Picture>(/*width=*/3, /*height=*/1);
   };
-  PackageManager packages(application, {{"icons", {Bytes{icons}, /*depends_on=*/{"more", "drawn"}}},
-                                        {"more", {Bytes{more}, /*depends_on=*/{"icons"}}},
-                                        {"drawn", {Makers{{"sun", createSun}}}},
-                                        {"other", {Bytes{more}}}});
-  // Callbacks may wait for a package before it is requested, and are called at once if it is already loaded.
-  packages.OnLoad("more", noteResult("waiting"));
-  packages.Require({"icons"}, noteResult("icons"));
-  packages.Require({"icons", "drawn"}, noteResult("again"));
-  packages.OnLoad("more", noteResult("late"));
-  EXPECT_THAT(results, ElementsAre("waiting yes", "icons yes", "again yes", "late yes"));
-  EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED) << "nothing needs it";
+  PackageManager packages(application, {{"drawn", {Makers{{"sun", createSun}}}}});
 
-  // The files of an archive
-  EXPECT_THAT(packages.BinaryFileList("icons"), ElementsAre(Key("../b"), Key("icons/a.txt")));
-  EXPECT_EQ(*packages.BinaryFileList("icons").at("icons/a.txt"), "first");
-  EXPECT_EQ(packages.BinaryFileList("icons").at("../b")->size(), 100'000u);
+  packages.Require({"drawn"}, noteResult("first"));
+  packages.Require({"drawn"}, noteResult("second"));
 
-  // Pictures, sounds and symbols
-  EXPECT_EQ(packages.picture("drawn", "sun")->width(), 3);
-  EXPECT_EQ(packages.picture("drawn", "sun"), packages.picture("drawn", "sun"));
+  const runtime::PicturePtr sun = packages.picture("drawn", "sun");
+  EXPECT_EQ(sun->width(), 3);
+  EXPECT_EQ(packages.picture("drawn", "sun"), sun);
   EXPECT_EQ(packages.sound("drawn", "sun"), nullptr) << "the sun isn't a sound";
-  EXPECT_EQ(packages.symbol("icons", "nobody"), nullptr);
-  EXPECT_EQ(createdPictures, 1) << "the picture should be created only once";
-  EXPECT_THROW(packages.picture("icons", "../b"), std::runtime_error) << "the file isn't a picture";
+  EXPECT_EQ(createdPictures, 1);
+}
 
-  for (const char* withoutFiles : {"drawn", "other", "nobody"})  // no archive, not loaded, unknown
-    EXPECT_THROW(packages.BinaryFileList(withoutFiles), runtime::AssertionError);
-  EXPECT_THROW(packages.Require({"nobody"}, noteResult("")), runtime::AssertionError);
+// Returns a sound file with one second of silence.
+std::string silence() {
+  const std::uint32_t size = 44100 * 2;  // 44,100 samples of two bytes
+  std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
+                    std::string("\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0", 16) + "data";
+  wav.append(reinterpret_cast<const char*>(&size), sizeof size);
+  return wav + std::string(size, '\0');
 }
 
 TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
   const auto png = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
   const std::uint32_t blue = 0xFF112233;
-  runtime::Picture(5, 2, blue).save(png);
-  // One second of silence: 44100 samples of two bytes
-  std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
-                    std::string("\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0", 16) + "data";
-  const std::uint32_t size = 44100 * 2;
-  wav.append(reinterpret_cast<const char*>(&size), 4).append(size, '\0');
-  const std::string both = zipArchive({{"sun.png", runtime::readFile(png)}, {"ring.wav", wav}});
+  runtime::Picture(/*width=*/5, /*height=*/2, blue).save(png);
+  const std::string both = zipArchive({{"sun.png", runtime::readFile(png)}, {"ring.wav", silence()}});
   std::filesystem::remove(png);
-
   PackageManager packages(application, {{"both", {Bytes{both}}}});
+
   packages.Require({"both"}, noteResult("both"));
+
   EXPECT_EQ(packages.symbol("both", "sun.png"), nullptr) << "archives contain no symbols";
   EXPECT_EQ(packages.picture("both", "sun.png")->pixel(4, 1), blue);
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
@@ -140,37 +171,35 @@ TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
                            {"d", {Address{server.url("/elsewhere/d")}}}},
                           /*base_url=*/server.url("/base"));
   std::vector<double> reportedFractions;
-  packages.Require({"a"}, noteResult("a"), [&](double fraction, std::size_t bytes) {
+  const auto showProgress = [&](double fraction, std::size_t bytes) {
     reportedFractions.push_back(fraction);
     EXPECT_GT(bytes, 0u);
     throw std::runtime_error("a failure to show the progress doesn't stop the download");
-  });
+  };
+
+  packages.Require({"a"}, noteResult("a"), showProgress);
   packages.Require({"b"}, noteResult("b"));
   EXPECT_EQ(packages.PackageStatus("b"), PackageManager::ASSET_STATUS_LOADING);
-  EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("a yes", "b yes"));
+  EXPECT_THAT(awaitResults(2), UnorderedElementsAre("a: loaded", "b: loaded"));
+
   EXPECT_THAT(reportedFractions, ElementsAre(1 / 4., 2 / 4., 3 / 4., 1)) << "after each of four packages";
   EXPECT_EQ(requests, 4) << "each package should be downloaded once";
   EXPECT_EQ(*packages.BinaryFileList("a").at("path"), "/base/a");
   EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d") << "d has an absolute address";
 }
 
-// The server has no package "lost", and sends something for "nonsense" that isn't an archive. Of the packages
-// that aren't downloaded, "cut" is a truncated archive, the file of "missing" doesn't exist, and the function
-// that should create the sun of "empty" returns null.
-TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) {
-  const std::string local = zipArchive({{"a", "a"}});
-  PackageManager packages(application,
-                          {{"lost", {Address{"broken/status"}}},
-                           {"fine", {Address{"fine"}}},
-                           {"nonsense", {Address{"broken/archive"}}},
-                           {"local", {Bytes{local}}},
-                           {"cut", {Bytes{std::string_view(local).substr(0, 40)}}},
-                           {"missing", {File{"no/such/file"}}},
-                           {"empty", {Makers{{"sun", [] { return PackageManager::Asset(); }}}}}},
-                          server.url(""));
-  packages.Require({"lost", "fine", "local"}, noteResult("first"));
-  packages.Require({"lost"}, noteResult("second"));
-  EXPECT_THAT(awaitResults(2), ElementsAre("first no", "second no"));
+// The server has no package "lost". Package "local" isn't downloaded.
+TEST_F(PackageManagerTest, failedDownloadFailsAllRequestsForThePackage) {
+  const std::string archive = zipArchive({{"a", "a"}});
+  PackageManager packages(
+      application,
+      {{"lost", {Address{"broken/status"}}}, {"fine", {Address{"fine"}}}, {"local", {Bytes{archive}}}},
+      server.url(""));
+
+  packages.Require({"lost", "fine", "local"}, noteResult("first request"));
+  packages.Require({"lost"}, noteResult("second request"));
+  EXPECT_THAT(awaitResults(2), ElementsAre("first request: failed", "second request: failed"));
+
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
       << "if a download fails, the others of the same request are discarded";
@@ -180,13 +209,29 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
   EXPECT_GE(requests, 3) << "a failed download is tried three times";
 
   packages.Require({"fine"}, noteResult("fine"));
+  EXPECT_THAT(awaitResults(1), ElementsAre("fine: loaded")) << "the discarded package can be requested again";
+}
+
+TEST_F(PackageManagerTest, brokenPackagesAreReportedAndLogged) {
+  const std::string archive = zipArchive({{"a", "a"}});
+  const std::string_view truncatedArchive = std::string_view(archive).substr(0, 40);
+  const auto createNothing = [] { return PackageManager::Asset(); };
+  PackageManager packages(application,
+                          {{"nonsense", {Address{"broken/archive"}}},  // the server sends no archive
+                           {"cut", {Bytes{truncatedArchive}}},
+                           {"missing", {File{"no/such/file"}}},
+                           {"empty", {Makers{{"sun", createNothing}}}},
+                           {"local", {Bytes{archive}}}},
+                          server.url(""));
+
   packages.Require({"nonsense"}, noteResult("nonsense"));
-  EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("fine yes", "nonsense no"));
+  EXPECT_THAT(awaitResults(1), ElementsAre("nonsense: failed"));
 
   // Packages that aren't downloaded fail at once.
   for (const std::string broken : {"cut", "missing", "empty"}) {
+    results.clear();
     packages.Require({broken, "local"}, noteResult(broken));
-    EXPECT_THAT(std::exchange(results, {}), ElementsAre(broken + " no"));
+    EXPECT_THAT(results, ElementsAre(broken + ": failed")) << "the failure should be reported only once";
     EXPECT_EQ(packages.PackageStatus(broken), PackageManager::ASSET_STATUS_UNLOADED);
     EXPECT_THAT(log, HasSubstr("package " + broken + ": "));
   }
@@ -195,8 +240,10 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
 // The server rejects the first two requests for the package "late".
 TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
   PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
+
   packages.Require({"late"}, noteResult("late"));
-  EXPECT_THAT(awaitResults(1), ElementsAre("late yes"));
+
+  EXPECT_THAT(awaitResults(1), ElementsAre("late: loaded"));
   EXPECT_EQ(requests, 3);
 }
 
@@ -204,8 +251,13 @@ TEST_F(PackageManagerTest, destroyedManagerCancelsItsDownloadsWithoutACallback) 
   const PackageManager::Registry registry{{"a", {Address{server.url("/a")}}}};
   auto packages = std::make_unique<PackageManager>(application, registry);
   packages->Require({"a"}, noteResult("a"));
+
   packages.reset();
-  for (int i = 0; i < 10; ++i) application.turn(), application.network.wait(5);
+
+  for (int i = 0; i < 10; ++i) {  // an answer would arrive now
+    application.turn();
+    application.network.wait(5);
+  }
   EXPECT_THAT(results, ElementsAre());
 }
 
@@ -213,6 +265,7 @@ TEST_F(PackageManagerTest, destroyedManagerCancelsItsDownloadsWithoutACallback) 
 TEST(Archive, archiveLargerThanTheLimitThrows) {
   const std::string zipBomb = zipArchive({{"a", std::string(30'000, 'a')}, {"b", std::string(30'000, 'b')}});
   EXPECT_LT(zipBomb.size(), 1'000u);
+
   EXPECT_EQ(unpackArchive(zipBomb, /*limit=*/60'000).size(), 2u);
   EXPECT_THROW(unpackArchive(zipBomb, /*limit=*/59'999), std::runtime_error);
 }

@@ -14,13 +14,15 @@ struct SampleTest : FileTest {
   }
   template <class Kind>
   std::shared_ptr<Kind> loadSample(const std::string& name) {
-    const std::vector<std::string> textures =
-        name == "knight" ? std::vector<std::string>{name, "armoury"} : std::vector{name};
-    return std::dynamic_pointer_cast<Kind>(sampleCache.ModelInstance(read(name + ".model"), textures));
+    std::vector<std::string> texturePackages{name};
+    if (name == "knight") texturePackages.push_back("armoury");
+    const Model3DPtr model = sampleCache.ModelInstance(read(name + ".model"), texturePackages);
+    return std::dynamic_pointer_cast<Kind>(model);
   }
   AnimationSetPtr loadAnimation(const std::string& name) {
     return sampleCache.AnimlInstance(read(name + ".animation"));
   }
+  // Reads each file only once, since models of the same file share their buffers.
   File read(const std::string& name) {
     File& file = files[name];
     if (!file) file = fileWith(application.readText("models/" + name));
@@ -44,62 +46,89 @@ struct KnightTest : SampleTest {
   std::shared_ptr<SkinnedModel3D> knight = loadSample<SkinnedModel3D>("knight");
   Vector3 bonePosition(const std::string& name) const { return positionOf(knight->bone(name)); }
 
-  // The positions to which the bones have moved the skin's vertices, triangle by triangle
+  // A vertex of the skin, as the model's buffer contains it. Two bones move it. `weight` is that of the first
+  // one, from 0 to 1. Bones are given by their places in the `bonegroup` of the vertex's chunk.
+  struct SkinVertex {
+    float position[3], normal[3], uv[2], weight;
+    std::uint8_t bones[4];  // only the first two are used
+  };
+  static_assert(sizeof(SkinVertex) == 40);
+
+  // Returns where the two bones have moved the vertex.
+  Vector3 movedPosition(const SkinVertex& vertex, const TrianglesChunk& chunk) const {
+    const Vector3 original{vertex.position[0], vertex.position[1], vertex.position[2]};
+    const Bone3D& firstBone = knight->bones[chunk.bonegroup[vertex.bones[0]]];
+    const Bone3D& secondBone = knight->bones[chunk.bonegroup[vertex.bones[1]]];
+    const Vector3 movedByFirst = Matrix4::TransformPoint(firstBone.skin_tm, original);
+    const Vector3 movedBySecond = Matrix4::TransformPoint(secondBone.skin_tm, original);
+    return core::Lerp(movedBySecond, movedByFirst, vertex.weight);
+  }
+
+  // Returns the corners of the skin's triangles, three for each, where the bones have moved them.
   std::vector<Vector3> skinCorners() const {
+    gpu::ManagedVertexBuffer& buffer = *knight->mesh->vbuff;
+    std::vector<SkinVertex> vertices(buffer.elementsNumber());
+    const std::size_t bytesOfVertices = sizeof(SkinVertex) * vertices.size();
+    std::memcpy(vertices.data(), buffer.lock(0, bytesOfVertices).data(), bytesOfVertices);
+
     std::vector<Vector3> corners;
-    gpu::ManagedVertexBuffer& vertices = *knight->mesh->vbuff;
-    const std::size_t size = vertices.elementSizeInBytes();
-    const std::span<std::byte> all = vertices.lock(0, size * vertices.elementsNumber());
     for (const auto& chunk : *knight->mesh->chunks) {
-      const std::span<std::byte> indices =
-          chunk->indices()->buffer().lock(2 * chunk->indices()->first(), 2 * chunk->num_indices);
-      for (std::size_t i = 0; i < indices.size(); i += 2) {
-        std::uint16_t index = 0;
-        std::memcpy(&index, &indices[i], 2);
-        struct {
-          float pos[3], normal[3], uv[2], weight;
-          std::uint8_t bones[4];
-        } vertex;
-        static_assert(sizeof vertex == 40);
-        std::memcpy(&vertex, &all[index * size], size);
-        const auto movedByBone = [&](int i) {
-          return Matrix4::TransformPoint(knight->bones[chunk->bonegroup[vertex.bones[i]]].skin_tm,
-                                         {vertex.pos[0], vertex.pos[1], vertex.pos[2]});
-        };
-        corners.push_back(core::Lerp(movedByBone(1), movedByBone(0), vertex.weight));
-      }
+      const gpu::BufferBlock& block = *chunk->indices();
+      std::vector<std::uint16_t> indices(chunk->num_indices);
+      const std::size_t begin = sizeof(std::uint16_t) * block.first();
+      const std::size_t size = sizeof(std::uint16_t) * indices.size();
+      std::memcpy(indices.data(), block.buffer().lock(begin, size).data(), size);
+      for (const std::uint16_t index : indices) corners.push_back(movedPosition(vertices[index], *chunk));
     }
     return corners;
   }
 };
 
-// The knight's left foot is in front at the beginning of the animation, which repeats every 1.1 s. "In front"
-// is along z, and the ground is at y = 0.
+// Returns the height of the lowest corner.
+double lowestPointOf(const std::vector<Vector3>& corners) {
+  double lowest = corners.front().y;
+  for (const Vector3& corner : corners) lowest = std::min(lowest, corner.y);
+  return lowest;
+}
+
+// Returns by how much the edge of a triangle is longer than before, at most. Three corners form a triangle.
+double longestStretch(const std::vector<Vector3>& before, const std::vector<Vector3>& now) {
+  double longest = 0;
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    const bool isLastOfTriangle = i % 3 == 2;
+    const std::size_t next = isLastOfTriangle ? i - 2 : i + 1;
+    const double stretch = Distance(now[i], now[next]) - Distance(before[i], before[next]);
+    longest = std::max(longest, stretch);
+  }
+  return longest;
+}
+
+// The animation takes 1.1 s, and the ground is at y = 0.
 TEST_F(KnightTest, knightModelWalksOnTheGroundWithoutTearing) {
-  const double cycle = 1.1;
   knight->update(0);
-  const std::vector<Vector3> standing = skinCorners();  // three for each triangle
+  const std::vector<Vector3> standing = skinCorners();
+
   knight->allNodes.bindAnimation(*loadAnimation("knight_walk"));
   knight->allNodes.startPlayback(core::Playback::CYCLIC);
   for (int frame = 0; frame < 22; ++frame) {
     const double time = frame * 0.05;
     knight->update(time);
     const std::vector<Vector3> walking = skinCorners();
-    double lowestPoint = 1, longestStretch = 0;
-    for (std::size_t i = 0; i < walking.size(); ++i) {
-      lowestPoint = std::min(lowestPoint, walking[i].y);
-      const std::size_t nextCorner = i % 3 == 2 ? i - 2 : i + 1;
-      const double edge = Distance(walking[i], walking[nextCorner]),
-                   edgeWhenStanding = Distance(standing[i], standing[nextCorner]);
-      longestStretch = std::max(longestStretch, edge - edgeWhenStanding);
-    }
-    EXPECT_NEAR(lowestPoint, 0, 0.05) << "a foot should be on the ground at " << time;
-    EXPECT_LT(longestStretch, 0.08) << "an edge of the skin is stretched at " << time;
+    EXPECT_NEAR(lowestPointOf(walking), 0, 0.05) << "a foot should be on the ground at " << time;
+    EXPECT_LT(longestStretch(standing, walking), 0.08) << "an edge of the skin is stretched at " << time;
   }
+}
+
+// The animation takes 1.1 s, and begins with the left foot in front. "In front" is along z.
+TEST_F(KnightTest, knightModelWalksWithAlternatingFeet) {
+  const double cycle = 1.1;
+  knight->allNodes.bindAnimation(*loadAnimation("knight_walk"));
+  knight->allNodes.startPlayback(core::Playback::CYCLIC);
 
   knight->update(0);
   EXPECT_GT(bonePosition("foot_l").z, 0.1) << "the left foot should be in front";
   EXPECT_LT(bonePosition("foot_r").z, -0.1) << "the right foot should be behind";
+
   knight->update(cycle / 2);
   EXPECT_LT(bonePosition("foot_l").z, -0.1) << "the left foot should be behind after half a cycle";
 }
@@ -113,7 +142,7 @@ TEST_F(KnightTest, knightModelGreetsWhileItWalks) {
                                   AnimationController::AUTOCROSSFADE);
     model->allNodes.startPlayback(core::Playback::CYCLIC);
   }
-  const int addedChannel = 2;
+  const int addedChannel = 2;  // the first one is 0
   knight->allNodes.bindAnimation(*loadAnimation("knight+greet"), AnimationQuality::MAX,
                                  AnimationController::AUTOCROSSFADE, /*reset_unaffected=*/false,
                                  addedChannel);
@@ -124,11 +153,12 @@ TEST_F(KnightTest, knightModelGreetsWhileItWalks) {
   };
 
   updateBoth(0.7);
-  const Vector3 hand = bonePosition("hand_l"), swordTip = positionOf(knight->dummy("sword_tip"));
+  const Vector3 hand = bonePosition("hand_l");
+  const Vector3 swordTip = positionOf(knight->dummy("sword_tip"));
   EXPECT_GT(hand.y, 1.4) << "the hand should be raised";
   EXPECT_GT(swordTip.y, hand.y + 0.6) << "the sword should point upwards";
   EXPECT_NEAR(Distance(swordTip, hand), 0.95, 0.1) << "the sword should stay in the hand";
-  EXPECT_LT(positionOf(onlyWalking->bone("hand_l")).y, 1);
+  EXPECT_LT(positionOf(onlyWalking->bone("hand_l")).y, 1) << "the other knight's hand should hang down";
   EXPECT_THAT(bonePosition("foot_l"), NearTo(positionOf(onlyWalking->bone("foot_l")), 1e-9))
       << "the greeting shouldn't change the steps";
 
@@ -153,16 +183,20 @@ TEST_F(SampleTest, chestModelOpensItsLids) {
     void dispose() override {}
   };
   sampleCache.techniques.Register("glow", std::make_shared<Technique>());
+
   const auto chest = loadSample<RigidModel3D>("chest");
   chest->allNodes.bindAnimation(*loadAnimation("chest_open"));
   chest->allNodes.startPlayback();
+
   constexpr double lidDepth = 0.6;  // from its back edge to its front edge
   const auto frontEdge = [&](const char* lid) {
     return Matrix4::TransformPoint(chest->mesh(lid)->tm, {0, 0, lidDepth});
   };
+
   chest->update(0);
   EXPECT_THAT(frontEdge("lid"), Near(0, 0.47, -0.31 + lidDepth, 0.01)) << "the lid should be closed at first";
   EXPECT_GT(frontEdge("small_lid").y, 0.5) << "the small lid should be open at first";
+
   chest->update(1.5);
   EXPECT_GT(frontEdge("lid").y, 1) << "the lid should be open after 1.5 s";
 
@@ -179,7 +213,9 @@ TEST_F(SampleTest, bannerModelWaves) {
   TriMesh3D& mesh = *banner->mesh("banner");
   banner->allNodes.bindAnimation(*loadAnimation("banner_wave"));
   banner->allNodes.startPlayback(core::Playback::CYCLIC);
+
   banner->update(1.6 / 2);
+
   const std::size_t indicesPerFrame = mesh.applied_vanim->num_indices_per_frame;
   EXPECT_EQ(mesh.applied_vanim->frame_offset_index, 24 / 2 * indicesPerFrame) << "half of the frames";
 }
