@@ -8,13 +8,12 @@ using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
   BossesTest() {
-    drawRoom({".....", "..@..", "....."});
-    // Adds support cells at two points where four cells meet.
-    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {
-      auto support = map.child("map").child("cells").append_child("cell");
-      support.append_attribute("x") = x;
-      support.append_attribute("y") = y;
-      support.append_attribute("type") = 1;
+    drawRoom({".....",  //
+              "..@B.",  // the hero and the boss
+              "....."});
+    // Support cells, on which a boss can light fires, are at points where four cells meet.
+    for (const runtime::Point besideHero : {runtime::Point{540, 180}, runtime::Point{900, 540}}) {
+      add(besideHero, {{"type", "1"}});
     }
     everyRandomDraw.reset();
     enterDungeon();
@@ -24,12 +23,12 @@ struct BossesTest : DungeonTest {
   ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
   // Adds the boss whose card's id ends with this word, beside the hero. Its health is 1000, its power 10.
-  CardObjectUnitDungeon& addBoss(const std::string& word) {
+  Unit& addBoss(const std::string& word) {
     for (const auto& tier : Dungeon::bossesStats) {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
         if (!card.ends_with("_" + word)) continue;
-        auto& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell(3, 1));
+        Unit& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell('B'));
         boss.health = boss.maxHealth = 1000;
         boss.power = 10;
         return boss;
@@ -38,7 +37,7 @@ struct BossesTest : DungeonTest {
     throw std::runtime_error("no boss " + word);
   }
   // Lets the boss attack several times. Each attack must pass the turn on exactly once.
-  void letAttack(CardObjectUnitDungeon& boss, int times = 1) {
+  void letAttack(Unit& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
       BossAttack(boss, room().callback([&] { ++done; }));
@@ -49,18 +48,19 @@ struct BossesTest : DungeonTest {
     }
   }
   // Kills the boss and all other enemies, heals the hero, and returns him to his first cell.
-  void prepareRoomForNextBoss(CardObjectUnitDungeon& boss) {
+  void prepareRoomForNextBoss(Unit& boss) {
     boss.deathCallback = nullptr;
     boss.cantBeKilled = false;
     boss.DecreaseHP(boss.health);
     while (!room().enemyUnitsList.empty()) {
-      auto& left = *room().enemyUnitsList.back();
-      left.DecreaseHP(left.health);
+      Unit& summonedEnemy = *room().enemyUnitsList.back();
+      summonedEnemy.DecreaseHP(summonedEnemy.health);
     }
     hero().health = hero().maxHealth;
-    if (hero().parentCell != &cell(2, 1)) {
-      hero().TakeCell(cell(2, 1));
-      hero().setPosition(cell(2, 1).position());
+    CardCell& firstCell = cell('@');
+    if (hero().parentCell != &firstCell) {
+      hero().TakeCell(firstCell);
+      hero().setPosition(firstCell.position());
     }
   }
 };
@@ -70,68 +70,75 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
       const std::string& card = stat.listIDs[0];  // such as "c_green_cobra"
-      CardObjectUnitDungeon& boss = addBoss(card.substr(card.rfind('_') + 1));
-      letAttack(boss, 12);
+      Unit& boss = addBoss(card.substr(card.rfind('_') + 1));
+      letAttack(boss, /*times=*/12);
       boss.health = 400;  // some bosses use their skill below half of their health
-      letAttack(boss, 4);
+      letAttack(boss, /*times=*/4);
       prepareRoomForNextBoss(boss);
     }
   }
 }
 
 TEST_F(BossesTest, cobraPoisonsTheHero) {
-  letAttack(addBoss("cobra"));
-  EXPECT_TRUE(room().statuses.find(Status::poisoning, hero()));
+  Unit& cobra = addBoss("cobra");
+  letAttack(cobra);
+  EXPECT_TRUE(isPoisoned(hero()));
 }
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {
-  mode().skills.skillsCharges = {5, 0, 0, 0};
-  letAttack(addBoss("succubus"), 3);
-  EXPECT_EQ(mode().skills.skillsCharges[0], 5 - 3) << "each attack should steal a charge";
+  Unit& succubus = addBoss("succubus");
+  skillCharges() = {5, 0, 0, 0};
+  letAttack(succubus, /*times=*/3);
+  EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
 }
 
 TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
-  auto& queen = addBoss("queen");
+  Unit& queen = addBoss("queen");
   queen.health = 100;
   letAttack(queen);
   ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
-  auto& vampire = enemy(1);
+  Unit& vampire = enemy(1);
   EXPECT_EQ(vampire.health, 1);
+
   vampire.DecreaseHP(1);
-  EXPECT_EQ(queen.health, 100 + queen.maxHealth / 10);
+  EXPECT_EQ(queen.health, 100 + queen.maxHealth / 10) << "she should regain a tenth of her full health";
 }
 
 // Enemies show their numbers in the turn order. The queen summons a vampire with each attack.
 TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
-  auto& queen = addBoss("queen");
-  letAttack(queen, 2);
-  auto& firstVampire = enemy(1);
-  firstVampire.DecreaseHP(1);
+  Unit& queen = addBoss("queen");
+  letAttack(queen, /*times=*/2);
+  Unit& firstVampire = enemy(1);
+  firstVampire.DecreaseHP(1);  // kills it
   letAttack(queen);
+
   std::vector<int> numbers;
-  for (const CardObjectUnitDungeon* unit : room().enemyUnitsList) numbers.push_back(unit->index());
+  for (const Unit* enemy : room().enemyUnitsList) numbers.push_back(enemy->index());
   EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3)) << "the queen and two vampires";
 }
 
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
-  auto& queen = addBoss("queen");
+  Unit& queen = addBoss("queen");
   letAttack(queen);
   ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
-  room().statuses.Harm(Status::poisoning, hero(), 5);
+  poison(hero(), /*damage=*/5);
   const int health = hero().health;
+
   queen.DecreaseHP(queen.health);
   EXPECT_THAT(room().enemyUnitsList, IsEmpty());
   EXPECT_EQ(hero().health, health) << "no second phase should begin, in which the poison hurts him";
 }
 
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {
-  constexpr int deadly = 2000;
-  auto& phoenix = addBoss("phoenix");
+  constexpr int deadlyDamage = 2000;
+  Unit& phoenix = addBoss("phoenix");
   const int power = phoenix.power;
   letAttack(phoenix);
-  phoenix.DecreaseHP(deadly);
+  phoenix.DecreaseHP(deadlyDamage);
   EXPECT_EQ(phoenix.health, 1) << "the phoenix should begin to rise";
-  for (int i = 0; i < 200; ++i) {
+
+  // In its second life, some of its hits are deadly. This depends on chance, so it attacks often.
+  for (int attack = 0; attack < 200; ++attack) {
     BossAttack(phoenix, room().callback([] {}));
     ASSERT_EQ(phoenix.power, power) << "the phoenix should only get stronger in its second life";
   }
@@ -139,24 +146,26 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   EXPECT_EQ(phoenix.health, phoenix.maxHealth * 3 / 10) << "the phoenix should have risen";
 
   letAttack(phoenix);
-  phoenix.DecreaseHP(deadly);
+  phoenix.DecreaseHP(deadlyDamage);
   EXPECT_FALSE(phoenix.isAlive());
 }
 
 // With its fifth attack, the ifrit lights a fire on each support cell beside the hero. Here there are two.
 TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
-  auto& ifrit = addBoss("ifrit");
+  Unit& ifrit = addBoss("ifrit");
   hero().typeID = mage;  // knights are immune
-  letAttack(ifrit, 4);
+  letAttack(ifrit, /*times=*/4);
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
+
   letAttack(ifrit);
   EXPECT_EQ(hero().damageTakenMultiplier, 1 + 2 * 0.25) << "each fire should add a quarter";
-  const runtime::Container& layer = *hero().game.scene.unitsContainer;
-  for (const CardCell* cell : hero().game.scene.supportCells) {
-    if (!cell->childCard) continue;
-    EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()))
-        << "fires should be drawn behind the units";
+  const runtime::Container& layer = *game->scene.unitsContainer;
+  for (const CardCell* cell : game->scene.supportCells) {
+    const CardObject* fire = cell->childCard;
+    if (!fire) continue;
+    EXPECT_LT(layer.childIndex(*fire), layer.childIndex(hero())) << "fires should be drawn behind the units";
   }
+
   advanceStatusEffects();
   EXPECT_EQ(hero().damageTakenMultiplier, 1) << "the fires should have burnt down";
 }

@@ -7,21 +7,43 @@
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "frame/battle_fixture.h"
+#include "runtime/text.h"
 
 namespace battle {
 
-// Delays are in turns: spikes stay out for one turn more than `delayOpened`, then in for one more than
-// `delayClosed`.
-struct TrapSettings {
-  int delayOpened = 0, delayClosed = 0;
-  std::string path = "";  // ids of the cells that a saw moves to or an arrow flies to
+// The properties of a trap, chest, note or trigger, which maps contain as text.
+struct ObjectProperties {
+  std::string group = "";                // the name by which notes and triggers refer to the object
+  int delayOpened = 0, delayClosed = 0;  // spikes stay out, and then in, for one turn more than this
+  bool isActive = true, isOut = true;    // at first
+  std::string path = "";                 // ids of the cells that a saw moves to or an arrow flies to
+  std::string actsOn = "";               // groups of the objects that a note or a trigger acts on
+  bool togglesActivity = false;          // a trigger activates these objects, or deactivates them if active
+
+  // The 26 fields as they are in maps, separated by semicolons. Those that no test needs stay empty.
+  std::string asText() const {
+    std::vector<std::string> fields(26);
+    fields[0] = group;
+    fields[2] = std::to_string(delayOpened);
+    fields[3] = std::to_string(delayClosed);
+    fields[4] = isActive ? "1" : "0";
+    fields[5] = isOut ? "1" : "0";
+    fields[6] = "1";  // visible
+    fields[8] = path;
+    fields[15] = actsOn;
+    fields[20] = togglesActivity ? "1" : "0";
+    return runtime::join(fields, ";");
+  }
 };
 
 // A run through a dungeon in which every room is the one that the test has drawn as text. The hero is a
-// knight unless the test calls `playAs`. Time only passes while the test waits: `tap`, `walkTo` and
-// `attackEnemy` wait until the enemies have acted and the player may act again.
+// knight unless the test calls `playAs`. Time only passes while the test waits: when the hero walks or
+// attacks, the test waits until the enemies have acted and the player may act again.
 struct DungeonTest : BattleTest {
-  pugi::xml_document map;
+  using Unit = CardObjectUnitDungeon;
+
+  std::vector<std::string> drawing;  // the room as the test has drawn it
+  pugi::xml_document map;            // the same room in the game's format
   // The result of every random draw, from 0 to 1. If it isn't set, draws are random. With 0.99, nothing that
   // depends on chance happens, and the last entry of a list is drawn.
   std::optional<double> everyRandomDraw = 0.99;
@@ -46,46 +68,71 @@ struct DungeonTest : BattleTest {
   }
   void playAs(DungeonClass heroClass) { configuration["heroes"] = {elementOf(heroClass)}; }
 
-  // Creates the room from text, in place of a former one. Each character is a cell: "@" is the hero's, "k",
-  // "m", "r" and "a" contain an enemy (a knight, mage, ranger or assassin), and "." is empty.
+  // Creates the room from text, in place of a former one. Each character is a cell:
+  //   @           the hero's first cell, where he enters from the left
+  //   k, m, r, a  an enemy: a knight, mage, ranger or assassin
+  //   b           the boss, if the configuration puts one into this room
+  //   .           an empty cell
+  //   A to Z      an empty cell for which the test needs a name: `cell('A')` returns it
+  // "<" and ">" are exits, which are no cells, and blanks are gaps.
   void drawRoom(const std::vector<std::string>& rows) {
+    drawing = rows;
     map.reset();
     map.append_child("map").append_child("cells");
     for (int row = 0; row < int(rows.size()); ++row) {
       for (int column = 0; column < int(rows[row].size()); ++column) {
-        const char sign = rows[row][column];
-        if (sign == ' ') continue;
-        std::string encounters = "0000";
-        const std::size_t enemyClass = std::string_view("kmra").find(sign);
-        if (enemyClass != std::string_view::npos) encounters[enemyClass] = '1';
-        add(column, row, {{"type", "0"}, {"encounters", encounters}});
-        if (sign == '@') add(column, row, {{"type", "99"}, {"startpoint", "left"}});
+        addDrawnCell(rows[row][column], {1.0 * column * cellSize, 1.0 * row * cellSize});
       }
     }
   }
-  void add(int column, int row, const std::map<std::string, std::string>& attributes) {
+  void addDrawnCell(char sign, runtime::Point place) {
+    if (sign == ' ') return;
+    if (isExit(sign)) {
+      add(place, {{"dungeon", "true"}, {"name", "tile_exit"}, {"type", "97"}, {"chest", "0"}});
+      return;
+    }
+    std::string encounters = "0000";  // a digit for each class of enemies: 1 if one is on this cell
+    const std::size_t enemyClass = enemySigns.find(sign);
+    if (enemyClass != std::string_view::npos) encounters[enemyClass] = '1';
+    add(place, {{"type", "0"}, {"encounters", encounters}});
+    if (sign == '@') addEntry('@', "left");
+    if (sign == 'b') add(place, {{"dungeon", "true"}, {"name", "boss"}});
+  }
+  // Lets heroes who come from this side enter on this cell.
+  void addEntry(char sign, const char* side) { add(placeOf(sign), {{"type", "99"}, {"startpoint", side}}); }
+  // The id that the cell has in the game, as text. Cells are numbered row by row, from 0.
+  std::string idOf(char sign) const {
+    int id = 0;
+    for (const std::string& row : drawing) {
+      for (const char other : row) {
+        if (other == sign) return std::to_string(id);
+        if (isCell(other)) ++id;
+      }
+    }
+    throw std::runtime_error(std::string("no cell is drawn as ") + sign);
+  }
+  // Adds a trap, chest, note or trigger to the cell that is drawn as `sign`.
+  void addObject(const char* name, char sign, const ObjectProperties& properties,
+                 std::map<std::string, std::string> attributes = {}) {
+    attributes.insert(
+        {{"dungeon", "true"}, {"name", name}, {"properties", properties.asText()}, {"type", "5"}});
+    add(placeOf(sign), attributes);
+  }
+  void add(runtime::Point place, const std::map<std::string, std::string>& attributes) {
     auto cell = map.child("map").child("cells").append_child("cell");
-    cell.append_attribute("x") = column * 360;
-    cell.append_attribute("y") = row * 360;
+    cell.append_attribute("x") = int(place.x);
+    cell.append_attribute("y") = int(place.y);
     for (const auto& [name, value] : attributes) cell.append_attribute(name.c_str()) = value.c_str();
   }
 
-  void addTrap(const char* name, int column, int row, const TrapSettings& trap = {}) {
-    const std::string delays = std::to_string(trap.delayOpened) + ";" + std::to_string(trap.delayClosed);
-    add(column, row,
-        {{"dungeon", "true"},
-         {"name", name},
-         {"properties", "trap;;" + delays + ";1;1;1;0;" + trap.path + std::string(17, ';')}});
-  }
-
   // Starts the dungeon with the first hero that the player may choose.
-  void enterDungeon(const char* mapName = "dung_0") {
-    openDungeon(mapName);
+  void enterDungeon() {
+    openDungeon();
     mode().ChooseHero(mode().dungeon.classesAvailable[0]);
     waitForPlayersTurn();
   }
   // Starts the dungeon, and stops where the player chooses a hero.
-  void openDungeon(const char* mapName = "dung_0") {
+  void openDungeon() {
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
     session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
@@ -95,7 +142,7 @@ struct DungeonTest : BattleTest {
     const auto assets = std::make_shared<runtime::Assets>(application);
     auto document = std::make_shared<pugi::xml_document>();
     document->reset(map);
-    assets->addXml(mapName, document);
+    for (const char* mapName : {"dung_0", "dung_boss_fire"}) assets->addXml(mapName, document);
     application.stage.addChild(*game);
     game->Start(assets);
     runFrame();
@@ -103,21 +150,31 @@ struct DungeonTest : BattleTest {
 
   ModeDungeon& mode() const { return dynamic_cast<ModeDungeon&>(*game->mode); }
   Room& room() const { return *mode().room; }
-  CardObjectUnitDungeon& hero() const { return *room().playerUnit; }
-  // Enemies are numbered in the order in which they act: row by row.
-  CardObjectUnitDungeon& enemy(int index = 0) const { return *room().enemyUnitsList.at(index); }
-  CardCell& cell(int column, int row) const { return *room().cellAt({column * 360.0, row * 360.0}); }
-  // The columns and rows of cells that the player may tap now
-  std::vector<std::pair<int, int>> litCells() const {
-    std::vector<std::pair<int, int>> lit;
-    for (const CardCell* cell : game->scene.unitCells) {
-      if (cell->isGlowed()) lit.emplace_back(int(cell->x) / 360, int(cell->y) / 360);
+  Unit& hero() const { return *room().playerUnit; }
+  // Enemies are numbered in the order in which they act: row by row, from 0.
+  Unit& enemy(int index = 0) const { return *room().enemyUnitsList.at(index); }
+  // The cell that is drawn as this character
+  CardCell& cell(char sign) const { return *room().cellAt(placeOf(sign)); }
+
+  // The room with its units as they are now, in the characters of `drawRoom`
+  std::vector<std::string> roomNow() const {
+    std::vector<std::string> rows = drawing;
+    for (std::string& row : rows) {
+      for (char& sign : row) {
+        if (isCell(sign)) sign = '.';
+      }
     }
-    return lit;
+    for (const Unit* unit : room().enemyUnitsList) signOf(*unit->parentCell, rows) = enemySigns[unit->typeID];
+    signOf(*hero().parentCell, rows) = '@';
+    return rows;
   }
-  // The unit's column and row
-  std::pair<int, int> placeOf(const CardObjectUnitDungeon& unit) const {
-    return {int(unit.parentCell->x) / 360, int(unit.parentCell->y) / 360};
+  // The same with a "+" on each cell that is lit, because the hero can walk there
+  std::vector<std::string> roomWithLitCells() const {
+    std::vector<std::string> rows = roomNow();
+    for (const CardCell* cell : game->scene.unitCells) {
+      if (cell->isGlowed()) signOf(*cell, rows) = '+';
+    }
+    return rows;
   }
 
   // Waits until the player may act again, or the run has ended.
@@ -131,17 +188,40 @@ struct DungeonTest : BattleTest {
     mode().UseCard(&entity);
     waitForPlayersTurn();
   }
-  void walkTo(int column, int row) { tap(cell(column, row)); }
-  void attackEnemy(int index = 0) { tap(enemy(index)); }
+  void attack(Unit& target) { tap(target); }
+  void walkTo(CardCell& goal) { tap(goal); }
+  void walkTo(char sign) { walkTo(cell(sign)); }
+  // One cell in this direction
+  void walkLeft() { walkTo(*hero().parentCell->connections[CardCell::left]); }
+  void walkRight() { walkTo(*hero().parentCell->connections[CardCell::right]); }
+  void walkUp() { walkTo(*hero().parentCell->connections[CardCell::up]); }
+  void walkDown() { walkTo(*hero().parentCell->connections[CardCell::down]); }
 
+  // Skills
+  std::array<int, 4>& skillCharges() const { return mode().skills.skillsCharges; }
+  // Gives a skill charges, and selects it for the hero's next action.
+  void arm(int skill, int charges = 1) {
+    skillCharges()[skill] = charges;
+    mode().skills.PlayerActivateSkill(skill);
+  }
+  void disarmSkill() { mode().skills.PlayerActivateSkill(); }
+
+  // Status effects
+  bool isPoisoned(const Unit& unit) const { return room().statuses.find(Status::poisoning, unit); }
+  bool isBleeding(const Unit& unit) const { return room().statuses.find(Status::bleeding, unit); }
+  void poison(Unit& unit, double damage) { room().statuses.Harm(Status::poisoning, unit, damage); }
   // Status effects, such as poison, act once in each phase of the hero. This lets them act at once.
   void advanceStatusEffects(int phases = 1) {
     for (int phase = 0; phase < phases; ++phase) room().statuses.Step();
   }
+  // Lets them act, and returns how much health the hero loses in each of these phases.
+  std::vector<int> healthLostInPhases(int phases) {
+    return healthLostEachTime(hero(), phases, [&] { advanceStatusEffects(); });
+  }
 
   // Repeats an action, and returns how much health the unit loses each time.
   template <class Action>
-  static std::vector<int> healthLostEachTime(const CardObjectUnitDungeon& unit, int times, Action action) {
+  static std::vector<int> healthLostEachTime(const Unit& unit, int times, Action action) {
     std::vector<int> lost;
     for (int i = 0; i < times; ++i) {
       const int health = unit.health;
@@ -149,6 +229,23 @@ struct DungeonTest : BattleTest {
       lost.push_back(health - unit.health);
     }
     return lost;
+  }
+
+ private:
+  static constexpr int cellSize = 360;                    // pixels
+  static constexpr std::string_view enemySigns = "kmra";  // by class
+  static bool isExit(char sign) { return sign == '<' || sign == '>'; }
+  static bool isCell(char sign) { return sign != ' ' && !isExit(sign); }
+
+  runtime::Point placeOf(char sign) const {
+    for (int row = 0; row < int(drawing.size()); ++row) {
+      const std::size_t column = drawing[row].find(sign);
+      if (column != std::string::npos) return {1.0 * column * cellSize, 1.0 * row * cellSize};
+    }
+    throw std::runtime_error(std::string("no cell is drawn as ") + sign);
+  }
+  static char& signOf(const CardCell& cell, std::vector<std::string>& rows) {
+    return rows[int(cell.y) / cellSize][int(cell.x) / cellSize];
   }
 };
 

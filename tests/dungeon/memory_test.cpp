@@ -13,19 +13,21 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
 #endif
   duel::Arena arena(duel::library(), crawlSessionOf(Record::object(), duel::library()));
   Player player(arena);
-  player.begin(0);
-  // Walks on to this room, and returns the number of bytes that are then in use.
-  const auto memoryInRoom = [&](int room) {
+  player.begin(battle::knight);
+  const auto walkToRoom = [&](int room) {
     while (player.mode().roomIndex < room) {
-      const auto enemies = player.room().enemyUnitsList;
+      const auto enemies = player.room().enemyUnitsList;  // a copy, because dead enemies leave the list
       for (battle::CardObjectUnitDungeon* enemy : enemies) enemy->DecreaseHP(enemy->health);
       player.mode().LeaveRoom(*player.room().exits.front());
       player.settle();
     }
-    return static_cast<long>(mallinfo2().uordblks);
   };
-  const long early = memoryInRoom(20);
-  const long late = memoryInRoom(120);
+  const auto bytesInUse = [] { return static_cast<long>(mallinfo2().uordblks); };
+
+  walkToRoom(20);
+  const long early = bytesInUse();
+  walkToRoom(120);
+  const long late = bytesInUse();
   // Object pools grow when rare effects are first needed. A room that isn't freed would take far more.
   constexpr long growthOfPools = 200'000;
   EXPECT_LT(late - early, growthOfPools);

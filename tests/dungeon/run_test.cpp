@@ -7,46 +7,41 @@ namespace battle {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Pair;
 
 struct RunTest : DungeonTest {
-  void addExit(int column, int row) {
-    add(column, row, {{"dungeon", "true"}, {"name", "tile_exit"}, {"type", "97"}, {"chest", "0"}});
-  }
-  void addStart(int column, int row, const char* side) {
-    add(column, row, {{"type", "99"}, {"startpoint", side}});
-  }
   // Leaves by the room's only exit, and waits until the next room is open.
   void leaveRoom() {
     mode().UseCard(room().exits.at(0));
     wait(0.8);
     waitForPlayersTurn();
   }
+  void weakenEnemy() {
+    enemy().health = 1;  // so that the hero's next hit kills it
+    enemy().power = 0;
+  }
 };
 
 TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
-  drawRoom({"@.k"});
-  addStart(2, 0, "right");  // a second entry; the run begins at the left one, marked "@"
-  addExit(-1, 0);
-  addExit(3, 0);
+  drawRoom({"<@.k>"});     // the next room looks the same
+  addEntry('k', "right");  // for heroes who come from the right; the run begins at the left entry
   enterDungeon();
   for (const RoomExit* exit : room().exits) EXPECT_FALSE(exit->isOpen()) << "an enemy is still alive";
-  enemy().health = 1;
-  enemy().power = 0;
-  walkTo(1, 0);
-  attackEnemy();
+
+  weakenEnemy();
+  walkRight();
+  attack(enemy());
   ASSERT_EQ(room().exits.size(), 1u) << "the exit beside the entry should be removed";
   constexpr int cells = 3, exits = 2, cellWidth = 360;
   EXPECT_EQ(room().area().width, (cells + exits) * cellWidth) << "the removed exit should stay in view";
   EXPECT_TRUE(room().exits[0]->isOpen());
 
-  walkTo(2, 0);
+  walkRight();
   hero().health = 37;
   leaveRoom();
   EXPECT_EQ(mode().roomIndex, 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
-  EXPECT_THAT(placeOf(hero()), Pair(0, 0))
+  EXPECT_THAT(roomNow(), ElementsAre("<@.k>"))
       << "the hero left by the right exit, so he should enter on the left";
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -55,40 +50,40 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
 // 0.2, the second below 0.3, otherwise the first. Another draw chooses the item: a potion below 0.26, a
 // weapon below 0.5, otherwise nothing.
 TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
-  enum Item { nothing, potion, weapon };
   struct Case {
     double draw;               // the result of both draws, from 0 to 1
     std::vector<int> charges;  // by skill
-    Item item;
+    std::vector<std::string> items;
   };
-  for (const auto& [draw, charges, item] : {Case{.draw = 0, .charges = {0, 0, 0, 1}, .item = potion},
-                                            Case{.draw = 0.15, .charges = {0, 0, 1, 0}, .item = potion},
-                                            Case{.draw = 0.29, .charges = {0, 1, 0, 0}, .item = weapon},
-                                            Case{.draw = 0.99, .charges = {1, 0, 0, 0}, .item = nothing}}) {
+  for (const auto& [draw, charges, items] : {Case{.draw = 0, .charges = {0, 0, 0, 1}, .items = {"potion"}},
+                                             Case{.draw = 0.15, .charges = {0, 0, 1, 0}, .items = {"potion"}},
+                                             Case{.draw = 0.29, .charges = {0, 1, 0, 0}, .items = {"weapon"}},
+                                             Case{.draw = 0.99, .charges = {1, 0, 0, 0}, .items = {}}}) {
     SCOPED_TRACE(draw);
     drawRoom({"@k."});
     enterDungeon();
     game->random.always = draw;
     enemy().DecreaseHP(enemy().health);
-    EXPECT_THAT(mode().skills.skillsCharges, testing::ElementsAreArray(charges));
-    const auto& items = room().consumables;
-    ASSERT_EQ(int(items.size()), item == nothing ? 0 : 1);
-    const bool isPotion = !items.empty() && items[0]->isHeal;
-    EXPECT_TRUE(isPotion == (item == potion));
+
+    EXPECT_THAT(skillCharges(), testing::ElementsAreArray(charges));
+    std::vector<std::string> droppedItems;
+    for (const auto* item : room().consumables) droppedItems.push_back(item->isHeal ? "potion" : "weapon");
+    EXPECT_EQ(droppedItems, items);
     game->ClearAll();
   }
 }
 
 TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   configuration["difficulty"] = 2;
-  drawRoom({"@.."});
+  drawRoom({"@PW"});
   enterDungeon();
   hero().health = 100;
-  AddPotion(room(), cell(1, 0).position());
-  walkTo(1, 0);
+  AddPotion(room(), cell('P').position());
+  walkTo('P');
   EXPECT_EQ(hero().health, 100 + heroKnightHealth / 5) << "a potion should heal a fifth of his full health";
-  AddWeapon(room(), cell(2, 0).position());
-  walkTo(2, 0);
+
+  AddWeapon(room(), cell('W').position());
+  walkTo('W');
   EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
   EXPECT_THAT(room().consumables, IsEmpty());
@@ -99,17 +94,17 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;
   configuration["boss_reward"] = "recipe";
-  drawRoom({"@.."});
-  add(2, 0, {{"dungeon", "true"}, {"name", "boss"}});
-  enterDungeon("dung_boss_fire");
+  drawRoom({"@.b"});
+  enterDungeon();
   ASSERT_EQ(room().kind, Room::bossRoom);
   EXPECT_EQ(enemy().health, cerberusHealth);
-  enemy().health = 1;
-  enemy().power = 0;
-  walkTo(1, 0);
-  attackEnemy();
+
+  weakenEnemy();
+  walkRight();
+  attack(enemy());
   EXPECT_FALSE(mode().isEnded) << "the hero hasn't taken the prize yet";
-  walkTo(2, 0);
+
+  walkRight();  // to the cell with the prize
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(mode().battleResult, "victory");
 }

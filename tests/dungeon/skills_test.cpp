@@ -10,47 +10,42 @@ namespace battle {
 using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Pair;
 
 struct HeroSkillsTest : DungeonTest {
   static constexpr int hit = 10;  // the damage of the hero's ordinary hits
 
   // Enters a room in which all units have 1000 health, and hits are never critical, blocked or evaded.
-  void begin(DungeonClass heroClass, const std::vector<std::string>& rows) {
+  void enterRoomAs(DungeonClass heroClass, const std::vector<std::string>& rows) {
     playAs(heroClass);
     drawRoom(rows);
     enterDungeon();
     hero().health = hero().maxHealth = 1000;
     hero().crit = hero().evasion = 0;
     hero().power = hit;
-    for (CardObjectUnitDungeon* unit : room().enemyUnitsList) {
-      unit->health = unit->maxHealth = 1000;
-      unit->block = unit->evasion = unit->crit = 0;
-      units.push_back(unit);
+    allEnemies = room().enemyUnitsList;
+    for (Unit* enemy : allEnemies) {
+      enemy->health = enemy->maxHealth = 1000;
+      enemy->block = enemy->evasion = enemy->crit = 0;
     }
-  }
-  // Selects a skill for the hero's next action.
-  void arm(int skill, int charges = 1) {
-    mode().skills.skillsCharges[skill] = charges;
-    mode().skills.PlayerActivateSkill(skill);
   }
   // The health that each enemy has lost so far, row by row, including dead enemies
   std::vector<int> damageToEnemiesSoFar() const {
     std::vector<int> lost;
-    for (const CardObjectUnitDungeon* unit : units) lost.push_back(unit->maxHealth - unit->health);
+    for (const Unit* enemy : allEnemies) lost.push_back(enemy->maxHealth - enemy->health);
     return lost;
   }
   ~HeroSkillsTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
-  std::vector<CardObjectUnitDungeon*> units;  // all enemies, in the order in which they act
+  std::vector<Unit*> allEnemies;  // in the order in which they act, including dead ones
 };
 
 TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
-  begin(knight, {"mrk",  //
-                 "m@r",  //
-                 "krk"});
+  enterRoomAs(knight, {"mrk",  //
+                       "m@r",  //
+                       "krk"});
+  Unit& enemyAbove = enemy(1);
   arm(cleave);
-  tap(enemy(1));
+  attack(enemyAbove);
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(0, hit, 0,  //
                                                   hit, hit,   //
                                                   0, hit, 0))
@@ -58,63 +53,67 @@ TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
 }
 
 TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
-  begin(knight, {"@...m",  //
-                 "  r  "});
+  enterRoomAs(knight, {"@...m",  //
+                       "  r  "});
   arm(charge);
-  walkTo(1, 0);
-  EXPECT_THAT(placeOf(hero()), Pair(3, 0)) << "he should run on past the tapped cell";
+  walkRight();
+  EXPECT_THAT(roomNow(), ElementsAre("...@m",  //
+                                     "  r  "))
+      << "he should run on past the tapped cell";
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit))
       << "the charge should hit one enemy beside the way and one at its end";
-  EXPECT_EQ(mode().skills.skillsCharges[charge], 0);
+  EXPECT_EQ(skillCharges()[charge], 0);
 }
 
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
-  begin(knight, {"@..."});
+  enterRoomAs(knight, {"@..P"});
   hero().health = 5;
   constexpr int phases = 3;  // usually there are four, and the first one does no damage
   StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), phases);
   poison.damage = 50;
-  AddPotion(room(), cell(3, 0).position());
+  AddPotion(room(), cell('P').position());
+
   arm(charge);
-  walkTo(1, 0);  // he runs on until something blocks his way, here to the last cell
+  walkRight();  // he runs on until something blocks his way, here to the last cell
   EXPECT_TRUE(hero().isAlive()) << "the potion at the end of his way should have saved him";
 }
 
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsEvenIfTheLastEnemyDies) {
-  begin(knight, {"@m"});
+  enterRoomAs(knight, {"@m"});
   hero().health = 20;
   hero().maxHealth = heroKnightHealth;
   enemy().health = 1;
+
   arm(survival);
-  attackEnemy();
+  attack(enemy());
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 4) << "the skill should heal a quarter of his health";
-  EXPECT_EQ(mode().skills.skillsCharges[survival], 0);
+  EXPECT_EQ(skillCharges()[survival], 0);
 }
 
 // The skill could heal a quarter of his usual health, but here he needs less.
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
-  begin(knight, {"@.."});
+  enterRoomAs(knight, {"@.."});
   hero().health = heroKnightHealth - 10;
   arm(survival);
-  walkTo(1, 0);
+  walkRight();
   EXPECT_EQ(hero().health, heroKnightHealth);
 }
 
 TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
-  begin(knight, {"@.."});
+  enterRoomAs(knight, {"@.."});
   hero().health = 20;
   hero().maxHealth = heroKnightHealth;
-  constexpr int slot = 0;  // whose charge is used up
-  mode().skills.skillsCharges[slot] = 1;
-  mode().skills.PlayerActivateSkill(slot, &Cure);
-  walkTo(1, 0);  // ends the turn; the skill heals when the next one begins
+  constexpr int replacedSkill = 0;  // cure belongs to no class, so it uses the charge of another skill
+  skillCharges()[replacedSkill] = 1;
+
+  mode().skills.PlayerActivateSkill(replacedSkill, &Cure);
+  walkRight();  // ends the turn; the skill heals when the next one begins
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
 }
 
 // Skills can set functions that are called at the hero's next step and at his death.
 TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
-  begin(knight, {"@.."});
-  const auto isResultShown = [&] { return game->gui.HasWindow<WindowPlask>(); };
+  enterRoomAs(knight, {"@.."});
   int steps = 0, deaths = 0;
   mode().skills.stepHook = [&] { ++steps; };
   mode().skills.playerDeathHook = [&] {
@@ -122,129 +121,139 @@ TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
     const bool showsResult = deaths > 1;  // false, since the hook should be called only once
     return showsResult;
   };
-  walkTo(1, 0);
-  walkTo(0, 0);
+  const auto isResultShown = [&] { return game->gui.HasWindow<WindowPlask>(); };
+
+  walkRight();
+  walkLeft();
   EXPECT_EQ(steps, 1);
 
-  for (int i = 0; i < 2; ++i) mode().KillPlayer();
+  mode().KillPlayer();
+  mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(deaths, 1) << "a dead hero can't die again";
   EXPECT_FALSE(isResultShown()) << "the hook should keep the result from being shown";
-  game->gui.GetWindow<WindowTools>()->Surrender();
-  EXPECT_TRUE(isResultShown()) << "the player should still be able to leave";
+
+  game->gui.GetWindow<WindowTools>()->Surrender();  // called by the retreat button
+  EXPECT_TRUE(isResultShown()) << "a box should ask the player to confirm the retreat";
 }
 
 TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
-  begin(mage, {"@.mk",  //
-               "  r."});
-  arm(frostRain, 2);
-  tap(*units[0]);
+  enterRoomAs(mage, {"@.mk",  //
+                     "  r."});
+  arm(frostRain, /*charges=*/2);
+  attack(enemy());
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
       << "the target and its neighbours should each be hit twice at half strength";
 
   arm(iceBlast);
-  tap(*room().phases.hittableEnemies().front());
+  attack(*room().phases.hittableEnemies().front());
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit, 2 * hit, 2 * hit))
       << "the second skill should hit all enemies, too";
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
-  begin(mage, {"@k"});
+  enterRoomAs(mage, {"@k"});
   arm(hypothermia);
-  attackEnemy();  // the enemy hits back, and freezes afterwards
+  attack(enemy());  // the enemy hits back, and freezes afterwards
   const int health = hero().health;
-  for (int frozenTurn = 0; frozenTurn < 3; ++frozenTurn) attackEnemy();
+  for (int frozenTurn = 0; frozenTurn < 3; ++frozenTurn) attack(enemy());
   EXPECT_EQ(hero().health, health) << "a frozen enemy shouldn't hit back";
-  attackEnemy();
+
+  attack(enemy());
   EXPECT_LT(hero().health, health) << "the ice should be gone";
 }
 
 TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
-  begin(mage, {"@m.",  //
-               "  r"});
-  for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
-  CardCell& goal = cell(2, 0);
+  enterRoomAs(mage, {"@mG",  //
+                     "  r"});
+  for (Unit* enemy : allEnemies) enemy->evasion = 100;  // percent
+  CardCell& goal = cell('G');
   EXPECT_FALSE(goal.isGlowed()) << "the mage shouldn't be able to walk past the enemy";
-  arm(teleport, 2);
+  arm(teleport, /*charges=*/2);
   ASSERT_TRUE(goal.isGlowed()) << "a teleport should reach cells behind enemies";
 
   mode().UseCard(&goal);
-  const auto hasArrived = [&] { return mode().skills.skillsCharges[teleport] < 2; };
+  const auto hasArrived = [&] { return skillCharges()[teleport] < 2; };
   while (!hasArrived()) runFrame();
-  EXPECT_THAT(placeOf(hero()), Pair(2, 0));
+  EXPECT_THAT(roomNow(), ElementsAre(".m@",  //
+                                     "  r"));
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit))
       << "both neighbours of the new cell should be hit";
 
   waitForPlayersTurn();
-  EXPECT_EQ(mode().skills.skillsCharges[teleport], 1) << "a teleport should cost one charge";
+  EXPECT_EQ(skillCharges()[teleport], 1) << "a teleport should cost one charge";
   EXPECT_EQ(hero().speed, hero().stat.speed) << "the mage should walk as usual again";
 }
 
 TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
-  begin(ranger, {"@.mm",  //
-                 "  m "});
+  enterRoomAs(ranger, {"@.mm",  //
+                       "  m "});
+  Unit &target = enemy(0), &enemyBehindTarget = enemy(1);
   arm(ricochet);
-  tap(*units[0]);
+  attack(target);
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
       << "the arrow should fly on from the target to its neighbours";
 
   arm(pierce);
-  tap(*units[0]);
+  attack(target);
   constexpr int piercingHit = 2 * hit;
   // These are the lowest totals of both arrows, since a piercing arrow may hit the same enemy twice.
   EXPECT_THAT(damageToEnemiesSoFar(), Each(testing::Ge(hit)));
-  EXPECT_GE(damageToEnemiesSoFar()[0], hit + piercingHit);
-  EXPECT_GE(damageToEnemiesSoFar()[1], hit + piercingHit)
-      << "the arrow should also hit the enemy behind the target";
-  EXPECT_TRUE(room().statuses.find(Status::poisoning, *units[0])) << "a piercing arrow should poison";
+  EXPECT_GE(target.maxHealth - target.health, hit + piercingHit);
+  EXPECT_GE(enemyBehindTarget.maxHealth - enemyBehindTarget.health, hit + piercingHit);
+  EXPECT_TRUE(isPoisoned(target)) << "a piercing arrow should poison";
 }
 
 TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForAWhile) {
-  begin(ranger, {"@..k"});
+  enterRoomAs(ranger, {"@..k"});
   arm(stunShot);
-  attackEnemy();
+  attack(enemy());
   EXPECT_TRUE(enemy().isDisabled());
-  for (int turn = 0; turn < 4; ++turn) attackEnemy();
-  EXPECT_FALSE(room().statuses.isDisabled(enemy()));
+
+  for (int turn = 0; turn < 4; ++turn) attack(enemy());
+  EXPECT_FALSE(room().statuses.isDisabled(enemy())) << "the stun should have ended";
 }
 
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
-  begin(ranger, {"@.k"});          // he can't hide from an enemy beside him
+  enterRoomAs(ranger, {"@.k"});    // he can't hide from an enemy beside him
   arm(silentStep, /*charges=*/3);  // he stays hidden for one turn per charge, even if he attacks
   EXPECT_TRUE(hero().isHidden);
-  attackEnemy();
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should stay while the hero is hidden";
-  mode().skills.PlayerActivateSkill();  // disarms the skill
+  attack(enemy());
+  EXPECT_THAT(roomNow(), ElementsAre("@.k")) << "the enemy should stay while the hero is hidden";
+
+  disarmSkill();
   EXPECT_FALSE(hero().isHidden);
 }
 
 TEST_F(HeroSkillsTest, anAssassinsVampirismHealsHimByTheDamageOfHisHit) {
-  begin(assassin, {"@a"});
+  enterRoomAs(assassin, {"@a"});
   hero().health = 500;
   enemy().power = 0;
   arm(vampirism);
-  attackEnemy();
+  attack(enemy());
   EXPECT_EQ(hero().health, 500 + hit);
 
   enemy().block = 100;  // percent
   arm(vampirism);
-  attackEnemy();
+  attack(enemy());
   EXPECT_EQ(hero().health, 500 + hit) << "a blocked hit shouldn't heal him";
 }
 
 TEST_F(HeroSkillsTest, anAssassinsAnnihilationKillsEnemiesButOnlyWeakensBosses) {
-  configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
-  begin(assassin, {"@a",  //
-                   "."});
-  auto& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), enemy().stat, assassin, cell(0, 1));
+  configuration["boss"] = "c_red_ifrit";
+  configuration["boss_encounter_room"] = 9;  // not this room, to which the test adds the boss itself
+  enterRoomAs(assassin, {"@a",               //
+                         "B"});
+  Unit& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), enemy().stat, assassin, cell('B'));
   boss.health = 800;
-  game->random.always = 0.3;  // the skill succeeds with a chance of one half
+  game->random.always = 0.3;  // the skill succeeds if a draw from 0 to 1 is below 0.5
 
   arm(annihilation);
-  attackEnemy();
+  attack(enemy());
   EXPECT_THAT(room().enemyUnitsList, ElementsAre(&boss)) << "the other enemy should be dead";
+
   arm(annihilation);
-  tap(boss);
+  attack(boss);
   EXPECT_EQ(boss.health, 800 / 4) << "a boss should only lose three quarters of his health";
 }
 

@@ -8,105 +8,125 @@ namespace battle {
 using testing::ElementsAre;
 
 struct TrapsTest : DungeonTest {
+  static constexpr int bladeDamage = heroKnightHealth / 20, arrowDamage = heroKnightHealth / 50;
+
+  // These add a trap to the cell that is drawn as `sign`.
+  // The spikes are out in the first turns, then in, then out again.
+  void addSpikes(char sign, int turnsOut, int turnsIn) {
+    addObject("trap_spike", sign, {.delayOpened = turnsOut - 1, .delayClosed = turnsIn - 1});
+  }
+  // In each turn, the saw moves from one of these cells to the other.
+  void addSaw(char sign, char otherEnd) {
+    addObject("trap_saw", sign, {.path = idOf(sign) + "," + idOf(otherEnd)});
+  }
+  // The launcher shoots an arrow in each turn.
+  void addArrowLauncher(char sign, char target) { addObject("trap_arrows", sign, {.path = idOf(target)}); }
+
   DungeonTrap& trap() const { return *room().traps.at(0); }
-  CardCell* placeOfTrap() {
-    wait(2);  // a saw may still be on its way
+  CardCell* cellOfSaw() {
+    wait(2);  // the saw may still be on its way
     return room().cellAt(trap().position());
   }
-  // Lets the hero walk to and fro between the first two cells, one step in each turn. Returns how much health
-  // he loses in each.
-  std::vector<int> walkToAndFro(int turns) {
-    return healthLostEachTime(hero(), turns,
-                              [&] { hero().parentCell == &cell(0, 0) ? walkTo(1, 0) : walkTo(0, 0); });
-  }
 
-  static constexpr int bladeDamage = heroKnightHealth / 20, arrowDamage = heroKnightHealth / 50;
+  // Ends the hero's turn: he walks to the cell on the right of his first one, or back.
+  void stepRightOrBack() {
+    if (hero().parentCell == &cell('@')) {
+      walkRight();
+    } else {
+      walkLeft();
+    }
+  }
+  // Lets the hero do so several times, and returns how much health he loses in each turn.
+  std::vector<int> damageInTurns(int turns) {
+    return healthLostEachTime(hero(), turns, [&] { stepRightOrBack(); });
+  }
+  // Whether the spikes are "out" or "in", in each of the next turns
+  std::vector<std::string> spikesInTurns(int turns) {
+    std::vector<std::string> states;
+    for (int turn = 0; turn < turns; ++turn) {
+      states.push_back(trap().isOut() ? "out" : "in");
+      stepRightOrBack();
+    }
+    return states;
+  }
 };
 
 TEST_F(TrapsTest, spikesWithoutDelaysAreOutEveryOtherTurn) {
-  drawRoom({"@.."});
-  addTrap("trap_spike", 2, 0);
+  drawRoom({"@.S"});
+  addSpikes('S', /*turnsOut=*/1, /*turnsIn=*/1);
   enterDungeon();
-  std::vector<bool> wasOut;
-  for (int turn = 0; turn < 6; ++turn) {
-    wasOut.push_back(trap().isOut());
-    walkToAndFro(1);
-  }
-  EXPECT_THAT(wasOut, ElementsAre(true, false, true, false, true, false));
+  EXPECT_THAT(spikesInTurns(6), ElementsAre("out", "in", "out", "in", "out", "in"));
 }
 
 TEST_F(TrapsTest, spikesExtendAndRetractAfterTheirDelays) {
-  drawRoom({"@.."});
-  addTrap("trap_spike", 2, 0, {.delayOpened = 1, .delayClosed = 2});
+  drawRoom({"@.S"});
+  addSpikes('S', /*turnsOut=*/2, /*turnsIn=*/3);
   enterDungeon();
-  std::string states;  // "o" for each turn in which the spikes are out, "-" for the others
-  for (int turn = 0; turn < 10; ++turn) {
-    states += trap().isOut() ? "o" : "-";
-    walkToAndFro(1);
-  }
-  EXPECT_EQ(states, "oo---oo---") << "the spikes should be out for 1 + 1 turns, then in for 2 + 1";
+  EXPECT_THAT(spikesInTurns(10), ElementsAre("out", "out", "in", "in", "in",  //
+                                             "out", "out", "in", "in", "in"));
 }
 
 // The hero steps on the spikes in the first and the third turn, and leaves them in the others.
 TEST_F(TrapsTest, trapsHurtTheHeroAtMostOnceATurnAndNeverInTheFirstTurn) {
-  drawRoom({"@."});
-  addTrap("trap_spike", 1, 0, {.delayOpened = 1000});
+  drawRoom({"@S"});
+  addSpikes('S', /*turnsOut=*/1000, /*turnsIn=*/1);
   enterDungeon();
-  EXPECT_THAT(walkToAndFro(4), ElementsAre(0, 0, bladeDamage, 0));
+  EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, bladeDamage, 0));
+
   game->random.always = 0;  // so that everything that depends on chance happens
-  EXPECT_THAT(walkToAndFro(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
+  EXPECT_THAT(damageInTurns(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
 }
 
-// In each turn, the saw moves to the next cell of its path.
 TEST_F(TrapsTest, aSawMovesAlongItsPathAndBack) {
-  drawRoom({"@..",  //
-            "..."});
-  addTrap("trap_saw", 2, 1, {.path = "5,2"});  // the last cells of both rows
+  drawRoom({"@.B",  //
+            "..A"});
+  addSaw('A', /*otherEnd=*/'B');
   enterDungeon();
-  walkToAndFro(1);
-  EXPECT_EQ(placeOfTrap(), &cell(2, 0));
-  walkToAndFro(1);
-  EXPECT_EQ(placeOfTrap(), &cell(2, 1));
+  stepRightOrBack();
+  EXPECT_EQ(cellOfSaw(), &cell('B'));
+  stepRightOrBack();
+  EXPECT_EQ(cellOfSaw(), &cell('A'));
 }
 
 TEST_F(TrapsTest, aSawHurtsTheHeroInPassing) {
-  drawRoom({".@.",  //
+  drawRoom({"A@B",  //
             "..."});
-  addTrap("trap_saw", 0, 0, {.path = "0,2"});  // the ends of the first row
+  addSaw('A', /*otherEnd=*/'B');
   enterDungeon();
-  walkTo(1, 1);  // out of the way of the saw, which moves to the right end
+  walkDown();  // out of the way of the saw, which moves to B
   const int health = hero().health;
-  walkTo(1, 0);  // back into its way, before it returns to the left end
-  EXPECT_EQ(placeOfTrap(), &cell(0, 0));
+  walkUp();  // back into its way, before it returns to A
+  EXPECT_EQ(cellOfSaw(), &cell('A'));
   EXPECT_EQ(health - hero().health, bladeDamage);
 }
 
 TEST_F(TrapsTest, anArrowHurtsAndPoisonsTheHero) {
-  drawRoom({"@...."});
-  addTrap("trap_arrows", 4, 0, {.path = "0"});  // shoots along the row
+  drawRoom({"@...L"});
+  addArrowLauncher('L', /*target=*/'@');
   enterDungeon();
-  walkToAndFro(1);  // traps do no damage in the first turn
-  EXPECT_THAT(walkToAndFro(1), ElementsAre(arrowDamage));
-  EXPECT_TRUE(room().statuses.find(Status::poisoning, hero()));
+  stepRightOrBack();  // traps do no damage in the first turn
+  EXPECT_THAT(damageInTurns(1), ElementsAre(arrowDamage));
+  EXPECT_TRUE(isPoisoned(hero()));
 }
 
 TEST_F(TrapsTest, anEvadedArrowNeitherHurtsNorPoisons) {
-  drawRoom({"@...."});
-  addTrap("trap_arrows", 4, 0, {.path = "0"});  // shoots along the row
+  drawRoom({"@...L"});
+  addArrowLauncher('L', /*target=*/'@');
   enterDungeon();
   hero().evasion = 100;  // percent
-  EXPECT_THAT(walkToAndFro(4), ElementsAre(0, 0, 0, 0));
-  EXPECT_FALSE(room().statuses.find(Status::poisoning, hero()));
+  EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, 0, 0));
+  EXPECT_FALSE(isPoisoned(hero()));
 }
 
 TEST_F(TrapsTest, anArrowHitsAtAnyFrameRate) {
   for (const double millisecondsPerFrame : {10.0, 1000 / 40.0, 1000 / 30.0, 100.0}) {
-    drawRoom({"@..."});
-    addTrap("trap_arrows", 3, 0, {.path = "0"});  // shoots along the row
+    drawRoom({"@..L"});
+    addArrowLauncher('L', /*target=*/'@');
     enterDungeon();
-    walkToAndFro(1);  // traps do no damage in the first turn
+    stepRightOrBack();  // traps do no damage in the first turn
     const int health = hero().health;
-    mode().UseCard(&cell(0, 0));  // the hero walks there, then the trap shoots
+
+    mode().UseCard(&cell('@'));  // the hero walks back, then the trap shoots
     for (double passed = 0; passed < 3000; passed += millisecondsPerFrame) runFrame(millisecondsPerFrame);
     EXPECT_EQ(health - hero().health, arrowDamage) << millisecondsPerFrame << " ms per frame";
     game->ClearAll();
@@ -114,8 +134,8 @@ TEST_F(TrapsTest, anArrowHitsAtAnyFrameRate) {
 }
 
 TEST_F(TrapsTest, aRoomWithAnInvalidTrapIsRejected) {
-  drawRoom({"@."});
-  addTrap("trap_arrows", 1, 0);  // without a cell to shoot at
+  drawRoom({"@L"});
+  addObject("trap_arrows", 'L', {.path = ""});  // without a cell to shoot at
   EXPECT_THROW(enterDungeon(), std::runtime_error);
   EXPECT_THAT(log, testing::Contains(testing::HasSubstr("map dung_0, cell at byte")));
 }

@@ -5,8 +5,6 @@ namespace battle {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Pair;
-using testing::UnorderedElementsAre;
 
 TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
   configuration["hp"] = 10;
@@ -14,18 +12,18 @@ TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
   enterDungeon();
   constexpr int fullHealth = 2 * 10;
   ASSERT_EQ(hero().health, fullHealth) << "a knight should have twice the configured health";
-  EXPECT_THAT(litCells(), ElementsAre(Pair(1, 0))) << "a knight should be able to walk one cell";
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("@+.k")) << "a knight should be able to walk one cell";
 
-  walkTo(1, 0);
-  EXPECT_THAT(placeOf(hero()), Pair(1, 0));
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should come nearer and attack";
+  walkRight();
+  EXPECT_THAT(roomNow(), ElementsAre(".@k.")) << "the enemy should come nearer and attack";
   EXPECT_EQ(hero().health, fullHealth - enemyKnightPower);
 
   const int enemyHealth = enemy().health;
   enemy().power = 100;  // so that the next hit kills the hero
-  attackEnemy();
+  attack(enemy());
   EXPECT_EQ(enemy().health, enemyHealth - heroKnightPower);
-  EXPECT_TRUE(mode().isEnded && !hero().isAlive()) << "the enemy should hit back, which ends the run";
+  EXPECT_FALSE(hero().isAlive()) << "the enemy should hit back";
+  EXPECT_TRUE(mode().isEnded) << "the hero's death should end the run";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -35,94 +33,101 @@ TEST_F(DungeonTest, anAssassinCanWalkTwoCellsAroundOtherUnits) {
             "k@k",  //
             "..."});
   enterDungeon();
-  EXPECT_THAT(litCells(),
-              UnorderedElementsAre(Pair(0, 0), Pair(1, 0), Pair(2, 0), Pair(0, 2), Pair(1, 2), Pair(2, 2)));
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("+++",  //
+                                              "k@k",  //
+                                              "+++"));
 
   // Some skills let heroes walk through other units.
   hero().speed = 100;
   hero().isIgnoreCollision = true;
   room().phases.GlowCells();
-  EXPECT_EQ(litCells().size(), 6u) << "the hero still shouldn't be able to stop on an occupied cell";
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("+++",  //
+                                              "k@k",  //
+                                              "+++"))
+      << "the hero still shouldn't be able to stop on an occupied cell";
 }
 
-// Rangers hit enemies up to three cells away. This is the direct distance, not the number of steps.
 TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
-  playAs(ranger);
+  playAs(ranger);    // rangers hit enemies up to three cells away
   drawRoom({"@...",  //
             "...k",  //
             "..k."});
   enterDungeon();
-  const auto& hittable = room().phases.hittableEnemies();
-  EXPECT_THAT(hittable, ElementsAre(&enemy(1)))
-      << "two columns and two rows should be in range, three and one shouldn't";
+  const Unit& lowerEnemy = enemy(1);
+  EXPECT_THAT(room().phases.hittableEnemies(), ElementsAre(&lowerEnemy))
+      << "in a straight line, the lower enemy is 2.8 cells away, and the other one 3.2";
 }
 
 TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   drawRoom({"@.k.."});
   enterDungeon();
   enemy().power = 0;
-  walkTo(1, 0);
+  walkRight();
   EXPECT_EQ(mode().turn, 0) << "the hero's turn should go on, because an enemy is beside him";
-  EXPECT_TRUE(room().phases.isPlayerPhase() && !room().phases.canWalk());
-  attackEnemy();
+  EXPECT_TRUE(room().phases.isPlayerPhase()) << "he should be able to attack";
+  EXPECT_FALSE(room().phases.canWalk());
+
+  attack(enemy());
   EXPECT_EQ(mode().turn, 1) << "the attack should end the turn";
 }
 
-// After each attack of the hero, the next enemy of the list hits him. The damage shows which one it was.
+// After each attack of the hero, only one enemy hits him. The damage shows which one it was.
 TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   drawRoom({"kkk",  //
             ".@.",  //
             "..."});
   enterDungeon();
   constexpr int powerOfFirst = 1, powerOfSecond = 2, powerOfThird = 3;
-  CardObjectUnitDungeon &first = enemy(0), &second = enemy(1), &third = enemy(2);
+  Unit &first = enemy(0), &second = enemy(1), &third = enemy(2);
   first.power = powerOfFirst;
   second.power = powerOfSecond;
   third.power = powerOfThird;
-  for (CardObjectUnitDungeon* enemy : {&first, &second, &third}) enemy->health = 1000;
-  const auto attackSecond = [&] { tap(second); };
+  for (Unit* enemy : {&first, &second, &third}) enemy->health = 1000;
+  const auto attackSecond = [&] { attack(second); };
 
-  const std::vector<int> damage = healthLostEachTime(hero(), 2, attackSecond);
+  const std::vector<int> damage = healthLostEachTime(hero(), /*times=*/2, attackSecond);
   EXPECT_EQ(damage[0], powerOfFirst);
   EXPECT_EQ(damage[1], powerOfSecond);
 
   second.Moved();  // resets its count of hits, because knights block the third and the fourth
   second.health = 1;
-  const std::vector<int> damageAfterDeath = healthLostEachTime(hero(), 1, attackSecond);
+  const std::vector<int> damageAfterDeath = healthLostEachTime(hero(), /*times=*/1, attackSecond);
   EXPECT_EQ(damageAfterDeath[0], powerOfFirst)
       << "the third enemy is now the second of the list, whose turn is over";
 }
 
-// The hero steps into the first cell of the enemy's row. Then the enemy acts.
 TEST_F(DungeonTest, knightsApproachTheHeroWhileShootersStepBackFromHim) {
   struct Case {
     const char* row;
-    int speed;           // of the enemy, in cells
-    int column, damage;  // where the enemy should be after its turn, and what the hero should lose
+    int speed;                  // of the enemy, in cells
+    const char* rowAfterwards;  // when the hero has entered its first cell, and the enemy has acted
+    int damage;                 // to the hero
   };
-  for (const auto& [row, speed, column, damage] : {
+  for (const Case& test : {
            // A knight comes two steps nearer.
-           Case{.row = ".....k", .speed = 2, .column = 3, .damage = 0},
+           Case{.row = ".....k", .speed = 2, .rowAfterwards = "@..k..", .damage = 0},
            // A knight takes two steps, then hits.
-           Case{.row = "...k", .speed = 2, .column = 1, .damage = enemyKnightPower},
+           Case{.row = "...k", .speed = 2, .rowAfterwards = "@k..", .damage = enemyKnightPower},
            // A knight takes at least one step.
-           Case{.row = "...k", .speed = 0, .column = 2, .damage = 0},
+           Case{.row = "...k", .speed = 0, .rowAfterwards = "@.k.", .damage = 0},
            // A ranger steps back and shoots.
-           Case{.row = "..r..", .speed = 1, .column = 3, .damage = enemyRangerPower},
+           Case{.row = "..r..", .speed = 1, .rowAfterwards = "@..r.", .damage = enemyRangerPower},
            // A ranger without room to step back just shoots.
-           Case{.row = "..r", .speed = 1, .column = 2, .damage = enemyRangerPower},
+           Case{.row = "..r", .speed = 1, .rowAfterwards = "@.r", .damage = enemyRangerPower},
            // A mage steps back and shoots.
-           Case{.row = ".m.", .speed = 1, .column = 2, .damage = enemyMagePower},
+           Case{.row = ".m.", .speed = 1, .rowAfterwards = "@.m", .damage = enemyMagePower},
        }) {
-    SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
-    drawRoom({row, "@"});
+    SCOPED_TRACE(std::string(test.row) + ", speed " + std::to_string(test.speed));
+    drawRoom({test.row,  //
+              "@"});
     enterDungeon();
-    enemy().speed = speed;
+    enemy().speed = test.speed;
     hero().range = 0;  // so that the walk ends his turn, even beside an enemy
     const int health = hero().health;
-    walkTo(0, 0);
-    EXPECT_EQ(placeOf(enemy()).first, column);
-    EXPECT_EQ(health - hero().health, damage);
+
+    walkUp();
+    EXPECT_EQ(roomNow()[0], test.rowAfterwards);
+    EXPECT_EQ(health - hero().health, test.damage);
   }
 }
 
@@ -130,9 +135,11 @@ TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
   drawRoom({"@ k.",  // the enemy can't cross the gap
             ".   "});
   enterDungeon();
-  walkTo(0, 1);
+  walkDown();
   EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should stay where it was";
+  EXPECT_THAT(roomNow(), ElementsAre(". k.",  //
+                                     "@   "))
+      << "the enemy should stay where it was";
 }
 
 TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
@@ -140,9 +147,9 @@ TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
   enterDungeon();
   enemy().speed = 2;
   enemy().escaping = true;
-  walkTo(1, 0);
+  walkRight();
   EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
-  EXPECT_THAT(placeOf(enemy()), Pair(3, 0));
+  EXPECT_THAT(roomNow(), ElementsAre(".@.a ."));
 }
 
 // After each attack of the hero, only one enemy acts. The stunned one is next, and stays next until it can
@@ -151,14 +158,16 @@ TEST_F(DungeonTest, aStunnedEnemyMissesItsTurnsAndNobodyActsInItsPlace) {
   drawRoom({"@k",  //
             "k."});
   enterDungeon();
-  CardObjectUnitDungeon &stunned = enemy(0), &other = enemy(1);
-  const int health = hero().health;
+  Unit &stunned = enemy(0), &other = enemy(1);
   other.health = 1000;
   room().statuses.Begin(Status::stun, stunned);
+  const int health = hero().health;
+
   constexpr int stunnedTurns = 4;
-  for (int turn = 0; turn < stunnedTurns; ++turn) tap(other);
+  for (int turn = 0; turn < stunnedTurns; ++turn) attack(other);
   EXPECT_EQ(hero().health, health) << "the other enemy should wait for its turn";
-  tap(other);
+
+  attack(other);
   EXPECT_EQ(health - hero().health, enemyKnightPower) << "the stun should have ended";
 }
 
@@ -167,13 +176,15 @@ TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
   drawRoom({"@k",  //
             "k."});
   enterDungeon();
-  const int health = hero().health;
   room().statuses.Begin(Status::roots, hero());
+  const int health = hero().health;
   const double start = clock->milliseconds();
-  attackEnemy(1);
+
+  attack(enemy(1));
   EXPECT_EQ(health - hero().health, 2 * enemyKnightPower)
       << "one enemy should attack after the hero's attack, the other after the missed turn";
-  EXPECT_GT(clock->milliseconds() - start, 1000) << "the missed turn should take a second";
+  const double milliseconds = clock->milliseconds() - start;
+  EXPECT_GT(milliseconds, 1000) << "the missed turn should take a second";
 }
 
 }  // namespace battle

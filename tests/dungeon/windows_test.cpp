@@ -21,8 +21,8 @@ struct DungeonWindowsTest : DungeonTest {
     openDungeon();
     return *game->gui.GetWindow<WindowDungeonCardSelect>();
   }
-  void showNextHero(WindowDungeonCardSelect& window) { turn(window, 1); }
-  void showPreviousHero(WindowDungeonCardSelect& window) { turn(window, -1); }
+  void showNextHero(WindowDungeonCardSelect& window) { turn(window, /*direction=*/1); }
+  void showPreviousHero(WindowDungeonCardSelect& window) { turn(window, /*direction=*/-1); }
   void turn(WindowDungeonCardSelect& window, int direction) {
     window.Turn(direction);
     wait(1);
@@ -54,21 +54,21 @@ struct DungeonWindowsTest : DungeonTest {
   }
 };
 
-// The window shows the allowed heroes first, here the mage ("water") and the assassin ("air"), and the others
-// after them. `Close` chooses the hero shown. If he isn't allowed, it does nothing.
+// The window shows the allowed heroes first, here the mage and the assassin, and the others after them.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
-  auto& window = openHeroSelection({"air", "water"});
+  auto& window = openHeroSelection({"air", "water"});  // the elements of the assassin and the mage
+  const auto tapSelect = [&] { window.Close(); };      // chooses the hero that the window shows
   EXPECT_EQ(window.heroClass(), mageHero);
   showPreviousHero(window);
   EXPECT_EQ(window.heroClass(), rangerHero) << "the last hero should be shown, who isn't allowed";
-  window.Close();
+  tapSelect();
   EXPECT_EQ(mode().heroClass, noHero) << "the ranger shouldn't enter";
 
   showNextHero(window);
   showNextHero(window);
   EXPECT_EQ(window.heroClass(), assassinHero);
-  window.Close();
-  window.Close();  // a repeated tap has no effect
+  tapSelect();
+  tapSelect();  // a repeated tap has no effect
   EXPECT_EQ(mode().heroClass, assassinHero);
   waitForPlayersTurn();
   wait(2);
@@ -81,7 +81,7 @@ TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   constexpr runtime::Point selectButton{640, 582};
   application.stage.press(selectButton);
   runFrame();
-  openHeroSelection({"fire"});
+  openHeroSelection({"fire"});  // the knight's element
   wait(2);
   application.stage.release(selectButton);
   wait(0.1);
@@ -100,20 +100,29 @@ TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   auto& tools = *game->gui.GetWindow<WindowTools>();
   tools.Surrender();  // called by the retreat button
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked to confirm the retreat";
+
   mode().KillPlayer();
   tools.Surrender();
   const auto boxes = game->gui.GetWindows<WindowPlask>();
   ASSERT_EQ(boxes.size(), 1u);
-  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "the only open box should be the result";
+  const bool hasOneButton = boxes[0]->settings.isInfoPlask;
+  EXPECT_TRUE(hasOneButton) << "the box should show the result; a question would have two buttons";
 }
 
 TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
-  for (const bool isDead : {false, true}) {  // the player has no hero, or only a dead one
-    configuration["hp"] = isDead ? 0 : 100;
-    auto& window = openHeroSelection(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
+  struct Case {
+    std::vector<std::string> heroes;
+    int health;
+  };
+  const Case noHero{.heroes = {}, .health = 100};
+  const Case deadHero{.heroes = {"fire"}, .health = 0};
+  for (const Case& test : {noHero, deadHero}) {
+    configuration["hp"] = test.health;
+    auto& window = openHeroSelection(test.heroes);
     wait(0.5);
     EXPECT_FALSE(game->isDestroyed());
-    window.Close();
+
+    window.Close();  // called by the window's button, which retreats here
     EXPECT_TRUE(game->isDestroyed()) << "the player should have retreated, which ends the battle";
   }
   EXPECT_THAT(errors, IsEmpty());
@@ -128,7 +137,7 @@ TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
   EXPECT_EQ(game->scene.wind, 0);
   EXPECT_LT(application.frameRate, usualFrameRate);
 
-  application.stage.pressKey('x');
+  application.stage.pressKey('x');  // any key
   wait(0.5);
   EXPECT_GT(game->scene.wind, 0);
   EXPECT_LT(game->scene.wind, 1) << "the haze should speed up gradually";
@@ -138,11 +147,11 @@ TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
 }
 
 TEST_F(DungeonWindowsTest, aTapArmsASkillThatHasACharge) {
-  drawRoom({"@..k"});
+  drawRoom({"@N.k"});
   enterDungeon();
   constexpr int charged = 0, uncharged = 1, noSkill = -1;
-  mode().skills.skillsCharges = {1, 0, 0, 0};
-  wait(0.1);
+  skillCharges() = {1, 0, 0, 0};
+  wait(0.1);  // until the buttons have been updated
   const std::vector<UIButton*> buttons = skillButtons();
   ASSERT_EQ(buttons.size(), 4u);
   tapButton(*buttons[uncharged]);
@@ -150,11 +159,11 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillThatHasACharge) {
   tapButton(*buttons[charged]);
   EXPECT_EQ(mode().skills.armedSlot(), charged);
 
-  mode().UseCard(&cell(1, 0));  // the hero begins to walk
+  mode().UseCard(&cell('N'));  // the hero begins to walk
   runFrame();
-  press(*buttons[charged], 0.02);
-  EXPECT_TRUE(buttons[charged]->isBlocked && buttons[charged]->alpha == 1)
-      << "the armed skill should be lit, but blocked while the hero walks";
+  press(*buttons[charged], /*seconds=*/0.02);
+  EXPECT_TRUE(buttons[charged]->isBlocked) << "skills should be blocked while the hero walks";
+  EXPECT_EQ(buttons[charged]->alpha, 1) << "the armed skill should still be lit";
   EXPECT_EQ(mode().skills.armedSlot(), charged);
 }
 
@@ -162,28 +171,29 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   drawRoom({"@..k"});
   enterDungeon();
   constexpr int skill = 0, noSkill = -1;
-  mode().skills.skillsCharges = {2, 0, 0, 0};
-  wait(0.1);
+  skillCharges() = {2, 0, 0, 0};
+  wait(0.1);  // until the button has been updated
   UIButton& button = *skillButtons().at(skill);
   tapButton(button);  // arms the skill
 
-  press(button, 2);
+  press(button, /*seconds=*/2);
   EXPECT_EQ(mode().skills.armedSlot(), skill);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the explanation should be shown";
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
   EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
+
   tapButton(button);
   EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a tap on the armed skill should disarm it";
 }
 
 // The card shows an estimate: the boss's basic health, which is 100.
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
-  configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
-  drawRoom({"@..."});
-  add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});
-  enterDungeon("dung_boss_fire");
-  auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
-  ASSERT_TRUE(card);
+  configuration["boss"] = "c_red_cerberus";
+  configuration["boss_encounter_room"] = 0;
+  drawRoom({"@..b"});
+  enterDungeon();
+  const auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
+  ASSERT_TRUE(card) << "the boss should be introduced";
   EXPECT_THAT(textsIn(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 100\n"));
   EXPECT_EQ(enemy().health, cerberusHealth);
 }
