@@ -14,24 +14,30 @@ constexpr std::uint32_t transparent = 0, opaqueBlack = 0xFF000000, opaqueRed = 0
 TEST(BakedObjects, bakedObjectsAreCachedBySizeUntilTheCacheIsFull) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   BackedObjectsCache cache(application);
-  const auto icon = std::make_shared<runtime::Shape>(), other = std::make_shared<runtime::Shape>();
-  icon->rectangle({10, 10, 5, 5}, 0xFF0000).rectangle({15, 10, 5, 5}, 0x0000FF);  // red left, blue right
-  other->rectangle({0, 0, 9, 9});
+  const auto icon = std::make_shared<runtime::Shape>();
+  icon->rectangle({10, 10, 5, 5}, /*color=*/0xFF0000);  // the icon's left half is red
+  icon->rectangle({15, 10, 5, 5}, /*color=*/0x0000FF);  // the right half is blue
+  const auto otherIcon = std::make_shared<runtime::Shape>();
+  otherIcon->rectangle({0, 0, 9, 9});
+  const int width = 20, height = 40;
 
-  const auto small = cache.getCachedBakedObject(*icon, 20, 40);
-  EXPECT_EQ(small->picture()->pixel(5, 39), opaqueRed) << "the icon should be stretched to the lower edge";
-  EXPECT_EQ(small->picture()->pixel(15, 0), opaqueBlue) << "the icon should be stretched to the upper edge";
-  EXPECT_EQ(cache.getCachedBakedObject(*icon, 20, 40), small) << "the picture should be cached";
-  EXPECT_NE(cache.getCachedBakedObject(*other, 20, 40), small) << "each object has its own picture";
+  const auto small = cache.getCachedBakedObject(*icon, width, height);
+  const int leftHalf = 5, rightHalf = 15, lowerEdge = height - 1, upperEdge = 0;
+  EXPECT_EQ(small->picture()->pixel(leftHalf, lowerEdge), opaqueRed) << "the icon should fill the picture";
+  EXPECT_EQ(small->picture()->pixel(rightHalf, upperEdge), opaqueBlue) << "the icon should fill the picture";
+  EXPECT_EQ(cache.getCachedBakedObject(*icon, width, height), small) << "the picture should be cached";
+  EXPECT_NE(cache.getCachedBakedObject(*otherIcon, width, height), small)
+      << "each object should have its own picture";
 
   // This picture alone has 4 MB, which is the cache's limit. So the next call clears the cache.
   const auto large = cache.getCachedBakedObject(*icon, 1024, 1024);
   EXPECT_EQ(large->width(), 1024);
-  EXPECT_NE(cache.getCachedBakedObject(*icon, 20, 40), small) << "the full cache should have been cleared";
-  EXPECT_EQ(small->picture()->pixel(5, 39), opaqueRed) << "pictures in use should stay valid";
+  EXPECT_NE(cache.getCachedBakedObject(*icon, width, height), small)
+      << "the full cache should have been cleared";
+  EXPECT_EQ(small->picture()->pixel(leftHalf, lowerEdge), opaqueRed) << "pictures in use should stay valid";
 }
 
-// Red and blue shapes in a box get a black shadow, which is 10 further down.
+// Shapes in a box get a black shadow, which is 10 further down.
 class BakedFilters : public testing::Test {
  protected:
   BakedFilters() {
@@ -53,34 +59,44 @@ class BakedFilters : public testing::Test {
 TEST_F(BakedFilters, bakedPictureContainsTheShapeAndItsShadow) {
   auto& shape = box.make<runtime::Shape>();
   shape.rectangle({100, 50, 10, 10}, 0xFF0000);
+
   const ImagePtr baked = BakeWithFilter(application, shape, shadow);
-  EXPECT_EQ(colorAt({105, 55}, *baked), opaqueRed) << "the shape should stay in its place";
-  EXPECT_EQ(colorAt({105, 65}, *baked), opaqueBlack) << "the shadow should be below the shape";
-  EXPECT_EQ(colorAt({98, 51}, *baked), transparent) << "there should be no shadow beside the shape's top";
+
+  const runtime::Point onShape{105, 55}, belowShape{105, 65}, besideTopOfShape{98, 51};
+  EXPECT_EQ(colorAt(onShape, *baked), opaqueRed) << "the shape should stay in its place";
+  EXPECT_EQ(colorAt(belowShape, *baked), opaqueBlack) << "the shadow should be visible here";
+  EXPECT_EQ(colorAt(besideTopOfShape, *baked), transparent) << "the shadow should only begin further down";
 }
 
 TEST_F(BakedFilters, firstShapeIsReplacedByItsFilteredPicture) {
   auto& shape = box.make<runtime::Shape>();
   shape.rectangle({100, 50, 10, 10}, 0xFF0000);
-  shape.setScale(2);  // it now covers 200 to 220 by 100 to 120
-  box.make<runtime::Image>();
+  shape.setScale(2);  // the shape now covers x = 200 to 220 and y = 100 to 120
+  const runtime::Point onShape{210, 110};
+  box.make<runtime::Image>();  // a second child, which isn't a shape
+
   EXPECT_TRUE(ApplyFilterToBackground(application, box, shadow));
-  EXPECT_EQ(colorAt({210, 110}, static_cast<runtime::Image&>(box.childAt(0))), opaqueRed);
+  const auto& filteredPicture = static_cast<runtime::Image&>(box.childAt(0));
+  EXPECT_EQ(colorAt(onShape, filteredPicture), opaqueRed);
+
   EXPECT_FALSE(ApplyFilterToBackground(application, box, shadow)) << "no shape should be left";
 }
 
 TEST_F(BakedFilters, chosenChildrenAreReplacedByOneFilteredPictureBelowTheOthers) {
+  // The box has five children: two images at the indices 0 and 1, and three blue shapes above them.
   for (int i = 0; i < 2; ++i) box.make<runtime::Image>();
   for (const double x : {0, 20, 40}) box.make<runtime::Shape>().rectangle({x, 300, 10, 10}, 0x0000FF);
-  // Extracts the first two shapes: when the first one has been removed, the second one has its index.
-  const std::vector<int> firstTwoShapes{2, 2};
-  const double movedDown = 5;
-  ApplyFilterToExtractedBackground(application, box, shadow, firstTwoShapes, movedDown);
+
+  // The first two shapes. When the first one has been removed, the second one has its index.
+  const std::vector<int> chosenChildren{2, 2};
+  const double movedDown = 5;  // how much further down the filtered picture is placed
+  ApplyFilterToExtractedBackground(application, box, shadow, chosenChildren, movedDown);
+
   EXPECT_EQ(box.numChildren(), 5 - 2 + 1) << "one picture should replace two of the five children";
-  const auto& extracted = static_cast<runtime::Image&>(box.childAt(0));
-  EXPECT_EQ(colorAt({25, 305 + movedDown}, extracted), opaqueBlue) << "the second shape";
-  EXPECT_EQ(colorAt({5, 315 + movedDown}, extracted), opaqueBlack)
-      << "the shadow of the first shape, 10 below it";
+  const auto& filteredPicture = static_cast<runtime::Image&>(box.childAt(0));
+  const runtime::Point onSecondShape{25, 305 + movedDown}, belowFirstShape{5, 315 + movedDown};
+  EXPECT_EQ(colorAt(onSecondShape, filteredPicture), opaqueBlue);
+  EXPECT_EQ(colorAt(belowFirstShape, filteredPicture), opaqueBlack) << "the shadow should be visible here";
 }
 
 }  // namespace gui

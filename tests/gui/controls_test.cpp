@@ -17,19 +17,29 @@ using testing::ElementsAre;
 // A dialog that asks a question, with the green button "YES".
 struct Controls : GuiFixture {
   explicit Controls(const std::string& system = "Linux") : GuiFixture(system) {
-    application.stage.addChild(box);
+    application.stage.addChild(dialog);
   }
-  // Returns the blue channel of the button, at a place where its caption has no letter.
-  int brightnessOfYes() { return application.draw(yes, 240, 70)->pixel(60, 35) & 0xFF; }
+  // Returns how bright the "YES" button is drawn, from 0 to 255.
+  int brightnessOfYesButton() {
+    const runtime::PicturePtr picture = application.draw(yesButton, 240, 70);
+    return picture->pixel(60, 35) & 0xFF;  // the blue channel, at a place where the caption has no letter
+  }
+  // Adds a line to the stage, along which a list's page marks are placed.
+  std::shared_ptr<runtime::Shape> addLineForPageMarks(const runtime::Rectangle& place) {
+    const auto line = std::make_shared<runtime::Shape>();
+    line->rectangle({0, 0, place.width, place.height});
+    line->setPosition({place.x, place.y});
+    application.stage.addChild(line);
+    return line;
+  }
 
-  const std::shared_ptr<Symbol> box = std::make_shared<Symbol>(gui, "asset_dlg_msgbox_confirmation");
-  Button& yes = box->child("btn_yes");
-  const runtime::Point onYes = yes.globalBounds().center();
+  const std::shared_ptr<Symbol> dialog = std::make_shared<Symbol>(gui, "asset_dlg_msgbox_confirmation");
+  Button& yesButton = dialog->child("btn_yes");
+  const runtime::Point onYesButton = yesButton.globalBounds().center();
   int clicks = 0;
 };
 
-// Fingers have numbers. A finger that moves by more than 12 pixels, 1/50 of the stage's height, can't click
-// any more.
+// A finger that moves by more than 12 pixels, 1/50 of the stage's height, can't click any more.
 struct ControlsOnAPhone : Controls {
   ControlsOnAPhone() : Controls("Android") {}
   void pressFinger(int finger, runtime::Point place) {
@@ -44,191 +54,215 @@ struct ControlsOnAPhone : Controls {
     application.stage.release(place, finger);
     runFrame();
   }
-  // Presses the button, moves the finger to each of these distances from there, and lifts it.
-  int clicksOfFingerThatMoves(const std::vector<runtime::Point>& distances) {
+  // Presses the first of these places, moves the finger along the others, and lifts it at the last one.
+  // Returns how often this has clicked.
+  int clicksOfSwipe(const std::vector<runtime::Point>& places) {
     clicks = 0;
-    pressFinger(1, onYes);
+    pressFinger(firstFinger, places.front());
     EXPECT_EQ(clicks, 0) << "fingers only click when they are lifted";
-    for (const runtime::Point distance : distances) moveFinger(1, onYes + distance);
-    liftFinger(1, onYes + (distances.empty() ? runtime::Point{} : distances.back()));
+    for (std::size_t i = 1; i < places.size(); ++i) moveFinger(firstFinger, places[i]);
+    liftFinger(firstFinger, places.back());
     return clicks;
   }
-  static constexpr runtime::Point tooFar{12 + 1, 0};
+
+  static constexpr int firstFinger = 1, secondFinger = 2;
+  static constexpr runtime::Point shortDistance{12 - 1, 0}, tooFarForAClick{12 + 1, 0};
 };
 
 TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
-  const int normal = brightnessOfYes();
-  movePointer(onYes);
+  const int normal = brightnessOfYesButton();
+  movePointer(onYesButton);
   EXPECT_TRUE(application.stage.pointerTracker().showsHand());
-  const int lit = brightnessOfYes();
+  const int lit = brightnessOfYesButton();
   EXPECT_NEAR(lit, normal + 20, 2) << "a lit button should be brighter by 20 of 255";
-  tap(yes);
-  EXPECT_EQ(brightnessOfYes(), lit) << "a click shouldn't change the light";
-  yes.setEnabled(false);
-  EXPECT_FALSE(application.stage.pointerTracker().showsHand());
-  yes.setEnabled(true);
-  EXPECT_EQ(brightnessOfYes(), normal) << "disabling the button should have switched off its light";
+
+  tap(yesButton);
+  EXPECT_EQ(brightnessOfYesButton(), lit) << "a click shouldn't change the light";
+
+  yesButton.setEnabled(false);
+  EXPECT_FALSE(application.stage.pointerTracker().showsHand()) << "a disabled button can't be clicked";
+  yesButton.setEnabled(true);
+  EXPECT_EQ(brightnessOfYesButton(), normal) << "disabling the button should have switched off its light";
 }
 
 TEST_F(ControlsOnAPhone, ButtonsOnAPhoneLightUpWhileTheyArePressed) {
-  const int normal = brightnessOfYes();
-  pressFinger(1, onYes);
-  EXPECT_NE(brightnessOfYes(), normal);
-  moveFinger(1, onYes + tooFar);
-  EXPECT_EQ(brightnessOfYes(), normal) << "the finger has moved too far to click";
-  pressFinger(2, onYes);
-  EXPECT_NE(brightnessOfYes(), normal) << "a second finger may click";
-  liftFinger(2, onYes);
-  EXPECT_EQ(brightnessOfYes(), normal);
+  const int normal = brightnessOfYesButton();
+  pressFinger(firstFinger, onYesButton);
+  EXPECT_NE(brightnessOfYesButton(), normal);
+  moveFinger(firstFinger, onYesButton + tooFarForAClick);
+  EXPECT_EQ(brightnessOfYesButton(), normal) << "the finger has moved too far to click";
+
+  pressFinger(secondFinger, onYesButton);
+  EXPECT_NE(brightnessOfYesButton(), normal) << "a second finger may click";
+  liftFinger(secondFinger, onYesButton);
+  EXPECT_EQ(brightnessOfYesButton(), normal);
 }
 
 TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
-  Symbol& title = box->child("wg_title_bar");
-  box->setPosition({0, 100});  // otherwise the title bar is partly above the stage
+  Symbol& title = dialog->child("wg_title_bar");
+  dialog->setPosition({0, 100});  // otherwise the title bar is partly above the stage
   const runtime::Point onTitle = title.globalBounds().center();
-  const auto isLit = [&] { return title.shine != runtime::Color(0, 0, 0); };
-  application.stage.press(onTitle, 1);
-  moveFinger(1, onTitle);
-  EXPECT_FALSE(isLit()) << "titles aren't clickable by default";
-  liftFinger(1, onTitle);
+  const runtime::Color noShine(0, 0, 0);
+  pressFinger(firstFinger, onTitle);
+  EXPECT_FALSE(title.shine != noShine) << "titles aren't clickable by default";
+  liftFinger(firstFinger, onTitle);
 
   title.setClickable(true);
-  application.stage.press(onTitle, 1);
-  moveFinger(1, onTitle);
-  EXPECT_TRUE(isLit());
-  moveFinger(1, onTitle + tooFar);
-  EXPECT_FALSE(isLit()) << "the finger has moved too far to click";
+  pressFinger(firstFinger, onTitle);
+  moveFinger(firstFinger, onTitle + shortDistance);
+  EXPECT_TRUE(title.shine != noShine) << "the finger may still click";
+  moveFinger(firstFinger, onTitle + tooFarForAClick);
+  EXPECT_FALSE(title.shine != noShine) << "the finger has moved too far to click";
 
-  pressFinger(2, onTitle);  // lights the title again
+  pressFinger(secondFinger, onTitle);  // lights the title again
   title.setClickable(false);
-  moveFinger(1, onTitle);
-  EXPECT_FALSE(isLit()) << "the title is no longer clickable";
+  moveFinger(firstFinger, onTitle);
+  EXPECT_FALSE(title.shine != noShine) << "the title is no longer clickable";
 }
 
 // If swiping over a button clicked it, the player could buy something by accident.
 TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
-  yes.onClick([&] { ++clicks; });
-  EXPECT_EQ(clicksOfFingerThatMoves({}), 1);
-  EXPECT_EQ(clicksOfFingerThatMoves({{12 - 1, 0}}), 1) << "small movements are allowed";
-  EXPECT_EQ(clicksOfFingerThatMoves({tooFar}), 0);
-  const runtime::Point belowTheButton{0, 300}, backOnTheButton{};
-  EXPECT_EQ(clicksOfFingerThatMoves({belowTheButton}), 0);
-  EXPECT_EQ(clicksOfFingerThatMoves({belowTheButton, backOnTheButton}), 0);
+  yesButton.onClick([&] { ++clicks; });
+  EXPECT_EQ(clicksOfSwipe({onYesButton}), 1) << "the finger hasn't moved";
+  EXPECT_EQ(clicksOfSwipe({onYesButton, onYesButton + shortDistance}), 1) << "small movements are allowed";
+  EXPECT_EQ(clicksOfSwipe({onYesButton, onYesButton + tooFarForAClick}), 0);
+
+  const runtime::Point belowTheButton = onYesButton + runtime::Point{0, 300};
+  EXPECT_EQ(clicksOfSwipe({onYesButton, belowTheButton}), 0);
+  EXPECT_EQ(clicksOfSwipe({onYesButton, belowTheButton, onYesButton}), 0)
+      << "a finger that returns to the button shouldn't click it either";
 }
 
 // `pauseTaps` is called when a view has suddenly changed.
 TEST_F(ControlsOnAPhone, TapThatBeginsRightAfterAChangeIsIgnoredHoweverLongItTakes) {
-  yes.onClick([&] { ++clicks; });
-  gui.displayList.insert(*box, gui::LAYER::GUI);
+  yesButton.onClick([&] { ++clicks; });
+  gui.displayList.insert(*dialog, gui::LAYER::GUI);
+
   gui.pauseTaps();
-  pressFinger(1, onYes);
+  pressFinger(firstFinger, onYesButton);
   advanceDeviceClock(1000ms);
-  liftFinger(1, onYes);
+  liftFinger(firstFinger, onYesButton);
   EXPECT_EQ(clicks, 0) << "the tap was meant for what was there before";
+
   advanceDeviceClock(500ms);
-  EXPECT_EQ(clicksOfFingerThatMoves(/*distances=*/{}), 1) << "later taps should click again";
+  EXPECT_EQ(clicksOfSwipe({onYesButton}), 1) << "later taps should click again";
 }
 
 TEST_F(Controls, DisabledButtonsRejectClicks) {
-  yes.onClick([&] { ++clicks; });
-  tap(yes);
+  yesButton.onClick([&] { ++clicks; });
+  tap(yesButton);
   EXPECT_EQ(clicks, 1);
-  yes.setEnabled(false);
-  tap(yes);
+
+  yesButton.setEnabled(false);
+  tap(yesButton);
   EXPECT_EQ(clicks, 1) << "the button is disabled";
-  yes.setEnabled(true);
-  tap(yes);
+
+  yesButton.setEnabled(true);
+  tap(yesButton);
   EXPECT_EQ(clicks, 2);
 }
 
 TEST_F(Controls, DisablingAButtonAddsOneFilterAndEnablingRemovesAll) {
-  yes.filters.push_back(gui.looks.filter_desat100);
-  yes.setEnabled(false);
-  yes.setEnabled(false);
-  EXPECT_THAT(yes.filters, ElementsAre(gui.looks.filter_desat100, gui.looks.disabled));
-  yes.setEnabled(true);
-  EXPECT_THAT(yes.filters, ElementsAre());
+  const FilterPtr otherFilter = gui.looks.filter_desat100;
+  yesButton.filters.push_back(otherFilter);
+
+  yesButton.setEnabled(false);
+  yesButton.setEnabled(false);
+  const FilterPtr filterOfDisabledButtons = gui.looks.disabled;
+  EXPECT_THAT(yesButton.filters, ElementsAre(otherFilter, filterOfDisabledButtons));
+
+  yesButton.setEnabled(true);
+  EXPECT_THAT(yesButton.filters, ElementsAre());
 }
 
 TEST_F(Controls, SymbolsIgnoreClicksUntilTheyAreMadeClickable) {
-  Symbol& title = box->child("wg_title_bar");
-  box->setPosition({0, 100});  // otherwise the title bar is partly above the stage
+  Symbol& title = dialog->child("wg_title_bar");
+  dialog->setPosition({0, 100});  // otherwise the title bar is partly above the stage
   title.onClick([&] { ++clicks; });
   tap(title);
   EXPECT_EQ(clicks, 0);
+
   title.setClickable(true);
   tap(title);
   EXPECT_EQ(clicks, 1);
 }
 
-// Marks along a line lead to the pages of a list. The first page is the current one.
+// Marks along a line lead to the pages of a list. The first page is open at the beginning.
 TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
-  const auto line = std::make_shared<runtime::Shape>();
-  line->rectangle({0, 0, 200, 6});
-  line->setPosition({100, 500});
-  application.stage.addChild(line);
-  std::vector<std::pair<double, int>> reported;  // the value and index of each opened page
-  const auto pages = std::make_shared<PageNavigationWidget>(
-      gui, *line, "asset_btn_navigation_mark", std::vector{0.5, 0.0, 0.25},
-      PageNavigationWidget::Direction::horizontal,
-      [&](double value, int index) { reported.emplace_back(value, index); });
-  application.stage.addChild(pages);
-  const runtime::DisplayObject &firstMark = pages->childAt(0), &secondMark = pages->childAt(1);
-  EXPECT_EQ(firstMark.x, 0.1 * 200) << "a tenth of the line should stay free at each end";
-  EXPECT_EQ(secondMark.x, 0.5 * 200);
-  tap({100 + 20, 500});  // the first mark, whose page is already open
-  tap({100 + 100, 500});
-  EXPECT_THAT(reported, ElementsAre(std::pair(0.25, 1))) << "pages should be in the order of their values";
+  const double lineLength = 200;
+  const auto line = addLineForPageMarks({100, 500, lineLength, 6});
+  const std::vector<double> valuesOfPages{0.5, 0.0, 0.25};  // not in ascending order
+  std::vector<std::pair<double, int>> openedPages;          // the value and index of each
+  const auto recordPage = [&](double value, int index) { openedPages.emplace_back(value, index); };
+  const auto marks =
+      std::make_shared<PageNavigationWidget>(gui, *line, "asset_btn_navigation_mark", valuesOfPages,
+                                             PageNavigationWidget::Direction::horizontal, recordPage);
+  application.stage.addChild(marks);
+
+  const runtime::DisplayObject &firstMark = marks->childAt(0), &secondMark = marks->childAt(1);
+  EXPECT_EQ(firstMark.x, 0.1 * lineLength) << "a tenth of the line should stay free at each end";
+  EXPECT_EQ(secondMark.x, 0.5 * lineLength) << "the second of three marks should be in the middle";
+
+  tap(firstMark);  // has no effect, since the first page is already open
+  tap(secondMark);
+  EXPECT_THAT(openedPages, ElementsAre(std::pair(0.25, 1))) << "pages should be in the order of their values";
   EXPECT_FALSE(static_cast<const Button&>(secondMark).enabled()) << "its page is now open";
 }
 
 TEST_F(Controls, PagesGetEvenlySpacedValuesFrom0To1) {
-  const int itemsOnAPage = 3;
-  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(itemsOnAPage, 7), ElementsAre(0, 0.5, 1));
-  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(itemsOnAPage, 6), ElementsAre(0, 1));
-  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(itemsOnAPage, 0), ElementsAre(0))
-      << "an empty list should have one page";
+  const auto valuesOfPages = [](int numItems) {
+    return PageNavigationWidget::GenerateUniformUnknownPages(/*pageSize=*/3, numItems);
+  };
+  EXPECT_THAT(valuesOfPages(/*numItems=*/7), ElementsAre(0, 0.5, 1)) << "the third page has only one item";
+  EXPECT_THAT(valuesOfPages(/*numItems=*/6), ElementsAre(0, 1));
+  EXPECT_THAT(valuesOfPages(/*numItems=*/0), ElementsAre(0)) << "an empty list should have one page";
 }
 
 TEST_F(ControlsOnAPhone, TapsCloseToAButtonClickItIfItHasAReach) {
-  yes.onClick([&] { ++clicks; });
-  const runtime::Rectangle bounds = yes.globalBounds();
-  const runtime::Point beside{bounds.x - 8, bounds.center().y};
-  tap(beside);
+  yesButton.onClick([&] { ++clicks; });
+  const runtime::Rectangle button = yesButton.globalBounds();
+  const runtime::Point besideTheButton{button.x - 8, button.center().y};
+  tap(besideTheButton);
   EXPECT_EQ(clicks, 0);
-  yes.fingerReach = 10;
-  tap(beside);
+
+  yesButton.fingerReach = 10;
+  tap(besideTheButton);
   EXPECT_EQ(clicks, 1);
 }
 
 TEST_F(ControlsOnAPhone, TapsOnTheLineOpenThePageOfTheNearestMark) {
-  const auto line = std::make_shared<runtime::Shape>();
-  line->rectangle({0, 0, 4, 300});
-  line->setPosition({1000, 100});
-  application.stage.addChild(line);
+  // The line leads from y = 100 to 400. Its three marks are at 130, 250 and 370.
+  const auto line = addLineForPageMarks({1000, 100, 4, 300});
   std::vector<int> openedPages;
-  // The marks are at y = 130, 250 and 370.
-  const auto pages = std::make_shared<PageNavigationWidget>(
+  const auto recordPage = [&](double /*value*/, int index) { openedPages.push_back(index); };
+  const auto marks = std::make_shared<PageNavigationWidget>(
       gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(3),
-      PageNavigationWidget::Direction::vertical, [&](double, int index) { openedPages.push_back(index); });
-  application.stage.addChild(pages);
-  tap({1005, 395});  // opens the last page
-  tap({1005, 320});  // the last mark is the nearest, but its page is already open
-  tap({1005, 290});  // opens the middle page
-  tap({1005, 420});  // below the line's end
-  EXPECT_THAT(openedPages, ElementsAre(2, 1));
+      PageNavigationWidget::Direction::vertical, recordPage);
+  application.stage.addChild(marks);
+
+  const auto tapLineAt = [&](double y) { tap({1005, y}); };
+  tapLineAt(395);  // opens the last page
+  tapLineAt(320);  // the last mark is the nearest, but its page is already open
+  tapLineAt(290);  // opens the middle page
+  tapLineAt(420);  // has no effect, since this is below the line's end
+  const int middlePage = 1, lastPage = 2;
+  EXPECT_THAT(openedPages, ElementsAre(lastPage, middlePage));
 }
 
 TEST_F(Controls, VerticallyAlignedTextsAreCentredOnTheSameLine) {
-  TextField& text = box->child("lbl_message");
-  const double originalY = text.y, middleOfBox = text.y + text.height() / 2;
+  TextField& text = dialog->child("lbl_message");
+  const double originalY = text.y;
+  const double middleOfTextBox = text.y + text.height() / 2;
   const auto middleOfLetters = [&] { return text.y + text.drawnBounds().center().y; };
+
   text.setText("acorn");
   text.alignVertically();
-  EXPECT_NEAR(middleOfLetters(), middleOfBox, 1e-9);
+  EXPECT_NEAR(middleOfLetters(), middleOfTextBox, 1e-9);
+
   text.setText("Two\nlines");
   text.alignVertically();
-  EXPECT_NEAR(middleOfLetters(), middleOfBox, 1e-9);
+  EXPECT_NEAR(middleOfLetters(), middleOfTextBox, 1e-9);
+
   text.restoreAlignment();
   EXPECT_EQ(text.y, originalY);
 }
@@ -236,9 +270,10 @@ TEST_F(Controls, VerticallyAlignedTextsAreCentredOnTheSameLine) {
 // In a pulse of one second, the text changes to the second colour in 0.4 s, and then back to the first one.
 TEST_F(Controls, NewTextPulseReplacesARunningOneWithTheSameId) {
   constexpr runtime::Rgb red = 0xFF0000, blue = 0x0000FF, black = 0x000000, green = 0x00FF00;
-  TextField& text = box->child("lbl_message");
-  PulseTextColor(gui, text, red, blue, 1, "pulse");
-  PulseTextColor(gui, text, black, green, 1, "pulse");
+  TextField& text = dialog->child("lbl_message");
+  PulseTextColor(gui, text, red, blue, /*seconds=*/1, /*id=*/"pulse");
+  PulseTextColor(gui, text, black, green, /*seconds=*/1, /*id=*/"pulse");
+
   runGameTasksAfter(0.4s);
   EXPECT_EQ(text.style().color, green);
   runGameTasksAfter(0.7s);
@@ -265,14 +300,16 @@ struct Console : GuiFixture {
 TEST_F(Console, DeveloperConsoleRunsCommandsWhileItIsOpen) {
   std::string receivedArguments;
   console->addCommand("add", [&](const std::string& arguments) { receivedArguments += arguments; });
-  enter("/add ignored");
+  enter("/add ignored");  // the console isn't open yet
+
   pressOpeningKey();
   EXPECT_TRUE(console->visible);
   enter("/add me coins 5");
   EXPECT_EQ(receivedArguments, "me coins 5") << "input before the console was opened should be ignored";
   enter("/none");
   EXPECT_TRUE(shows("There is no such command"));
-  pressOpeningKey();
+
+  pressOpeningKey();  // closes the console
   EXPECT_FALSE(console->visible);
 }
 
@@ -280,17 +317,18 @@ TEST_F(Console, DeveloperConsoleShowsValuesInStoredRecords) {
   console->store("user", {{"coins", {7, 8}}});
   pressOpeningKey();
   enter("user/coins/1");
-  EXPECT_TRUE(shows("8")) << "the second number, since indexes begin at 0";
+  EXPECT_TRUE(shows("8")) << "the second of the coins, since indexes begin at 0";
 }
 
 TEST_F(Console, DeveloperConsoleShowsGraphsWithTheirRange) {
   pressOpeningKey();
-  double value = 3;
-  console->addGraph("waves", [&] { return value; });
+  double height = 3;
+  console->addGraph("waves", [&] { return height; });
   runFrame();
-  value = 7;
+  height = 7;
   runFrame();
   EXPECT_TRUE(shows("waves: 7 (3 to 7)")) << "the range should include all values";
+
   console->fixGraphRange("waves", 0, 10);
   runFrame();
   EXPECT_TRUE(shows("waves: 7 (0 to 10)"));
@@ -298,10 +336,12 @@ TEST_F(Console, DeveloperConsoleShowsGraphsWithTheirRange) {
 
 TEST_F(Controls, DisplayObjectsArePlacedAndSizedByTheirBounds) {
   const auto object = std::make_shared<runtime::Shape>();
-  object->rectangle({0, -10, 80, 40});  // its lower edge is 30 below its origin
+  object->rectangle({0, -10, /*width=*/80, /*height=*/40});  // the lower edge is 30 below the origin
   object->setScale(0.5);
   MoveByBottom(*object, 100);
   EXPECT_EQ(object->y, 100 - 0.5 * 30);
+
+  // The object is always twice as wide as high.
   SetHeightProportionally(*object, 40);
   EXPECT_EQ(object->width(), 80);
   SetWidthProportionally(*object, 20);
@@ -314,56 +354,74 @@ TEST_F(Controls, TinyChangesOfTransformAndOpacityAreSkipped) {
   const auto object = std::make_shared<runtime::Shape>();
   object->setPosition({0, 85});
   object->setScale(0.75);
-  const runtime::Matrix turned{0, 2, -3, 0, 5, 6}, almostTheSame{0, 2.0005, -3, 0, 5, 6};
-  EXPECT_TRUE(SetTransformMatrix(*object, turned));
-  EXPECT_EQ(object->localToGlobal({1, 1}), turned * runtime::Point(1, 1))
+  const runtime::Matrix matrix{0, 2, -3, 0, 5, 6}, almostTheSame{0, 2.0005, -3, 0, 5, 6};
+
+  EXPECT_TRUE(SetTransformMatrix(*object, matrix));
+  const runtime::Point point{1, 1};
+  EXPECT_EQ(object->localToGlobal(point), matrix * point)
       << "the matrix should replace the old position and scale";
   EXPECT_FALSE(SetTransformMatrix(*object, almostTheSame)) << "the change is below the threshold of 0.001";
+
   SetAlpha(*object, 0.999);
   EXPECT_EQ(object->alpha, 1) << "the change is below the threshold of 1/256";
 }
 
 TEST_F(Controls, ContainersOwnChildIsFoundFromAnObjectInsideIt) {
-  runtime::DisplayObject& label = box->displayObject("wg_title_bar.lbl_title");
-  EXPECT_EQ(DeepScanForParentsChild(label, *box), &box->displayObject("wg_title_bar"));
-  EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr) << "the box isn't inside itself";
+  runtime::DisplayObject& titleBar = dialog->displayObject("wg_title_bar");
+  runtime::DisplayObject& textInTitleBar = dialog->displayObject("wg_title_bar.lbl_title");
+  EXPECT_EQ(DeepScanForParentsChild(textInTitleBar, *dialog), &titleBar);
+  EXPECT_EQ(DeepScanForParentsChild(*dialog, *dialog), nullptr) << "the dialog isn't inside itself";
 }
 
-// The application is moved to the background and back twice.
-TEST_F(Controls, AppListenersAreCalledOnlyOnce) {
-  int deactivations = 0, callsAfterStop = 0, activations = 0;
-  AppDeactivateListener once(application.stage, [&] { ++deactivations; });
-  AppDeactivateListener stopped(application.stage, [&] { ++callsAfterStop; });
-  stopped.stop();
-  std::optional<AppActivateListener> renewed;
-  const std::function<void()> listenAgain = [&] {
-    renewed.emplace(application.stage, [&] {
-      ++activations;
-      listenAgain();
-    });
-  };
-  listenAgain();
-  for (int i = 0; i < 2; ++i) {
+struct AppListeners : GuiFixture {
+  void moveAppToBackgroundAndBack() {
     application.stage.setActive(false);
     application.stage.setActive(true);
   }
-  EXPECT_EQ(deactivations, 1);
+};
+
+TEST_F(AppListeners, AppListenersAreCalledOnlyOnce) {
+  int calls = 0, callsAfterStop = 0;
+  AppDeactivateListener listener(application.stage, [&] { ++calls; });
+  AppDeactivateListener stoppedListener(application.stage, [&] { ++callsAfterStop; });
+  stoppedListener.stop();
+
+  moveAppToBackgroundAndBack();
+  moveAppToBackgroundAndBack();
+  EXPECT_EQ(calls, 1);
   EXPECT_EQ(callsAfterStop, 0);
-  EXPECT_EQ(activations, 2) << "a listener may be renewed while it is called";
+}
+
+TEST_F(AppListeners, AppListenerMayBeReplacedWhileItIsCalled) {
+  int calls = 0;
+  std::optional<AppActivateListener> listener;
+  const std::function<void()> listenOnce = [&] {
+    listener.emplace(application.stage, [&] {
+      ++calls;
+      listenOnce();  // replaces the listener that is being called
+    });
+  };
+  listenOnce();
+
+  moveAppToBackgroundAndBack();
+  moveAppToBackgroundAndBack();
+  EXPECT_EQ(calls, 2) << "the first listener and its replacement should be called once each";
 }
 
 TEST_F(Controls, ResizeListenersAreCalledUntilTheirObjectLeavesTheStage) {
   std::vector<int> reportedWidths;
-  StageResizeListener listener(
-      *box, [&](runtime::DisplayObject&, int width, int) { reportedWidths.push_back(width); },
-      /*layoutAtStart=*/true);
-  EXPECT_THAT(reportedWidths, ElementsAre(800));
+  const auto recordWidth = [&](runtime::DisplayObject&, int width, int /*height*/) {
+    reportedWidths.push_back(width);
+  };
+  StageResizeListener listener(*dialog, recordWidth, /*layoutAtStart=*/true);
+  EXPECT_THAT(reportedWidths, ElementsAre(800)) << "the stage's width at the start";
   application.stage.resize(1000, 700);
   EXPECT_THAT(reportedWidths, ElementsAre(800, 1000));
-  box->removeFromParent();
-  application.stage.addChild(box);
+
+  dialog->removeFromParent();
+  application.stage.addChild(dialog);
   application.stage.resize(800, 600);
-  EXPECT_THAT(reportedWidths, ElementsAre(800, 1000)) << "the box has left the stage, though only briefly";
+  EXPECT_THAT(reportedWidths, ElementsAre(800, 1000)) << "the dialog has left the stage, though only briefly";
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace {
 TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
   core::GameClock clock;
   clock.setGametime(50);
-  gui::IntegerCounterController counter(clock, 1000);
+  gui::IntegerCounterController counter(clock, /*value=*/1000);
   constexpr std::int64_t threeBillion = 3'000'000'000;  // too large for a signed 32-bit integer
   const struct {
     double secondsLater;  // than the case above
@@ -33,12 +33,14 @@ TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
 
 TEST(IntegerCounter, CounterShakesMoreForLargerChanges) {
   core::GameClock clock;
-  gui::IntegerCounterController counter(clock, 3'000'000'000);
+  gui::IntegerCounterController counter(clock, /*value=*/3'000'000'000);
+  const double changeWithFullEffect = 3000;
   counter.setTarget(100);
   counter.setTarget(100);  // has no effect, since the target is the same
-  EXPECT_EQ(counter.shake_factor(), 1) << "changes of 3000 and more should have the full effect";
+  EXPECT_EQ(counter.shake_factor(), 1) << "larger changes shouldn't have more than the full effect";
+
   counter.setTarget(250);
-  EXPECT_DOUBLE_EQ(counter.shake_factor(), (250 - 100) / 3000.);
+  EXPECT_DOUBLE_EQ(counter.shake_factor(), (250 - 100) / changeWithFullEffect);
 }
 
 }  // namespace

@@ -38,14 +38,16 @@ TEST_F(Layout, NumberedChildrenAreArrangedInColumnsAndBoundAsAnArray) {
   const auto symbol = makeSymbol(R"(<symbol size="400 300">
       <use name="wg_row1..4" symbol="row" at="10 20" step="210 40" columns="2" ru="ряд $n" en="row $n"/>
     </symbol>)");
-  struct Row {
+
+  struct Row {  // a row and its text
     Symbol& row;
     TextField& lbl_name = row.child("lbl_name");
   };
   const std::array<Row, 4> rows = symbol->children("wg_row");
-  const Row& lowerRight = rows[3];
-  EXPECT_EQ(lowerRight.lbl_name.text(), "row 4");
-  EXPECT_EQ(lowerRight.row.position(), (runtime::Point{10 + 210, 20 + 40}));
+  const Row& lastRow = rows[3];
+  EXPECT_EQ(lastRow.lbl_name.text(), "row 4");
+  EXPECT_EQ(lastRow.row.position(), (runtime::Point{10 + 210, 20 + 40}))
+      << "it should be one step to the right and one step down";
 }
 
 TEST_F(Layout, ChildrenInALayoutAreBoundByPathAndType) {
@@ -55,10 +57,10 @@ TEST_F(Layout, ChildrenInALayoutAreBoundByPathAndType) {
   Button& button = symbol->child("wg_block.btn_ok");
   EXPECT_EQ(button.text(), "OK");
   EXPECT_EQ(button.width(), 240);
-  EXPECT_EQ(symbol->find("btn_none"), nullptr);
-  EXPECT_THROW(static_cast<void>(static_cast<TextField&>(symbol->child("wg_block.btn_ok"))),
-               std::runtime_error)
-      << "the child is a button, not a text";
+  EXPECT_EQ(symbol->find("btn_none"), nullptr) << "there is no such child";
+
+  const auto bindButtonAsText = [&] { [[maybe_unused]] TextField& text = symbol->child("wg_block.btn_ok"); };
+  EXPECT_THROW(bindButtonAsText(), std::runtime_error);
 }
 
 TEST_F(Layout, InputFieldsAcceptOnlyAllowedCharacters) {
@@ -67,6 +69,7 @@ TEST_F(Layout, InputFieldsAcceptOnlyAllowedCharacters) {
     </symbol>)");
   application.stage.addChild(symbol);
   runtime::InputField& name = symbol->child("lbl_name");
+
   tap({20, 30});  // gives the field the focus
   application.stage.type("An7na!Lee");
   runFrame();
@@ -77,15 +80,18 @@ TEST_F(Layout, TextsLetThePointerThrough) {
   const auto symbol = makeSymbol(R"(<symbol size="400 60">
       <text name="lbl_caption" at="0 0" size="400 60" text="NAME"/>
     </symbol>)");
-  EXPECT_EQ(symbol->hit({380, 30}), nullptr);
+  const runtime::Point inTextBox{380, 30};
+  EXPECT_EQ(symbol->hit(inTextBox), nullptr);
 }
 
 TEST_F(Layout, SymbolSizeDoesNotDependOnHiddenOrAddedChildren) {
   const auto symbol =
       makeSymbol(R"(<symbol size="100 50" origin="50 25"><box name="wg_pad" size="500 9"/></symbol>)");
   const auto icon = makeSymbol("<symbol size='100 50'/>");
-  symbol->addChild(icon, "wg_icon", 300, 300);
+
+  symbol->addChild(icon, "wg_icon", /*x=*/300, /*y=*/300);
   symbol->displayObject("wg_pad").visible = false;
+
   EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}))
       << "the size and origin should be those in the layout";
 }
@@ -101,20 +107,23 @@ TEST_F(Layout, ChildrenAreReplacedByNameBelowASibling) {
       R"(<symbol size="9 9"><box name="a"/><box name="b"/><box name="c"/><box name="d"/></symbol>)");
   const auto namesFromBottomToTop = [&] {
     std::string names;
-    for (const auto& child : symbol->children()) names += child->name;
+    for (const auto& child : symbol->children()) names += child->name + " ";
     return names;
   };
   const auto newBox = [&] { return std::make_shared<Symbol>(gui); };
+
   symbol->replaceChildUnder(newBox(), "b", symbol->child("d"));
-  EXPECT_EQ(namesFromBottomToTop(), "acbd") << "the new b should be directly below d";
+  EXPECT_EQ(namesFromBottomToTop(), "a c b d ") << "the new b should be directly below d";
   symbol->replaceChildUnder(newBox(), "d", symbol->child("a"));
-  EXPECT_EQ(namesFromBottomToTop(), "dacb") << "the new d should be directly below a";
-  const int index = 1;
+  EXPECT_EQ(namesFromBottomToTop(), "d a c b ") << "the new d should be directly below a";
+
+  const int index = 1;  // among the children, from the bottom
   symbol->replaceChild(newBox(), "new", /*x=*/1, /*y=*/2, index);
-  EXPECT_EQ(namesFromBottomToTop(), "dnewacb") << "a name that isn't there yet should be added";
+  EXPECT_EQ(namesFromBottomToTop(), "d new a c b ") << "a name that isn't there yet should be added";
+
   symbol->removeChild("new");
-  symbol->removeChild("none");
-  EXPECT_EQ(namesFromBottomToTop(), "dacb");
+  symbol->removeChild("none");  // has no effect, since there is no such child
+  EXPECT_EQ(namesFromBottomToTop(), "d a c b ");
 }
 
 TEST_F(Layout, LayoutErrorsNameTheFileAndLine) {

@@ -37,10 +37,11 @@ TEST_F(Motion, tweensOfDifferentPropertiesRunIndependently) {
   Tweener tween(loop);
   tween(*box, /*unitsPerSecond=*/1, core::easing::linear).alpha(0);
   tween(*box, /*unitsPerSecond=*/100, core::easing::linear).width(300);
+
   runFrameAt(0.5);
-  EXPECT_EQ(box->alpha, 1 - 0.5 * 1);
-  EXPECT_EQ(box->width(), 100 + 0.5 * 100);
-  runFrameAt(9);
+  EXPECT_EQ(box->alpha, 1 - 0.5 * 1) << "half a second at a speed of 1";
+  EXPECT_EQ(box->width(), 100 + 0.5 * 100) << "half a second at a speed of 100";
+  runFrameAt(9);  // long after the end
   EXPECT_EQ(box->width(), 300);
 }
 
@@ -48,16 +49,17 @@ TEST_F(Motion, tweenKeepsItsSpeedAndCurveUntilItEnds) {
   const auto box = makeBox();
   Tweener tween(loop);
   tween(*box, /*unitsPerSecond=*/1, core::easing::linear).alpha(0);
-  runFrameAt(0.5);
+  runFrameAt(0.5);  // the opacity is now 0.5
+
   tween(*box, /*unitsPerSecond=*/100).alpha(1);
   runFrameAt(0.75);
   EXPECT_EQ(box->alpha, 0.5 + 0.25 * 1) << "the running tween should reverse, with its old speed";
-  runFrameAt(9);
+  runFrameAt(9);  // long after the end
   EXPECT_EQ(box->alpha, 1);
 
   tween(*box, /*unitsPerSecond=*/0.5).alpha(0);  // takes two seconds
-  runFrameAt(10);
-  const double remaining = 0.5 * 0.5 * 0.5;  // at half the time, since the default curve is cubic
+  runFrameAt(9 + 1);
+  const double remaining = 0.5 * 0.5 * 0.5;  // after half the time, since the default curve is cubic
   EXPECT_EQ(box->alpha, remaining) << "a new tween should have its own speed and curve";
 }
 
@@ -72,7 +74,7 @@ TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
   {
     const auto box = makeBox();
     tween(*box).alpha(0);
-  }
+  }               // destroys the box
   runFrameAt(1);  // shouldn't crash
 }
 
@@ -88,48 +90,60 @@ class Sprites : public Motion {
   const runtime::Rectangle firstFrame{0, 0, 128, 64}, secondFrame{128, 0, 128, 64};  // on the sheet
 };
 
-// The sheet has four frames of 128 by 64, which take one second together. The second frame is drawn an eighth
-// of its width further right.
+// The animation has four frames of 128 by 64, which take one second together. The second frame is drawn an
+// eighth of its width further right.
 TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
   EXPECT_EQ(sprite.duration(), 1);
   sprite.update(/*center_x=*/100, /*center_y=*/100);
   EXPECT_EQ(sprite.texture->region(), firstFrame);
-  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 128 / 2, 100 - 64 / 2}));
+  const double left = 100 - 128 / 2, top = 100 - 64 / 2;
+  EXPECT_EQ(sprite.position(), (runtime::Point{left, top}));
 
   sprite.playback.start(0, core::Playback::PINGPONG);
-  loop.clock.setGametime(0.4);
-  sprite.update(100, 100);
+  loop.clock.setGametime(0.4);  // in the second quarter of the animation
+  sprite.update(/*center_x=*/100, /*center_y=*/100);
   EXPECT_EQ(sprite.texture->region(), secondFrame);
-  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 128 / 2 + 128 / 8, 100 - 64 / 2}));
-  EXPECT_EQ(sprite.currentFrameTexCoords(), (runtime::Rectangle{0.25, 0, 0.25, 1}))
-      << "the second quarter of the sheet";
+  EXPECT_EQ(sprite.position(), (runtime::Point{left + 128 / 8, top}));
+  const runtime::Rectangle secondQuarterOfSheet{0.25, 0, 0.25, 1};
+  EXPECT_EQ(sprite.currentFrameTexCoords(), secondQuarterOfSheet);
   EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0}));
+  EXPECT_EQ(sprite.extractCurrentFrameOutputRect(/*box=*/{0, 0, 128, 64}).x, 128 / 8);
+
+  const runtime::Point doubleSize{256, 128};
+  sprite.update(/*center_x=*/100, /*center_y=*/100, doubleSize);
+  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 256 / 2 + 256 / 8, 100 - 128 / 2}))
+      << "the frame's offset should grow with its size";
+}
+
+TEST_F(Sprites, stoppedAnimationStaysOnItsFrame) {
+  sprite.playback.start(0, core::Playback::PINGPONG);
+  loop.clock.setGametime(0.4);
+  sprite.update();
+  const runtime::TexturePtr textureWhenStopped = sprite.texture;
 
   sprite.playback.stop();
   loop.clock.setGametime(0.9);
-  const auto textureWhenStopped = sprite.texture;
-  sprite.update(100, 100);
-  EXPECT_EQ(sprite.texture, textureWhenStopped) << "a stopped animation should stay on its frame";
-  EXPECT_EQ(sprite.extractCurrentFrameOutputRect({0, 0, 128, 64}).x, 128 / 8);
-  sprite.update(100, 100, /*frame_size=*/runtime::Point(256, 128));
-  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 256 / 2 + 256 / 8, 100 - 128 / 2}))
-      << "the frame's offset should grow with its size";
+  sprite.update();
+  EXPECT_EQ(sprite.texture, textureWhenStopped);
 }
 
 TEST_F(Sprites, newInstanceOfASpriteHasItsOwnTime) {
   sprite.playback.start(0);
   loop.clock.setGametime(0.9);
   sprite.update();  // shows its last frame
+
   const auto instance = sprite.makeInstance();
-  instance->playback.start(0.9);
-  instance->update(64, 32);
+  instance->playback.start(0.9);  // begins now
+  instance->update();
   EXPECT_EQ(instance->texture->region().x, firstFrame.x);
 }
 
 TEST_F(Sprites, spriteIsOnlyHitWhereItIsVisible) {
-  sprite.update(128 / 2, 64 / 2);  // its corner is now at (0, 0)
+  sprite.update(/*center_x=*/128 / 2, /*center_y=*/64 / 2);  // its top left corner is now at (0, 0)
   EXPECT_FALSE(sprite.hitTest({10, 10})) << "the picture is still transparent";
-  sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
+
+  constexpr std::uint32_t opaqueBlack = 0xFF000000;
+  sheet->picture()->fill(/*x=*/10, /*y=*/10, /*width=*/1, /*height=*/1, opaqueBlack);
   EXPECT_TRUE(sprite.hitTest({10, 10}));
   EXPECT_FALSE(sprite.hitTest({200, 10})) << "the point is outside the frame";
 }
@@ -137,7 +151,8 @@ TEST_F(Sprites, spriteIsOnlyHitWhereItIsVisible) {
 TEST_F(Sprites, picturesThatDontMatchTheirDescriptionThrow) {
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet, sheet}, sideBySide), std::runtime_error)
       << "the four frames need one picture or four";
-  EXPECT_THROW(SpriteAnimation(loop.clock, {nullptr}, sideBySide), std::runtime_error);
+  EXPECT_THROW(SpriteAnimation(loop.clock, {nullptr}, sideBySide), std::runtime_error)
+      << "the picture is missing";
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet}, "broken"), std::runtime_error);
 }
 
@@ -157,26 +172,35 @@ TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
   SoundOptions onlyOne{.max_concurrent = 1};
   onlyOne.finish_callback = [&] {
     ended.push_back("first");
-    EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first one has ended";
+    EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first sound has ended";
   };
+
   EXPECT_TRUE(sounds.Play(click, onlyOne));
-  EXPECT_FALSE(sounds.Play(click, onlyOne)) << "the first one is still playing";
-  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "the same sound is already played as an effect";
-  runFrameAfter(1s);
+  EXPECT_FALSE(sounds.Play(click, onlyOne)) << "the first sound is still playing";
+
+  runFrameAfter(1s);  // the first sound ends, which plays the second one
   EXPECT_THAT(ended, ElementsAre("first"));
-  runFrameAfter(1s);  // the second one ends, too
-  EXPECT_TRUE(sounds.PlayMusic(click)) << "the sound is no longer played as an effect";
+  runFrameAfter(1s);  // the second sound ends, too
   EXPECT_THAT(ended, ElementsAre("first")) << "a sound should call back only once";
+}
+
+TEST_F(Sounds, soundCanOnlyBePlayedAsMusicWhenItHasEndedAsAnEffect) {
+  sounds.Play(click);
+  EXPECT_THROW(sounds.PlayMusic(click), std::exception);
+  runFrameAfter(1s);  // the effect ends
+  EXPECT_TRUE(sounds.PlayMusic(click));
 }
 
 TEST_F(Sounds, closedSoundsCallBackOnceAndTerminatedSoundsDont) {
   std::vector<std::string> calledBack;
   const int repeats = 5;
-  const auto closed = sounds.PlayMusic(click, 1, repeats, [&] { calledBack.push_back("closed"); });
+  const auto closed = sounds.PlayMusic(click, /*volume=*/1, repeats, [&] { calledBack.push_back("closed"); });
   sounds.CloseChannel(closed);
   sounds.CloseChannel(closed);
-  const auto terminated = sounds.PlayMusic(click, 1, repeats, [&] { calledBack.push_back("terminated"); });
+  const auto terminated =
+      sounds.PlayMusic(click, /*volume=*/1, repeats, [&] { calledBack.push_back("terminated"); });
   sounds.TerminateChannel(terminated);
+
   runFrameAfter(1s);
   EXPECT_THAT(calledBack, ElementsAre("closed"));
   EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception) << "the sound has ended";
@@ -187,9 +211,10 @@ TEST_F(Sounds, missingSoundsAreIgnored) { EXPECT_FALSE(sounds.Play("none")); }
 // Effects and music have separate master volumes, by which the volume of each sound is multiplied.
 TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
   sounds.set_master_sound_volume(0);
-  const auto effect = sounds.Play(click), enforcedEffect = sounds.Play(click, {.enforce_volume = true});
-  const auto music =
-      sounds.PlayMusic(runtime::Sound::load(application.file("assets/gui/sounds/gong.wav")), 0.4);
+  const auto effect = sounds.Play(click);
+  const auto enforcedEffect = sounds.Play(click, {.enforce_volume = true});
+  const auto gong = runtime::Sound::load(application.file("assets/gui/sounds/gong.wav"));
+  const auto music = sounds.PlayMusic(gong, /*volume=*/0.4);
   EXPECT_EQ(effect->channel->volume(), 0);
   EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "it should be audible even if effects are switched off";
 
@@ -198,6 +223,7 @@ TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
   EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "the volume of music shouldn't change effects";
   sounds.SetChannelVolume(music, 1);
   EXPECT_EQ(music->channel->volume(), 1 * 0.5);
+
   sounds.set_master_sound_volume(0.5);
   EXPECT_EQ(enforcedEffect->channel->volume(), 0.5) << "later changes should affect it like other effects";
 
@@ -208,12 +234,15 @@ TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
 
 // There are three recordings of the click, which are played in turn.
 TEST_F(Sounds, frequentSoundsAlternateBetweenTheirVersions) {
-  const auto first = sounds.Play("gui_click"), second = sounds.Play("gui_click"),
-             third = sounds.Play("gui_click"), fourth = sounds.Play("gui_click");
+  const auto first = sounds.Play("gui_click");
+  const auto second = sounds.Play("gui_click");
+  const auto third = sounds.Play("gui_click");
+  const auto fourth = sounds.Play("gui_click");
   ASSERT_TRUE(first && second && third && fourth);
   EXPECT_NE(first->sound, second->sound);
   EXPECT_NE(second->sound, third->sound);
   EXPECT_EQ(first->sound, fourth->sound);
+
   EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "the gong has only one version";
 }
 

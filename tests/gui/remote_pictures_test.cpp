@@ -28,7 +28,7 @@ class RemotePictures : public testing::Test {
     std::filesystem::remove(file);
   }
   // Creates a widget of this size, which loads the picture unless it is cached.
-  ImageLoaderCache::Widget widgetFor(const std::string& path, double width = 100, double height = 100) {
+  ImageLoaderCache::Widget makeWidgetFor(const std::string& path, double width = 100, double height = 100) {
     constexpr double outerWheelDiameter = 30, innerWheelDiameter = 20;
     return images.GetInstance(server.url(path), width, height, outerWheelDiameter, innerWheelDiameter);
   }
@@ -48,7 +48,8 @@ class RemotePictures : public testing::Test {
   std::string png;
   std::vector<std::string> requests;  // the requested addresses
   HttpServer server{[this](const std::string& request) {
-    requests.push_back(request.substr(4, request.find(' ', 4) - 4));
+    const std::size_t begin = std::string("GET ").size();
+    requests.push_back(request.substr(begin, request.find(' ', begin) - begin));
     return HttpServer::ok(requests.back().starts_with("/page") ? "<html>" : png);
   }};
   runtime::Application application{{}};
@@ -56,24 +57,30 @@ class RemotePictures : public testing::Test {
   ImageLoaderCache images{application, client};
 };
 
+// All pictures from the server are 30 wide.
 TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
-  const auto first = widgetFor("/a"), second = widgetFor("/a", 60, 60);
-  std::vector<std::string> reports;
-  const auto report = [&](const std::string& name) {
+  const auto first = makeWidgetFor("/a");
+  const auto second = makeWidgetFor("/a", /*width=*/60, /*height=*/60);
+  std::vector<std::string> reports;  // such as "first 30", with the width of the loaded picture
+  const auto reportAs = [&](const std::string& name) {
     return [&, name](const runtime::PicturePtr& picture) {
-      reports.push_back(name + (picture ? " " + std::to_string(picture->width()) : " none"));
+      const std::string width = picture ? std::to_string(picture->width()) : "none";
+      reports.push_back(name + " " + width);
     };
   };
-  EXPECT_FALSE(second->onLoad(report("second"))) << "the picture hasn't loaded yet";
-  EXPECT_FALSE(first->onLoad(report("first")));
-  // This callback asks for the picture again, and gets it at once.
-  EXPECT_FALSE(first->onLoad([&](const auto&) { EXPECT_TRUE(first->onLoad(report("asked again"))); }));
+  EXPECT_FALSE(second->onLoad(reportAs("second"))) << "the picture hasn't loaded yet";
+  EXPECT_FALSE(first->onLoad(reportAs("first")));
+  const auto askAgain = [&](const runtime::PicturePtr&) {
+    EXPECT_TRUE(first->onLoad(reportAs("asked again"))) << "the picture has loaded now";
+  };
+  EXPECT_FALSE(first->onLoad(askAgain));
+
   awaitEndOfLoading(*second);
   EXPECT_THAT(reports, ElementsAre("first 30", "asked again 30", "second 30"))
-      << "the first widget's callbacks should be called first, each with the picture, which is 30 wide";
+      << "the callbacks of the first widget should be called first";
 
-  const auto third = widgetFor("/a");
-  EXPECT_TRUE(third->onLoad(report("third"))) << "the picture has already loaded";
+  const auto third = makeWidgetFor("/a");
+  EXPECT_TRUE(third->onLoad(reportAs("third"))) << "the picture has already loaded";
   for (const auto& widget : {first, second, third}) {
     ASSERT_EQ(widget->numChildren(), 1);
     EXPECT_EQ(imageIn(*widget).texture->picture()->pixel(0, 0), red);
@@ -82,69 +89,83 @@ TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
 }
 
 TEST_F(RemotePictures, progressWheelIsShownInTheMiddleWhileAPictureLoads) {
-  const auto widget = widgetFor("/a", 100, 100);
+  const auto widget = makeWidgetFor("/a", /*width=*/100, /*height=*/100);
   EXPECT_EQ(widget->numChildren(), 1);
-  EXPECT_EQ(widget->childAt(0).position(), (runtime::Point{100 / 2, 100 / 2}));
+  const runtime::DisplayObject& wheel = widget->childAt(0);
+  EXPECT_EQ(wheel.position(), (runtime::Point{100 / 2, 100 / 2}));
 }
 
+// The address leads to a web page instead of a picture, so callbacks get null.
 TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
-  const auto widget = widgetFor("/page");
+  const auto widget = makeWidgetFor("/page");
   int failures = 0;
-  const auto countFailure = [&](const runtime::PicturePtr& picture) { failures += !picture; };
+  const auto countFailure = [&](const runtime::PicturePtr& picture) {
+    if (!picture) ++failures;
+  };
   widget->onLoad(countFailure);
   awaitEndOfLoading(*widget);
   EXPECT_EQ(widget->numChildren(), 0) << "the progress wheel should have disappeared";
-  EXPECT_TRUE(widgetFor("/page")->onLoad(countFailure)) << "it is already known that the picture can't load";
+
+  const auto laterWidget = makeWidgetFor("/page");
+  EXPECT_TRUE(laterWidget->onLoad(countFailure)) << "it is already known that the picture can't load";
   EXPECT_EQ(failures, 2) << "both callbacks should get null instead of a picture";
   EXPECT_EQ(requests.size(), 1u);
 }
 
-// The address leads to a web page, so callbacks get null instead of a picture.
+// The address leads to a web page instead of a picture, so callbacks get null.
 TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
   runtime::Container parent;
-  parent.addChild(widgetFor("/page"));
-  auto& removed = static_cast<ImageLoaderWidget&>(parent.childAt(0));
+  parent.addChild(makeWidgetFor("/page"));
+  auto& widget = static_cast<ImageLoaderWidget&>(parent.childAt(0));
   int failures = 0;
-  removed.onLoad([&](const auto&) { parent.removeChildren(); });
-  removed.onLoad([&](const runtime::PicturePtr& picture) { failures += !picture; });
-  awaitEndOfLoading(*widgetFor("/page"));  // a second widget, since the first one is removed meanwhile
+  widget.onLoad([&](const runtime::PicturePtr&) { parent.removeChildren(); });
+  widget.onLoad([&](const runtime::PicturePtr& picture) {
+    if (!picture) ++failures;
+  });
+
+  const auto otherWidget = makeWidgetFor("/page");  // to wait for, since the first one is removed meanwhile
+  awaitEndOfLoading(*otherWidget);
   EXPECT_EQ(parent.numChildren(), 0);
   EXPECT_EQ(failures, 1) << "the second callback should still be called";
 }
 
 TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
-  const auto widget = widgetFor("/first");
+  const auto widget = makeWidgetFor("/first");
   std::vector<int> loadedWidths;
   widget->onLoad([&](const runtime::PicturePtr& picture) { loadedWidths.push_back(picture->width()); });
   widget->stop();
-  awaitEndOfLoading(*widgetFor("/first"));  // another widget for the same picture
-  EXPECT_EQ(widget->numChildren(), 0) << "the widget no longer waits for this picture";
+  awaitEndOfLoading(*makeWidgetFor("/first"));  // another widget for the same picture
+  EXPECT_EQ(widget->numChildren(), 0) << "the stopped widget no longer waits for this picture";
 
   widget->smoothing = false;
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
-  EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel is shown again";
+  EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel should be shown again";
   awaitEndOfLoading(*widget);
   EXPECT_THAT(loadedWidths, ElementsAre(30))
       << "callbacks that waited for the first picture get the second, which is 30 wide";
   EXPECT_FALSE(imageIn(*widget).smoothing);
+}
 
-  const auto loadedPicture = std::make_shared<runtime::Picture>(7, 7);
+TEST_F(RemotePictures, stoppedWidgetKeepsAPictureThatHasLoaded) {
+  const auto widget = makeWidgetFor("/a");
+  const auto loadedPicture = std::make_shared<runtime::Picture>(/*width=*/7, /*height=*/7);
   widget->load(std::make_shared<RemotePicture>(application, client, loadedPicture));
   widget->stop();
-  ASSERT_EQ(widget->numChildren(), 1) << "`stop` should keep a picture that has already loaded";
+  ASSERT_EQ(widget->numChildren(), 1);
   EXPECT_EQ(imageIn(*widget).texture->width(), 7);
 }
 
 TEST_F(RemotePictures, cacheKeepsTheLastThirtyOneRemotePictures) {
-  const auto oldest = widgetFor("/0");
-  awaitEndOfLoading(*oldest);
-  for (int i = 1; i < 31; ++i) awaitEndOfLoading(*widgetFor("/" + std::to_string(i)));
-  awaitEndOfLoading(*widgetFor("/0"));
+  const auto load = [&](int number) { awaitEndOfLoading(*makeWidgetFor("/" + std::to_string(number))); };
+  const auto widgetWithOldest = makeWidgetFor("/0");
+  awaitEndOfLoading(*widgetWithOldest);
+  for (int number = 1; number < 31; ++number) load(number);
+  load(0);
   EXPECT_EQ(requests.size(), 31u) << "the oldest picture should still be cached";
 
-  awaitEndOfLoading(*widgetFor("/31"));  // removes the oldest picture from the cache
-  EXPECT_EQ(oldest->numChildren(), 1) << "visible pictures stay";
-  awaitEndOfLoading(*widgetFor("/0"));
+  load(31);  // removes the oldest picture from the cache
+  EXPECT_EQ(widgetWithOldest->numChildren(), 1) << "visible pictures stay";
+  load(0);
   EXPECT_EQ(requests.size(), 31u + 2) << "the oldest picture should have been requested again";
 }
 
@@ -153,10 +174,11 @@ TEST_F(RemotePictures, cacheKeepsTheLastThirtyOneRemotePictures) {
 TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
   const struct {
     int width, height, shownWidth, shownHeight;
-  } cases[] = {{2048, 1024, 512, 256}, {1, 2000, 1, 512}};
+  } cases[] = {{.width = 2048, .height = 1024, .shownWidth = 512, .shownHeight = 256},
+               {.width = 1, .height = 2000, .shownWidth = 1, .shownHeight = 512}};
   for (const auto& [width, height, shownWidth, shownHeight] : cases) {
     servePicturesOf(width, height);
-    const auto widget = widgetFor("/" + std::to_string(width));
+    const auto widget = makeWidgetFor("/" + std::to_string(width));
     awaitEndOfLoading(*widget);
     ASSERT_EQ(widget->numChildren(), 1);
     const runtime::PicturePtr picture = imageIn(*widget).texture->picture();
@@ -164,10 +186,11 @@ TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
     EXPECT_EQ(picture->height(), shownHeight);
     EXPECT_EQ(picture->pixel(0, shownHeight - 1), red);
   }
+
   servePicturesOf(2048 + 1, 1);
-  const auto widget = widgetFor("/too-wide");
+  const auto widget = makeWidgetFor("/too-wide");
   awaitEndOfLoading(*widget);
-  EXPECT_EQ(widget->numChildren(), 0);
+  EXPECT_EQ(widget->numChildren(), 0) << "the picture should be rejected";
 }
 
 // The longer side of a picture gets the size of its area. The other side may be larger than the area.
@@ -187,8 +210,10 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   for (const auto& [width, height, area, place, reason] : cases) {
     SCOPED_TRACE(reason);
     images.PrecacheImage("memory", std::make_shared<runtime::Picture>(width, height));
-    const auto widget = images.GetInstance("memory", 10, 10);
+    const auto widget = images.GetInstance("memory", /*width=*/10, /*height=*/10);
+
     widget->setTargetSize(area.x, area.y);
+
     const Rectangle shown = widget->childAt(0).getBounds(widget.get());
     EXPECT_NEAR(shown.x, place.x, 1e-9);
     EXPECT_NEAR(shown.y, place.y, 1e-9);
@@ -208,16 +233,20 @@ TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
                {.small = "", .normal = "", .big = "/big3", .requested = "/big3"},
                {.small = "", .normal = "", .big = "", .requested = "/default"}};
   const auto addressOf = [&](const std::string& path) { return path.empty() ? "" : server.url(path); };
+  constexpr double size = 10, wheelDiameter = 0;
   for (const auto& [small, normal, big, requested] : cases) {
-    awaitEndOfLoading(*images.GetAvatarInstance({addressOf(small), addressOf(normal), addressOf(big)}, 10, 10,
-                                                0, 0, ImageLoaderCache::AVATAR_NORMAL_SIZE));
+    const ImageLoaderCache::AvatarAddresses addresses{addressOf(small), addressOf(normal), addressOf(big)};
+    const auto avatar = images.GetAvatarInstance(addresses, size, size, wheelDiameter, wheelDiameter,
+                                                 ImageLoaderCache::AVATAR_NORMAL_SIZE);
+    awaitEndOfLoading(*avatar);
     EXPECT_EQ(requests.back(), requested);
   }
 }
 
 TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
   images.default_avatar_url = server.url("/default");
-  awaitEndOfLoading(*widgetFor("/default"));     // as if another profile already showed it
+  awaitEndOfLoading(*makeWidgetFor("/default"));  // as if another profile already showed it
+
   const std::string page = server.url("/page");  // a web page instead of a picture
   constexpr double size = 10, wheelDiameter = 0;
   const auto avatar = images.GetAvatarInstance({page, page, page}, size, size, wheelDiameter, wheelDiameter,

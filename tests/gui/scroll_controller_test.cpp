@@ -37,27 +37,30 @@ class Scroll : public GuiFixture {
     advanceDeviceClock(time);
     application.turn();
   }
-  // Returns how far the list is scrolled down.
+  // Returns how far the list is scrolled: 0 if its first row is at the viewport's upper edge.
   double scrolled() const { return controller.scrollPosition().y; }
-  // Presses the list and moves the finger down by these distances, one in each frame. Negative ones move it
-  // up.
-  void pressAndMove(const std::vector<double>& distances, double startY = 240) {
-    finger = {200, startY};
+  void pressFinger(double y = 240) {
+    finger = {200, y};
     application.stage.press(finger);
     runFrameAfter(33ms);
-    for (const double distance : distances) moveFinger(distance);
   }
-  void moveFinger(double distance) {
-    finger.y += distance;
+  void moveFingerUp(double distance) {
+    finger.y -= distance;
     application.stage.move(finger);
     runFrameAfter(33ms);
   }
+  void moveFingerDown(double distance) { moveFingerUp(-distance); }
   void liftFinger() { application.stage.release(finger); }
-  void drag(const std::vector<double>& distances) {
-    pressAndMove(distances);
+  // Moves a finger up on the list by these distances, one in each frame, and lifts it while it is moving.
+  void swipeUp(const std::vector<double>& distances) {
+    pressFinger();
+    for (const double distance : distances) moveFingerUp(distance);
     liftFinger();
   }
-  void touch() { drag({}); }
+  void touch() {
+    pressFinger();
+    liftFinger();
+  }
   // Runs frames until the list is at rest, and returns its positions on the way.
   std::vector<double> coastToRest() {
     std::vector<double> positions;
@@ -84,9 +87,10 @@ class Scroll : public GuiFixture {
 };
 
 TEST_F(Scroll, listFollowsTheFingerAndCoasts) {
-  drag({-30, -0.5, -0.5, -40, -40});
-  const double released = 30 + 0.5 + 0.5 + 40 + 40;
+  swipeUp({30, 0.5, 0.5, 40, 40});
+  const double released = 30 + 0.5 + 0.5 + 40 + 40;  // the position at which the finger is lifted
   EXPECT_EQ(scrolled(), released) << "steps of less than a unit add up";
+
   const std::vector<double> coasting = coastToRest();
   ASSERT_GT(coasting.size(), 5u);
   const double keptSpeed = 0.87;  // friction takes 13% of the speed in each frame
@@ -102,37 +106,43 @@ struct ScrollOnAPhone : Scroll {
 
 // A touch that moves by up to 12 pixels may still be a tap.
 TEST_F(ScrollOnAPhone, listStaysInPlaceUntilTheFingerHasClearlyMoved) {
-  pressAndMove({-6, -6});
+  pressFinger();
+  moveFingerUp(6);
+  moveFingerUp(6);
   EXPECT_EQ(scrolled(), 0);
-  moveFinger(-20);
+  moveFingerUp(20);
   EXPECT_EQ(scrolled(), 20) << "the list doesn't jump by the first 12 pixels";
-  moveFinger(30);
+  moveFingerDown(30);
   EXPECT_EQ(scrolled(), 20 - 30) << "the tolerance applies once per touch";
 }
 
 TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
-  pressAndMove({-30, -40});
-  EXPECT_EQ(clickedRows, 1) << "only the press that began the drag is a click";
-  liftFinger();
+  swipeUp({30, 40});
+  EXPECT_EQ(clickedRows, 1) << "only the press that began the swipe is a click";
+
   runFrameAfter(33ms);
   touch();
   EXPECT_EQ(clickedRows, 1) << "the list was still coasting";
+
   coastToRest();
   touch();
   EXPECT_EQ(clickedRows, 2);
 }
 
 TEST_F(Scroll, listSpringsBackFromBeyondItsEnds) {
-  controller.scrollTo({0, -40});
-  touch();  // the list only begins to move after a touch
+  controller.scrollTo({0, -40});  // 40 above the first row
+  touch();                        // the list only begins to move after a touch
   EXPECT_THAT(coastToRest(), ElementsAre(-28, -19, -12, -6, -3, 0))
       << "it should slow down on its way, and stop exactly at its start";
 }
 
 TEST_F(Scroll, listFollowsTheFingerOnlyHalfAsFarBeyondItsEnds) {
-  pressAndMove({80, 20}, /*startY=*/60);
+  pressFinger(/*y=*/60);
+  moveFingerDown(80);
+  moveFingerDown(20);
   EXPECT_EQ(scrolled(), -(80 + 20 / 2))
       << "only the second step began beyond the end, so only that one should count half";
+
   liftFinger();
   coastToRest();
   EXPECT_EQ(scrolled(), 0);
@@ -144,6 +154,7 @@ TEST_F(Scroll, animatedScrollingTakes150Milliseconds) {
   EXPECT_EQ(scrolled(), 75 * 50 / 150);
   runFrameAfter(100ms);
   EXPECT_EQ(scrolled(), 75);
+
   controller.scrollTo({0, 95}, /*animated=*/true);  // moves less than a unit in each frame
   for (int i = 0; i < 50; ++i) runFrameAfter(4ms);
   EXPECT_EQ(scrolled(), 95);
@@ -153,10 +164,13 @@ TEST_F(Scroll, animatedScrollingTakes150Milliseconds) {
 TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   controller.scrollTo({0, 5000}, /*animated=*/true);
   coastToRest();
-  EXPECT_EQ(scrolled(), 20 * 50 - 200) << "the last row should be at the viewport's lower edge";
+  const double rowHeight = 50, viewportHeight = 200;
+  EXPECT_EQ(scrolled(), 20 * rowHeight - viewportHeight)
+      << "the last row should be at the viewport's lower edge";
+
   addRows(10);
   controller.scrollToBottom();
-  EXPECT_EQ(scrolled(), 30 * 50 - 200) << "the new rows should count";
+  EXPECT_EQ(scrolled(), (20 + 10) * rowHeight - viewportHeight) << "the new rows should count";
 }
 
 TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
@@ -168,10 +182,12 @@ TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
   };
   std::vector<double> reportedPositions;
   const auto listener = controller.scrollPositionChange.add([&] { reportedPositions.push_back(scrolled()); });
+
   turnWheelDown();
   EXPECT_EQ(reportedPositions.at(0), 10) << "the wheel should scroll by 10 at once";
   EXPECT_GT(coastToRest().back(), 10) << "the list should coast after that";
 
+  // Removes all rows but those that are visible at the same time.
   const int visibleRows = 200 / 50;
   while (list->numChildren() > visibleRows) list->removeChild(list->childAt(visibleRows));
   controller.contentHasChanged();
@@ -183,14 +199,16 @@ TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
 TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   const runtime::DisplayObject& bar = verticalScrollBar();
   EXPECT_EQ(bar.alpha, 0);
-  pressAndMove({-30});
+  pressFinger();
+  moveFingerUp(30);
   EXPECT_EQ(bar.alpha, 1);
   EXPECT_EQ(bar.height(), 100) << "the minimum, instead of 40 for the list's length";
   EXPECT_NEAR(bar.y, (200 - 100) * 30 / 800.0, 1e-9) << "the list is scrolled by 30 of 800";
   EXPECT_EQ(bar.x, 200 - 4 - 2) << "the bar is 4 wide, and 2 from the right edge";
+
   liftFinger();
   coastToRest();
-  EXPECT_EQ(bar.alpha, 1);
+  EXPECT_EQ(bar.alpha, 1) << "the bar should stay for a moment";
 
   runFrameAfter(250ms);  // the bar now fades out in five frames, of which this is the first
   for (const double alpha : {0.8, 0.6, 0.4, 0.2, 0.0, 0.0}) {
@@ -201,10 +219,10 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
 
 TEST_F(Scroll, releasedListSnapsToPages) {
   controller.pagingEnabled = true;
-  drag({-30, -40});
+  swipeUp({30, 40});
   coastToRest();
   EXPECT_EQ(scrolled(), 200) << "a page has the viewport's height";
-  EXPECT_EQ(controller.currentPage(), (Point{0, 1}));
+  EXPECT_EQ(controller.currentPage(), (Point{0, 1})) << "the page below the first one";
 }
 
 TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
@@ -214,23 +232,27 @@ TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
 }
 
 TEST_F(Scroll, removedListIsNoLongerScrolled) {
-  drag({-30, -40});
+  swipeUp({30, 40});
   controller.removeScrollControll();
   EXPECT_FALSE(list->scrollRectangle);
   EXPECT_TRUE(container->touchableChildren) << "the rows should be clickable, though the list was moving";
   EXPECT_EQ(container->numChildren(), 2) << "only the background and the list, without scroll bars";
+
   runFrameAfter(33ms);
   controller.scrollToBottom(/*animated=*/true);
   EXPECT_EQ(controller.scrollPosition(), Point{});
 }
 
 TEST_F(Scroll, viewportShowsTheStartOfTheContentRectangle) {
-  drag({-30, -40});  // the position in the old list shouldn't matter
+  swipeUp({30, 40});  // the position in the old list shouldn't matter
   controller.removeScrollControll();
+
   const auto other = std::make_shared<runtime::Container>();
-  const runtime::Rectangle viewport{0, 0, 100, 50}, contentRectangle{10, 20, 100, 70};
+  const runtime::Rectangle viewport{0, 0, /*width=*/100, /*height=*/50};
+  const runtime::Rectangle contentRectangle{10, 20, /*width=*/100, /*height=*/70};
   controller.addScrollControl(*other, *container, viewport, contentRectangle);
-  EXPECT_EQ(other->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}));
+  EXPECT_EQ(other->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}))
+      << "the visible part should begin like the content rectangle, and have the viewport's size";
 }
 
 }  // namespace

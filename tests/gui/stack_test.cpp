@@ -26,8 +26,18 @@ struct Stack : GuiFixture {
   std::function<void()> record(const std::string& word) {
     return [this, word] { calls += word + " "; };
   }
-  // Advances the game clock, which controls transitions.
-  void updateAfter(Seconds time, DisplayObjectStackController& stack) {
+  // Calls back with the place of each press on the object. Ignored taps don't reach the object.
+  [[nodiscard]] runtime::Listener onPress(runtime::DisplayObject& object,
+                                          std::function<void(runtime::Point place)> callback) {
+    return object.pointer().add([callback](const runtime::PointerEvent& event) {
+      if (event.kind == runtime::PointerEvent::press) callback(event.position);
+    });
+  }
+  void showWithoutTransition(DisplayObjectStackController& stack, runtime::Container& dialog) {
+    stack.show(dialog, {}, /*timescale=*/0);
+  }
+  // Advances the game clock, which controls transitions, and draws the transition at that time.
+  void continueTransition(DisplayObjectStackController& stack, Seconds time) {
     advanceGameClock(time);
     stack.update();
   }
@@ -37,27 +47,27 @@ struct Stack : GuiFixture {
     advanceDeviceClock(pause);
   }
 
-  const std::shared_ptr<runtime::Container> first = makeDialog(), second = makeDialog();
+  const std::shared_ptr<runtime::Container> firstDialog = makeDialog(), secondDialog = makeDialog();
   const runtime::Point middleOfStage{400, 300};
-  std::string calls;
+  std::string calls;  // the recorded words, in the order of their calls
 };
 
 // Each transition calls `on_tick` of the dialog that appears or returns, here once because it takes no time.
 TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  stack.show(*first, {.on_open = record("shown"), .on_tick = record("tick1")});
-  stack.show(*second, {.on_open = record("shown2"), .on_tick = record("tick2")});
-  EXPECT_EQ(calls, "tick1 shown tick2 shown2 ");
-  EXPECT_THAT(stack.objectsStack(), ElementsAre(first.get(), second.get()));
-  EXPECT_FALSE(gui.displayList.has(*first)) << "a covered dialog isn't displayed";
-  EXPECT_EQ(gui.displayList.getZOrder(*second), dialogLayer);
+  stack.show(*firstDialog, {.on_open = record("first-open"), .on_tick = record("first-tick")});
+  stack.show(*secondDialog, {.on_open = record("second-open"), .on_tick = record("second-tick")});
+  EXPECT_EQ(calls, "first-tick first-open second-tick second-open ");
+  EXPECT_THAT(stack.objectsStack(), ElementsAre(firstDialog.get(), secondDialog.get()));
+  EXPECT_FALSE(gui.displayList.has(*firstDialog)) << "a covered dialog isn't displayed";
+  EXPECT_EQ(gui.displayList.getZOrder(*secondDialog), dialogLayer);
 
   calls.clear();
-  // Hides the second dialog, and then the first one, which has returned.
-  stack.hide([&] { stack.hide(record("empty")); });
-  EXPECT_EQ(calls, "tick1 empty ") << "the first dialog should have returned before it was hidden";
+  const auto hideFirstDialog = [&] { stack.hide(record("empty")); };
+  stack.hide(/*onFinish=*/hideFirstDialog);  // hides the second dialog, so that the first one returns
+  EXPECT_EQ(calls, "first-tick empty ") << "the first dialog should have returned before it was hidden";
   EXPECT_FALSE(stack.on());
-  EXPECT_THROW(stack.hide(), runtime::AssertionError);
+  EXPECT_THROW(stack.hide(), runtime::AssertionError) << "no dialog is left";
 }
 
 // If they weren't ignored, the second tap of a double tap would hit what is behind a dialog that the first
@@ -67,62 +77,65 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
                                      dialogLayer, tintLayer);
   const auto screen = makeDialog();
   gui.displayList.insert(*screen, LAYER::GUI);
-  std::vector<runtime::Listener> listeners;
-  for (const auto& [view, word] : {std::pair(first, "dialog"), std::pair(screen, "screen")}) {
-    listeners.push_back(view->pointer().add([this, word = word](const runtime::PointerEvent& event) {
-      if (event.kind == runtime::PointerEvent::press) record(word)();
-    }));
-  }
-  const auto tapTwice = [&](runtime::Point place) {
-    for (int i = 0; i < 2; ++i) tapAndWait(place, 400ms);
-  };
-  stack.show(*first, {.on_open = record("open")});
-  tapTwice({400, 210});  // on the dialog, which is in the middle of the stage
+  const runtime::Listener dialogPresses = onPress(*firstDialog, [&](runtime::Point) { calls += "dialog "; });
+  const runtime::Listener screenPresses = onPress(*screen, [&](runtime::Point) { calls += "screen "; });
+  // The dialog is in the middle of the stage, and the screen in its top left corner.
+  const runtime::Point onDialog{400, 210}, onScreen{200, 10};
+
+  stack.show(*firstDialog, {.on_open = record("open")});
+  tapAndWait(onDialog, 400ms);  // ignored
+  tapAndWait(onDialog, 400ms);
+  EXPECT_EQ(calls, "open dialog ") << "only the second tap should count";
+
+  calls.clear();
   stack.hide(record("closed"));
-  tapTwice({200, 10});  // on the screen, which is in the top left corner
-  EXPECT_EQ(calls, "open dialog closed screen ") << "only the second tap after each change should count";
+  tapAndWait(onScreen, 400ms);  // ignored
+  tapAndWait(onScreen, 400ms);
+  EXPECT_EQ(calls, "closed screen ") << "only the second tap should count";
 }
 
 // Players who know the way tap the next control at once, so only a tap in the same place is ignored. Further
 // taps there are ignored, too, however many there are.
 TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
-  gui.displayList.insert(*first, LAYER::GUI);
-  const runtime::Listener listener = first->pointer().add([&](const runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press) return;
-    record(std::to_string(static_cast<int>(event.position.x)))();
+  gui.displayList.insert(*firstDialog, LAYER::GUI);
+  std::vector<double> acceptedTaps;  // the x coordinate of each tap that wasn't ignored
+  const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point place) {
+    acceptedTaps.push_back(place.x);
     gui.pauseRepeatedTaps();  // as if each tap changed the screen
   });
-  for (int i = 0; i < 5; ++i) tapAndWait({10. + i, 100}, 300ms);  // almost in the same place
+
+  for (const double x : {10, 11, 12, 13, 14}) tapAndWait({x, 100}, 300ms);
+  EXPECT_THAT(acceptedTaps, ElementsAre(10)) << "the other taps were almost in the same place";
+
+  acceptedTaps.clear();
   for (const double x : {100, 200, 100, 200}) tapAndWait({x, 100}, 100ms);
-  EXPECT_EQ(calls, "10 100 200 100 200 ") << "the x of each tap that wasn't ignored";
+  EXPECT_THAT(acceptedTaps, ElementsAre(100, 200, 100, 200)) << "each tap was far from the one before it";
 }
 
 // `pauseTaps` ignores all taps for 350 ms after the change was drawn. A repeated tap in that time begins
 // another pause, but only for taps in the same place.
 TEST_F(Stack, RepeatedTapsDontProlongThePauseForOtherPlaces) {
-  gui.displayList.insert(*first, LAYER::GUI);
-  const runtime::Listener listener = first->pointer().add([&](const runtime::PointerEvent& event) {
-    if (event.kind == runtime::PointerEvent::press) {
-      record(std::to_string(static_cast<int>(event.position.x)))();
-    }
-  });
+  gui.displayList.insert(*firstDialog, LAYER::GUI);
   const runtime::Point repeated{10, 100}, elsewhere{200, 100};
-  tapAndWait(repeated, 0ms);
+  const runtime::Listener listener = onPress(
+      *firstDialog, [&](runtime::Point place) { calls += place == repeated ? "repeated " : "elsewhere "; });
+
+  tapAndWait(repeated, 0ms);  // counts, since nothing has changed yet
   gui.pauseTaps();
   tapAndWait(elsewhere, 300ms);  // ignored, like all taps
   tapAndWait(repeated, 250ms);   // ignored, and begins a pause for this place
   tapAndWait(elsewhere, 0ms);    // counts, since the pause for all taps is over
   tapAndWait(repeated, 400ms);   // ignored
   tapAndWait(repeated, 0ms);     // counts, since the player has waited
-  EXPECT_EQ(calls, "10 200 10 ") << "the x of each tap that wasn't ignored";
+  EXPECT_EQ(calls, "repeated elsewhere repeated ") << "the places of the taps that should count";
 }
 
 // On a slow phone the player may tap again before the effect of the first tap is visible.
 TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
-  gui.displayList.insert(*first, LAYER::GUI);
-  const runtime::Listener listener = first->pointer().add([&](const runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press) return;
-    record("buys")();         // adds the word to `calls`
+  gui.displayList.insert(*firstDialog, LAYER::GUI);
+  int purchases = 0;
+  const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point) {
+    ++purchases;
     gui.pauseRepeatedTaps();  // ignores taps in this place until 350 ms after the change was drawn
   });
   const auto runSlowFrame = [&] {  // takes 200 ms
@@ -135,42 +148,47 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
     application.stage.release({50, 50});
     runSlowFrame();
   };
+
   tapSlowly();
   tapSlowly();
-  EXPECT_EQ(calls, "buys ") << "the second tap came only 200 ms after the change was visible";
+  EXPECT_EQ(purchases, 1) << "the second tap came only 200 ms after the change was visible";
+
   advanceDeviceClock(600ms);
   tapSlowly();
-  EXPECT_EQ(calls, "buys buys ");
+  EXPECT_EQ(purchases, 2);
 }
 
 // A player who taps OK three times a second closes one dialog after another. Each change pauses taps for
 // almost 400 ms, so every second tap is ignored. On other buttons, ignored taps would prolong the pause.
 TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
-  const auto box = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
-  gui.displayList.insert(*box, LAYER::GUI);
-  gui::Button& close = box->child("btn_close");
-  close.onClick([this] {
-    record("closed")();
-    gui.pauseTaps();  // the next dialog looks the same
+  const auto dialog = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
+  gui.displayList.insert(*dialog, LAYER::GUI);
+  gui::Button& closeButton = dialog->child("btn_close");
+  int closedDialogs = 0;
+  closeButton.onClick([&] {
+    ++closedDialogs;
+    gui.pauseTaps();  // as if the next dialog had appeared, whose button is in the same place
   });
-  for (int i = 0; i < 6; ++i) {
-    tap(close);
+
+  for (int tapNumber = 1; tapNumber <= 6; ++tapNumber) {
+    tap(closeButton);  // takes 40 ms
     advanceDeviceClock(293ms);
   }
-  EXPECT_EQ(calls, "closed closed closed ");
+  EXPECT_EQ(closedDialogs, 6 / 2);
 }
 
 // After standby the game clock runs fast, so transitions may take only a moment of real time.
 TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/0.7, dialogLayer, tintLayer);
-  stack.show(*first, {});
-  advanceDeviceClock(20ms);  // real time
-  updateAfter(5s, stack);    // game time, in which the transition ends
+  stack.show(*firstDialog, {});
+  advanceDeviceClock(20ms);       // real time
+  continueTransition(stack, 5s);  // game time, in which the transition ends
   EXPECT_TRUE(gui.ignoresTap(middleOfStage)) << "the dialog has appeared within 20 ms";
+
   runFrames(30);  // take 600 ms, after which taps count again
   stack.hide();
   advanceDeviceClock(700ms);
-  updateAfter(0.7s, stack);
+  continueTransition(stack, 0.7s);
   EXPECT_FALSE(gui.ignoresTap(middleOfStage))
       << "the transition was slow enough for the player to see it coming";
 }
@@ -182,74 +200,78 @@ TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   std::vector<DisplayObjectStackController::Element*> reported;  // the top element during each pointer event
   const runtime::Listener listener = application.stage.pointerFilter.add(
       [&](const runtime::PointerEvent&) { reported.push_back(stack.objectOnTop()); });
-  stack.show(*first, {}, /*timescale=*/0);  // appears at once
-  movePointer(middleOfStage);               // onto the dialog
+  showWithoutTransition(stack, *firstDialog);
+  movePointer(middleOfStage);  // onto the dialog
 
-  stack.show(*second, {});
+  stack.show(*secondDialog, {});
   reported.clear();
-  updateAfter(1s, stack);  // removes the covered dialog from under the pointer, which causes an event
-  EXPECT_THAT(reported, Contains(second.get()));
-  EXPECT_THAT(reported, Each(second.get()));
-  movePointer(middleOfStage);
+  continueTransition(stack, 1s);  // removes the first dialog from under the pointer, which causes an event
+  EXPECT_THAT(reported, Contains(secondDialog.get()));
+  EXPECT_THAT(reported, Each(secondDialog.get()));
 
+  movePointer(middleOfStage);  // onto the second dialog
   stack.hide();
   reported.clear();
-  updateAfter(1s, stack);
-  EXPECT_THAT(reported, Contains(first.get()));
-  EXPECT_THAT(reported, Each(first.get()));
+  continueTransition(stack, 1s);  // removes the second dialog from under the pointer
+  EXPECT_THAT(reported, Contains(firstDialog.get()));
+  EXPECT_THAT(reported, Each(firstDialog.get()));
 }
 
 TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
   runtime::DisplayObject& darkBackground = *gui.displayList.getAtZOrder(tintLayer);
   EXPECT_FALSE(darkBackground.visible);
-  stack.show(*first, {.on_open = record("shown")});
+
+  stack.show(*firstDialog, {.on_open = record("shown")});
   EXPECT_TRUE(darkBackground.visible);
-  EXPECT_EQ(first->alpha, 0);
-  EXPECT_DOUBLE_EQ(first->scaleX, 1.35) << "it should begin larger than it is";
-  EXPECT_FALSE(first->touchableChildren);
-  EXPECT_EQ(stack.objectOnTop(), first.get());
+  EXPECT_EQ(firstDialog->alpha, 0);
+  EXPECT_DOUBLE_EQ(firstDialog->scaleX, 1.35) << "it should begin larger than it is";
+  EXPECT_FALSE(firstDialog->touchableChildren) << "its controls shouldn't react yet";
+  EXPECT_EQ(stack.objectOnTop(), firstDialog.get());
   EXPECT_THAT(stack.objectsStack(), ElementsAre()) << "it is still appearing";
 
-  updateAfter(0.4s, stack);  // the zoom has ended, but the dialog isn't opaque yet
-  EXPECT_EQ(first->globalBounds().center(), middleOfStage);
-  EXPECT_EQ(first->scaleX, 1);
-  EXPECT_THAT(first->alpha, DoubleNear(0.8, 1e-6)) << "it should fade in on a circular curve";
+  continueTransition(stack, 0.4s);  // the zoom has ended, but the dialog isn't opaque yet
+  EXPECT_EQ(firstDialog->globalBounds().center(), middleOfStage);
+  EXPECT_EQ(firstDialog->scaleX, 1);
+  EXPECT_THAT(firstDialog->alpha, DoubleNear(0.8, 1e-6)) << "it should fade in on a circular curve";
   EXPECT_EQ(static_cast<BlockerWidget&>(darkBackground).childAt(0).alpha, 12. / 32)
       << "the background should be 40% dark, rounded down to a step of 1/32";
 
   stack.waitInterstateFinish(record("ready"));
-  updateAfter(0.7s, stack);
+  continueTransition(stack, 0.7s);
   EXPECT_EQ(calls, "shown ready ");
-  EXPECT_TRUE(first->touchableChildren);
+  EXPECT_TRUE(firstDialog->touchableChildren);
 }
 
 TEST_F(Stack, CoveredDialogSlidesIntoTheCornerAndComesBack) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  stack.show(*first, {}, /*timescale=*/0);
-  stack.show(*second, {});
-  updateAfter(0.5s, stack);
-  EXPECT_LT(first->scaleX, 0.3) << "it should shrink";
-  EXPECT_LT(first->x, 20) << "it should be close to the stage's left edge";
-  EXPECT_GT(gui.displayList.getZOrder(*second), gui.displayList.getZOrder(*first));
-  updateAfter(0.5s, stack);
+  showWithoutTransition(stack, *firstDialog);
+
+  stack.show(*secondDialog, {});
+  continueTransition(stack, 0.5s);
+  EXPECT_LT(firstDialog->scaleX, 0.3) << "it should shrink";
+  EXPECT_LT(firstDialog->x, 20) << "it should be close to the stage's left edge";
+  EXPECT_GT(gui.displayList.getZOrder(*secondDialog), gui.displayList.getZOrder(*firstDialog))
+      << "the new dialog should be above the one that it covers";
+  continueTransition(stack, 0.5s);  // the transition ends
 
   stack.hide();
-  EXPECT_FALSE(stack.hasObject(*second));
-  EXPECT_GT(gui.displayList.getZOrder(*first), gui.displayList.getZOrder(*second))
+  EXPECT_FALSE(stack.hasObject(*secondDialog));
+  EXPECT_GT(gui.displayList.getZOrder(*firstDialog), gui.displayList.getZOrder(*secondDialog))
       << "the returning dialog should be above the one that disappears";
-  updateAfter(1s, stack);
-  EXPECT_EQ(first->alpha, 1);
-  EXPECT_EQ(first->globalBounds().center(), middleOfStage);
+  continueTransition(stack, 1s);
+  EXPECT_EQ(firstDialog->alpha, 1);
+  EXPECT_EQ(firstDialog->globalBounds().center(), middleOfStage);
 }
 
 TEST_F(Stack, DarkBackgroundDisappearsWithTheLastDialog) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  stack.show(*first, {}, /*timescale=*/0);
+  showWithoutTransition(stack, *firstDialog);
+
   stack.hide();
   EXPECT_EQ(stack.objectOnTop(), nullptr);
   EXPECT_TRUE(stack.on()) << "the dialog is still disappearing";
-  updateAfter(1.1s, stack);
+  continueTransition(stack, 1.1s);
   EXPECT_FALSE(stack.on());
   EXPECT_FALSE(gui.displayList.getAtZOrder(tintLayer)->visible);
 }
@@ -264,31 +286,41 @@ TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer,
                                      contentLayer);
   const auto& background = static_cast<BlockerWidget&>(*gui.displayList.getAtZOrder(tintLayer));
-  const auto pictureDarknessAndContent = [&] {
-    const runtime::DisplayObject &picture = background.childAt(0), &darkness = background.childAt(1);
-    return std::tuple(picture.alpha, darkness.alpha, content->visible);
-  };
-  stack.show(*first, {});
-  EXPECT_EQ(pictureDarknessAndContent(), std::tuple(0, 0, true));
-  EXPECT_EQ(background.childAt(0).width(), 1920);
-  updateAfter(0.5s, stack);
-  EXPECT_EQ(pictureDarknessAndContent(), std::tuple(1, 0.5, false));
-  updateAfter(0.5s, stack);
-  EXPECT_EQ(pictureDarknessAndContent(), std::tuple(0, 1, true));
+
+  stack.show(*firstDialog, {});
+  const runtime::DisplayObject &picture = background.childAt(0), &darkness = background.childAt(1);
+  EXPECT_EQ(picture.width(), 1920);
+  EXPECT_EQ(picture.alpha, 0);
+  EXPECT_EQ(darkness.alpha, 0);
+  EXPECT_TRUE(content->visible);
+
+  continueTransition(stack, 0.5s);  // half of the transition
+  EXPECT_EQ(picture.alpha, 1);
+  EXPECT_EQ(darkness.alpha, 0.5);
+  EXPECT_FALSE(content->visible);
+
+  continueTransition(stack, 0.5s);  // the end of the transition
+  EXPECT_EQ(picture.alpha, 0);
+  EXPECT_EQ(darkness.alpha, 1);
+  EXPECT_TRUE(content->visible);
 }
 
 TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
                                      dialogLayer, tintLayer);
-  const auto wide = makeDialog(1000, 100);
+  const double stageWidth = 800, dialogWidth = 400;
   stack.setGlobalScale(2);
-  stack.show(*first, {});
-  EXPECT_DOUBLE_EQ(first->scaleX, 0.85 * 800 / 400) << "a dialog may take up 85% of the stage's width";
+  stack.show(*firstDialog, {});
+  EXPECT_DOUBLE_EQ(firstDialog->scaleX, 0.85 * stageWidth / dialogWidth)
+      << "a dialog may take up 85% of the stage's width";
   stack.setGlobalScale(0.5);
-  EXPECT_EQ(first->scaleX, 0.5);
-  stack.show(*wide, {});
-  EXPECT_EQ(wide->scaleX, 0.5);
-  EXPECT_EQ(wide->globalBounds().center(), middleOfStage);
+  EXPECT_EQ(firstDialog->scaleX, 0.5);
+
+  const auto wideDialog = makeDialog(/*width=*/1000, /*height=*/100);
+  stack.show(*wideDialog, {});
+  EXPECT_EQ(wideDialog->scaleX, 0.5);
+  EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage);
+
   stack.onResize(1600, 1200);
   EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600)
       << "the dark background should cover the resized stage";
@@ -298,12 +330,14 @@ TEST_F(Stack, ClosingDialogsIgnoreClicks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});  // fills the dialog
-  first->addChild(button);
-  stack.show(*first, {.clicks = {{button.get(), record("clicked")}}}, /*timescale=*/0);
+  firstDialog->addChild(button);
+  stack.show(*firstDialog, {.clicks = {{button.get(), record("clicked")}}}, /*timescale=*/0);
+
   tap(middleOfStage);
   const ClickHandler& handler = *stack.findClickHandler(*button);
   handler();  // has the same effect as a tap
   EXPECT_EQ(calls, "clicked clicked ");
+
   stack.hide();
   tap(middleOfStage);
   EXPECT_EQ(calls, "clicked clicked ") << "the dialog is disappearing";
@@ -312,7 +346,7 @@ TEST_F(Stack, ClosingDialogsIgnoreClicks) {
 // The same dialog is shown, covered, and shown again above that. Each showing has callbacks of its own.
 TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  const auto &dialog = first, &otherDialog = second;
+  const auto &dialog = firstDialog, &otherDialog = secondDialog;
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});  // fills the dialog
   dialog->addChild(button);
@@ -355,18 +389,18 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
 
 TEST_F(Stack, ShowingADialogDuringATransitionThrows) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
-  stack.show(*first, {.on_open = record("shown")});
-  EXPECT_THROW(stack.show(*second, {.on_open = record("second")}), runtime::AssertionError);
-  updateAfter(5s, stack);
+  stack.show(*firstDialog, {.on_open = record("shown")});  // takes a second
+  EXPECT_THROW(stack.show(*secondDialog, {.on_open = record("second")}), runtime::AssertionError);
+  continueTransition(stack, 5s);
   EXPECT_EQ(calls, "shown ") << "only the first dialog should have appeared";
 }
 
 TEST_F(Stack, EmptyCallbackCancelsWaitingForATransition) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
-  stack.show(*first, {.on_open = record("shown")});
+  stack.show(*firstDialog, {.on_open = record("shown")});
   stack.waitInterstateFinish(record("cancelled"));
   stack.waitInterstateFinish({});
-  updateAfter(5s, stack);
+  continueTransition(stack, 5s);
   EXPECT_EQ(calls, "shown ");
 }
 
