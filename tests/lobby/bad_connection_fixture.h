@@ -2,8 +2,6 @@
 // then answers all pending requests. The fixture's functions are about the device that logged in last.
 #pragma once
 
-#include "lobby/dialogs/dialog_process.h"
-#include "lobby/lessons/tutorial.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
@@ -22,17 +20,12 @@ struct BadConnectionFixture : LobbyFixture {
   void logIn(const std::string& name) {
     device = &startAndLogIn(name);
     client = device->client.get();
-    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    skipLesson(*device);
     wait(1s);
     closeDialogs();
     device->log.clear();
   }
-  void closeDialogs() {
-    while (client->frame.modalDialog()) {
-      client->frame.closeModalDialog(*client->frame.modalDialog());
-      wait(1s);
-    }
-  }
+  void closeDialogs() { LobbyFixture::closeDialogs(*device); }
   // Also closes the games on other devices.
   void closeGame() {
     device->client.reset();
@@ -40,10 +33,12 @@ struct BadConnectionFixture : LobbyFixture {
   }
 
   User& user() { return client->session->user; }  // as the client knows the player
-  using LobbyFixture::recordOnServer;
-  Record recordOnServer() const { return recordOnServer(*device); }
+  using LobbyFixture::savedPlayer;
+  Record savedPlayer() const { return savedPlayer(*device); }
+  using LobbyFixture::savedItem;
+  Record savedItem(const std::string& id) const { return savedItem(*device, id); }
   std::uint32_t emeraldsOnServer() {
-    const Record user = recordOnServer()["user"];
+    const Record user = savedPlayer()["user"];
     return runtime::toUnsigned(user["free_hard_currency"]) +
            runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
   }
@@ -57,16 +52,12 @@ struct BadConnectionFixture : LobbyFixture {
   void actWithLateAnswer(const std::function<void()>& act) {
     pauseServer();
     act();
-    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
-    tap(*device, "GOT IT");
+    closeFailureNotice();
     wait(2s);
     resumeServer();
   }
-  // Whether the player is told that a request has failed, or that the server doesn't answer.
-  bool failureNoticeIsShown() {
-    const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
-    return notice.stage() && notice.btn_close.visible;
-  }
+  bool failureNoticeIsShown() const { return LobbyFixture::failureNoticeIsShown(*device); }
+  void closeFailureNotice() { LobbyFixture::closeFailureNotice(*device); }
   void sendRequest(const char* command, Record params) {
     client->requests.modalServerRequest(
         command, std::move(params), [this](const runtime::RecordPtr& answer) { answers.push_back(answer); });

@@ -82,8 +82,7 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
     stopServer();
     wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
     buyBooster();
-    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
-    tap(*device, "GOT IT");
+    closeFailureNotice();
     startServer();
     wait(10s);  // the client renews its session
   }
@@ -98,8 +97,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   wait(1s);
   stopServer();
   tap(*device, bonus.btn_take);
-  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
-  tap(*device, "GOT IT");
+  closeFailureNotice();
   wait(2s);
   EXPECT_FALSE(bonus.stage()) << "the dialog should close after the failure";
 
@@ -194,7 +192,7 @@ struct ClosedRunTest : BadConnectionTest {
   // Returns what the server has drawn for the current run: the rooms of the boss and the chest, and the
   // boss's recipe.
   Record drawnRun() {
-    const Record run = recordOnServer()["dungeon"];
+    const Record run = savedPlayer()["dungeon"];
     return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
   }
   std::uint32_t paidRuns() { return (emeralds - emeraldsOnServer()) / price; }
@@ -244,7 +242,7 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   logIn("ruth");
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   EXPECT_FALSE(client->session->login->dungeon_is_free) << "a finished run can't be repeated for free";
-  EXPECT_FALSE(recordOnServer().contains("dungeon")) << "the run should have ended on the server";
+  EXPECT_FALSE(savedPlayer().contains("dungeon")) << "the run should have ended on the server";
 }
 
 TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
@@ -300,7 +298,7 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
 // The server begins a raid, but the player is told that it doesn't answer, and chooses another opponent.
 TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   const std::uint32_t attempts = user().raidTrials();
-  const auto attemptsOnServer = [&]() -> Record { return recordOnServer()["user"]["raid_trials"]; };
+  const auto attemptsOnServer = [&]() -> Record { return savedPlayer()["user"]["raid_trials"]; };
   const auto chooseOpponent = [&](std::size_t slot) {
     tap(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select);
   };
@@ -330,7 +328,7 @@ TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
 // A report says what has already happened, such as a victory. If it fails, its sender gets null first, and
 // later the answer.
 TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
-  const auto coinsOnServer = [&] { return toUnsigned(recordOnServer()["user"]["free_soft_currency"]); };
+  const auto coinsOnServer = [&] { return toUnsigned(savedPlayer()["user"]["free_soft_currency"]); };
   const std::uint32_t coins = user().softCurrency(), coinsOnServerBefore = coinsOnServer(),
                       reward = practiceReward();
   // The server answers after the player has closed the notice of the failure.
@@ -385,9 +383,7 @@ struct FullDiskTest : BadConnectionTest {
 };
 
 TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDatabaseIsLocked) {
-  server->database.setBusyTimeout(0);
-  // Another connection's transaction locks the database.
-  server::Database((folder / "server.db").string()).runTransaction([&] { reportVictoryInVain(); });
+  lockDatabaseWhile([&] { reportVictoryInVain(); });
   expectRewardAfterRetry();
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }
@@ -421,8 +417,7 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
     runFrame();
     ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << "in frame " << frame;
   }
-  EXPECT_EQ(recordOnServer()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1)
-      << "the server should have saved the lesson as passed";
+  EXPECT_EQ(savedItem("tut_goldmine")["N"], 1) << "the server should have saved the lesson as passed";
 }
 
 // The connection dialog shows that the player has to wait for the server, and later that it doesn't answer.
@@ -512,7 +507,7 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
   // Sends a report while the phone's screen is off, so that the player doesn't see the reward. Returns
   // whether the server has answered.
   bool reportWithScreenOff(const std::string& command, const Record& params) {
-    device->application->stage.setActive(false);
+    device->goToBackground();
     bool isAnswered = false;
     client->requests.report(command, params,
                             [&](const RecordPtr& answer) { isAnswered = answer != nullptr; });

@@ -73,9 +73,7 @@ struct BattlesTest : DelayedAnswers {
   Client& client = *device.client;
   std::vector<BattleEnd> reportedEnds;  // of battles that `startBattle` has started
 
-  BattlesTest() {
-    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
-  }
+  BattlesTest() { EXPECT_TRUE(waitForLogin(device)); }
   // Starts a battle against the computer, which has the player's deck.
   void startBattle(BattleKind kind) {
     BattleData data = battleAgainstComputer(kind, *client.session);
@@ -88,11 +86,7 @@ struct BattlesTest : DelayedAnswers {
     client.battles.bootstrapGameplayModule(std::move(data),
                                            [&](const BattleEnd& end) { reportedEnds.push_back(end); });
   }
-  bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(client); }
-  // Returns whether a battle has replaced the lobby on the screen within 30 s.
-  bool waitForBattle() {
-    return waitUntil([&] { return !lobbyIsShown(); });
-  }
+  bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(device); }
   void closeGame(Device& closed) {
     closed.client.reset();
     std::erase_if(devices, [&](const auto& each) { return each.get() == &closed; });
@@ -108,7 +102,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   constexpr int battleFrameRate = 60, lobbyFrameRate = 30;
   for (int battle = 0; battle < 2; ++battle) {  // the second one loads the module again
     startBattle(BattleKind::PRACTICE);
-    ASSERT_TRUE(waitForBattle());
+    ASSERT_TRUE(waitForBattle(device));
     EXPECT_EQ(device.application->frameRate, battleFrameRate);
     device.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
     client.battles.stop();
@@ -122,7 +116,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
 // The player starts the game a second time during a battle.
 TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
   startBattle(BattleKind::PRACTICE);
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(device));
   startGame("anna");
   EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
   const auto& sessionEndNotice = client.dialogs.get<Dialog_FatalMsgBox>();
@@ -178,7 +172,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
     }
   };
   client.matchmaking.search();
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(device));
 
   // The player taps at random until the duel ends.
   runtime::Random random;
@@ -197,7 +191,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   }
   ASSERT_EQ(user.stats.duels_played, 1);
 
-  const Record duel = recordOnServer(device)["duel"],
+  const Record duel = savedPlayer(device)["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
   EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")))
       << "the player hasn't left the duel";
@@ -216,7 +210,7 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   client.tutorial.skip();
   wait(1s);
   client.matchmaking.search();
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(device));
   pauseServer();
   runtime::Random random;
   random.seed(7);
@@ -255,7 +249,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
     OpponentWait& search = player->client->opponent_wait;
     player->client->matchmaking.search();
     ASSERT_TRUE(waitUntil([&] { return search.running(); }));
-    player->application->stage.setActive(false);
+    player->goToBackground();
     const bool shouldContinue = player == &computer;
     EXPECT_EQ(search.running(), shouldContinue) << "only phones stop the search";
     search.cancel();
@@ -334,10 +328,10 @@ struct DuelsTest : BattlesTest {
   runtime::Random random;
 
   DuelsTest() {
-    EXPECT_TRUE(waitUntil([&] { return other.isLoggedIn(); }));
+    EXPECT_TRUE(waitForLogin(other));
     client.matchmaking.search();
     other.client->matchmaking.search();
-    EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown() && !LobbyFixture::lobbyIsShown(*other.client); }));
+    EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown() && !LobbyFixture::lobbyIsShown(other); }));
   }
   // Pauses one device for this time, while everything else continues.
   void pauseDevice(const Device& paused, Milliseconds duration) {
@@ -471,8 +465,7 @@ TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
 // Another program has locked the server's database while the player retreats.
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
   wait(10s);
-  server->database.setBusyTimeout(0);  // the server doesn't wait for the lock
-  server::Database((folder / "server.db").string()).runTransaction([&] {
+  lockDatabaseWhile([&] {
     retreat(device);
     wait(2s);
   });
@@ -491,7 +484,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
 
   // A result that arrives while another result is open is shown after it.
-  const Record duel = recordOnServer(device)["duel"];
+  const Record duel = savedPlayer(device)["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
   const auto resultIsShown = [&] { return client.frame.isOpen(results); };
   ASSERT_TRUE(waitUntil(resultIsShown));
@@ -559,7 +552,7 @@ TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   const Record earlierState = server->database.find(Table::runningDuels, duelId).value();
   playAtRandom(10s);
   stopServer();
-  server::Database((folder / "server.db").string()).save(Table::runningDuels, duelId, earlierState);
+  server::Database(databaseFile()).save(Table::runningDuels, duelId, earlierState);
   startServer();
   for (int i = 0; i < 300 && duelIsRunning(); ++i) playAtRandom(1s);
   expectUndisturbedDuelInServerLog();
@@ -584,7 +577,7 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
 
   // The player retreats from the next challenge, but the server's answer gets lost.
   tap(device, "CHALLENGE\nOF LUCK");
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(device));
   loseNextAnswersWith(commandAnswer, std::numeric_limits<int>::max());
   retreat(device);
   ASSERT_TRUE(waitForButton(device, "GOT IT"));
@@ -608,7 +601,7 @@ TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   wait(2s);
   const gui::Button& secondVictim = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
   tap(device, secondVictim);
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(device));
   retreat(device);
   wait(2s);
   EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
@@ -623,7 +616,7 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   User& user = client.session->user;
   while (user.raidTrials() > 0) user.consumeRaidTrial();
   using Table = server::Database::Table;
-  Record player = recordOnServer(device);
+  Record player = savedPlayer(device);
   player["user"]["raid_trials"] = 0;
   player["user"]["raid_trials_reset_ms"] = user.raidRenewalEndTime() * 1000;
   server->database.save(Table::players, user.qvuid(), player);
@@ -674,7 +667,7 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   EXPECT_FALSE(textIsShown(*anna, "ARENA: NEW OFFER!")) << "players aren't notified of their own offer";
 
   acceptFirstOffer(*boris);
-  const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
+  const auto fights = [](const Device* device) { return !lobbyIsShown(*device); };
   ASSERT_TRUE(waitUntil([&] { return fights(anna) && fights(boris); }));
   wait(2s);
   restartServer();
@@ -821,9 +814,7 @@ TEST_F(LobbyFixture, recipeOfEveryFusedCardCanBeShown) {
 }
 
 TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
-  newPlayersAre = "rich";
-  hasDailyBonus = false;
-  restartServerWith();
+  restartServerForPlayersLike("rich");
   Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
   const double heroHealth =  // as the lobby calculates it from the player's units
@@ -832,9 +823,9 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
                       price = client.session->server_vars.DUNGEON_PRICE;
 
   client.navigator.enterDungeon();
-  EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
+  EXPECT_TRUE(waitForBattle(device));
   EXPECT_EQ(device.user().hardCurrency(), emeralds - price);
-  const Record run = recordOnServer(device)["dungeon"];
+  const Record run = savedPlayer(device)["dungeon"];
   // The player's strongest hero is that of air.
   const double difficultyOfAir = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
   const double growth = 0.45;  // below 1: the difficulty grows more slowly than the hero's health
@@ -852,7 +843,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
   client.navigator.enterDungeon();
-  ASSERT_TRUE(waitUntil([&] { return client.battles.running() && !lobbyIsShown(client); }));
+  ASSERT_TRUE(waitUntil([&] { return client.battles.running() && !lobbyIsShown(device); }));
 
   // The connection is lost, and the player taps at random until the run ends.
   stopServer();
@@ -887,7 +878,7 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   Device& device = startAndLogIn("kate");
   Client& client = *device.client;
   client.local_battles.launchPractice();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
+  ASSERT_TRUE(waitForBattle(device));
   device.application->stage.pressKey('`');  // opens the console
   wait(100ms);
   client.frame.dev_console->info("a move");

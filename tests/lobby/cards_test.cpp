@@ -22,9 +22,7 @@ struct CardsTest : LobbyFixture {
   }
   // Logs in a player who owns many cards and has plenty of coins.
   Device& logInWithPlenty() {
-    newPlayersAre = "rich";
-    hasDailyBonus = false;
-    restartServerWith();
+    restartServerForPlayersLike("rich");
     return logIn("anna");
   }
   Screen_Deck& openDeck(Device& device, DeckCategory category) {
@@ -47,7 +45,7 @@ struct CardsTest : LobbyFixture {
     tap(device, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   }
   // Returns the deck as the server has stored it, such as "c_red_knight:1;c_red_monk:3".
-  Record savedDeck() { return recordOnServer(*devices.back())["user"]["deck1"]; }
+  Record savedDeck() { return savedPlayer(*devices.back())["user"]["deck1"]; }
   // Whether the client has no changes of decks that it still has to send to the server
   static bool hasSentAllChanges(const User& user) { return user.serializeDeckPresetsDelta().is_null(); }
 };
@@ -185,7 +183,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
   wait(4s);
   EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
-  const Record savedCard = recordOnServer(anna)["user"]["inv_items"]["items"]["c_red_musketer"];
+  const Record savedCard = savedItem(anna, "c_red_musketer");
   EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level)
       << "the client should show the level that the server has stored";
 }
@@ -204,9 +202,7 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
 
 // The player fuses cards into a new one, called Naga, on a phone that is connected to a social network.
 TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
-  newPlayersAre = "rich";
-  hasDailyBonus = false;
-  restartServerWith();
+  restartServerForPlayersLike("rich");
   Record answers = answersOfDevice("vkontakte");
   answers["VK_share"] = "";  // the network accepts the post
   Device& anna = startAndLogIn("anna", "Android", answers);

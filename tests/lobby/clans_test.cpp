@@ -13,9 +13,7 @@ struct ClansTest : LobbyFixture {
   Device *anna, *otto;
 
   ClansTest() {
-    newPlayersAre = "founder";
-    hasDailyBonus = false;
-    restartServerWith();
+    restartServerForPlayersLike("founder");
     anna = &startGame("anna");
     otto = &startGame("otto");
     EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && otto->isLoggedIn(); }));

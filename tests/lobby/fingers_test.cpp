@@ -18,9 +18,7 @@ struct FingersTest : LobbyFixture {
   std::mt19937 random{7};
 
   FingersTest() {
-    newPlayersAre = "rich";
-    hasDailyBonus = false;
-    restartServerWith();
+    restartServerForPlayersLike("rich");
     device = &startAndLogIn("anna", "Android");
     client = device->client.get();
     wait(1s);

@@ -27,7 +27,7 @@ struct FrameTest : LobbyFixture {
   Client& logIn(const std::string& system = "Linux") {
     device = &startAndLogIn("anna", system);
     client = device->client.get();
-    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    skipLesson(*device);
     return *client;
   }
   void click(runtime::DisplayObject& control) { tap(*device, control); }
@@ -409,7 +409,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
                                  [] { FAIL() << "the older notice wasn't closed by the player"; });
   client->requests.showDefaultBox("", "and a question above it");
   wait(2s);
-  device->application->stage.setActive(false);  // the new window covers the game
+  device->goToBackground();  // the new window covers the game
   startGame("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &box; }));
@@ -502,8 +502,8 @@ TEST_F(FrameTest, AchievementsAreReportedToSteam) {
                                                                             const auto& arguments) {
     if (function == "Steam_SetAchievement") reported.push_back(arguments.at(0));
   };
-  ASSERT_TRUE(waitUntil([&] { return device->isLoggedIn(); }));
-  if (client->frame.tutorialRuns()) client->tutorial.skip();
+  ASSERT_TRUE(waitForLogin(*device));
+  skipLesson(*device);
   EXPECT_EQ(client->session->user_profile.last_name, "Berg") << "the player's name in Steam is Anna Berg";
 
   client->gui.displayList.container().visible = false;  // the lobby is hidden, as in a battle

@@ -120,7 +120,7 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
   Screen_Raid& raid = client->screens.get<Screen_Raid>();
   const std::uint32_t promisedByRaid = numberIn(raid.wg_slots[0].lbl_reward.text());
   tap(raid.wg_slots[0].btn_select);
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
+  ASSERT_TRUE(waitForBattle(*anna));
   winBattle({});
   expectShownGain<Dialog_RaidResults>("raid", "lbl_coins", coinsBefore, promisedByRaid);
 
@@ -133,7 +133,7 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
   const auto winChallenge = [&](const char* button) {
     coinsBefore = coins();
     LobbyFixture::tap(*anna, button);
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
+    ASSERT_TRUE(waitForBattle(*anna));
     // How far Anna got, of 21. Only the challenge of power uses this.
     winBattle(std::make_shared<Record>(Record{{"progress", 20}}));
   };
@@ -148,7 +148,7 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t coinsBefore = coins();
   for (Device* device : {anna, boris}) device->client->matchmaking.search();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
   runtime::Random random;
   random.seed(3);
   for (int i = 0; i < 1500; ++i) {

@@ -33,7 +33,7 @@ struct KingdomTest : LobbyFixture {
     }
     device = &startAndLogIn("anna");
     client = device->client.get();
-    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    skipLesson(*device);
     wait(1s);
     closeDialogs();
   }

@@ -27,15 +27,12 @@ struct LeavingTest : BadConnectionFixture {
   void startGameOn(const std::string& system) {
     device = &startAndLogIn(system, system);
     client = device->client.get();
-    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    skipLesson(*device);
     wait(1s);
     ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
   }
 
   // Battles
-  bool waitForBattle() {
-    return waitUntil([&] { return !lobbyIsShown(*client); });
-  }
   void startRaid() {
     client->navigator.searchRaid();
     wait(2s);
@@ -57,7 +54,7 @@ struct LeavingTest : BadConnectionFixture {
   static constexpr core::OffsetCoord castle{32, 32}, cellBelowCastle{32, 33}, cellAboveCastle{32, 31};
   void showMap() {
     client->navigator.showWorldMap();
-    ASSERT_TRUE(waitUntil([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(*device));
     runFrame();
   }
   // The castle must be in the middle of the display.
@@ -77,7 +74,7 @@ struct LeavingTest : BadConnectionFixture {
   // more. The server doesn't answer meanwhile.
   void killGame() {
     pauseServer();
-    device->application->stage.setActive(false);
+    device->goToBackground();
     wait(30ms);
     client->preloader = std::make_shared<PreloaderScreen>(client->gui);
     closeGame();
@@ -121,9 +118,9 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   random.seed(4);  // with this seed, most battles are won
   for (const std::string system : {"Linux", "Android"}) {
     startGameOn(system);
-    const Record before = recordOnServer();
+    const Record before = savedPlayer();
     GetParam().begin(*this);
-    ASSERT_TRUE(waitForBattle());
+    ASSERT_TRUE(waitForBattle(*device));
     const bool isWon = playUntilResult();
     if (system == "Linux") {
       closeGameProperly();
@@ -132,7 +129,7 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     }
 
     startGameOn(system);
-    EXPECT_TRUE(GetParam().isRecorded(before, recordOnServer(), isWon))
+    EXPECT_TRUE(GetParam().isRecorded(before, savedPlayer(), isWon))
         << system << (isWon ? ", won" : ", lost");
     const char* const rewardDialog = GetParam().rewardDialog;
     const bool mustShowReward = isWon && rewardDialog;
@@ -187,7 +184,7 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   for (const Milliseconds standby : std::initializer_list<Milliseconds>{20s, 25min, 9h}) {
     const std::uint32_t coins = user().softCurrency();
     startRaid();
-    ASSERT_TRUE(waitForBattle());
+    ASSERT_TRUE(waitForBattle(*device));
     const bool isWon = playUntilResult();
     device->startStandby();
     wait(standby, /*frame=*/5s);
@@ -212,7 +209,7 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   startGameOn("Android");
   const std::uint32_t attempts = user().raidTrials();
   startRaid();
-  ASSERT_TRUE(waitForBattle());
+  ASSERT_TRUE(waitForBattle(*device));
   EXPECT_EQ(user().raidTrials(), attempts - 1);
   killGame();
   startGameOn("Android");
@@ -228,9 +225,9 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
 
   // The player leaves the game for a moment.
-  device->application->stage.setActive(false);
-  device->application->stage.setActive(true);
-  const auto isMapSaved = [&] { return recordOnServer().contains("worldmap"); };
+  device->goToBackground();
+  device->returnToForeground();
+  const auto isMapSaved = [&] { return savedPlayer().contains("worldmap"); };
   EXPECT_TRUE(waitUntil(isMapSaved));
 
   tapCell(cellAboveCastle);
@@ -247,9 +244,9 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   tapCell(cellBelowCastle);
   wait(1s);
   tapCell(cellAboveCastle);
-  EXPECT_FALSE(recordOnServer().contains("worldmap")) << "not reported while the player explores";
+  EXPECT_FALSE(savedPlayer().contains("worldmap")) << "not reported while the player explores";
   wait(4s);
-  EXPECT_TRUE(recordOnServer().contains("worldmap"));
+  EXPECT_TRUE(savedPlayer().contains("worldmap"));
   EXPECT_EQ(user().explorationPoints(), points - 2) << "each of the two cells costs a point";
 }
 
@@ -269,13 +266,13 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
       player.record["revived"] = player.record["worldmap"] = Record::array({savedBoss});
     });
   };
-  const auto revivedBosses = [&] { return recordOnServer()["revived"].size(); };
+  const auto revivedBosses = [&] { return savedPlayer()["revived"].size(); };
   const auto startBossFight = [&] {
     showMap();
     tapCell(cellAboveCastle);
     wait(1s);
     tap(*device, "YES");
-    ASSERT_TRUE(waitForBattle());
+    ASSERT_TRUE(waitForBattle(*device));
     EXPECT_EQ(revivedBosses(), 1u) << "the boss should stay revived during the fight";
   };
   reviveBoss();
@@ -322,7 +319,7 @@ TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   device = &startGame("anna");
   ASSERT_TRUE(waitForButton(*device, "TRY AGAIN"));
   device->log.clear();
-  device->application->stage.setActive(false);  // makes a running game save the player's changes
+  device->goToBackground();  // makes a running game save the player's changes
   EXPECT_THAT(device->log, testing::IsEmpty()) << "there should be no errors";
 }
 

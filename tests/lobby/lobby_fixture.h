@@ -16,12 +16,15 @@
 
 #include "gui/button.h"
 #include "lobby/client.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/lessons/tutorial.h"
 #include "runtime/bytes.h"
 #include "runtime/keys.h"
 #include "runtime/text_field.h"
 #include "server/game_server.h"
 #include "server/operations.h"
 #include "tests/folders.h"
+#include "tests/host/random_taps.h"
 #include "tests/lobby/connection.h"
 #include "tests/port.h"
 #include "tests/sent.h"
@@ -66,7 +69,13 @@ struct LobbyFixture : testing::Test {
     std::vector<std::string> log;
     bool isStopped = false;  // the system runs none of the game's code, such as on standby
     bool isLoggedIn() const { return client->session != nullptr; }
-    User& user() const { return client->session->user; }  // as the client knows the player
+    // The player, and what the player owns, as the client knows it
+    User& user() const { return client->session->user; }
+    std::uint32_t coins() const { return user().softCurrency(); }
+    std::uint32_t emeralds() const { return user().hardCurrency(); }
+    // The player changes to another app or window, and back. The game's code still runs meanwhile.
+    void goToBackground() { application->stage.setActive(false); }
+    void returnToForeground() { application->stage.setActive(true); }
     void startStandby() {
       application->stage.setActive(false);
       isStopped = true;
@@ -117,12 +126,14 @@ struct LobbyFixture : testing::Test {
     });
     EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and the next login";
   }
+
+  // The server
   void startServer() {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
         server::GameServer::Options{.publicAddress = connection ? connection->address() : "",
                                     .port = port.number,
-                                    .database = (folder / "server.db").string(),
+                                    .database = databaseFile(),
                                     .testStore = hasStore,
                                     .newPlayersModel = newPlayersAre});
   }
@@ -138,14 +149,35 @@ struct LobbyFixture : testing::Test {
   }
   void resumeServer() { serverResumesAt_ = 0; }
 
-  // Returns what the server's database contains about a player.
-  Record recordOnServer(const Device& device) const {
+  // Calls `act` while another program locks the server's database, so that the server can't save anything.
+  void lockDatabaseWhile(const std::function<void()>& act) {
+    server->database.setBusyTimeout(0);  // the server doesn't wait for the lock
+    server::Database(databaseFile()).runTransaction(act);
+  }
+  std::string databaseFile() const { return (folder / "server.db").string(); }
+
+  // What the server has saved
+
+  // Returns the player's record in the server's database. Its fields "user" and "session" are sent to the
+  // client at a login; all others are only for the server.
+  Record savedPlayer(const Device& device) const {
     const std::string player = device.user().qvuid();
     return server->database.find(server::Database::Table::players, player).value();
+  }
+  // Returns the player's saved record of a card, a building or another item: "N" is the number of copies, "L"
+  // the level, and "U" the end of an upgrade, in seconds of the player's game clock.
+  Record savedItem(const Device& device, const std::string& id) const {
+    return savedPlayer(device)["user"]["inv_items"]["items"][id];
   }
   // Changes a player on the server, without the client's knowledge.
   void editPlayerOnServer(const std::string& id, const std::function<void(server::Player& player)>& edit) {
     server->game().runTransaction([&] { edit(server->game().player(id)); });
+  }
+  // For `editPlayerOnServer`: the records of all items that the player owns, by their ids. See `savedItem`.
+  static Record& itemsOf(server::Player& player) { return player.user()["inv_items"]["items"]; }
+  // For `editPlayerOnServer`: an upgrade of this building ends in so many seconds.
+  static void setUpgradeTimeLeft(server::Player& player, const std::string& building, double seconds) {
+    itemsOf(player)[building]["U"] = player.now / 1000 + seconds;
   }
 
   // Returns the signature with which a social network confirms a player's login.
@@ -153,6 +185,13 @@ struct LobbyFixture : testing::Test {
     return runtime::signature(player, runtime::toText(rules->value("rules.network_secret")));
   }
 
+  // Restarts the server. Accounts that are created from now on resemble this sample player, such as "rich".
+  // The dialog of the daily bonus won't cover the views under test.
+  void restartServerForPlayersLike(const std::string& sample) {
+    newPlayersAre = sample;
+    hasDailyBonus = false;
+    restartServerWith();
+  }
   // Restarts the server with other settings: `change` edits a copy of its files.
   void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
     stopServer();
@@ -171,6 +210,8 @@ struct LobbyFixture : testing::Test {
     rules = std::make_unique<server::Rules>(folder / "assets", networkSecrets);
     startServer();
   }
+
+  // Devices
 
   // Returns what the social networks of a sample device answer, such as "facebook_anna"; for `startGame`.
   static Record answersOfDevice(const std::string& sample) {
@@ -205,9 +246,19 @@ struct LobbyFixture : testing::Test {
   Device& startAndLogIn(const std::string& name, const std::string& system = "Linux",
                         const Record& answers = {}) {
     Device& device = startGame(name, system, answers);
-    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); })) << name << " should log in";
+    EXPECT_TRUE(waitForLogin(device)) << name << " should log in";
     return device;
   }
+  // Closes the game on this device. The device no longer exists then, but another start with its name finds
+  // its files.
+  void closeGame(Device& device) {
+    device.client.reset();
+    std::erase_if(devices, [&](const auto& each) { return each.get() == &device; });
+  }
+  // New players begin with a lesson, which blocks most controls.
+  static void skipLesson(Device& device) { device.client->tutorial.skip(); }
+
+  // Time
 
   // Advances the clock, then runs one frame of all games, and lets the server answer.
   void runFrame(Milliseconds duration = 10ms) {
@@ -224,16 +275,32 @@ struct LobbyFixture : testing::Test {
     const long frames = std::lround(duration / frame);
     for (long i = 0; i < frames; ++i) runFrame(frame);
   }
-  // Waits for at most 30 s. Returns whether the condition has become true.
+  // This and the other functions whose names begin with `waitFor` wait for at most 30 s. They return whether
+  // it has happened by then.
   bool waitUntil(const std::function<bool()>& condition) {
     for (int i = 0; i < 3000 && !condition(); ++i) runFrame();
     return condition();
+  }
+  bool waitForLogin(const Device& device) {
+    return waitUntil([&] { return device.isLoggedIn(); });
   }
   bool waitForText(const Device& device, const std::string& text) {
     return waitUntil([&] { return textIsShown(device, text); });
   }
   bool waitForButton(const Device& device, const std::string& caption) {
     return waitUntil([&] { return buttonIsShown(device, caption); });
+  }
+  // The dialog is named by its class: waitForDialog<Dialog_DuelResults>(anna).
+  template <class DialogClass>
+  bool waitForDialog(const Device& device) {
+    return waitUntil([&] { return dialogIsOpen<DialogClass>(device); });
+  }
+  template <class ScreenClass>
+  bool waitForScreen(const Device& device) {
+    return waitUntil([&] { return screenIsShown<ScreenClass>(device); });
+  }
+  bool waitForBattle(const Device& device) {
+    return waitUntil([&] { return !lobbyIsShown(device); });
   }
 
   // Returns the names of the analytics events that a device has reported, in order. Events with a category
@@ -247,6 +314,9 @@ struct LobbyFixture : testing::Test {
     }
     return names;
   }
+
+  // What players do
+
   // Taps the first button with this caption.
   void tap(Device& device, const std::string& caption) {
     gui::Button* button = findButton(device.application->stage, caption);
@@ -264,7 +334,27 @@ struct LobbyFixture : testing::Test {
     device.application->stage.release(point);
     runFrame();
   }
-  static bool lobbyIsShown(const Client& client) { return client.gui.displayList.container().visible; }
+  // Waits until the player is told that a request has failed, or that the server doesn't answer, and closes
+  // this notice.
+  void closeFailureNotice(Device& device) {
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(device); }));
+    tap(device, "GOT IT");
+  }
+  // Closes all dialogs without tapping their buttons.
+  void closeDialogs(Device& device) {
+    Frame& frame = device.client->frame;
+    while (frame.modalDialog()) {
+      frame.closeModalDialog(*frame.modalDialog());
+      wait(1s);
+    }
+  }
+  // In a battle, taps at random on the player's cards and the board. Each tap takes at least 0.12 s.
+  void playAtRandom(Device& device, runtime::Random& random, int taps) {
+    for (int i = 0; i < taps; ++i) {
+      tap(device, host::randomTap(random, /*onlyCards=*/true));
+      wait(100ms, /*frame=*/20ms);
+    }
+  }
   // Leaves the battle that is shown.
   void retreat(Device& device) {
     const runtime::TextField* yes = nullptr;
@@ -276,7 +366,29 @@ struct LobbyFixture : testing::Test {
     }
     ASSERT_TRUE(yes);
     tap(device, *yes);
-    ASSERT_TRUE(waitUntil([&] { return lobbyIsShown(*device.client); }));
+    ASSERT_TRUE(waitUntil([&] { return lobbyIsShown(device); }));
+  }
+
+  // What is shown
+
+  // Whether the lobby is shown instead of a battle
+  static bool lobbyIsShown(const Device& device) {
+    return device.client->gui.displayList.container().visible;
+  }
+  // Whether this dialog is open, even if another one covers it
+  template <class DialogClass>
+  static bool dialogIsOpen(const Device& device) {
+    return device.client->frame.isOpen(device.client->dialogs.get<DialogClass>());
+  }
+  // Whether this is the top screen. Dialogs may cover it.
+  template <class ScreenClass>
+  static bool screenIsShown(const Device& device) {
+    return device.client->frame.screen() == &device.client->screens.get<ScreenClass>();
+  }
+  // Whether the player is told that a request has failed, or that the server doesn't answer
+  static bool failureNoticeIsShown(const Device& device) {
+    const Dialog_Process& notice = device.client->dialogs.get<Dialog_Process>();
+    return notice.stage() && notice.btn_close.visible;
   }
   static bool textIsShown(const Device& device, const std::string& text) {
     return findText(device.application->stage, text) != nullptr;

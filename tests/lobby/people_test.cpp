@@ -221,7 +221,7 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 –\nNov 30, 2023"));
   tap(ben, *findText(screen, "anna"));
   wait(1s);
-  EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()))
+  EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(ben))
       << "a tap on another player should show that player's profile";
 }
 
@@ -264,7 +264,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   tap(anna, "TAKE");
   wait(1500ms);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog")) << "the quest should be complete";
-  EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));
+  EXPECT_FALSE(dialogIsOpen<Dialog_ReferralProgram>(anna));
 }
 
 // Anna and Ben are friends on Facebook.

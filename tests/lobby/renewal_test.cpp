@@ -152,7 +152,7 @@ TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   openView();
   // The server stores its latest answers. Each is a list that begins with the number of its request.
   const auto latestRequest = [this]() -> std::string {
-    const Record answers = recordOnServer()["answers"];
+    const Record answers = savedPlayer()["answers"];
     return answers.empty() ? "" : answers.back()[0];
   };
   std::set<std::string> earlierRequests{""};  // "" if the server has stored no answer
@@ -179,7 +179,7 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
 // answer was lost.
 TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
-  const auto levelOnServer = [&] { return recordOnServer()["user"]["inv_items"]["items"][card]["L"]; };
+  const auto levelOnServer = [&] { return savedItem(card)["L"]; };
   showCardUpgrade(*client, card, {});
   wait(1s);
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
@@ -370,8 +370,7 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
     client->local_battles.launchPractice();
     wait(100ms);
     client->battles.end({.victory = true, .has_loaded = true});
-    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
-    tap(*device, "GOT IT");
+    closeFailureNotice();
     wait(1s);
   }
   startServer();
@@ -419,8 +418,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
     if (GetParam() == Lost::answer) pauseServer();
     if (GetParam() == Lost::request) stopServer();
     doNextStep();
-    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
-    tap(*device, "GOT IT");
+    closeFailureNotice();
     wait(1s);
     while (playerGoesHome && !homeIsShown() && !HasFailure()) tap("btn_back"), wait(1s);
     if (spot && !homeIsShown()) tap(*device, spot->center());
@@ -565,7 +563,7 @@ TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
   EXPECT_TRUE(findControl(topView(), "btn_purchase")) << "the player doesn't own the pack yet";
   reportPayment("starterpack.0");
   EXPECT_TRUE(findText(topView(), "SUCCESS"));
-  EXPECT_FALSE(client->frame.isOpen(client->dialogs.get<Dialog_StarterPack>()));
+  EXPECT_FALSE(dialogIsOpen<Dialog_StarterPack>(*device));
 }
 
 // Seasons last a month, and the server has been running since November. The player opens the ranking in the

@@ -14,11 +14,7 @@ struct ShopPlay : LobbyFixture {
   // What the player owns at first
   static constexpr std::uint32_t initialFreeEmeralds = 600, initialEmeralds = initialFreeEmeralds + 900;
 
-  ShopPlay() {
-    newPlayersAre = "rich";
-    hasDailyBonus = false;
-    restartServerWith();
-  }
+  ShopPlay() { restartServerForPlayersLike("rich"); }
   Device& logIn() {
     Device& device = startAndLogIn("anna");
     wait(2s);
@@ -27,11 +23,11 @@ struct ShopPlay : LobbyFixture {
   User& user(Device& device) { return device.user(); }
   // Free emeralds were won or received as gifts; the others were bought.
   std::uint32_t freeEmeraldsOnServer() {
-    return runtime::toUnsigned(recordOnServer(*devices.back())["user"]["free_hard_currency"]);
+    return runtime::toUnsigned(savedPlayer(*devices.back())["user"]["free_hard_currency"]);
   }
   std::uint32_t emeraldsOnServer() {
     return freeEmeraldsOnServer() +
-           runtime::toUnsigned(recordOnServer(*devices.back())["user"]["paid_hard_currency"]);
+           runtime::toUnsigned(savedPlayer(*devices.back())["user"]["paid_hard_currency"]);
   }
   // Taps the button with this price. The store then asks the player to confirm the payment.
   void startPayment(Device& device, const std::string& price) {

@@ -105,9 +105,8 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (const View& view : views) {
     logIn(view.player);
     // An upgrade of the player's arsenal ends in the middle of the standby.
-    editPlayerOnServer([&](server::Player& player) {
-      player.user()["inv_items"]["items"]["bld_arsenal"]["U"] = player.now / 1000 + GetParam().seconds / 2;
-    });
+    editPlayerOnServer(
+        [&](server::Player& player) { setUpgradeTimeLeft(player, "bld_arsenal", GetParam().seconds / 2); });
     client->requests.renewSession();
     wait(2s);
     view.open(*client);
@@ -213,7 +212,7 @@ INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
 TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useConnectionWithLatency(300ms);
   logIn("anna");
-  const std::uint32_t bonuses_before = toUnsigned(runtime::member(recordOnServer(), "bonuses"));
+  const std::uint32_t bonuses_before = toUnsigned(runtime::member(savedPlayer(), "bonuses"));
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   constexpr runtime::Point finger{640, 5};
   for (std::uint32_t day = 1; day <= 3; ++day) {
@@ -233,7 +232,7 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
     tap("btn_take");
     wait(2s);
     closeDialogs();
-    EXPECT_EQ(recordOnServer()["bonuses"], bonuses_before + day);
+    EXPECT_EQ(savedPlayer()["bonuses"], bonuses_before + day);
 
     interruptConnection();  // the client then renews the player's data
     wait(6s);

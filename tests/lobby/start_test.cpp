@@ -52,11 +52,11 @@ TEST_F(StartTest, startWaitsForTheServer) {
   stopServer();
   Device& anna = startGame("anna");
   const std::weak_ptr<runtime::Picture> loadingPicture = anna.client->gui.picture("loader_back")->picture();
-  EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_FALSE(waitForLogin(anna));
   EXPECT_TRUE(textIsShown(anna, "The server can't be reached. The game keeps trying."));
 
   startServer();
-  EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_TRUE(waitForLogin(anna));
   runFrame();
   EXPECT_TRUE(loadingPicture.expired()) << "the loading screen's pictures should be released";
 }
@@ -72,7 +72,7 @@ TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   EXPECT_FALSE(textIsShown(anna, delayNotice)) << "the server has answered";
 
   tap(anna, "OK");
-  EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_FALSE(waitForLogin(anna));
   EXPECT_TRUE(buttonIsShown(anna, "OK")) << "the request should be shown again";
 }
 
@@ -106,7 +106,7 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
 
   restartServerWithSecrets(networkSecrets);
-  EXPECT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
+  EXPECT_TRUE(waitForLogin(phone));
   EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
@@ -137,7 +137,7 @@ TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
     Device& second = startGame("anna");
     ASSERT_TRUE(waitUntil([&] { return hasEnded(first) || hasEnded(second); })) << framesBetweenStarts;
     Device& remaining = hasEnded(first) ? second : first;
-    EXPECT_TRUE(waitUntil([&] { return remaining.isLoggedIn(); })) << framesBetweenStarts;
+    EXPECT_TRUE(waitForLogin(remaining)) << framesBetweenStarts;
     wait(2s);
     EXPECT_FALSE(hasEnded(remaining)) << framesBetweenStarts;
     devices.clear();
@@ -195,7 +195,7 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   EXPECT_FALSE(anna.isLoggedIn());
   restartServerWith();  // with complete data
   tap(anna, "TRY AGAIN");
-  EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_TRUE(waitForLogin(anna));
 }
 
 // The game uploads Anna's avatar from Steam to the game server, where other players can load it.

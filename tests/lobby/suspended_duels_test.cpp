@@ -21,7 +21,7 @@ struct SuspendedDuelsTest : LobbyFixture {
   // Starts the game on one of Anna's devices, which all use the same account.
   Device& logIn(const std::string& name) {
     Device& device = startAndLogIn(name, "Android", answersOfDevice("facebook_anna"));
-    if (device.client->frame.tutorialRuns()) device.client->tutorial.skip();
+    skipLesson(device);
     wait(1s);
     return device;
   }
@@ -36,14 +36,10 @@ struct SuspendedDuelsTest : LobbyFixture {
     wait(3s);
   }
 
-  void closeDialogs(Device& device) {
-    Frame& frame = device.client->frame;
-    while (frame.modalDialog()) frame.closeModalDialog(*frame.modalDialog()), wait(1s);
-  }
   void startDuel(Device& device) {
     closeDialogs(device);
     device.client->matchmaking.search();
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*device.client); }));
+    ASSERT_TRUE(waitForBattle(device));
   }
   // Taps at random until the duel ends, or for this number of frames. Returns the result that the player
   // sees: "VICTORY", "DEFEAT", or "" if there is none.
@@ -62,7 +58,7 @@ struct SuspendedDuelsTest : LobbyFixture {
     EXPECT_EQ(playDuel(device, /*frames=*/600), "") << "the duel shouldn't have ended yet";
   }
   bool waitForLobby(Device& device) {
-    return waitUntil([&] { return lobbyIsShown(*device.client) && device.client->requests.trySync(); });
+    return waitUntil([&] { return lobbyIsShown(device) && device.client->requests.trySync(); });
   }
   // Whether the game has ended with the notice that the account is used on another device
   static bool isLoggedOut(const Device& device) {
@@ -73,10 +69,10 @@ struct SuspendedDuelsTest : LobbyFixture {
   }
   // Returns the result of the player's last duel, in which the player is P1.
   std::string resultOnServer(const Device& device) {
-    return toText(member(member(recordOnServer(device), "duel"), "answer")["result"]);
+    return toText(member(member(savedPlayer(device), "duel"), "answer")["result"]);
   }
   int victoriesOnServer(const Device& device) {
-    return runtime::toInteger(recordOnServer(device)["user"]["stats"]["duel_victories"]);
+    return runtime::toInteger(savedPlayer(device)["user"]["stats"]["duel_victories"]);
   }
   // Returns a matcher for the server's results that agree with what `playDuel` has returned. The board shows
   // a draw as a defeat. Without a shown result, the duel was called off, or lost because the player left.
@@ -140,7 +136,7 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
       startAndPlayHalf(phone);
       kill(phone);
       restartedPhone = &logIn("phone");
-      lastDuel = member(member(recordOnServer(*restartedPhone), "duel"), "uuid");
+      lastDuel = member(member(savedPlayer(*restartedPhone), "duel"), "uuid");
       kill(*restartedPhone);
       wasInterrupted = lastDuel != previousDuel && isOfUnfinishedDuel(resultOnServer(*restartedPhone));
     }
@@ -180,7 +176,7 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   phone.client->navigator.searchRaid();
   wait(2s);
   tap(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select);
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*phone.client); }));
+  ASSERT_TRUE(waitForBattle(phone));
   wake(tablet);
   EXPECT_TRUE(waitForLogout(tablet));
   EXPECT_TRUE(phone.client->battles.running());
@@ -210,7 +206,7 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& restartedTablet = logIn("tablet");
   EXPECT_TRUE(restartedTablet.isLoggedIn());
   wake(phone);
-  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(*phone.client); }));
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(phone); }));
 }
 
 // The server is restarted after an update, or after a power failure. Duels must still end as the player sees

@@ -28,7 +28,7 @@ struct TutorialTest : LobbyFixture {
   runtime::Stage& stage = device.application->stage;
 
   explicit TutorialTest(bool hasFingers = false) : hasFingers(hasFingers) {
-    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
+    EXPECT_TRUE(waitForLogin(device));
     wait(1s);
   }
   using LobbyFixture::tap;
@@ -181,7 +181,7 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   User& user = client.session->user;
   EXPECT_TRUE(user.firstDuelVictoryRewardAvailable());
   client.matchmaking.search();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
+  ASSERT_TRUE(waitForBattle(device));
   runtime::Random random;
   random.seed(7);
   for (int i = 0; i < 1000; ++i) {
@@ -192,8 +192,7 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable())
       << "the reward for the first victory should be used up";
-  EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_FatalMsgBox>()))
-      << "the session shouldn't end with an error";
+  EXPECT_FALSE(dialogIsOpen<Dialog_FatalMsgBox>(device)) << "the session shouldn't end with an error";
 }
 
 // The display's edges are covered by 150 pixels on the left, 20 at the top, 200 on the right and 40 at the

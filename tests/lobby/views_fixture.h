@@ -76,7 +76,7 @@ struct ViewsFixture : BadConnectionFixture {
       rich.user()["bonus_hp"] = 0;
       rich.user()["secret_end_time_ms"] = 0;
       rich.user()["referrer"] = "oleg";
-      rich.user()["inv_items"]["items"]["bld_arsenal"]["U"] = rich.now / 1000 + 24 * 3600;
+      setUpgradeTimeLeft(rich, "bld_arsenal", /*seconds=*/24 * 3600);
     });
     logIn(name);
   }

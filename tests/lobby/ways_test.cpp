@@ -26,9 +26,7 @@ struct WaysTest : LobbyFixture {
   std::vector<std::string> closed;  // names of callbacks from `whenClosed`, in the order of their calls
 
   WaysTest() {
-    newPlayersAre = "rich";
-    hasDailyBonus = false;
-    restartServerWith();
+    restartServerForPlayersLike("rich");
     logIn();
   }
   void logIn() {
@@ -80,8 +78,8 @@ TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
   const std::string playerId = client->session->user.qvuid();
   device->client.reset();
   editPlayerOnServer(playerId, [](server::Player& player) {
-    const double tomorrow = player.now / 1000 + 24 * 3600;
-    player.user()["inv_items"]["items"]["bld_smith"]["U"] = tomorrow;  // the end of the forge's upgrade
+    constexpr double day = 24 * 3600;  // seconds
+    setUpgradeTimeLeft(player, /*the forge*/ "bld_smith", day);
   });
   logIn();
   runtime::Stage& stage = device->application->stage;

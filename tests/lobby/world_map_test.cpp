@@ -33,7 +33,7 @@ struct WorldMapTest : WithAdverts {
   Screen_WorldMap& screen = client.screens.get<Screen_WorldMap>();
 
   WorldMapTest() {
-    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
+    EXPECT_TRUE(waitForLogin(device));
     client.tutorial.skip();
     wait(1s);
   }
@@ -103,8 +103,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   tapCell(southOfCastle);
   EXPECT_EQ(user().explorationPoints(), points - 1) << "exploring a cell should cost a point";
   tapCell(northOfCastle);
-  ASSERT_TRUE(
-      waitUntil([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
   closeFinds();
   EXPECT_GT(user().softCurrency(), coins) << "the player should receive the mine's coins";
   tap(screen.btn_back);
@@ -275,7 +274,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   // The next tap first waits for new data, and then works without a second tap.
   client.requests.renewSession();
   tapCell(northOfCastle);
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); })) << "the fight should begin";
+  ASSERT_TRUE(waitForBattle(device)) << "the fight should begin";
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
   // player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
