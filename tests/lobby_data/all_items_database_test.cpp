@@ -1,5 +1,4 @@
 #include <map>
-#include <numeric>
 #include <set>
 
 #include "lobby/data/item_texts.h"
@@ -21,10 +20,13 @@ TEST(AllItemsDatabase, itemDatabaseContainsEveryItemOnce) {
         &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
         &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
     for (const std::string& id : *list) {
-      const bool isFirst = ids.insert(id).second;
-      EXPECT_TRUE(items.find(id) && isFirst) << id;
+      EXPECT_TRUE(items.find(id)) << id << " is in a list, but not in the database";
+      EXPECT_FALSE(ids.contains(id)) << id << " is listed twice";
+      ids.insert(id);
     }
   }
+
+  // Mines and goblins also have lists of their own.
   EXPECT_THAT(items.mines, testing::IsSupersetOf({"bld_goldmine", "bld_catalystmine", "bld_emeraldmine"}));
   EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], testing::Contains("c_blue_construct"));
 }
@@ -34,31 +36,37 @@ constexpr std::size_t numElements = 4, numTiers = 5;
 // Every player owns the default cards: a unit, a spell and a weapon for each element and tier.
 TEST(AllItemsDatabase, defaultCardsAreSortedByKindThenElementThenTier) {
   const AllItemsDatabase items(cardDatabase());
-  ASSERT_EQ(items.default_cards.size(), 3 * numElements * numTiers);
-  EXPECT_EQ(items.default_cards.front(), "c_red_musketer");
-  EXPECT_EQ(items.default_cards[numTiers], "c_green_driad") << "fire, earth, air, water";
-  EXPECT_EQ(items.default_cards.back(), "w_blue_dragon");
+  constexpr std::size_t numKinds = 3;  // units, spells and weapons
+  ASSERT_EQ(items.default_cards.size(), numKinds * numElements * numTiers);
+
+  EXPECT_EQ(items.default_cards.front(), "c_red_musketer") << "units should be first, beginning with fire";
+  EXPECT_EQ(items.default_cards[numTiers], "c_green_driad") << "earth should follow the five tiers of fire";
+  EXPECT_EQ(items.default_cards.back(), "w_blue_dragon") << "weapons should be last, ending with water";
 }
 
 TEST(AllItemsDatabase, everyTierHasTheSameNumberOfCards) {
   const AllItemsDatabase items(cardDatabase());
   constexpr std::size_t unitsPerTier = 3 * numElements;  // not fused, fused once, and fused twice
-  std::size_t tierlessUnits = items.unit_cards.size();
-  for (std::uint32_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
-    const auto count = [&](std::uint32_t category) {
-      return items.cards_by_tier[tier].retrieve(category).size();
-    };
-    EXPECT_EQ(count(CardCategoryType::UNIT), unitsPerTier);
-    EXPECT_EQ(count(CardCategoryType::SPELL), numElements);
-    EXPECT_EQ(count(CardCategoryType::WEAPON), numElements);
-    EXPECT_EQ(count(CardCategoryType::SPECIAL), 0u);
-    tierlessUnits -= unitsPerTier;
+  for (std::size_t tier = 1; tier <= numTiers; ++tier) {
+    const CategorizedCardSet& cards = items.cards_by_tier[tier];
+    EXPECT_EQ(cards.retrieve(CardCategoryType::UNIT).size(), unitsPerTier);
+    EXPECT_EQ(cards.retrieve(CardCategoryType::SPELL).size(), numElements);
+    EXPECT_EQ(cards.retrieve(CardCategoryType::WEAPON).size(), numElements);
+    EXPECT_EQ(cards.retrieve(CardCategoryType::SPECIAL).size(), 0u) << "special cards have no tier";
   }
+}
+
+TEST(AllItemsDatabase, tierlessCardsAreSpecialCardsAndTheRemainingUnits) {
+  const AllItemsDatabase items(cardDatabase());
   const CategorizedCardSet& tierless = items.cards_by_tier[CardTierType::NO_TIER];
-  EXPECT_EQ(tierless.units.size(), tierlessUnits);
+  constexpr std::size_t unitsWithATier = numTiers * 3 * numElements;  // each can be fused twice
+  EXPECT_EQ(tierless.units.size(), items.unit_cards.size() - unitsWithATier);
   EXPECT_EQ(tierless.specials, items.special_cards);
-  EXPECT_EQ(tierless.spells.size() + tierless.weapons.size(), 0u);
-  EXPECT_THROW(tierless.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+  EXPECT_EQ(tierless.spells.size(), 0u) << "all spells have a tier";
+  EXPECT_EQ(tierless.weapons.size(), 0u) << "all weapons have a tier";
+
+  EXPECT_THROW(tierless.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError)
+      << "there is no such category";
 }
 
 TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
@@ -68,35 +76,59 @@ TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
     for (const std::string& id : *list)
       EXPECT_GT(items.find<InventoryCardSKU>(id)->limit, 0u) << id << " isn't in cards.json";
   }
+
   for (const bridge::UnitEntry& card : items.cards_database->units) {
-    const bool isPlayed = !card.skillName[0].empty();  // false for heroes of the dungeon
-    EXPECT_EQ(items.find(card.id) != nullptr, isPlayed) << "can players own " << card.id << "?";
+    const bool isInDatabase = items.find(card.id) != nullptr;
+    const bool hasSkill = !card.skillName[0].empty();
+    EXPECT_EQ(isInDatabase, hasSkill)
+        << card.id << ": players can own all units except for the heroes of the dungeon, which have no skill";
   }
   for (const bridge::SpecialEntry& card : items.cards_database->specials)
-    EXPECT_TRUE(items.find(card.id)) << "can players own " << card.id << "?";
+    EXPECT_TRUE(items.find(card.id)) << "players can't own " << card.id;
+}
+
+// The values by which the cards of a family are compared
+struct Strength {
+  std::uint32_t sumOfCorners = 0;
+  std::uint32_t copiesInADeck = 0;  // at most
+
+  auto operator<=>(const Strength&) const = default;
+};
+
+Strength strengthOf(const InventoryUnitCardSKU& card) {
+  Strength strength{.copiesInADeck = card.limit};
+  for (const std::uint32_t corner : card.default_corners) strength.sumOfCorners += corner;
+  return strength;
+}
+
+// Returns the strength in the middle of the family, which is that of most of its cards.
+Strength usualStrength(const std::vector<const InventoryUnitCardSKU*>& family) {
+  std::vector<Strength> strengths;
+  for (const InventoryUnitCardSKU* card : family) strengths.push_back(strengthOf(*card));
+  std::ranges::sort(strengths);
+  return strengths[strengths.size() / 2];
 }
 
 // A mistyped number breaks the balance of a family of cards. The test names the cards that differ from most
 // of their family.
 TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
   const AllItemsDatabase items(cardDatabase());
-  std::map<std::array<std::uint32_t, 4>, std::vector<const InventoryUnitCardSKU*>> families;
+  using FamilyKey = std::tuple<std::uint32_t, std::uint32_t, bool, bool>;
+  std::map<FamilyKey, std::vector<const InventoryUnitCardSKU*>> families;
   for (const std::string& id : items.unit_cards) {
     const auto* card = items.find<InventoryUnitCardSKU>(id);
-    const bool isGoblins = runtime::holds(items.goblin_cards, id),
-               isWarlocks = runtime::holds(items.warlock_cards, id);
+    const bool isGoblins = runtime::holds(items.goblin_cards, id);
+    const bool isWarlocks = runtime::holds(items.warlock_cards, id);
     families[{card->tier, card->subtier, isGoblins, isWarlocks}].push_back(card);
   }
-  const auto strength = [](const InventoryUnitCardSKU* card) {
-    const auto& corners = card->default_corners;
-    return std::pair(std::accumulate(corners.begin(), corners.end(), 0u), card->limit);
-  };
+
   for (const auto& [key, family] : families) {
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> usual;
-    std::ranges::transform(family, std::back_inserter(usual), strength);
-    std::ranges::sort(usual);
-    for (const auto* card : family)
-      EXPECT_EQ(strength(card), usual[usual.size() / 2]) << card->id << ": sum of its corners, limit";
+    const Strength usual = usualStrength(family);
+    for (const InventoryUnitCardSKU* card : family) {
+      const Strength strength = strengthOf(*card);
+      EXPECT_EQ(strength.sumOfCorners, usual.sumOfCorners) << card->id << " differs from its family";
+      EXPECT_EQ(strength.copiesInADeck, usual.copiesInADeck) << card->id << " differs from its family";
+    }
   }
 }
 
@@ -106,11 +138,13 @@ TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer")) << "the musketeer is a unit";
 
   EXPECT_EQ(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2), items.fuse2_cards);
-  EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty());
+  EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty())
+      << "cards without a subtier aren't fused";
 
-  // Found cards have the values of cards.json.
-  EXPECT_EQ(items.find<InventorySpellCardSKU>("d_blue_comet")->spell_power, 5u);
-  EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
+  const auto* comet = items.find<InventorySpellCardSKU>("d_blue_comet");
+  EXPECT_EQ(comet->spell_power, 5u) << "its power in cards.json";
+  const auto* dragon = items.find<InventoryWeaponCardSKU>("w_blue_dragon");
+  EXPECT_EQ(dragon->limit, 1u) << "its limit in cards.json";
 }
 
 // Players restore cards without a tier from shards, such as the executor of the factions' family. The last
@@ -120,25 +154,31 @@ TEST(AllItemsDatabase, tierlessCardsHaveShards) {
   const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
   EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8)) << "top, right, bottom, left";
   EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
-  EXPECT_TRUE(executor->tierless() && executor->fused) << "all units except the base ones count as fused";
+  EXPECT_TRUE(executor->tierless());
+  EXPECT_TRUE(executor->fused) << "all units except the base ones count as fused";
+
   EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
   EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "these shards have no name";
   EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
-  EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError);
+  EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError)
+      << "this isn't a card's id";
 }
 
+// The amounts are part of the configuration that the server sends with each login.
 TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
-  AllItemsDatabase items(cardDatabase()), russianItems(cardDatabase());
-  const InventorySKU* chest = items.find("chest_1");
+  AllItemsDatabase items(cardDatabase());
+  AllItemsDatabase russianItems(cardDatabase());
   ServerVariables variables;
   variables.boosters["booster_1"] = {.amount = 3, .cards = {"sp_red_smash", "sp_green_toxin"}};
-  variables.pack_amounts = {{"chest_1", 500}, {"vip_1", 3}};
+  variables.pack_amounts["vip_1"] = 3;  // days
   variables.CLAN_SEARCH_PRICE = 100;
-  constexpr std::size_t knight = 3;
+  constexpr std::size_t knight = 3;  // the number of this rank
   variables.military_rank_softcurrency_mod[knight] = 6;
   variables.vip_params.victory_rating_mod = 20;
+
   describeItems(items, english, variables);
   describeItems(russianItems, russian, variables);
+
   EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
   EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
   EXPECT_EQ(russianItems.find("booster_1")->description,
@@ -149,45 +189,63 @@ TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   EXPECT_EQ(items.find("bld_clanhall")->description, "Create a clan, or find one for 100 coins");
   EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
   EXPECT_EQ(items.find("mrank_3")->description, "The rank 'Knight' increases all income in coins by 6%.");
+}
+
+TEST(AllItemsDatabase, nextLoginReplacesTheAmountsInItemTexts) {
+  AllItemsDatabase items(cardDatabase());
+  const InventorySKU* chest = items.find("chest_1");
+  ServerVariables variables;
+  variables.pack_amounts["chest_1"] = 500;
+  describeItems(items, english, variables);
 
   variables.pack_amounts["chest_1"] = 800;
   describeItems(items, english, variables);
-  EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
+  EXPECT_EQ(chest->name, "800\ncoins");
 }
 
 // Each category of achievements has three tiers, and so three bits. Rewards are named after their row and
 // column on the screen: the first four categories use the rows 0 to 2, the others the rows 3 to 5.
 TEST(AchievementsSet, achievementBitsMatchCategoriesTiersAndRewards) {
+  // The builders are the fourth category, with the bits 9 to 11. The duelists follow, with the bits 12 to 14.
   constexpr std::uint32_t highestForBuilders = 11, lowestForDuelists = 12, middleForDuelists = 13;
+
   const AchievementCategory& builder = AchievementsSet::GetCategory(highestForBuilders);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
-  EXPECT_EQ(AchievementsSet::GetTier(highestForBuilders), 2u);
-  EXPECT_EQ(builder.tier_icon(2), "asset_builder_03_png");
-  EXPECT_EQ(AchievementsSet::rewardOf(highestForBuilders), "ar2_3");
-  EXPECT_EQ(AchievementsSet::rewardOf(lowestForDuelists), "ar3_0");
-  EXPECT_EQ(AchievementsSet::rewardOf(middleForDuelists), "ar4_0");
+  EXPECT_EQ(AchievementsSet::GetTier(highestForBuilders), 2u) << "tiers are counted from 0";
+  EXPECT_EQ(builder.tier_icon(/*tier=*/2), "asset_builder_03_png") << "pictures are counted from 1";
+
+  EXPECT_EQ(AchievementsSet::rewardOf(highestForBuilders), "ar2_3") << "row 2, column 3";
+  EXPECT_EQ(AchievementsSet::rewardOf(lowestForDuelists), "ar3_0") << "row 3, column 0";
+  EXPECT_EQ(AchievementsSet::rewardOf(middleForDuelists), "ar4_0") << "row 4, column 0";
 }
 
 TEST(AchievementsSet, achievementCaptionShowsItsThreshold) {
   const AchievementCategory& builder = AchievementsSet::GetCategory(/*bit_index=*/11);
-  EXPECT_EQ(builder.caption(english, 4), "MINES LVL. 5") << "players see levels counted from 1";
+  EXPECT_EQ(builder.caption(english, /*threshold=*/4), "MINES LVL. 5") << "players see levels counted from 1";
+
   const AchievementCategory& collector = AchievementsSet::GetCategory(/*bit_index=*/3);
-  EXPECT_EQ(collector.caption(russian, 3), "3 БУСТЕРА");
+  EXPECT_EQ(collector.caption(russian, /*threshold=*/3), "3 БУСТЕРА");
+}
+
+TEST(Enumerations, earthAndAirAreOppositeElements) {
+  EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
+  constexpr std::uint32_t unknownElement = 4;  // the elements are 0 to 3
+  EXPECT_THROW(CardElementType::CounterElement(unknownElement), runtime::AssertionError);
 }
 
 // A unit's subtier is the number of times that it was fused, or the family of a unit without a tier.
-TEST(Enumerations, oppositeElementsAndFamilyNamesAreKnown) {
-  constexpr std::uint32_t unknownElement = 4, loyalty = 103, fusedOnce = 1;
-  EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
-  EXPECT_THROW(CardElementType::CounterElement(unknownElement), runtime::AssertionError);
+TEST(Enumerations, onlyFamiliesOfTierlessUnitsHaveNames) {
+  constexpr std::uint32_t loyalty = 103, fusedOnce = 1;
   EXPECT_EQ(english.tr(CardSubtierType::CategoryName(loyalty)), "Loyalty Cards");
   EXPECT_EQ(english.tr(CardSubtierType::CategoryName(fusedOnce)), "") << "this isn't a family";
 }
 
 TEST(Enumerations, duelResultIsSeenFromThePlayersSide) {
   constexpr std::uint32_t secondPlayer = 1, invalidPlayer = 2;
-  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", secondPlayer), "enemy_lost_connection");
-  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", invalidPlayer), "");
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", secondPlayer), "enemy_lost_connection")
+      << "P1 is the first player, and so the enemy";
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", invalidPlayer), "") << "a duel has only two players";
+
   EXPECT_TRUE(DuelResultType::isVictory("enemy_retreat"));
   EXPECT_FALSE(DuelResultType::isVictory("draw"));
 }

@@ -43,7 +43,7 @@ struct CollectedNews : PlayerNews {
     reports.push_back(resource + " " + std::to_string(amount));
   }
   void onRatingChanged(std::uint32_t rating, std::uint32_t league) override {
-    reports.push_back("rating " + std::to_string(rating) + " in " + std::to_string(league));
+    reports.push_back("rating " + std::to_string(rating) + " in league " + std::to_string(league));
   }
   void onLeagueEntered(std::uint32_t league) override {
     reports.push_back("league " + std::to_string(league));
@@ -56,6 +56,12 @@ struct CollectedNews : PlayerNews {
 enum class Parts { plain, packed };
 inline Record partOf(const Record& loginRecord, const std::string& part) {
   return runtime::parse(loginRecord.at(part).get<std::string>());
+}
+// Changes values in a part of a plain login record. Other values stay as they are, and null removes a value.
+inline void changePart(Record& loginRecord, const std::string& part, const Record& changes) {
+  Record content = partOf(loginRecord, part);
+  content.merge_patch(changes);
+  loginRecord[part] = content.dump();
 }
 
 // One lobby: its own clocks, language and catalogue of items, and the session of its last login. The sample

@@ -37,11 +37,7 @@ Record loginAfterPlay(const Lobby& lobby) {
         {"referrer", "se@vera"}}}};
   Record login = lobby.loginRecord("rich");
   login["first_session"] = true;
-  for (const auto& [part, values] : addedValues) {
-    Record content = partOf(login, part);
-    content.merge_patch(values);
-    login[part] = content.dump();
-  }
+  for (const auto& [part, values] : addedValues) changePart(login, part, values);
   return login;
 }
 
@@ -111,8 +107,9 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   User& user = lobby.logInAs("new").user;
   EXPECT_TRUE(user.currentDeck().complete());
   EXPECT_GT(user.catalysts(), 0u);
-  EXPECT_FALSE(user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits() || user.inventoryCard("sp_red_smash"))
-      << "the player should only get these in the tutorial";
+  EXPECT_FALSE(user.hasAnyUpgradedUnits()) << "the player should upgrade the first card in the tutorial";
+  EXPECT_FALSE(user.hasAnyFusedUnits()) << "the player should fuse the first card in the tutorial";
+  EXPECT_FALSE(user.inventoryCard("sp_red_smash")) << "the player should get this card in the tutorial";
 
   user.putNewInventoryBuilding(*lobby.items.find<InventoryBuildingSKU>("bld_alchemylab"));
   EXPECT_FALSE(user.hasAnyFuseRecipesApplicable()) << "the golden card is missing";
@@ -124,6 +121,7 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
 TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
+
   const std::string text = reportOf(session);  // lists the player's data
   for (const char* detail :
        {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
@@ -131,16 +129,21 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
         "WOLVES of Marta, 5 members of 20", "(collected)", "unread"}) {
     EXPECT_THAT(text, HasSubstr(detail));
   }
+
   EXPECT_TRUE(session.user.currentDeck().complete());
   EXPECT_TRUE(session.user.hasUnreceivedAchievements());
   EXPECT_EQ(session.user.ressurectionPointsCap(), 3u) << "from the fountain of the player's clan";
-  EXPECT_TRUE(session.login->lottery_end_time && session.login->secret_chest_unlock_time);
+  EXPECT_TRUE(session.login->lottery_end_time);
+  EXPECT_TRUE(session.login->secret_chest_unlock_time);
   const InventoryItem* shards = session.user.inventoryGenericItem("shrd_gryphon");
-  EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED)
+  ASSERT_TRUE(shards);
+  EXPECT_LT(shards->amount, session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED)
       << "one card's shards should be incomplete";
+}
 
-  // All fields of LoginData must have a value in the sample record. The structured binding below needs a name
-  // for each field, so the test doesn't compile if a new field isn't listed here.
+// Checks each field of LoginData. The structured binding below needs a name for each of them, so the test
+// doesn't compile if a new field isn't listed here.
+TEST(RichPlayer, loginOfTheRichPlayerSetsAllFields) {
 #define FIELDS                                                                                             \
   SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
       last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \
@@ -149,8 +152,37 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
       dragonegg_regen_time, secret_chest_unlock_time, lottery_end_time
 #define NAMES_OF(...) #__VA_ARGS__
 #define EXPECT_ALL_TO_BE_SET(...) expectAllToBeSet(NAMES_OF(__VA_ARGS__), __VA_ARGS__)
-  const auto& [FIELDS] = *lobby.logInWith(loginAfterPlay(lobby)).login;
+  Lobby lobby;
+  const GameSession& session = lobby.logInWith(loginAfterPlay(lobby));
+  const auto& [FIELDS] = *session.login;
   EXPECT_ALL_TO_BE_SET(FIELDS);
+}
+
+// Misspells each name in a part of the login record, and logs in with it. Returns for each name whether this
+// made a difference.
+std::map<std::string, bool> findNamesThatMatter(Lobby& lobby, const Record& login, const std::string& part) {
+  lobby.logInWith(login);
+  const std::shared_ptr<GameSession> correctSession = lobby.session;
+  const auto isDifferentAfter = [&](const Record& misspelledLogin) {
+    try {
+      const bool isRejected = !lobby.errorOfLogin(misspelledLogin).empty();
+      return isRejected || !haveSameData(*correctSession, *lobby.session);
+    } catch (const std::exception&) {
+      return true;  // the session can't be read, for example because a clan has no name
+    }
+  };
+
+  std::map<std::string, bool> names;
+  Record content = partOf(login, part);
+  misspellEachName(content, [&](const std::string& name) {
+    bool& matters = names[name];
+    // One occurrence is enough, since a value that is read as 0 may make no difference elsewhere.
+    if (matters) return;
+    Record misspelledLogin = login;
+    misspelledLogin[part] = content.dump();
+    matters = isDifferentAfter(misspelledLogin);
+  });
+  return names;
 }
 
 // A name that the lobby spells differently than the server would be read as 0. So the test misspells each
@@ -159,26 +191,9 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   const Record login = loginAfterPlay(lobby);
-  lobby.logInWith(login);
-  const std::shared_ptr<GameSession> expected = lobby.session;
   for (const char* part : {"user", "session"}) {
-    // For each name, whether a misspelling made a difference. One occurrence is enough, since a value that is
-    // read as 0 may make no difference elsewhere.
-    std::map<std::string, bool> namesRead;
-    Record content = partOf(login, part);
-    misspellEachName(content, [&](const std::string& name) {
-      bool& isRead = namesRead[name];
-      if (isRead) return;
-      Record wrong = login;
-      wrong[part] = content.dump();
-      try {
-        isRead = !lobby.errorOfLogin(wrong).empty() || !haveSameData(*expected, *lobby.session);
-      } catch (const std::exception&) {
-        isRead = true;  // an error also counts, such as for a clan without a name
-      }
-    });
-    for (const auto& [name, isRead] : namesRead) {
-      EXPECT_TRUE(isRead) << part << ", " << name << ": the lobby doesn't read it";
+    for (const auto& [name, matters] : findNamesThatMatter(lobby, login, part)) {
+      EXPECT_TRUE(matters) << part << ", " << name << ": the lobby doesn't read it";
     }
   }
 }
@@ -189,23 +204,29 @@ TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   int rejectedLogins = 0, acceptedLogins = 0;
+  const auto logInAndReadSession = [&](const Record& login) {
+    const bool isRejected = !lobby.errorOfLogin(login).empty();
+    if (isRejected) {
+      ++rejectedLogins;
+      return;
+    }
+    ++acceptedLogins;
+    try {
+      reportOf(*lobby.session);
+    } catch (const std::exception&) {
+      // Errors are allowed here, because the damaged record may name an unknown card or clan.
+    }
+  };
+
   for (const char* part : {"user", "config", "session"}) {
     Record login = lobby.loginRecord("rich");
     Record content = partOf(login, part);
     damageEachValue(content, [&] {
       login[part] = content.dump();
-      if (!lobby.errorOfLogin(login).empty()) {
-        ++rejectedLogins;
-        return;
-      }
-      ++acceptedLogins;
-      try {
-        reportOf(*lobby.session);
-      } catch (const std::exception&) {
-        // Errors are allowed here, because the damaged record may name an unknown card or clan.
-      }
+      logInAndReadSession(login);
     });
   }
+
   EXPECT_GT(rejectedLogins, 100);
   EXPECT_GT(acceptedLogins, 100);
 }

@@ -35,8 +35,9 @@ TEST(ServerVariables, numbersOfTheConfigurationAreReadTolerantly) {
   config["DUNGEON_PRICE"] = 12.9;
   config["CARD_DOWNGRADE_TIERS"] = "0.5\r\n1.5\r\n";
   config.erase("CLAN_SEARCH_PRICE");
-  config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_1,1,50";
-  config["CLAN_TREASURY_PRICELIST"] = "1;2";  // is read as honor_pricelist
+  config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_1,1,50";  // item, currency, price
+  config["CLAN_TREASURY_PRICELIST"] = "1;2";                     // is read as honor_pricelist
+
   const ServerVariables variables = read(config);
   EXPECT_EQ(variables.RAID_MAX_TRIALS, 7);
   EXPECT_EQ(variables.CATALYST_EFFECT, 0) << "a text without a number is 0";
@@ -56,6 +57,7 @@ TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
   config["VIP_PARAMS"] = "20;20;30;2";
   config["achievements_tab"] = Record::array({1, Record::array({1, 2, 3})});
   config["boosters_tab"] = 5;
+
   EXPECT_EQ(faultsOf(config),
             "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values\n"
             "config, VIP_PARAMS: not N;any;N;2\n"
@@ -68,8 +70,10 @@ TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
 
 TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
   ServerVariables variables = read(shippedConfig());
+  const Record session = {{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}};
   Faults faults;
-  variables.readSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
+  variables.readSession(session, faults);
+
   EXPECT_THAT(variables.league_thresholds, ElementsAre(10, 20));
   EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u) << "this number is optional";
   EXPECT_THROW(faults.throwIfAny(), std::runtime_error) << "inapp_pricetiers is missing";
@@ -81,16 +85,18 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, 1, 0.25};
   variables.FORMULA_UPGRADE_SUPPORT = {1, 1, 2, 0};
+
+  EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u)
+      << "6 * 6, up to a multiple of 5";
+  EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/2, /*level=*/9), 325u)
+      << "6 * 6 * 6, half as much again, and up to a multiple of 5";
   constexpr unsigned familyOfBosses = 100;  // the subtier of cards without a tier is their family
-  const auto unitPrice = [&](unsigned tier, unsigned subtier, unsigned level) {
-    return variables.UnitCardUpgradePrice(tier, subtier, level);
-  };
-  EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u) << "6 * 6, up to a multiple of 5";
-  EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/2, /*level=*/9), 325u) << "6 * 6 * 6, half as much again";
-  EXPECT_EQ(unitPrice(/*tier=*/0, /*subtier=*/familyOfBosses, /*level=*/0), 325u)
+  EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/0, familyOfBosses, /*level=*/0), 325u)
       << "a tierless card counts as tier 7, whatever its family: 18 * 18, up to a multiple of 5";
   EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u);
-  EXPECT_EQ(ServerVariables().UnitCardUpgradePrice(1, 0, 0), 5u) << "the default price without a formula";
+
+  const ServerVariables withoutFormula;
+  EXPECT_EQ(withoutFormula.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 5u);
 }
 
 // The first coefficient is the chance at level 5, the second one what is added at level 0, both in percent.
@@ -98,26 +104,31 @@ TEST(ServerVariables, upgradeChancesFallWithTheLevel) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};
   variables.FORMULA_UPGRADE_SUPPORT_PERC = {-30.2, 60};
+
   EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/0, /*fused=*/false), 20u + 70u);
   EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/3, /*fused=*/true), 20u + 70u * 2u / 5u - 5u)
-      << "fused cards have 5% less";
-  EXPECT_EQ(variables.SupportCardUpgradeChance(0), 30u) << "60 - 30.2, rounded up";
-  EXPECT_EQ(variables.SupportCardUpgradeChance(4), 1u) << "at least 1%";
+      << "level 3 still adds two fifths of the 70%, and fused cards have 5% less";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/0), 30u) << "60 - 30.2, rounded up";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/4), 1u) << "at least 1%";
 }
 
 TEST(ServerVariables, failedUpgradeCanLowerTheLevel) {
   ServerVariables variables;
   variables.CARD_DOWNGRADE_CHANCES = {0, 15};  // by level, in percent
   variables.CARD_DOWNGRADE_TIERS = {1, 0.5};   // factors by tier
+
   EXPECT_EQ(variables.CardDowngradeChance(/*tier=*/1, /*level=*/1), 7u) << "15 * 0.5, rounded down";
   EXPECT_EQ(variables.CardDowngradeChance(/*tier=*/9, /*level=*/9), 0u) << "both tables are shorter";
 }
 
-TEST(ServerVariables, emeraldsReplaceMissingTomesAndTheRestOfAWait) {
+TEST(ServerVariables, emeraldsReplaceMissingTomes) {
   ServerVariables variables;
-  variables.UNIT_SKILL_PRICE_PER_TIER = 15;
-  EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(/*tier=*/5, /*paid_tomes=*/2), (5u - 2u) * 15u);
+  variables.UNIT_SKILL_PRICE_PER_TIER = 15;  // emeralds for each missing tome
+  constexpr unsigned tier = 5;               // a skill costs one tome for each tier of its card
+  EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(tier, /*paid_tomes=*/2), (5u - 2u) * 15u);
+}
 
+TEST(ServerVariables, priceForSkippingAWaitDependsOnTheTimeLeft) {
   constexpr std::uint32_t fullPrice = 15, minutes = 60;
   EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/1800), 8u)
       << "half of the price, rounded up";
@@ -133,54 +144,69 @@ struct ServerFile : testing::Test {
 };
 
 TEST_F(ServerFile, everyItemForSaleHasAPrice) {
-  for (const auto& [id, price] : variables.shop_pricelist) EXPECT_TRUE(items.find(id)) << id;
+  for (const auto& [id, price] : variables.shop_pricelist) {
+    EXPECT_TRUE(items.find(id)) << id << " has a price, but there is no such item";
+  }
   for (const ItemIds* list : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips,
                               &items.allowed_buildings, &items.allowed_clan_buildings}) {
-    for (const std::string& id : *list) EXPECT_TRUE(variables.shop_pricelist.contains(id)) << id;
+    for (const std::string& id : *list) {
+      EXPECT_TRUE(variables.shop_pricelist.contains(id)) << id << " has no price";
+    }
   }
   for (const ItemIds* list : {&items.respotions, &items.factioncardshards, &items.military_ranks}) {
-    for (const std::string& id : *list) EXPECT_TRUE(variables.clanshop_pricelist.contains(id)) << id;
+    for (const std::string& id : *list) {
+      EXPECT_TRUE(variables.clanshop_pricelist.contains(id)) << id << " has no price in the clan shop";
+    }
+  }
+}
+
+TEST_F(ServerFile, upgradesAndValuesOfAllBuildingsAreRead) {
+  for (const auto& [id, building] : serverFile()["buildings"].items()) {
+    const bool hasUpgrades = !runtime::member(building, "upgrades").empty();
+    EXPECT_EQ(variables.buildings_upgrade_info.contains(id), hasUpgrades) << id;
+    const bool hasValues = building.contains("levels");
+    EXPECT_EQ(variables.buildings_config_info.contains(id), hasValues) << id;
   }
 }
 
 // `buildingRows` counts the rows of values that depend on a building's level, such as a mine's yield. The
 // castle has no such values.
 TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
-  for (const auto& [id, building] : serverFile()["buildings"].items()) {
-    EXPECT_EQ(variables.buildings_upgrade_info.contains(id), !runtime::member(building, "upgrades").empty())
-        << id;
-    EXPECT_EQ(variables.buildings_config_info.contains(id), building.contains("levels")) << id;
-  }
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
     const char* highest = BuildingKind::of(id).is(BuildingKind::CLAN) ? "bld_clancitadel" : "bld_castle";
     EXPECT_LE(upgrades.size(), variables.buildings_upgrade_info.at(highest).size())
         << id << " has more levels than " << highest;
-    const std::size_t levels = upgrades.size() + 1;
+    const std::size_t levels = upgrades.size() + 1;  // the first level needs no upgrade
     EXPECT_EQ(variables.buildingRows(id), id == "bld_castle" ? 0 : levels) << id;
     EXPECT_LE(upgrades.front().time_minutes, 60u) << id << ": the first upgrade takes more than an hour";
   }
+
   const struct {
     const char* building;
-    std::size_t rows, columns;  // levels, and values for each level
-  } shapes[] = {{"bld_alchemylab", 5, 2}, {"bld_library", 4, 1},      {"bld_warehouse", 5, 3},
-                {"bld_goldmine", 5, 3},   {"bld_catalystmine", 5, 3}, {"bld_emeraldmine", 5, 3}};
-  for (const auto& [building, rows, columns] : shapes) {
-    EXPECT_EQ(variables.buildingRows(building), rows) << building;
-    for (const auto& row : variables.buildings_config_info.at(building))
-      EXPECT_EQ(row.size(), columns) << building;
+    std::size_t levels, valuesPerLevel;
+  } cases[] = {{"bld_alchemylab", 5, 2}, {"bld_library", 4, 1},      {"bld_warehouse", 5, 3},
+               {"bld_goldmine", 5, 3},   {"bld_catalystmine", 5, 3}, {"bld_emeraldmine", 5, 3}};
+  for (const auto& [building, levels, valuesPerLevel] : cases) {
+    EXPECT_EQ(variables.buildingRows(building), levels) << building;
+    for (const auto& valuesOfLevel : variables.buildings_config_info.at(building))
+      EXPECT_EQ(valuesOfLevel.size(), valuesPerLevel) << building;
   }
 }
 
 TEST_F(ServerFile, everyFusedCardHasARecipeOfItsOwnTier) {
   for (const ItemIds* list : {&items.fuse1_cards, &items.fuse2_cards}) {
-    for (const std::string& id : *list) EXPECT_TRUE(variables.fusing_recipes.contains(id)) << id;
+    for (const std::string& id : *list) {
+      EXPECT_TRUE(variables.fusing_recipes.contains(id)) << id << " has no recipe";
+    }
   }
+
   for (const auto& [id, recipe] : variables.fusing_recipes) {
-    const auto& [baseCard, specialCard] = recipe;
-    EXPECT_TRUE(items.find<InventoryUnitCardSKU>(id)->fused) << id;
-    EXPECT_EQ(items.find<InventoryUnitCardSKU>(baseCard)->tier, items.find<InventoryUnitCardSKU>(id)->tier)
-        << id;
-    EXPECT_TRUE(items.find<InventorySpecialCardSKU>(specialCard)) << id;
+    const auto& [baseId, specialId] = recipe;
+    const auto* fusedCard = items.find<InventoryUnitCardSKU>(id);
+    const auto* baseCard = items.find<InventoryUnitCardSKU>(baseId);
+    EXPECT_TRUE(fusedCard->fused) << id;
+    EXPECT_EQ(baseCard->tier, fusedCard->tier) << id;
+    EXPECT_TRUE(items.find<InventorySpecialCardSKU>(specialId)) << specialId << " isn't a special card";
   }
 }
 
@@ -200,15 +226,15 @@ TEST_F(ServerFile, listsHaveAValueForEachCase) {
 // In the tutorial, players buy a booster, a forge, a laboratory and a gold mine. They also upgrade a card,
 // and fuse the exorcist.
 TEST_F(ServerFile, newPlayerCanAffordTheTutorial) {
-  const std::uint32_t upgradeOfABronzeCard =
-      variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
+  const auto priceOf = [&](const char* item) { return variables.shop_pricelist.at(item).price; };
+  const std::uint32_t purchases =
+      priceOf("booster_1") + priceOf("bld_smith") + priceOf("bld_alchemylab") + priceOf("bld_goldmine");
+  const std::uint32_t cardUpgrade = variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
   constexpr unsigned firstLevel = 0, priceColumn = 1;
-  const std::uint32_t firstFusion = variables.buildingValue("bld_alchemylab", firstLevel, priceColumn);
-  const std::uint32_t priceOfTutorial =
-      variables.shop_pricelist.at("booster_1").price + upgradeOfABronzeCard +
-      variables.shop_pricelist.at("bld_smith").price + variables.shop_pricelist.at("bld_alchemylab").price +
-      firstFusion + variables.shop_pricelist.at("bld_goldmine").price;
-  EXPECT_LE(priceOfTutorial, serverFile()["players"]["new"]["user"]["free_soft_currency"]);
+  const std::uint32_t fusion = variables.buildingValue("bld_alchemylab", firstLevel, priceColumn);
+
+  const Record& coinsOfNewPlayers = serverFile()["players"]["new"]["user"]["free_soft_currency"];
+  EXPECT_LE(purchases + cardUpgrade + fusion, coinsOfNewPlayers);
   EXPECT_EQ(variables.shop_pricelist.at("booster_1").currency, CurrencyType::CURRENCY_COINS);
   EXPECT_THAT(variables.boosters.at("booster_1").cards, testing::Contains("sp_red_smash"))
       << "fusing the exorcist uses up this card";

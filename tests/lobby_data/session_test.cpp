@@ -15,12 +15,13 @@ TEST(Login, plainAndPackedLoginRecordsAreRead) {
   for (const Parts parts : {Parts::plain, Parts::packed}) {
     Lobby lobby;
     GameSession& rich = lobby.logInWith(lobby.loginRecord("rich", parts));
+
     EXPECT_EQ(rich.user.qvuid(), "se@rich");
     EXPECT_EQ(rich.user.softCurrency(), 180000u + 20000u) << "earned and bought coins";
     EXPECT_EQ(rich.user.personalData().name, "Marta");
     EXPECT_TRUE(rich.user.vipAccountActive());
     constexpr std::size_t topLeague = 4;
-    EXPECT_EQ(rich.login->duel_hp_tab[topLeague], 5u);
+    EXPECT_EQ(rich.login->duel_hp_tab[topLeague], 5u) << "the health in duels of this league";
     EXPECT_EQ(rich.dailybonus_stage, 2u);
     EXPECT_TRUE(rich.mailbox.has_unfetched_mail);
     EXPECT_EQ(rich.active_weeklyevent()->type, "GOBLINS");
@@ -30,75 +31,89 @@ TEST(Login, plainAndPackedLoginRecordsAreRead) {
     EXPECT_EQ(rich.user_clan()->softcurrency, 60000u);
     EXPECT_FALSE(rich.login->is_first);
 
-    EXPECT_TRUE(lobby.logInWith(lobby.loginRecord("new", parts)).login->is_first);
+    GameSession& newPlayer = lobby.logInWith(lobby.loginRecord("new", parts));
+    EXPECT_TRUE(newPlayer.login->is_first);
   }
 }
 
 TEST(Login, loginForgetsThePreviousAccount) {
   Lobby lobby;
-  lobby.logInAs("rich").achievement_popup_queue.push_back(3);
-  const std::weak_ptr<GameSession> rich = lobby.session;
-  GameSession& fresh = lobby.logInAs("new");
-  EXPECT_TRUE(rich.expired()) << "the previous session should be destroyed";
-  EXPECT_EQ(fresh.cachedClan("WOLVES"), nullptr) << "this is the previous player's clan";
-  EXPECT_TRUE(fresh.achievement_popup_queue.empty());
-  EXPECT_FALSE(fresh.mailbox.has_unfetched_mail);
+  GameSession& rich = lobby.logInAs("rich");
+  rich.achievement_popup_queue.push_back(/*achievement=*/3);
+  const std::weak_ptr<GameSession> previousSession = lobby.session;
+
+  GameSession& newPlayer = lobby.logInAs("new");
+  EXPECT_TRUE(previousSession.expired()) << "the previous session should be destroyed";
+  EXPECT_EQ(newPlayer.cachedClan("WOLVES"), nullptr) << "this is the previous player's clan";
+  EXPECT_TRUE(newPlayer.achievement_popup_queue.empty());
+  EXPECT_FALSE(newPlayer.mailbox.has_unfetched_mail) << "only the previous player has mail";
 }
 
 // Each lobby has its own language, clock and player.
 TEST(Login, twoSessionsAreIndependent) {
-  Lobby russian(core::Language::russian), english;
+  Lobby russian(core::Language::russian);
+  Lobby english(core::Language::english);
   russian.logInAs("rich");
   english.logInAs("new");
+
   const std::string card = "c_red_knight";
   EXPECT_NE(russian.items.find(card)->name, english.items.find(card)->name);
-  russian.gameClock.advance(500);
-  EXPECT_EQ(english.gameClock.now(), 0) << "only the other lobby's clock has advanced";
   EXPECT_NE(russian.session->user.softCurrency(), english.session->user.softCurrency());
+
+  russian.gameClock.advance(/*seconds=*/500);
+  EXPECT_EQ(english.gameClock.now(), 0) << "only the other lobby's clock has advanced";
 }
 
 TEST(Login, brokenLoginReportsAllFaultsAndKeepsThePreviousSession) {
   Lobby lobby;
-  GameSession& before = lobby.logInAs("rich");
+  const GameSession& previousSession = lobby.logInAs("rich");
   Record broken = lobby.loginRecord("new");
-  Record session = partOf(broken, "session");
-  session.erase("g_time_ms");
-  session["hp_tab"] = {3, 4};
-  session["daily_quests"]["daily_duels"] = "none";
-  Record config = partOf(broken, "config");
-  config.erase("SHOP_PRICELIST");
-  broken["session"] = session.dump();
-  broken["config"] = config.dump();
-  const std::string errors = lobby.errorOfLogin(broken);
-  for (const char* key : {"g_time_ms", "hp_tab", "daily_duels", "SHOP_PRICELIST"})
-    EXPECT_THAT(errors, HasSubstr(key));
-  EXPECT_EQ(lobby.session.get(), &before);
+  // A change to null removes the value.
+  changePart(broken, "session",
+             {{"g_time_ms", nullptr}, {"hp_tab", {3, 4}}, {"daily_quests", {{"daily_duels", "none"}}}});
+  changePart(broken, "config", {{"SHOP_PRICELIST", nullptr}});
 
+  const std::string errors = lobby.errorOfLogin(broken);
+  EXPECT_THAT(errors, HasSubstr("g_time_ms")) << "it is missing";
+  EXPECT_THAT(errors, HasSubstr("hp_tab")) << "it needs a value for each of the five leagues";
+  EXPECT_THAT(errors, HasSubstr("daily_duels")) << "it isn't a list";
+  EXPECT_THAT(errors, HasSubstr("SHOP_PRICELIST")) << "it is missing";
+  EXPECT_EQ(lobby.session.get(), &previousSession);
+}
+
+TEST(Login, errorNamesTheMissingOrTruncatedPartOfTheLogin) {
+  Lobby lobby;
   EXPECT_THAT(lobby.errorOfLogin(Record::object()), HasSubstr("user: missing"));
-  broken = lobby.loginRecord("new", Parts::packed);
-  broken["user"] = broken["user"].get<std::string>().substr(0, 100);
-  EXPECT_THAT(lobby.errorOfLogin(broken), HasSubstr("user: ")) << "the packed text is truncated";
+
+  Record truncated = lobby.loginRecord("new", Parts::packed);
+  const std::string packedUser = truncated["user"];
+  truncated["user"] = packedUser.substr(0, 100);
+  EXPECT_THAT(lobby.errorOfLogin(truncated), HasSubstr("user: "));
 }
 
 TEST(Session, dailyQuestsAndTheirRewardsAreReadFromTheLogin) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
+
   const QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
+  EXPECT_TRUE(duels.complete());
+  EXPECT_TRUE(duels.consumed()) << "the player has collected this reward";
+
   const QuestTracker& victories = session.login->daily_quests_tracker.at("daily_duel_victories");
-  EXPECT_TRUE(duels.consumed() && duels.complete()) << "the player has collected this reward";
-  EXPECT_TRUE(victories.complete() && !victories.consumed()) << "the player can collect this reward";
+  EXPECT_TRUE(victories.complete());
+  EXPECT_FALSE(victories.consumed()) << "the player can still collect this reward";
   EXPECT_EQ(victories.rewardResourceType(), "emeralds");
   EXPECT_EQ(victories.rating_reward, 10u);
   EXPECT_EQ(victories.depends_on, "daily_duels");
-  EXPECT_EQ(QuestType::Description(victories.id, 2, lobby.language),
+  EXPECT_EQ(QuestType::Description(victories.id, /*threshold=*/2, lobby.language),
             "For 2 victories in duel mode each day you'll receive:");
 }
 
 TEST(Session, russianDescriptionOfADailyQuestAgreesWithItsNumber) {
   const core::Language russian(core::Language::russian);
-  EXPECT_EQ(QuestType::Description("daily_boss_fights", 2, russian),
+  EXPECT_EQ(QuestType::Description("daily_boss_fights", /*threshold=*/2, russian),
             "Каждый день за 2 победы над боссами на Карте Мира вы получите:");
-  EXPECT_EQ(QuestType::Description("daily_trophies", 1, russian),
+  EXPECT_EQ(QuestType::Description("daily_trophies", /*threshold=*/1, russian),
             "Каждый день за открытие 1 трофейного ларца вы получите:");
 }
 
@@ -107,30 +122,45 @@ TEST(Session, newDayResetsDailyQuestsUntilTheServerReportsProgress) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
   const QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
-  const double midnight = session.login->next_day_time;
-  bool isQuestKnown = session.updateQuest({"daily_dishes", 1, 5000});
-  EXPECT_FALSE(isQuestKnown);
-  EXPECT_EQ(session.login->next_day_time, midnight) << "reports about unknown quests should be ignored";
 
   session.beginNewDay();
   EXPECT_EQ(duels.progress, 0);
-  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.gameClock.now()) * 1000),
-            "--:--")
+  const double secondsLeft = session.login->next_day_time - lobby.gameClock.now();
+  EXPECT_EQ(core::FormatClockTimeInterval(secondsLeft * 1000), "--:--")
       << "the end of the new day isn't known yet";
 
-  isQuestKnown = session.updateQuest({"daily_duels", 1, 5000});
+  const bool isQuestKnown = session.updateQuest({"daily_duels", 1, 5000});
   EXPECT_TRUE(isQuestKnown);
   EXPECT_EQ(duels.progress, 1);
   EXPECT_EQ(session.login->next_day_time, 5) << "in seconds";
 }
 
+TEST(Session, progressOfAnUnknownQuestIsIgnored) {
+  Lobby lobby;
+  GameSession& session = lobby.logInAs("rich");
+  const double endOfDay = session.login->next_day_time;
+
+  const bool isQuestKnown = session.updateQuest({"daily_dishes", 1, 5000});
+  EXPECT_FALSE(isQuestKnown);
+  EXPECT_EQ(session.login->next_day_time, endOfDay);
+}
+
 TEST(Session, weeklyEventStaysOverIfTheClockGoesBack) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
-  lobby.gameClock.setGametime(session.active_weeklyevent()->finish_time);
+  const double eventEnd = session.active_weeklyevent()->finish_time;
+
+  lobby.gameClock.setGametime(eventEnd);
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
+
   lobby.gameClock.setGametime(0);
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
+}
+
+// Returns a change of a login record's part "session": the clans' season has this id.
+Record seasonOfClans(int id) {
+  constexpr int months = 3, firstId = 1, firstStart = 0;
+  return {{"seasons", {{"CLANPOINTS", Record::array({months, firstId, firstStart, id})}}}};
 }
 
 // After a lost response, the session is updated from a newer login record. Views point to its objects.
@@ -139,70 +169,85 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   GameSession& session = lobby.logInAs("rich");
   const Clan* clan = session.user_clan();
   const InventoryCard* card = session.user.inventoryCard("c_red_knight");
-  const ShopPricelistEntry& price = session.server_vars.shop_pricelist.begin()->second;
-  const std::uint32_t paid = price.price;
+  const ShopPricelistEntry& priceListEntry = session.server_vars.shop_pricelist.begin()->second;
+  const std::uint32_t price = priceListEntry.price;
   session.socialuser_map["vk@1"].first_name = "Oleg";
 
-  const auto seasonWithId = [](int id) {
-    return Record{/*months=*/3, /*first id=*/1, /*first start=*/0, id};
-  };
-  Record record = lobby.loginRecord("rich");
-  Record changed = partOf(record, "session");
-  changed["seasons"]["CLANPOINTS"] = seasonWithId(9);
-  changed["clan"]["snapshot"]["points"] = 7;
-  changed["dailybonus_slot"] = 4;  // instead of 2
-  record["session"] = changed.dump();
-  session.renew(record);
+  Record newer = lobby.loginRecord("rich");
+  changePart(newer, "session", seasonOfClans(9));
+  changePart(newer, "session", {{"clan", {{"snapshot", {{"points", 7}}}}}});
+  changePart(newer, "session", {{"dailybonus_slot", 4}});  // instead of 2
+  session.renew(newer);
+
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
-  EXPECT_EQ(price.price, paid) << "the price list's entries should stay valid";
+  EXPECT_EQ(priceListEntry.price, price) << "the price list's entries should stay valid";
   EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers the daily bonus";
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
-
-  changed["seasons"]["CLANPOINTS"] = seasonWithId(10);
-  changed["hp_tab"] = "none";
-  record["session"] = changed.dump();
-  EXPECT_THROW(session.renew(record), std::runtime_error) << "hp_tab isn't a list";
-  EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9)
-      << "a broken record should change nothing";
 }
 
-TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
+TEST(Session, renewalFromABrokenRecordChangesNothing) {
+  Lobby lobby;
+  Record record = lobby.loginRecord("rich");
+  changePart(record, "session", seasonOfClans(9));
+  GameSession& session = lobby.logInWith(record);
+
+  changePart(record, "session", seasonOfClans(10));
+  changePart(record, "session", {{"hp_tab", "none"}});  // should be a list
+  EXPECT_THROW(session.renew(record), std::runtime_error);
+  EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
+}
+
+TEST(Clan, clanIsUpdatedInPlace) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
   Clan* clan = session.user_clan();
-  InventoryBuilding* shop = clan->inventoryBuilding(ClanBuildingType::SHOP);
-  session.precacheClan({{"tag", "WOLVES"},
-                        {"snapshot",
-                         {{"points", 7},
-                          {"softcurrency", 1},
-                          {"members_count", 9},
-                          {"inv_items", {{"items", {{"bld_clanshop", {{"L", 0}, {"N", 1}}}}}}}}},
-                        {"realtime", {{"softcurrency", 2}}}});
+  InventoryBuilding* shop = clan->inventoryBuilding("bld_clanshop");
+
+  const Record shopOnTheLowestLevel = {{"items", {{"bld_clanshop", {{"L", 0}, {"N", 1}}}}}};
+  session.precacheClan(
+      {{"tag", "WOLVES"},
+       {"snapshot",
+        {{"points", 7}, {"softcurrency", 1}, {"members_count", 9}, {"inv_items", shopOnTheLowestLevel}}},
+       {"realtime", {{"softcurrency", 2}}}});
+
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(clan->softcurrency, 2u) << "the realtime value replaces the snapshot's";
   EXPECT_EQ(clan->members->size(), 5u) << "an update without members keeps them";
   EXPECT_EQ(shop->level(), 0u);
+}
 
-  // Each record lacks its snapshot or contains an invalid value besides the new points.
-  const Record broken[] = {
-      {{"tag", "WOLVES"}},
-      // The name isn't a text, factions are 0 to 3, and the second member's id is missing.
-      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"leader_name", {1, 2}}}}},
-      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"faction", 4}}}},
-      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}}}},
-      {{"tag", "WOLVES"},
-       // Clans own buildings, but no cards, and each building is a record.
-       {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"c_red_knight", {{"N", 1}}}}}}}}}},
-      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"bld_clanshop", 3}}}}}}}}};
-  for (const Record& raw : broken) {
-    EXPECT_THROW(session.precacheClan(raw), std::runtime_error) << raw;
-    EXPECT_EQ(clan->points, 7u);
+TEST(Clan, invalidRecordDoesNotChangeTheClan) {
+  Lobby lobby;
+  GameSession& session = lobby.logInAs("rich");
+  const auto wolves = [](const Record& snapshot) {
+    return Record{{"tag", "WOLVES"}, {"snapshot", snapshot}};
+  };
+  const Clan& clan = session.precacheClan(wolves({{"points", 7}}));
+
+  const Record cardOfAClan = {{"items", {{"c_red_knight", {{"N", 1}}}}}};
+  const Record buildingWithoutAnEntry = {{"items", {{"bld_clanshop", 3}}}};
+  const struct {
+    const char* fault;
+    Record record;
+  } cases[] = {
+      {"the snapshot is missing", {{"tag", "WOLVES"}}},
+      {"the leader's name isn't a text", wolves({{"points", 8}, {"leader_name", {1, 2}}})},
+      {"factions are 0 to 3", wolves({{"points", 8}, {"faction", 4}})},
+      {"the second member's id is missing",
+       wolves({{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}})},
+      {"clans own buildings, but no cards", wolves({{"points", 8}, {"inv_items", cardOfAClan}})},
+      {"a building's entry is an object", wolves({{"points", 8}, {"inv_items", buildingWithoutAnEntry}})}};
+  for (const auto& [fault, record] : cases) {
+    EXPECT_THROW(session.precacheClan(record), std::runtime_error) << fault;
+    EXPECT_EQ(clan.points, 7u) << fault;
   }
-  EXPECT_THROW(session.precacheClan({{"snapshot", Record::object()}}), std::runtime_error) << "no tag";
+
+  const Record withoutTag = {{"snapshot", Record::object()}};
+  EXPECT_THROW(session.precacheClan(withoutTag), std::runtime_error);
 }
 
 // The sample player's clan has buildings and members, such as Vera. The other clan has neither.
@@ -210,13 +255,14 @@ TEST(Clan, clanBonusesDependOnItsBuildings) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
   const Clan& clan = *session.user_clan();
-  EXPECT_GE(clan.membersCapacity(), 4u);
-  EXPECT_GT(clan.catalystExtraPercents(), 0u);
-  EXPECT_TRUE(clan.readyForClanWars());
-  Clan& clanWithoutBuildings = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
-  EXPECT_EQ(clanWithoutBuildings.catalystExtraPercents() + clanWithoutBuildings.clanshopDiscountPercents(),
-            0u);
-  EXPECT_EQ(clanWithoutBuildings.findMember("se@~Vera"), nullptr) << "its record contains no members";
+  EXPECT_GE(clan.membersCapacity(), 4u) << "the citadel determines it";
+  EXPECT_GT(clan.catalystExtraPercents(), 0u) << "from the obelisk";
+  EXPECT_TRUE(clan.readyForClanWars()) << "wars require the gates";
+
+  Clan& emptyClan = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
+  EXPECT_EQ(emptyClan.catalystExtraPercents(), 0u);
+  EXPECT_EQ(emptyClan.clanshopDiscountPercents(), 0u);
+  EXPECT_EQ(emptyClan.findMember("se@~Vera"), nullptr) << "its record contains no members";
 }
 
 TEST(Clan, leaderIsAbsentTooLongAfterAnOldVisit) {
@@ -229,7 +275,9 @@ TEST(Clan, leaderIsAbsentTooLongAfterAnOldVisit) {
 
 TEST(Clan, newestClanWarIsTheFirstInTheList) {
   Lobby lobby;
-  Clan& clan = lobby.logInAs("rich").precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
+  GameSession& session = lobby.logInAs("rich");
+  Clan& clan = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
+
   clan.onNewClanWar("a");
   clan.onNewClanWar("b");
   EXPECT_EQ(clan.active_wars, "b;a");
@@ -254,134 +302,180 @@ Record war() {
             {"map_file", R"({"width": 6})"}}}};
 }
 
+TEST(ClanWar, clanWarShowsItsCurrentStateFirst) {
+  ClanWar clanWar(war());
+  const ClanWarPlayer& player = clanWar.players[0];
+  EXPECT_EQ(clanWar.turns_data_available, 2u) << "the history contains two turns";
+  EXPECT_EQ((*clanWar.map_raw)["width"], 6);
+  EXPECT_TRUE(player.dead());
+  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr)
+      << "the player died in this cell, and dead ones aren't found";
+  EXPECT_EQ(player.act, 5u) << "the record's bits for the actions of this turn";
+}
+
 // The first player of `war()` had 10 health at the start of both turns, and is dead now, in the cell (2, 2).
 // The damage that this player has done was 0, then 20, and is 40 now.
 TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   ClanWar clanWar(war());
-  EXPECT_EQ(clanWar.turns_data_available, 2u);
-  EXPECT_EQ((*clanWar.map_raw)["width"], 6);
   ClanWarPlayer& player = clanWar.players[0];
-  EXPECT_TRUE(player.dead()) << "the war's current state is shown first";
-  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "dead players aren't found";
-  EXPECT_EQ(player.act, 5u) << "the record's bits for the actions of this turn";
 
   // A quarter of the way from the second state, with 10 health and 20 damage done, to the present
   player.setTime(1.25);
   EXPECT_EQ(player.hp(), 7u) << "10 + 0.25 * (0 - 10), rounded down";
   EXPECT_EQ(player.damage_done(), 20u + (40u - 20u) / 4u);
-  EXPECT_TRUE(player.hasMovementIntent());
+  EXPECT_TRUE(player.hasMovementIntent()) << "the player is leaving the cell (2, 1)";
   EXPECT_EQ(clanWar.findPlayerAt(2, 1), &player);
-  const auto [q, r, s] = player.position();  // cube coordinates: r is 0 in the cell (2, 1), and 1 in (2, 2)
-  EXPECT_TRUE(q == 2 && r > 0 && r < 1 && std::abs(q + r + s) < 1e-9) << "should be between both cells";
 
-  for (const double t : {2., 99.5, std::nan("")}) player.setTime(t);
-  EXPECT_EQ(player.hp(), 10u) << "NaN shows the start";
+  // In cube coordinates, r is 0 in the cell (2, 1), and 1 in the cell (2, 2).
+  const auto [q, r, s] = player.position();
+  EXPECT_EQ(q, 2) << "the column stays the same";
+  EXPECT_GT(r, 0) << "the player should be between both cells";
+  EXPECT_LT(r, 1) << "the player should be between both cells";
+  EXPECT_NEAR(q + r + s, 0, 1e-9) << "the sum of cube coordinates is always 0";
+}
 
+TEST(ClanWar, timeOutsideOfTheHistoryShowsItsEndOrStart) {
+  ClanWar clanWar(war());
+  ClanWarPlayer& player = clanWar.players[0];
+  for (const double afterTheHistory : {2., 99.5}) {
+    player.setTime(afterTheHistory);
+    EXPECT_TRUE(player.dead()) << "this is the player's current state";
+  }
+  player.setTime(std::nan(""));
+  EXPECT_EQ(player.hp(), 10u) << "the health at the start";
+}
+
+TEST(ClanWar, clanWarHasNoHistoryInItsFirstTurn) {
   Record firstTurn = war();
   firstTurn["snapshot"]["history"] = "";
-  EXPECT_EQ(ClanWar(firstTurn).players.at(0).state().x, 2u) << "a war has no history in its first turn";
+  const ClanWar clanWar(firstTurn);
+  EXPECT_EQ(clanWar.players.at(0).state().x, 2u) << "the current column";
 }
 
 TEST(ClanWar, clanWarKnowsTheTimeLeftInTheCurrentTurn) {
   const ClanWar clanWar(war());
   constexpr double start = 1000, turn = 100, turns = 5;  // milliseconds
+  constexpr double sinceTurnBegan = 30;
+
   EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "the war hasn't begun";
-  EXPECT_EQ(clanWar.nextTurnIsMs(start + turn + 30), turn - 30);
-  EXPECT_FALSE(clanWar.nextTurnIsMs(start + turns * turn + 30)) << "the war is over";
+  const double inSecondTurn = start + turn + sinceTurnBegan;
+  EXPECT_EQ(clanWar.nextTurnIsMs(inSecondTurn), turn - sinceTurnBegan);
+  const double afterLastTurn = start + turns * turn + sinceTurnBegan;
+  EXPECT_FALSE(clanWar.nextTurnIsMs(afterLastTurn)) << "the war is over";
 }
 
 TEST(ClanWar, clanWarIdContainsClansLandAndMapSize) {
-  const ClanWar clanWar(war());  // its id is "WOLVES@120@7@BEARS@90@8@lava@6@1700000000"
-  const auto id = ClanWarId::parse(clanWar.id);
-  EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");
+  const auto id = ClanWarId::parse("WOLVES@120@7@BEARS@90@8@lava@6@1700000000");
+  EXPECT_EQ(id->sides[1].tag, "BEARS");
+  EXPECT_EQ(id->setting, "lava");
   EXPECT_EQ(id->map_size, 6u);
-  EXPECT_FALSE(ClanWarId::parse("12"));
+
+  EXPECT_FALSE(ClanWarId::parse("12")) << "this isn't the id of a clan war";
 }
 
 TEST(ClanWar, inconsistentClanWarRecordsAreRejected) {
+  constexpr std::uint32_t tooLarge = 4000000000;
   const struct {
     const char* path;  // of the value that is replaced by an invalid one
     Record value;
-  } cases[] = {{"/id", nullptr},
-               {"/snapshot", 5},
-               {"/snapshot/team_size", 4000000000u},
-               {"/snapshot/players_state", Record::array()},
-               {"/snapshot/players_state/0/x", 4000000000u},
-               {"/snapshot/players_info/0/team", 2},
-               {"/snapshot/history", "[[1]]"},
-               {"/snapshot/map_file", "x"}};
-  for (const auto& [path, value] : cases) {
+    const char* fault;
+  } cases[] = {{"/id", nullptr, "the id is missing"},
+               {"/snapshot", 5, "the snapshot isn't an object"},
+               {"/snapshot/team_size", tooLarge, "there aren't so many players"},
+               {"/snapshot/players_state", Record::array(), "the players' states are missing"},
+               {"/snapshot/players_state/0/x", tooLarge, "this column isn't on the map"},
+               {"/snapshot/players_info/0/team", 2, "the teams are 0 and 1"},
+               {"/snapshot/history", "[[1]]", "a turn needs a complete state for each player"},
+               {"/snapshot/map_file", "x", "the map can't be unpacked"}};
+  for (const auto& [path, value, fault] : cases) {
     Record raw = war();
     raw[Record::json_pointer(path)] = value;
-    EXPECT_THROW(ClanWar{raw}, std::exception) << path;
+    EXPECT_THROW(ClanWar{raw}, std::exception) << path << ": " << fault;
   }
 }
 
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
 
-// A mail consists of lines: id, time, format version, type, the sender's id, name and picture, the values
-// that its text mentions, and optionally a reward. "-" stands for no values.
-TEST(Mail, mailOfKnownKindsIsReadAndOtherMailSkipped) {
-  const core::Language english(core::Language::english);
-  runtime::Log log;
-  log.sink = [](const std::string&) {};
-  Mailbox mailbox;
-  EXPECT_FALSE(mailbox.had_initial_fetch());
-  const std::string sender = "se@a\nAnn\n\n";
-  const auto mail = [&](const std::string& type, const std::string& valuesAndReward) {
-    return "7\n1000\n1\n" + type + "\n" + sender + valuesAndReward;
-  };
-  // The numbers are the indexes of the entries that are read.
-  mailbox.init(
-      packed(
-          {/*0*/ mail("CLANWAR_KILL", R"({"counter_clan_tag":"BEARS","victim_name":"Bob","turn":0})"
-                                      "\n"
-                                      R"({"type":"coins","amount":50})"),
-           /*1*/ mail("CLAN_JOIN_REQUEST", "-\n-"), /*2*/ mail("BROADCAST", R"({"text":"Hi","pincode":42})"),
-           /*3*/
-           mail(
-               "CLANWAR_FINISHED",
-               R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})"
-               "\n{broken"),
-           /*4*/ mail("CLANWAR_DEAD", "-"), /*skipped*/ mail("FROM_THE_FUTURE", "-"),
-           /*5*/ mail("DAILY_QUESTS", R"({"softcurrency_gain":301,"rating_gain":1,"hardcurrency_gain":5})"),
-           "8\n1000\n2\nBROADCAST\n" + sender + "-",  // has the unknown format version 2
-           "9\n1000",                                 // is truncated
-           12}),
-      log);
-  ASSERT_EQ(mailbox.entries->size(), 6u) << "the last three and the mail from the future can't be read";
+class Mail : public testing::Test {
+ protected:
+  Mail() {
+    log.sink = [](const std::string&) {};  // skipped mail is logged
+  }
 
-  const ReceivedMail& kill = mailbox.entries->at(0);
+  // Returns a mail from Ann as the server sends it, in lines: id, time, format version, type, the sender's
+  // id, name and picture, the values that the text mentions, and a reward. "-" stands for no values or
+  // reward.
+  static std::string mail(const std::string& type, const std::string& values = "-",
+                          const std::string& reward = "-") {
+    return "7\n1000\n1\n" + type + "\nse@a\nAnn\n\n" + values + "\n" + reward;
+  }
+  ReceivedMail read(const std::string& mail) {
+    mailbox.init(packed({mail}), log);
+    return mailbox.entries->at(0);
+  }
+
+  runtime::Log log;
+  Mailbox mailbox;
+  const core::Language english{core::Language::english}, russian{core::Language::russian};
+};
+
+TEST_F(Mail, mailThatCannotBeReadIsSkipped) {
+  EXPECT_FALSE(mailbox.had_initial_fetch());
+
+  const std::string withoutRewardLine = "7\n1000\n1\nCLANWAR_DEAD\nse@a\nAnn\n\n-";  // this line is optional
+  const std::string unknownVersion = "8\n1000\n2\nBROADCAST\nse@a\nAnn\n\n-";        // 2 instead of 1
+  const std::string truncated = "9\n1000";
+  constexpr int notAText = 12;
+  mailbox.init(packed({mail("CLANWAR_KILL"), mail("CLAN_JOIN_REQUEST"), mail("BROADCAST"),
+                       mail("CLANWAR_FINISHED"), withoutRewardLine, mail("FROM_THE_FUTURE"),
+                       mail("DAILY_QUESTS"), unknownVersion, truncated, notAText}),
+               log);
+  EXPECT_EQ(mailbox.entries->size(), 6u) << "the last three and the mail from the future can't be read";
+
+  // After an invalid answer, the mailbox stays as it was.
+  mailbox.entries->at(1).deleted = true;
+  mailbox.removeDeleted();
+  EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
+  EXPECT_EQ(mailbox.entries->size(), 6u - 1u) << "a broken list should change nothing";
+}
+
+TEST_F(Mail, mailAboutAKillContainsItsReward) {
+  const ReceivedMail kill =
+      read(mail("CLANWAR_KILL", R"({"counter_clan_tag": "BEARS", "victim_name": "Bob", "turn": 0})",
+                /*reward=*/R"({"type": "coins", "amount": 50})"));
   EXPECT_EQ(kill.body(english),
             "In the war with clan BEARS your army dealt a deadly blow to the army of player Bob (turn #1). "
             "Your name will be famous for ages!");
   EXPECT_EQ(kill.resource->amount, 50u);
   EXPECT_EQ(kill.flags(), Mailbox::FLAG_ACCEPT_ALLOWED | Mailbox::FLAG_FROM_CLAN);
+}
 
-  const ReceivedMail& joinRequest = mailbox.entries->at(1);
+TEST_F(Mail, unreadableOrMissingValuesAreLeftOut) {
+  const ReceivedMail joinRequest = read(mail("CLAN_JOIN_REQUEST", /*values=*/"-", /*reward=*/"-"));
   EXPECT_EQ(joinRequest.subject(english), "Clan join request");
-  EXPECT_FALSE(joinRequest.resource || joinRequest.attachment);
+  EXPECT_FALSE(joinRequest.resource);
+  EXPECT_FALSE(joinRequest.attachment);
 
-  const ReceivedMail& broadcast = mailbox.entries->at(2);
-  EXPECT_EQ(broadcast.body(english), "Hi [pin: 42]");
+  const ReceivedMail deathWithoutValues = read(mail("CLANWAR_DEAD", /*values=*/"-"));
+  EXPECT_EQ(deathWithoutValues.body(english), "");
 
-  const ReceivedMail& victory = mailbox.entries->at(3);
+  const ReceivedMail victory = read(mail(
+      "CLANWAR_FINISHED",
+      R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})",
+      /*reward=*/"{broken"));
   EXPECT_THAT(victory.body(english),
               testing::StartsWith("Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. "));
   EXPECT_FALSE(victory.resource) << "its reward can't be read";
+}
 
-  const ReceivedMail& deathWithoutValues = mailbox.entries->at(4);
-  EXPECT_EQ(deathWithoutValues.body(english), "");
+TEST_F(Mail, mailFromTheAdministrationMentionsItsValues) {
+  const ReceivedMail broadcast = read(mail("BROADCAST", R"({"text": "Hi", "pincode": 42})"));
+  EXPECT_EQ(broadcast.body(english), "Hi [pin: 42]");
 
-  const ReceivedMail& quests = mailbox.entries->at(5);
+  const ReceivedMail quests =
+      read(mail("DAILY_QUESTS", R"({"softcurrency_gain": 301, "rating_gain": 1, "hardcurrency_gain": 5})"));
   EXPECT_THAT(quests.body(english), testing::EndsWith("\n301 coins, 5 emeralds, 1 rating point."));
-  EXPECT_THAT(quests.body(core::Language(core::Language::russian)),
-              testing::EndsWith("\n301 монету, 5 изумрудов, 1 очко рейтинга."));
-
-  mailbox.entries->at(1).deleted = true;
-  mailbox.removeDeleted();
-  EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
-  EXPECT_EQ(mailbox.entries->size(), 6u - 1u) << "a broken list should change nothing";
+  EXPECT_THAT(quests.body(russian), testing::EndsWith("\n301 монету, 5 изумрудов, 1 очко рейтинга."));
 }
 
 // A chat message is a list: its type, the sender's id, name and rank, the Unix time in milliseconds, and
@@ -391,32 +485,53 @@ TEST(Chat, chatMessagesOfEveryKindAreRead) {
   constexpr double minute = 60e3, hour = 60 * minute;
   runtime::ManualClock clock;
   clock.offset = 180;  // minutes: the player's time is three hours ahead
-  const ChatMessage hello({talk, "se@a", "Ann", 3, 6 * hour + 5 * minute, "hello"}, clock);
-  EXPECT_EQ(hello.date + hello.text, "09:05hello");
-  EXPECT_FALSE(hello.replied_to);
-  const ChatMessage victory({arenaVictory, "se@a", "Ann", 3, -minute, "se@b", "Bob", 20, "duel-1"}, clock);
-  EXPECT_EQ(victory.date + victory.opponent_name + victory.arena_uuid, "02:59Bobduel-1");
-  EXPECT_EQ(ChatMessage({cardUpgrade, "a", "A", 3, 0, "c_red_knight", 4}, clock).card_level, 4u);
-  EXPECT_EQ(ChatMessage({banned, "a", "A"}, clock).date, "");
-  EXPECT_FALSE(ChatMessage(Record{unknown}, clock).ofKnownType());
 
-  const Record withoutName{talk, "a"}, withoutText{talk, "a", "A", 3, 0},
-      withListAsText{talk, "a", "A", 3, 0, {1}}, withUnknownRank{talk, "a", "A", 15, 0, "x"};
-  for (const Record& broken : {Record(), withoutName, withoutText, withListAsText, withUnknownRank}) {
-    EXPECT_THROW(ChatMessage(broken, clock), std::runtime_error) << broken;
+  const ChatMessage hello({talk, "se@a", "Ann", 3, 6 * hour + 5 * minute, "hello"}, clock);
+  EXPECT_EQ(hello.date, "09:05");
+  EXPECT_EQ(hello.text, "hello");
+  EXPECT_FALSE(hello.replied_to);
+
+  const ChatMessage victory({arenaVictory, "se@a", "Ann", 3, -minute, "se@b", "Bob", 20, "duel-1"}, clock);
+  EXPECT_EQ(victory.date, "02:59") << "a minute before 1970";
+  EXPECT_EQ(victory.opponent_name, "Bob");
+  EXPECT_EQ(victory.arena_uuid, "duel-1");
+
+  const ChatMessage upgrade({cardUpgrade, "se@a", "Ann", 3, 0, "c_red_knight", /*level=*/4}, clock);
+  EXPECT_EQ(upgrade.card_level, 4u);
+  const ChatMessage bannedPlayer({banned, "se@a", "Ann"}, clock);
+  EXPECT_EQ(bannedPlayer.date, "") << "an entry of the list of banned players has no time";
+  const ChatMessage fromTheFuture(Record{unknown}, clock);
+  EXPECT_FALSE(fromTheFuture.ofKnownType());
+}
+
+TEST(Chat, invalidChatMessagesAreRejected) {
+  constexpr int talk = 0, unknownRank = 15;  // ranks are 0 to 14
+  const struct {
+    const char* fault;
+    Record message;
+  } cases[] = {{"not a list", Record()},
+               {"no name", {talk, "se@a"}},
+               {"no text", {talk, "se@a", "Ann", 3, 0}},
+               {"a list instead of the text", {talk, "se@a", "Ann", 3, 0, Record::array({1})}},
+               {"an unknown rank", {talk, "se@a", "Ann", unknownRank, 0, "hello"}}};
+  const runtime::ManualClock clock;
+  for (const auto& [fault, message] : cases) {
+    EXPECT_THROW(ChatMessage(message, clock), std::runtime_error) << fault;
   }
 }
 
 TEST(DuelResults, duelResultsAreShownFromThePlayersSide) {
+  constexpr int secondPlayer = 1;
   const DuelResults results({{"result", "P2_VICTORY"},
-                             {"my_index", 1},  // the second player
+                             {"my_index", secondPlayer},
                              {"rating_gain", -3},
                              {"arena", 1},
                              {"special_cards_used", "sp_a;sp_b"},
                              {"bonus_scrolls", 2},
                              {"bonus_softcurrency", 9},
                              {"bonus_catalysts", 0}});
-  EXPECT_EQ(results.result, "victory");
+
+  EXPECT_EQ(results.result, "victory") << "P2 is the second player";
   EXPECT_EQ(results.rating_gain, -3);
   EXPECT_FALSE(results.arena) << "only the value true marks arena duels";
   EXPECT_THAT(results.special_cards_used, ElementsAre("sp_a", "sp_b"));
@@ -430,24 +545,82 @@ TEST(DuelResults, arenaOfferIsReadFromAList) {
   EXPECT_EQ(offer.rating, rating);
   EXPECT_EQ(offer.mmr, mmr);
   EXPECT_EQ(offer.bet, bet);
-  EXPECT_THROW(ArenaOffer({1, 2}), std::runtime_error);
+
+  const Record tooShort = {1, 2};
+  EXPECT_THROW(ArenaOffer{tooShort}, std::runtime_error);
+}
+
+AppFriendRecord friendWithScore(const char* name, unsigned score) {
+  AppFriendRecord result;
+  result.profile.uid = name;
+  result.profile.last_name = name;
+  result.score = score;
+  return result;
 }
 
 TEST(FriendRanks, friendsAreRankedByScoreThenByName) {
-  const auto friendWith = [](const char* name, unsigned score) {
-    platform::SocialNetworkUser profile;
-    profile.uid = profile.last_name = name;
-    return AppFriendRecord{profile, score};
-  };
+  SocialPlayerRankTable table({friendWithScore("c", 10), friendWithScore("b", 30), friendWithScore("a", 30),
+                               friendWithScore("d", 40)});
+
   // Their ranking is d, a, b, c.
-  SocialPlayerRankTable table(
-      {friendWith("c", 10), friendWith("b", 30), friendWith("a", 30), friendWith("d", 40)});
-  EXPECT_THAT(table.extractUIDS_LessEqual(30, /*max_amount=*/2, /*except_uid=*/"a"), ElementsAre("b", "c"));
-  EXPECT_THAT(table.extractUIDS_Greater(10, /*max_amount=*/2, /*except_uid=*/""), ElementsAre("b", "a"))
+  EXPECT_THAT(table.extractUIDS_LessEqual(/*score=*/30, /*max_amount=*/2, /*except_uid=*/"a"),
+              ElementsAre("b", "c"));
+  EXPECT_THAT(table.extractUIDS_Greater(/*score=*/10, /*max_amount=*/2, /*except_uid=*/""),
+              ElementsAre("b", "a"))
       << "the closest ranks above c should be first";
-  constexpr std::size_t last = 3;
-  table.setScore(last, 50);
+
+  constexpr std::size_t lastRank = 3;
+  table.setScore(lastRank, 50);
   EXPECT_EQ(table.list()[0].profile.uid, "c") << "c now has the highest score";
+}
+
+// Damages each value of the message in turn, and reads each damaged message. `read` throws an exception if it
+// rejects the message.
+void readWithDamages(Record message, const std::function<void(const Record&)>& read) {
+  int rejected = 0, accepted = 0;
+  damageEachValue(message, [&] {
+    try {
+      read(message);
+      ++accepted;
+    } catch (const std::exception&) {
+      ++rejected;
+    }
+  });
+  EXPECT_GT(rejected, 0) << "some damage should be found: " << message;
+  EXPECT_GT(accepted, 0) << "some damage should be harmless, as in a text: " << message;
+}
+
+// Reads a clan war, and calls the functions that the war's screen uses.
+void readClanWar(const Record& raw) {
+  ClanWar clanWar(raw);
+  clanWar.findPlayer("a");
+  clanWar.findPlayerAt(2, 2);
+  clanWar.nextTurnIsMs(/*now_ms=*/1.8e12);
+  for (ClanWarPlayer& player : clanWar.players) {
+    for (const double time : {0., 1.5, 9.}) {
+      player.setTime(time);
+      player.position();
+      EXPECT_EQ(player.dead(), player.hp() == 0);
+      player.buff();
+      player.debuff();
+      player.damage_done();
+    }
+  }
+}
+
+// Reads a mail from the list of its lines, and creates its text.
+void readMailLines(const Record& lines) {
+  std::string mail;
+  for (const Record& line : lines) {
+    mail += line.is_string() ? line.get<std::string>() : line.dump();
+    mail += "\n";
+  }
+  runtime::Log log;
+  log.sink = [](const std::string&) {};
+  Mailbox mailbox;
+  mailbox.init(packed({mail}), log);
+  if (mailbox.entries->empty()) throw std::runtime_error("the mail was skipped");
+  mailbox.entries->at(0).body(core::Language(core::Language::english));
 }
 
 // Damages each value of several messages in turn. Each damaged message must either be rejected by an
@@ -456,53 +629,25 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   GameSession& session = lobby.logInAs("rich");
-  const auto readDamaged = [](Record message, const std::function<void(const Record&)>& read) {
-    int rejected = 0, accepted = 0;
-    damageEachValue(message, [&] {
-      try {
-        read(message);
-        ++accepted;
-      } catch (const std::exception&) {
-        ++rejected;
-      }
-    });
-    EXPECT_TRUE(rejected > 0 && accepted > 0)
-        << "some damage should be found, and some be harmless, as in a text: " << message;
-  };
 
-  readDamaged(war(), [&](const Record& raw) {
-    ClanWar clanWar(raw);
-    clanWar.findPlayer("a");
-    clanWar.findPlayerAt(2, 2);
-    clanWar.nextTurnIsMs(lobby.deviceClock.unixTime());
-    for (ClanWarPlayer& player : clanWar.players) {
-      for (const double t : {0., 1.5, 9.}) {
-        player.setTime(t);
-        player.position();
-        EXPECT_EQ(player.dead(), player.hp() == 0);
-        player.buff(), player.debuff(), player.damage_done();
-      }
-    }
-  });
-  const Record facts{{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
-                     {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
-  readDamaged(
-      {"7", "1000", "1", "CLANWAR_FINISHED", "se@a", "Ann", "", facts, {{"type", "coins"}, {"amount", 5}}},
-      [&](const Record& lines) {
-        std::string mail;
-        for (const Record& line : lines)
-          mail += (line.is_string() ? line.get<std::string>() : line.dump()) + "\n";
-        Mailbox mailbox;
-        mailbox.init(packed({mail}), lobby.log);
-        for (const ReceivedMail& received : mailbox.entries.value()) received.body(lobby.language);
-        if (mailbox.entries->empty()) throw std::runtime_error("left out");
-      });
-  // A chat message about a victory in the arena, an offer of an arena duel, and a daily quest's progress
-  readDamaged({5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"},
-              [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
-  readDamaged({"se@q", "Q", 900, 800, 300, 7}, [](const Record& raw) { ArenaOffer{raw}; });
-  readDamaged({"daily_duels", 1, 5000}, [&](const Record& update) {
-    if (!session.updateQuest(update)) throw std::runtime_error("unknown");
+  readWithDamages(war(), readClanWar);
+
+  const Record valuesOfMail = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
+                               {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
+  const Record reward = {{"type", "coins"}, {"amount", 5}};
+  readWithDamages({"7", "1000", "1", "CLANWAR_FINISHED", "se@a", "Ann", "", valuesOfMail, reward},
+                  readMailLines);
+
+  const Record chatMessageAboutAVictory = {5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"};
+  readWithDamages(chatMessageAboutAVictory, [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
+
+  const Record offerOfAnArenaDuel = {"se@q", "Q", 900, 800, 300, 7};
+  readWithDamages(offerOfAnArenaDuel, [](const Record& raw) { ArenaOffer{raw}; });
+
+  const Record progressOfADailyQuest = {"daily_duels", 1, 5000};
+  readWithDamages(progressOfADailyQuest, [&](const Record& progress) {
+    const bool isQuestKnown = session.updateQuest(progress);
+    if (!isQuestKnown) throw std::runtime_error("an unknown quest");
   });
 }
 

@@ -24,6 +24,21 @@ class Player : public testing::Test {
     faults.throwIfAny();
     return *user;
   }
+  // Logs in with these items, and those that every player owns. `entries` is a JSON text.
+  void loginWithItems(const char* entries) { login({{"inv_items", {{"items", runtime::parse(entries)}}}}); }
+  void startVip() { user->adjustVipStatus(/*end_time=*/clock.now() + 1); }
+  void endVip() { clock.advance(2); }
+  void buildLaboratory() {
+    user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
+  }
+  void giveSpecialCards(const char* id, int copies) {
+    for (int i = 0; i < copies; ++i) user->putInventorySpecialCard(special(id));
+  }
+  // Returns a card that the player owns. `Card` is its class, such as InventorySpellCard.
+  template <class Card>
+  const Card& ownedCard(const char* id) {
+    return dynamic_cast<const Card&>(*user->inventoryCard(id));
+  }
   const InventoryUnitCardSKU& unit(const char* id) { return *items.find<InventoryUnitCardSKU>(id); }
   const InventorySpecialCardSKU& special(const char* id) { return *items.find<InventorySpecialCardSKU>(id); }
 
@@ -40,6 +55,7 @@ class Player : public testing::Test {
 TEST_F(Player, playerIdConsistsOfAPlatformCodeAndTheIdThere) {
   EXPECT_TRUE(User::ValidQVUID("gp@123"));
   EXPECT_FALSE(User::ValidQVUID("gp123")) << "the @ is missing";
+
   EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12");
   EXPECT_EQ(User::UIDFromQVUID("gp123"), "") << "the @ is missing";
 
@@ -50,12 +66,15 @@ TEST_F(Player, playerIdConsistsOfAPlatformCodeAndTheIdThere) {
 
 TEST_F(Player, playerWithAnEmptyRecordStartsWithDefaultItems) {
   login(Record::object());
+
   constexpr std::size_t elements = 4, tiers = 5, kindsOfCards = 3;  // units, spells and weapons
   EXPECT_EQ(user->cards().size(), elements * tiers * kindsOfCards);
   EXPECT_THAT(user->inventory(), testing::SizeIs(1)) << "the castle should be the only item";
   EXPECT_EQ(user->inventoryBuilding("bld_castle")->level(), 0u);
   EXPECT_THAT(user->chatBanlist(), IsEmpty());
-  EXPECT_FALSE(user->clanTag || user->lastLoginTimeMS() || user->vipAccountActive());
+  EXPECT_FALSE(user->clanTag);
+  EXPECT_FALSE(user->lastLoginTimeMS());
+  EXPECT_FALSE(user->vipAccountActive());
   EXPECT_EQ(user->personalData().name, "?");
 }
 
@@ -64,7 +83,9 @@ TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
          {"chat_banlist", "a;b"},
          {"clan_tag", ""},
          {"stats", {{"duels_played", 5}, {"boss_kills", 2}, {"dishes_washed", 9}}}});
-  EXPECT_EQ(user->stats.duels_played + user->stats.boss_kills, 5u + 2u);
+
+  EXPECT_EQ(user->stats.duels_played, 5u);
+  EXPECT_EQ(user->stats.boss_kills, 2u);
   EXPECT_EQ(user->lastLoginTimeMS(), 5000) << "without a later login, it is the time of the registration";
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
   EXPECT_EQ(user->clanTag, "");
@@ -73,56 +94,74 @@ TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
 // `login` only reads what all players' records contain. `extractFlags` is called in addition for the player
 // who logs in.
 TEST_F(Player, flagsAreOnlyReadForTheOwnLogin) {
+  // Bits 0 and 1 are the cohort, bit 2 marks donators, and bits 6 and 7 are the purchase power.
   constexpr std::uint32_t cohort = 1, donator = 1 << 2, purchasePower = 3;
   const Record record = {{"flags", purchasePower << 6 | donator | cohort}};
+
   login(record);
   EXPECT_FALSE(user->isDonator()) << "other players' flags aren't read";
+
   user->extractFlags(record);
   EXPECT_TRUE(user->isDonator());
   EXPECT_EQ(user->cohort(), cohort);
   EXPECT_EQ(user->purchasePowerTier(), purchasePower);
 }
 
-// The keys of an item: N amount, L level, S unlocked skill, M additional copies allowed in a deck, U end of
-// an upgrade, T time at which a mine's load is ready, c size of a trophy chest.
-TEST_F(Player, itemsAreReadFromTheRecord) {
-  std::string logged;
-  log.sink = [&](const std::string& line) { logged += line; };
-  const Record owned = runtime::parse(R"({
-    "c_red_pirate": {"N": 1, "L": 3, "S": 1, "M": 2}, "d_red_arrow": {"N": 1, "L": 2}, "sp_red_smash": {"N": 4},
-    "sp_blue_clone": {"N": 1, "L": 1}, "bld_smith": {"N": 1, "L": 1, "U": 100010}, "tr_1": {"N": 1, "c": "BIG"},
-    "bld_goldmine": {"N": 1, "L": 1, "T": 0}, "seal2": {"N": 3}, "c_new_card": {"N": 1}})");
-  login({{"inv_items", {{"items", owned}}}});
-  EXPECT_THAT(logged, HasSubstr("unknown item 'c_new_card'"));
+TEST_F(Player, cardsAreReadFromTheRecord) {
+  // N: amount, L: level, S: unlocked skill, M: additional copies allowed in a deck
+  loginWithItems(R"({"c_red_pirate": {"N": 1, "L": 3, "S": 1, "M": 2},
+                     "d_red_arrow": {"N": 1, "L": 2},
+                     "sp_red_smash": {"N": 4},
+                     "sp_blue_clone": {"N": 1, "L": 1}})");
 
-  // A level adds 1 to each of the pirate's corners, 5 1 0 1, except for the one that is 0.
-  const auto* pirate = dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_pirate"));
-  EXPECT_THAT(pirate->corners_grind, ElementsAre(3, 3, 0, 3));
-  EXPECT_EQ(pirate->cornersPower(), 8u + 4u + 0u + 4u);
-  EXPECT_EQ(pirate->rankValue(), 2 * (8 * 8 + 4 * 4 + 4 * 4)) << "the unlocked skill should double it";
-  EXPECT_EQ(pirate->limit_bonus, 2u);
+  // Each level adds 1 to the pirate's corners, which are 5, 1, 0 and 1. A corner of 0 stays 0.
+  const auto& pirate = ownedCard<InventoryUnitCard>("c_red_pirate");
+  EXPECT_THAT(pirate.corners_grind, ElementsAre(3, 3, 0, 3)) << "what three levels add";
+  EXPECT_EQ(pirate.cornersPower(), 8u + 4u + 0u + 4u);
+  EXPECT_EQ(pirate.rankValue(), 2 * (8 * 8 + 4 * 4 + 4 * 4)) << "the unlocked skill should double it";
+  EXPECT_EQ(pirate.limit_bonus, 2u);
 
   constexpr std::uint32_t arrowPower = 1, arrowLevel = 2;
-  EXPECT_EQ(dynamic_cast<InventorySpellCard*>(user->inventoryCard("d_red_arrow"))->power(),
-            arrowPower + arrowLevel);
-  EXPECT_TRUE(dynamic_cast<InventorySpecialCard*>(user->inventoryCard("sp_blue_clone"))->black)
+  EXPECT_EQ(ownedCard<InventorySpellCard>("d_red_arrow").power(), arrowPower + arrowLevel);
+  EXPECT_TRUE(ownedCard<InventorySpecialCard>("sp_blue_clone").black)
       << "a special card with a level is black";
-  EXPECT_EQ(user->getPortalSealProgress(1), 3u) << "seal2 has the index 1";
-  EXPECT_TRUE(user->hasTrophiesReadyToOpen()) << "the chest tr_1 has no time to wait for";
+}
 
+TEST_F(Player, unknownItemsInTheRecordAreLogged) {
+  std::string logged;
+  log.sink = [&](const std::string& line) { logged += line; };
+  loginWithItems(R"({"c_new_card": {"N": 1}})");
+  EXPECT_THAT(logged, HasSubstr("unknown item 'c_new_card'"));
+}
+
+TEST_F(Player, portalSealsAndTrophiesAreReadFromTheRecord) {
+  // N: amount, c: size of a trophy chest
+  loginWithItems(R"({"seal2": {"N": 3}, "tr_1": {"N": 1, "c": "BIG"}})");
+  EXPECT_EQ(user->getPortalSealProgress(/*seal=*/1), 3u) << "seals are counted from 0, so this is seal2";
+  EXPECT_TRUE(user->hasTrophiesReadyToOpen()) << "the chest tr_1 has no time to wait for";
+}
+
+TEST_F(Player, mineIsReadFromTheRecord) {
+  // N: amount, L: level, T: time at which the load is ready
+  loginWithItems(R"({"bld_goldmine": {"N": 1, "L": 1, "T": 0}})");
   auto* mine = dynamic_cast<InventoryBuildingMine*>(user->inventoryBuilding("bld_goldmine"));
   ASSERT_TRUE(mine);
-  EXPECT_TRUE(mine->canCollectResources());
+  EXPECT_TRUE(mine->canCollectResources()) << "the load is ready";
   constexpr std::size_t mineLevels = 2, slotsPerLevel = 5;
   EXPECT_EQ(mine->slots.size(), mineLevels * slotsPerLevel);
+
   const std::string tooManyEmptySlots(40, ';');
   mine->deserialize("m;-;vera;" + tooManyEmptySlots);  // a miner, an empty slot, and the friend Vera
   EXPECT_EQ(mine->slots[2], "vera");
   EXPECT_EQ(mine->occupied_slots(), 2u);
   EXPECT_EQ(user->assignedMiners(), 1u) << "a friend is no miner";
+}
 
-  // The upgrade of the forge, bld_smith, ends.
+TEST_F(Player, upgradeOfABuildingEndsAtTheTimeInTheRecord) {
+  // N: amount, L: level, U: end of the upgrade
+  loginWithItems(R"({"bld_smith": {"N": 1, "L": 1, "U": 100010}})");
   const double upgradeEnd = 100010;
+
   clock.setGametime(upgradeEnd);
   EXPECT_TRUE(user->inventoryBuilding("bld_smith")->upgrading());
   clock.setGametime(upgradeEnd + 1);
@@ -131,8 +170,8 @@ TEST_F(Player, itemsAreReadFromTheRecord) {
 
 TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
   const struct {
-    const char* data;
-    const char* fault;
+    const char* record;
+    const char* expectedError;
   } cases[] = {
       {R"({"inv_items": {"items": {"sp_red_smash": {"N": 0}}}})", "user, inv_items, sp_red_smash: "},
       {R"({"inv_items": {"items": {"c_red_pirate": 5}}})", "user, inv_items, c_red_pirate: "},
@@ -144,31 +183,37 @@ TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
       {R"({"runes": []})", "user: runes: "},
       {R"({"stats": {"duels_played": []}})", "user, stats: duels_played"},
   };
-  for (const auto& [data, fault] : cases) {
-    EXPECT_THAT([&] { login(runtime::parse(data)); },
-                testing::ThrowsMessage<std::runtime_error>(HasSubstr(fault)));
+  for (const auto& [record, expectedError] : cases) {
+    EXPECT_THAT([&] { login(runtime::parse(record)); },
+                testing::ThrowsMessage<std::runtime_error>(HasSubstr(expectedError)));
   }
 }
 
 // The server's answers contain new totals. `adjust` compares them with the old ones.
 TEST_F(Player, onlyGrowingTotalsCountAsEarned) {
   login({{"free_soft_currency", 30}, {"paid_soft_currency", 50}, {"scrolls", 10}});
+
   user->adjustSoftCurrency(60);
   user->adjustScrolls(5);
   EXPECT_THAT(news.reports, IsEmpty()) << "both totals have fallen";
+
   user->adjustSoftCurrency(60 + 40);
   user->adjustScrolls(5 + 4);
   user->adjustChestkeys(2);
   EXPECT_THAT(news.reports, ElementsAre("coins 40", "scrolls 4")) << "chest keys aren't reported";
   EXPECT_EQ(user->stats.softcurrency_earned, 40u);
   EXPECT_EQ(user->stats.chestkeys_earned, 2u);
+}
 
-  // Balances stay between 0 and the highest number.
+TEST_F(Player, balanceStaysBetweenZeroAndTheHighestNumber) {
+  login({{"free_soft_currency", 50}, {"paid_soft_currency", 50}});
   user->decreaseSoftCurrency(60);
   user->increaseFreeSoftCurrency(1);
   EXPECT_EQ(user->softCurrency(), 100u - 60u + 1u);
+
   user->decreaseSoftCurrency(1000);
   EXPECT_EQ(user->softCurrency(), 0u) << "the player had fewer than 1000 coins";
+
   user->adjustSoftCurrency(4000000000u);
   EXPECT_EQ(user->softCurrency(), 4000000000u) << "a very large gain is still a gain";
   user->increaseFreeSoftCurrency(4000000000u);
@@ -179,13 +224,14 @@ TEST_F(Player, buyingEmeraldsMakesThePlayerADonator) {
   login(Record::object());
   user->increasePaidHardCurrency(1);
   EXPECT_TRUE(user->isDonator());
+
   constexpr std::uint32_t emeralds = 1, unknownCurrency = 5;
   EXPECT_EQ(user->getCurrency(emeralds), 1u);
   EXPECT_THROW(user->getCurrency(unknownCurrency), runtime::AssertionError);
 }
 
 TEST_F(Player, pendingHonorIsRoundedDown) {
-  login({{"pending_honor_x100", 1999}});
+  login({{"pending_honor_x100", 1999}});  // 19.99 honor
   EXPECT_EQ(user->pendingHonor(), 19u);
 }
 
@@ -195,7 +241,7 @@ TEST_F(Player, newLeaguesAndRatingsAreReported) {
   user->adjustLeague(firstLeague);
   user->adjustLeague(thirdLeague);
   user->adjustRating(1200);
-  EXPECT_THAT(news.reports, ElementsAre("league 2", "rating 1200 in 2"))
+  EXPECT_THAT(news.reports, ElementsAre("league 2", "rating 1200 in league 2"))
       << "entering the first league isn't reported";
 }
 
@@ -204,16 +250,16 @@ TEST_F(Player, rankAndVipIncreaseGains) {
   session.server_vars.military_rank_softcurrency_mod[rank] = 10;  // percent
   login({{"inv_items", {{"items", {{"mrank", {{"N", rank}}}}}}}});
   EXPECT_EQ(user->modifySoftCurrencyGain(101), 101 + 10) << "the rank should add 10%, rounded down";
-  user->adjustVipStatus(clock.now() + 1);
+
+  startVip();
   EXPECT_EQ(user->modifySoftCurrencyGain(101), 111 + 55) << "VIP should add half of that, rounded down";
   EXPECT_EQ(user->modifySoftCurrencyGain(-5), -5) << "losses should stay the same";
 }
 
-TEST_F(Player, explorationPointsRegenerateUpToACapThatVipDoubles) {
-  constexpr int cap = 10, secondsPerPoint = 600;
-  session.server_vars.EXPLORATION_POINTS_CAP = cap;
+TEST_F(Player, explorationPointsRegenerateUpToACap) {
+  constexpr int secondsPerPoint = 600;
+  session.server_vars.EXPLORATION_POINTS_CAP = 10;
   session.server_vars.EXPLORATION_POINTS_REGEN_SEC = secondsPerPoint;
-  session.server_vars.vip_params.cap_mult = 2;
   login({{"expts_extra", 2}});
   EXPECT_EQ(user->explorationPoints(), 10u + 2u) << "extra points are added to the full ones";
   EXPECT_FALSE(user->nextExplorationPointRegenTime()) << "nothing regenerates while the points are full";
@@ -221,23 +267,37 @@ TEST_F(Player, explorationPointsRegenerateUpToACapThatVipDoubles) {
   user->consumeExplorationPoints(5);
   EXPECT_EQ(user->explorationPoints(), 12u - 5u);
   EXPECT_EQ(user->nextExplorationPointRegenTime(), secondsPerPoint);
+
   clock.advance(secondsPerPoint + 400);
   EXPECT_EQ(user->explorationPoints(), 7u + 1u);
   user->consumeExplorationPoints(1);
   EXPECT_EQ(user->nextExplorationPointRegenTime(), secondsPerPoint - 400) << "the elapsed time isn't lost";
+
   user->consumeExplorationPoints(100);
-  EXPECT_EQ(user->explorationPoints(), 0u);
+  EXPECT_EQ(user->explorationPoints(), 0u) << "the player had fewer than 100 points";
+}
 
-  // With VIP, more than 10 points regenerate. They are lost when it ends.
+TEST_F(Player, vipDoublesTheCapOfExplorationPoints) {
+  constexpr int cap = 10, secondsPerPoint = 600;
+  session.server_vars.EXPLORATION_POINTS_CAP = cap;
+  session.server_vars.EXPLORATION_POINTS_REGEN_SEC = secondsPerPoint;
+  session.server_vars.vip_params.cap_mult = 2;
+  login(Record::object());
+  user->consumeExplorationPoints(cap);
+
   clock.advance(15 * secondsPerPoint);
-  user->adjustVipStatus(clock.now() + 1);
+  startVip();
   EXPECT_EQ(user->explorationPoints(), 15u);
-  clock.advance(2);
-  EXPECT_EQ(user->explorationPoints(), 10u) << "VIP has ended";
+  endVip();
+  EXPECT_EQ(user->explorationPoints(), 10u) << "points above the usual cap are lost";
+}
 
+TEST_F(Player, explorationPointsReturnAtOnceIfTheyNeedNoTime) {
+  session.server_vars.EXPLORATION_POINTS_CAP = 10;
   session.server_vars.EXPLORATION_POINTS_REGEN_SEC = 0;
+  login(Record::object());
   user->consumeExplorationPoints(3);
-  EXPECT_EQ(user->explorationPoints(), 10u) << "points return at once";
+  EXPECT_EQ(user->explorationPoints(), 10u);
 }
 
 TEST_F(Player, bonusDaysExtendVipOnce) {
@@ -247,23 +307,27 @@ TEST_F(Player, bonusDaysExtendVipOnce) {
   EXPECT_TRUE(user->vipAccountActive()) << "the bonus days count even before vipEndsTime is called";
   EXPECT_EQ(user->vipEndsTime(), vipEnd + 3 * day);
   EXPECT_EQ(user->vipBonusDays(), 0u) << "vipEndsTime has added them";
+
   clock.advance(4 * day);
   EXPECT_FALSE(user->vipAccountActive());
+}
 
+TEST_F(Player, vipIsOverOnceTheBonusDaysHaveAlsoPassed) {
   login({{"vip_bonus_days", 3}});
-  user->adjustVipStatus(clock.now() - 4 * day);
-  EXPECT_FALSE(user->vipAccountActive()) << "the bonus days have also passed";
+  user->adjustVipStatus(/*end_time=*/clock.now() - 4 * day);
+  EXPECT_FALSE(user->vipAccountActive());
 }
 
 TEST_F(Player, raidAttemptsRenewAfterTheLastOneIsUsed) {
   session.server_vars.RAID_MAX_TRIALS = 5;
   session.server_vars.RAID_RENEWAL_PERIOD = 60;  // minutes
   login({{"raid_trials", 2}});
+
   user->consumeRaidTrial();
   EXPECT_EQ(user->raidRenewalEndTime(), 0) << "no renewal is pending while an attempt is left";
   user->consumeRaidTrial();
   EXPECT_EQ(user->raidRenewalEndTime(), clock.now() + hour);
-  EXPECT_THROW(user->consumeRaidTrial(), runtime::AssertionError);
+  EXPECT_THROW(user->consumeRaidTrial(), runtime::AssertionError) << "no attempt is left";
 
   clock.advance(hour);
   EXPECT_EQ(user->raidTrials(), 0u) << "raidTrials doesn't renew the attempts";
@@ -276,12 +340,15 @@ TEST_F(Player, whitePortalSealRegeneratesShardByShard) {
   constexpr int secondsPerShard = 100;
   session.server_vars.PORTAL_SHARD_REGEN_PERIOD = secondsPerShard;
   login(Record::object());
-  EXPECT_TRUE(user->whitePortalSealReady());
+  EXPECT_TRUE(user->whitePortalSealReady()) << "new players have the whole seal";
+
   user->consumeWhitePortalSeal();
   clock.advance(secondsPerShard + 50);
   EXPECT_EQ(user->regeneratedPortalShards(), 1u);
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 50);
-  clock.advance(50 + 2 * secondsPerShard + 40);
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 50) << "seconds until the second shard";
+
+  const int untilFourthShard = 50 + 2 * secondsPerShard;
+  clock.advance(untilFourthShard + 40);
   EXPECT_TRUE(user->whitePortalSealReady());
   EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 40) << "the timer continues";
 
@@ -290,28 +357,35 @@ TEST_F(Player, whitePortalSealRegeneratesShardByShard) {
   EXPECT_TRUE(user->whitePortalSealReady());
 }
 
-TEST_F(Player, weeklyEventCanBePlayedAfterItsCooldownUntilItsCardsAreWon) {
+TEST_F(Player, weeklyEventCannotBePlayedDuringItsCooldown) {
   login(Record::object());
   EXPECT_TRUE(user->weeklyEventAttemptAllowed());
   user->resetWeeklyEventCooldown(/*end_time=*/clock.now());
   EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "the cooldown includes the moment of its end";
+}
 
+TEST_F(Player, weeklyEventCanBePlayedUntilItsCardsAreWon) {
+  login(Record::object());
   EXPECT_TRUE(user->canParticipateInEvent("GOBLINS"));
+  EXPECT_FALSE(user->canParticipateInEvent("ELVES")) << "there is no such event";
+
   for (const std::string& id : items.goblin_cards) user->putInventoryUnitCard(unit(id.c_str()));
   EXPECT_FALSE(user->canParticipateInEvent("GOBLINS")) << "the player has all cards of the event";
-  EXPECT_FALSE(user->canParticipateInEvent("ELVES")) << "there is no such event";
 }
 
 TEST_F(Player, enoughShardsUnlockTheirCard) {
   session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED = 10;
   login(Record::object());
+
   const InventoryItem* incompleteShards = user->appendConquestCardShards("c_red_scorpio", 8);
   EXPECT_EQ(incompleteShards->amount, 8u);
+
   incompleteShards = user->appendConquestCardShards("c_red_scorpio", 5);
   EXPECT_FALSE(incompleteShards) << "there should be enough for the card";
   EXPECT_EQ(user->inventoryGenericItem("shrd_scorpio")->amount, 8u + 5u);
-  EXPECT_EQ(dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_scorpio"))->fused_skill_level, 1u)
+  EXPECT_EQ(ownedCard<InventoryUnitCard>("c_red_scorpio").fused_skill_level, 1u)
       << "the new card's skill should be unlocked";
+
   EXPECT_THROW(user->appendConquestCardShards("c_red_scorpio", 1), runtime::AssertionError)
       << "the player has the card already";
 }
@@ -321,26 +395,31 @@ TEST_F(Player, enoughShardsUnlockTheirCard) {
 TEST_F(Player, failedSaveLosesNoDeck) {
   login({{"deck1", "c_red_musketer:5"}, {"curr_deck_preset", 0}});
   EXPECT_TRUE(user->serializeDeckPresetsDelta().is_null()) << "nothing has changed yet";
-  user->currentDeck().setCardsNumber("c_red_monk", 2);
-  const Record first = user->serializeDeckPresetsDelta();
-  EXPECT_EQ(first, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"}}));
 
-  user->switchCurrentDeck(1);  // the first save failed, so it is repeated with the next one
+  user->currentDeck().setCardsNumber("c_red_monk", 2);
+  const Record failedSave = user->serializeDeckPresetsDelta();
+  EXPECT_EQ(failedSave, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"}}));
+
+  // The first deck wasn't saved, so it is sent again, together with the changes of the second one.
+  user->switchCurrentDeck(1);
   user->currentDeck().setCardsNumber("d_red_arrow", 1);
-  const Record second = user->serializeDeckPresetsDelta();
-  EXPECT_EQ(second, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"},
-                            {"deck_preset2", "d_red_arrow:1"},
-                            {"curr_deck_preset", 1}}));
-  user->currentDeck().setCardsNumber("d_red_arrow", 3);  // changed before the second save is confirmed
-  user->markDecksSaved(second);
+  const Record secondSave = user->serializeDeckPresetsDelta();
+  EXPECT_EQ(secondSave, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"},
+                                {"deck_preset2", "d_red_arrow:1"},
+                                {"curr_deck_preset", 1}}));
+
+  // The player changes the second deck again before the server confirms the second save.
+  user->currentDeck().setCardsNumber("d_red_arrow", 3);
+  user->markDecksSaved(secondSave);
   EXPECT_EQ(user->serializeDeckPresetsDelta(), Record({{"deck_preset2", "d_red_arrow:3"}}));
+
   EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError) << "there are only the decks 0 to 2";
 }
 
 TEST_F(Player, usingTheLastCopyOfASpecialCardRemovesItFromTheDecks) {
   login({{"deck1", "sp_red_smash:1;c_red_monk:1"}});
-  user->putInventorySpecialCard(special("sp_red_smash"));
-  user->putInventorySpecialCard(special("sp_red_smash"));
+  giveSpecialCards("sp_red_smash", 2);
+
   bool isCopyLeft = user->decreaseCardAmount("sp_red_smash");
   EXPECT_TRUE(isCopyLeft);
   isCopyLeft = user->decreaseCardAmount("sp_red_smash");
@@ -348,33 +427,36 @@ TEST_F(Player, usingTheLastCopyOfASpecialCardRemovesItFromTheDecks) {
   EXPECT_EQ(user->serializeDeckPresetsDelta(),
             Record({{"deck_preset1", "c_red_monk:1"}, {"deck_preset2", ""}, {"deck_preset3", ""}}))
       << "all decks should be saved without the card";
-  EXPECT_THROW(user->decreaseCardAmount("sp_red_smash"), runtime::AssertionError);
+
+  EXPECT_THROW(user->decreaseCardAmount("sp_red_smash"), runtime::AssertionError) << "no copy is left";
 }
 
 // A black card isn't used up, so a single one is enough.
 TEST_F(Player, blackCardReplacesAllCopiesOfASpecialCard) {
   login(Record::object());
-  user->putInventorySpecialCard(special("sp_red_smash")).amount = 4;
+  giveSpecialCards("sp_red_smash", 4);
   const InventorySpecialCard& blackCard =
       user->putInventorySpecialCard(special("sp_red_smash"), /*is_black=*/true);
   EXPECT_EQ(blackCard.amount, 1u);
 }
 
-// Each recipe fuses a unit with special cards: one for each tier of the new card, and three times as many if
-// the new card is one of the second order, such as the cerberus.
+// The exorcist and the cerberus have tier 1, so the lowest laboratory can fuse them. The recipe of the
+// exorcist needs one special card. The cerberus is a card of the second order, which needs three times as
+// many.
 TEST_F(Player, recipesNeedTheirCardsAndALab) {
   session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}},
                                         {"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}}};
   session.server_vars.FUSE2_RESOURCES_MOD = 3;
   login(Record::object());
-  auto& smash = user->putInventorySpecialCard(special("sp_red_smash"));
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a lab";
-  user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
+  giveSpecialCards("sp_red_smash", 1);
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a laboratory";
+
+  buildLaboratory();
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three copies of sp_red_smash";
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
-  smash.amount = 3;
+  giveSpecialCards("sp_red_smash", 2);
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable())
       << "the player has the exorcist already, and doesn't know the recipe of the cerberus";
   user->appendFuse2Recipe("c_red_cerberus");
@@ -385,12 +467,13 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
 TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
   session.server_vars.fusing_recipes = {{"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
   login(Record::object());
-  user->putInventorySpecialCard(special("sp_red_smash")).amount = 3;
-  user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "beyond the lab's tier";
+  giveSpecialCards("sp_red_smash", 3);
+  buildLaboratory();
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the new laboratory only fuses tier 1";
+
   const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
   EXPECT_EQ(recipe->lab_level, 1u);
-  EXPECT_EQ(recipe->base_level, 1u);
+  EXPECT_EQ(recipe->base_level, 1u) << "the level that the duelist needs";
   EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
 
   user->inventoryBuilding("bld_alchemylab")->setLevel(1);
@@ -400,10 +483,11 @@ TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
 }
 
 TEST_F(Player, achievementWaitsUntilItsRewardIsReceived) {
-  constexpr int duelistMedal = 13;  // bit of the second achievement for duels
+  constexpr int duelistMedal = 13;  // the bit of the second achievement for duels
   login({{"achievements", 1 << duelistMedal}});
   EXPECT_TRUE(user->hasUnreceivedAchievements());
-  user->putGenericItem(std::make_unique<InventoryItem>(*items.find("ar4_0")));  // the medal's reward
+
+  user->addItem("ar4_0", 1);  // the medal's reward
   EXPECT_FALSE(user->hasUnreceivedAchievements());
 }
 
@@ -417,42 +501,47 @@ TEST_F(Player, completedTutorialStageIsRemembered) {
 // A unit adds the sum of its corners, once for each copy that a deck can contain. Each level adds 1 to the
 // corners that aren't 0.
 TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
-  constexpr std::uint32_t leagueOfTier2 = 1, unitPower = 0;
+  constexpr std::uint32_t leagueOfTier2 = 1;
   login({{"league", leagueOfTier2}});
-  const auto powers = user->evalClanWarPowers();
+  const auto oldPowers = user->evalClanWarPowers();  // of units, spells and weapons
+
   user->inventoryCard("c_red_monk")->setLevel(4);
-  EXPECT_EQ(user->evalClanWarPowers(), powers) << "the monk has tier 3, which the league doesn't admit";
+  EXPECT_EQ(user->evalClanWarPowers(), oldPowers) << "the monk has tier 3, which the league doesn't admit";
 
   constexpr std::uint32_t level = 4, musketeersInADeck = 5;
   user->inventoryCard("c_red_musketer")->setLevel(level);
-  EXPECT_EQ(user->evalClanWarPowers()[unitPower], powers[unitPower] + level * musketeersInADeck)
+  constexpr std::size_t units = 0;
+  EXPECT_EQ(user->evalClanWarPowers()[units], oldPowers[units] + level * musketeersInADeck)
       << "the musketeer has a single corner that isn't 0";
 }
 
 TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
   DeckPreset deck(items);
   deck.reinit("c_red_musketer:5;c_blue_sprite:15;d_red_arrow:8;w_red_hatchet:4;sp_red_smash:1");
-  EXPECT_TRUE(deck.complete() && !deck.altered()) << "20 units, and 12 spells and weapons, are complete";
+  EXPECT_TRUE(deck.complete()) << "a deck needs 20 units, and 12 spells and weapons";
+  EXPECT_FALSE(deck.altered());
 
   // deserialize adds two monks, and removes the hatchet and the arrow, whose number can't be read.
   deck.deserialize("c_red_monk:2;w_red_hatchet:0;d_red_arrow:x");
   EXPECT_EQ(deck.unit_cards_num(), 20u + 2u);
-  EXPECT_THAT(deck.allSupportCardIds(), IsEmpty());
+  EXPECT_THAT(deck.allSupportCardIds(), IsEmpty()) << "there should be no spells and weapons left";
 
   EXPECT_THROW(deck.reinit("c_red_monk:2;"), runtime::AssertionError) << "there is no card behind the ;";
   EXPECT_EQ(deck.unit_cards_num(), 22u) << "the deck stays unchanged";
+
   deck.appendCard("c_nobody", 1);
-  EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError);
+  EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError) << "there is no card c_nobody";
 }
 
 // A battle gets the deck's cards in four sections, and what the levels of upgraded cards add to their values.
 TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
-  constexpr std::size_t units = 0, specials = 2, weapons = 3;
   DeckPreset deck(items);
   deck.reinit("c_blue_sprite:15");  // is replaced by the next cards
   deck.reinit("c_red_pirate:2;w_red_hatchet:4;sp_red_smash:1;d_green_stench:1");
-  const auto [cards, upgrades] =
-      deck.extractGameplayForm({{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}});
+  const DeckPreset::Cards levels = {{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}};
+  const auto [cards, upgrades] = deck.extractGameplayForm(levels);
+
+  constexpr std::size_t units = 0, specials = 2, weapons = 3;  // the sections
   EXPECT_EQ(cards[units][0].count, 2);
   EXPECT_THAT(upgrades[units].at("c_red_pirate"), ElementsAre(2, 2, 0, 2))
       << "the pirate's corners are 5, 1, 0 and 1, and a 0 should stay 0";
