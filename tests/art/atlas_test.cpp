@@ -22,18 +22,22 @@ static AtlasFrame frameWithRectangle(const std::string& name, const Rectangle& f
 
 // Returns the red of a pixel, 0 to 255.
 static unsigned char redAt(cairo_surface_t* picture, int x, int y) {
-  const auto* row = cairo_image_surface_get_data(picture) + y * cairo_image_surface_get_stride(picture);
-  return row[x * 4 + 2];  // pixels are blue, green, red, alpha
+  const int bytesPerRow = cairo_image_surface_get_stride(picture);
+  const unsigned char* row = cairo_image_surface_get_data(picture) + y * bytesPerRow;
+  const unsigned char* pixel = row + 4 * x;
+  return pixel[2];  // after blue and green
 }
 
-// Each frame is transparent except for a rectangle, which has a red of its own. Only the rectangles are
-// packed.
+// Each frame is transparent except for a rectangle, which has a red of its own: a third, two thirds or all of
+// it. Only the rectangles are packed.
 TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
   const Rectangle rectangles[] = {{20, 10, 40, 50}, {0, 0, 100, 80}, {90, 70, 10, 10}};
+  std::vector<AtlasFrame> frames;
+  frames.push_back(frameWithRectangle("f0", rectangles[0], /*red=*/1 / 3.0));
+  frames.push_back(frameWithRectangle("f1", rectangles[1], /*red=*/2 / 3.0));
+  frames.push_back(frameWithRectangle("f2", rectangles[2], /*red=*/1));
+
   for (const int maxSize : {200, 64}) {  // the second is too small, so the frames shrink
-    std::vector<AtlasFrame> frames;
-    for (int i = 0; i < 3; ++i)
-      frames.push_back(frameWithRectangle("f" + std::to_string(i), rectangles[i], (i + 1) / 3.0));
     const Atlas atlas = packAtlas(frames, maxSize, maxSize, /*duration=*/1.5);
     const double width = cairo_image_surface_get_width(atlas.picture.get());
     const double height = cairo_image_surface_get_height(atlas.picture.get());
@@ -56,9 +60,11 @@ TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
       EXPECT_NEAR(drawn.height, rectangles[i].height, sizeTolerance);
 
       const runtime::Point middle = layout.texture(i).center();  // from 0 to 1
-      const unsigned char red =
-          redAt(atlas.picture.get(), static_cast<int>(middle.x * width), static_cast<int>(middle.y * height));
-      EXPECT_EQ(red, 255 / 3 * (i + 1)) << "the layout refers to another frame's part of the atlas";
+      const int column = static_cast<int>(middle.x * width);
+      const int row = static_cast<int>(middle.y * height);
+      const int redOfFrame = 255 / 3 * (i + 1);
+      EXPECT_EQ(redAt(atlas.picture.get(), column, row), redOfFrame)
+          << "the layout refers to another frame's part of the atlas";
     }
   }
 }
@@ -66,5 +72,6 @@ TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
 TEST(Atlas, transparentFramesCannotBePacked) {
   std::vector<AtlasFrame> frames;
   frames.push_back({"transparent", newSurface(9, 9)});
+
   EXPECT_THROW(packAtlas(frames, 64, 64, /*duration=*/1), std::runtime_error);
 }

@@ -32,10 +32,12 @@ class Bake : public testing::Test {
   }
   ~Bake() override { fs::remove_all(folder); }
 
+  // Writes a file in the temporary folder, and returns its path.
   fs::path write(const std::string& name, const std::string& text) const {
-    fs::create_directories((folder / name).parent_path());
-    writeText(text, folder / name);
-    return folder / name;
+    const fs::path file = folder / name;
+    fs::create_directories(file.parent_path());
+    writeText(text, file);
+    return file;
   }
 
   const fs::path folder = fs::temp_directory_path() / ("bake" + std::to_string(getpid()));
@@ -57,22 +59,41 @@ std::string svg(const std::string& content) {
   return "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'>" + content + "</svg>";
 }
 
+// Returns the upper left pixel, as 0xAARRGGBB.
+std::uint32_t firstPixelOf(const Surface& picture) {
+  std::uint32_t pixel = 0;
+  std::memcpy(&pixel, cairo_image_surface_get_data(picture.get()), sizeof pixel);
+  return pixel;
+}
+
 // The manifest lists every third frame of the clip "ball", from 1 to 7, and the picture "fire".
 TEST_F(Bake, aClipInTheManifestExpandsToItsFrames) {
-  const auto pictures = readManifest(write("manifest",
-                                           "[effects/1x]\n"
-                                           "90x80 painted,added ball[0001..0007/3] fire\n"));
+  const fs::path manifest = write("manifest",
+                                  "[effects/1x]\n"
+                                  "90x80 painted,added ball[0001..0007/3] fire\n");
+
+  const std::vector<Picture> pictures = readManifest(manifest);
+
   ASSERT_EQ(pictures.size(), 3 + 1u);
-  const Picture &lastFrame = pictures[2], &fire = pictures[3];
+  const Picture& lastFrame = pictures[2];
   EXPECT_EQ(lastFrame.name, "ball0007");
-  EXPECT_EQ(lastFrame.frame, 2);
+  EXPECT_EQ(lastFrame.frame, 2) << "the first frame is 0";
   EXPECT_EQ(lastFrame.frames, 3);
+
+  const Picture& fire = pictures[3];
   EXPECT_EQ(fire.height, 80);
-  EXPECT_TRUE(fire.painted && fire.added && !fire.tinted);
+  EXPECT_TRUE(fire.painted);
+  EXPECT_TRUE(fire.added);
+  EXPECT_FALSE(fire.tinted);
 }
 
 TEST_F(Bake, pictureNameCanDifferFromItsDrawing) {
-  const auto pictures = readManifest(write("manifest", "[gui from cards]\n9x9 shard splinter=troll\n"));
+  const fs::path manifest = write("manifest",
+                                  "[gui from cards]\n"
+                                  "9x9 shard splinter=troll\n");
+
+  const std::vector<Picture> pictures = readManifest(manifest);
+
   ASSERT_EQ(pictures.size(), 1u);
   EXPECT_EQ(pictures[0].name, "splinter");
   EXPECT_EQ(pictures[0].drawing, "troll");
@@ -80,24 +101,30 @@ TEST_F(Bake, pictureNameCanDifferFromItsDrawing) {
 
 // Avatars are the pictures of the folder "default_avatars".
 TEST_F(Bake, eachAvatarGetsASquareAndATriangularPicture) {
-  const auto pictures =
-      readManifest(write("manifest", "[../default_avatars from players/heads]\n200x200 avatar elf\n"));
+  const fs::path manifest = write("manifest",
+                                  "[../default_avatars from players/heads]\n"
+                                  "200x200 avatar elf\n");
+
+  const std::vector<Picture> pictures = readManifest(manifest);
+
   ASSERT_EQ(pictures.size(), 2u);
   const Picture &triangle = pictures[0], &square = pictures[1];
-  EXPECT_TRUE(triangle.triangle && !square.triangle);
+  EXPECT_TRUE(triangle.triangle);
+  EXPECT_FALSE(square.triangle);
   EXPECT_EQ(square.folder, "../square_avatars");
   EXPECT_EQ(square.source, "players/heads");
 }
 
+// The frames of the clip "fly" are found by this prefix, so the picture "flytrap" would be one of them.
 TEST_F(Bake, allFaultsOfTheManifestAreListedAtOnce) {
-  const fs::path manifest =
-      write("manifest",
-            "[ui]\n"
-            "8x8 svg coin coin\n"
-            "8 svg star\n"
-            "8x8 oil sun\n"
-            "8x8 svg a-b\n"
-            "8x8 svg fly[0..3] flytrap\n");  // the game finds frames by the prefix "fly"
+  const fs::path manifest = write("manifest",
+                                  "[ui]\n"
+                                  "8x8 svg coin coin\n"
+                                  "8 svg star\n"
+                                  "8x8 oil sun\n"
+                                  "8x8 svg a-b\n"
+                                  "8x8 svg fly[0..3] flytrap\n");
+
   EXPECT_THAT(errorOf([&] { readManifest(manifest); }),
               AllOf(HasSubstr("'8' is not a valid size"), HasSubstr("'oil' is an unknown way to draw"),
                     HasSubstr("'a-b' is not a valid name"), HasSubstr("coin: listed twice"),
@@ -107,10 +134,11 @@ TEST_F(Bake, allFaultsOfTheManifestAreListedAtOnce) {
 // The drawing uses a red box. The part itself has no colour.
 TEST_F(Bake, partsTakeTheColourOfTheDrawingThatUsesThem) {
   write("parts/box.svg", svg("<rect id='box' width='8' height='4' fill='currentColor'/>"));
-  const Drawing drawing(write("icons/a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>")));
-  const Surface picture = drawing.render(8, 4);
-  const uint32_t firstPixel = *reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(picture.get()));
-  EXPECT_EQ(firstPixel, 0xFFFF0000u) << "opaque red";
+  const fs::path redBox = write("icons/a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>"));
+
+  const Surface picture = Drawing(redBox).render(8, 4);
+
+  EXPECT_EQ(firstPixelOf(picture), 0xFFFF0000u) << "opaque red";
 }
 
 // Only the part "box" exists, and it refers to a colour "sky" that doesn't.
@@ -118,6 +146,7 @@ TEST_F(Bake, drawingsWithMissingPartsAreRejected) {
   write("parts/box.svg", svg("<g id='box'><rect width='8' height='4' fill='url(#sky)'/></g>"));
   const fs::path broken = write("a.svg", svg("<use href='parts/box.svg#box'/><use href='parts/box.svg#lid'/>"
                                              "<use href='parts/no.svg#x'/><use href='../a.svg#x'/>"));
+
   EXPECT_THAT(
       errorOf([&] { Drawing drawing(broken); }),
       AllOf(HasSubstr("'#sky'"), HasSubstr("box.svg#lid"), HasSubstr("no.svg#x"), HasSubstr("../a.svg#x")));
@@ -125,9 +154,11 @@ TEST_F(Bake, drawingsWithMissingPartsAreRejected) {
 
 TEST_F(Bake, drawingsWithWrongSizeOrNoContentAreRejected) {
   const Drawing empty(write("b.svg", svg("")));
-  EXPECT_THAT(errorOf([&] { empty.render(8, 8); }), HasSubstr("is 8x4, not 8x8"));
-  EXPECT_THAT(errorOf([&] { writePicture(empty.render(8, 4), folder / "b.png"); }),
-              HasSubstr("b: the picture is empty"));
+  const auto renderInWrongSize = [&] { empty.render(8, 8); };
+  const auto saveEmptyPicture = [&] { writePicture(empty.render(8, 4), folder / "b.png"); };
+
+  EXPECT_THAT(errorOf(renderInWrongSize), HasSubstr("is 8x4, not 8x8"));
+  EXPECT_THAT(errorOf(saveEmptyPicture), HasSubstr("b: the picture is empty"));
 }
 
 // The drawing uses a style sheet, which uses the filter "glow" of another file.
@@ -136,6 +167,7 @@ TEST_F(Bake, aDrawingsSourceIncludesItsStylesAndTheirParts) {
   write("parts/card.css", ".thing { filter: url(parts/light.svg#glow); }");
   const std::string link = "<?xml-stylesheet type='text/css' href=\"parts/card.css\"?>";
   const fs::path file = write("a.svg", link + svg("<rect class='thing'/>"));
+
   EXPECT_THAT(Drawing(file).textWithParts(), AllOf(HasSubstr(".thing"), HasSubstr("id='glow'")));
 
   write("parts/card.css", ".thing { filter: url(parts/light.svg#gleam); }");
@@ -146,44 +178,64 @@ TEST_F(Bake, paintingsAreSavedAsJpegOnlyIfOpaque) {
   const Drawing blue(write("a.svg", svg("<rect width='8' height='4' fill='#0000FF'/>")));
   writePainting(blue.render(8, 4), folder / "a.jpg");
   const Surface saved = readPicture(folder / "a.jpg");
-  const uint32_t firstPixel = *reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(saved.get()));
-  EXPECT_GT(firstPixel & 0xFF, 0xF0u) << "the picture should still be almost pure blue";
+  const std::uint32_t blueOfFirstPixel = firstPixelOf(saved) & 0xFF;
+  EXPECT_GT(blueOfFirstPixel, 0xF0u) << "the picture should still be almost pure blue";
 
-  const Drawing halfTransparent(write("b.svg", svg("<rect width='4' height='4'/>")));
-  EXPECT_THAT(errorOf([&] { writePainting(halfTransparent.render(8, 4), folder / "b.jpg"); }),
-              HasSubstr("transparent"));
+  const Drawing halfTransparent(
+      write("b.svg", svg("<rect width='4' height='4'/>")));  // the right half is empty
+  const auto save = [&] { writePainting(halfTransparent.render(8, 4), folder / "b.jpg"); };
+  EXPECT_THAT(errorOf(save), HasSubstr("transparent"));
 }
 
 // The code and the layout use "coin" and all names with "seal_", "_skill", "chest0" or "gem_".
 TEST_F(Bake, picturesThatTheGameDoesNotUseAreListed) {
-  write("src/shop.cpp",
-        "show(\"coin\"); show(\"seal_\" + colour); show(id + \"_skill\"); show(\"chest0\" + tier);");
-  write("assets/layouts/shop.xml", "<picture picture='x'/><clip pictures=\"gem_\"/>");
-  const auto pictures = readManifest(write(
-      "manifest", "[gui]\n8x8 svg coin coins seal_red troll_skill chest01 gem_[0..3] egg_[0..3] hat\n"));
+  write("src/shop.cpp", R"(
+      show("coin");
+      show("seal_" + colour);
+      show(id + "_skill");
+      show("chest0" + tier);)");
+  write("assets/layouts/shop.xml", R"(<picture picture='x'/><clip pictures="gem_"/>)");
+  const fs::path manifest =
+      write("manifest",
+            "[gui]\n"
+            "8x8 svg coin coins seal_red troll_skill chest01 gem_[0..3] egg_[0..3] hat\n");
+
+  const std::vector<Picture> pictures = readManifest(manifest);
+
   EXPECT_THAT(unusedPictures(pictures, folder), testing::ElementsAre("coins", "egg_", "hat"));
 }
 
 // Products are files that the bake makes from sources. Here, each contains its source.
-TEST_F(Bake, onlyChangedProductsAreMadeAgain) {
-  const auto product = [](const std::string& name, const std::string& source) {
-    return Product{name, source, [=](const fs::path& file) { writeText(source, file); }};
-  };
-  const auto countMade = [&](const std::vector<Product>& products) {
+struct Products : Bake {
+  static Product product(const std::string& name, const std::string& source) {
+    return {name, source, [source](const fs::path& file) { writeText(source, file); }};
+  }
+  static Product brokenProduct(const std::string& name) {
+    return {name, /*cacheKey=*/"",
+            [name](const fs::path&) { throw std::runtime_error(name + " is broken"); }};
+  }
+  // Makes those that have changed, and returns their number.
+  int make(const std::vector<Product>& products) const {
     return makeProducts(products, folder / "out", folder / "record");
-  };
-  EXPECT_EQ(countMade({product("a", "1"), product("b", "1")}), 2);
-  EXPECT_EQ(countMade({product("a", "1"), product("b", "2")}), 1) << "only b has changed";
-  EXPECT_EQ(readText(folder / "out/b"), "2");
-  fs::remove(folder / "out/a");
-  EXPECT_EQ(countMade({product("a", "1")}), 1) << "a missing file should be made again";
-  EXPECT_FALSE(fs::exists(folder / "out/b")) << "products that are no longer listed are removed";
+  }
+};
 
-  const Product broken{"c", "", [](const fs::path&) { throw std::runtime_error("c is broken"); }};
-  const Product alsoBroken{"d", "", [](const fs::path&) { throw std::runtime_error("d is broken"); }};
-  const auto makeAll = [&] { countMade({broken, product("a", "3"), alsoBroken}); };
-  for (int run = 0; run < 2; ++run)  // faults are reported again in each run
-    EXPECT_EQ(errorOf(makeAll), "c is broken\nd is broken");
+TEST_F(Products, onlyChangedProductsAreMadeAgain) {
+  EXPECT_EQ(make({product("a", "1"), product("b", "1")}), 2);
+  EXPECT_EQ(make({product("a", "1"), product("b", "2")}), 1) << "only b has changed";
+  EXPECT_EQ(readText(folder / "out/b"), "2");
+
+  fs::remove(folder / "out/a");
+  EXPECT_EQ(make({product("a", "1")}), 1) << "a missing file should be made again";
+  EXPECT_FALSE(fs::exists(folder / "out/b")) << "products that are no longer listed are removed";
+}
+
+TEST_F(Products, brokenProductsAreReportedAndDoNotPreventOthers) {
+  make({product("a", "1")});
+  const auto makeAll = [&] { make({brokenProduct("c"), product("a", "3"), brokenProduct("d")}); };
+
+  EXPECT_EQ(errorOf(makeAll), "c is broken\nd is broken");
+  EXPECT_EQ(errorOf(makeAll), "c is broken\nd is broken") << "faults are reported again in each run";
   EXPECT_EQ(readText(folder / "out/a"), "3") << "a faulty product must not prevent others";
 }
 
@@ -195,6 +247,7 @@ TEST_F(Bake, allFaultsOfTheSoundRecipesAreListedAtOnce) {
                                  "  tin ring 20\n"
                                  "  noise colour 3\n"
                                  "knock 60\n");
+
   EXPECT_THAT(errorOf([&] { readRecipes(recipes); }),
               AllOf(HasSubstr("line 1: 'x' is not a number"), HasSubstr("line 3: 'pitch' has no value"),
                     HasSubstr("line 4: 'tin' is an unknown body"), HasSubstr("line 5: 'colour' is unknown"),
@@ -203,31 +256,58 @@ TEST_F(Bake, allFaultsOfTheSoundRecipesAreListedAtOnce) {
 
 TEST_F(Bake, soundWithoutLayersIsRejected) {
   const fs::path recipes = write("silence", "hush 60\n");
-  EXPECT_EQ(errorOf([&] { makeSound(readRecipes(recipes)[0]); }), "hush: the sound is silent");
+  const SoundRecipe hush = readRecipes(recipes)[0];
+
+  EXPECT_EQ(errorOf([&] { makeSound(hush); }), "hush: the sound is silent");
 }
 
-// All sounds of the game are made from recipes, and saved with 44,100 samples a second.
+// Reads the samples of a sound of the game. They range from -1 to 1.
+std::vector<double> readSamples(const fs::path& wav) {
+  constexpr size_t headerSize = 44, sampleSize = 2;
+  const std::string file = readText(wav);
+  if (file.size() <= headerSize) throw std::runtime_error(wav.string() + " contains no samples");
+  std::vector<std::int16_t> integers((file.size() - headerSize) / sampleSize);
+  std::memcpy(integers.data(), file.data() + headerSize, integers.size() * sampleSize);
+
+  std::vector<double> samples;
+  for (const std::int16_t integer : integers) samples.push_back(integer / 32767.0);
+  return samples;
+}
+
+double highestPeak(const std::vector<double>& samples) {
+  double peak = 0;
+  for (const double sample : samples) peak = std::max(peak, std::abs(sample));
+  return peak;
+}
+
+// Returns the root mean square of the loudest section of this length.
+double loudestSection(const std::vector<double>& samples, size_t length) {
+  double sumOfSquares = 0;  // of the section that ends with the current sample
+  double largestSum = 0;
+  for (size_t i = 0; i < samples.size(); ++i) {
+    sumOfSquares += samples[i] * samples[i];
+    if (i >= length) {
+      const double leavesTheSection = samples[i - length];
+      sumOfSquares -= leavesTheSection * leavesTheSection;
+    }
+    largestSum = std::max(largestSum, sumOfSquares);
+  }
+  return std::sqrt(largestSum / length);
+}
+
+// All sounds of the game are made from recipes.
 TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
+  constexpr size_t samplesPerSecond = 44100;
   for (const SoundRecipe& recipe : readRecipes(projectFolder() / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
-    const std::string file =
-        readText(applicationFolder() / "assets" / recipe.folder / (recipe.name + ".wav"));
-    constexpr size_t HEADER = 44;
-    ASSERT_GT(file.size(), HEADER);
-    std::vector<int16_t> samples((file.size() - HEADER) / 2);
-    std::memcpy(samples.data(), file.data() + HEADER, samples.size() * 2);
+    const fs::path file = applicationFolder() / "assets" / recipe.folder / (recipe.name + ".wav");
+    const std::vector<double> samples = readSamples(file);
 
-    EXPECT_NEAR(samples.size() / 44100.0, recipe.length, 0.001);
-    constexpr size_t WINDOW = 44100 / 20;  // loudness is measured over a twentieth of a second
-    double peak = 0, energyInWindow = 0, loudestWindow = 0;
-    const auto square = [&](size_t i) { return std::pow(samples[i] / 32767.0, 2); };
-    for (size_t i = 0; i < samples.size(); ++i) {
-      peak = std::max(peak, std::sqrt(square(i)));
-      energyInWindow += square(i) - (i >= WINDOW ? square(i - WINDOW) : 0);
-      loudestWindow = std::max(loudestWindow, energyInWindow / WINDOW);
-    }
-    EXPECT_LE(peak, 0.801) << "peaks should be limited to 0.8";
-    EXPECT_GT(std::sqrt(loudestWindow) / recipe.volume, 0.15) << "the sound is quieter than others";
+    const double seconds = double(samples.size()) / samplesPerSecond;
+    EXPECT_NEAR(seconds, recipe.length, 0.001);
+    EXPECT_LE(highestPeak(samples), 0.801) << "peaks should be limited to 0.8";
+    const double loudness = loudestSection(samples, /*length=*/samplesPerSecond / 20);
+    EXPECT_GT(loudness / recipe.volume, 0.15) << "the sound is quieter than others";
     EXPECT_EQ(samples.front(), 0) << "the sound begins with a click";
     EXPECT_EQ(samples.back(), 0) << "the sound ends with a click";
   }
@@ -245,6 +325,7 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
                                "instrument drum 1:1:1\n"
                                "drum D2/1 D2 -\n"  // three beats, which can't be repeated to fill four
                                "play b c\n");      // part c is unknown, but b already has a fault
+
   EXPECT_THAT(errorOf([&] { readScore(score); }),
               AllOf(HasSubstr("line 3: 'H4' is not a valid note"),
                     HasSubstr("line 4: 'harp' is an unknown instrument"),
@@ -254,23 +335,32 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
 // A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. Before the first
 // length, notes take one beat. "1:1:1" describes an instrument's sound.
 TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
-  const Score score = readScore(write("score",
-                                      "instrument lute 1:1:1\n"
-                                      "instrument drum 1:1:1\n"
-                                      "phrase tune A4 D5/2 -/1\n"  // 1 + 2 + 1 beats
-                                      "part a\n"
-                                      "lute tune D4/2 - tune\n"  // 4 + 2 + 2 + 4 beats
-                                      "drum D2/2 -\n"            // 2 + 2 beats, played three times
-                                      "play a a\n"));
-  std::vector<double> beatsOfNotes[2];  // when each note begins, by instrument
-  for (const Score::Note& note : score.notes) beatsOfNotes[note.instrument].push_back(note.at);
-  const auto &lute = beatsOfNotes[0], &drum = beatsOfNotes[1];
+  const fs::path file = write("score",
+                              "instrument lute 1:1:1\n"
+                              "instrument drum 1:1:1\n"
+                              "phrase tune A4 D5/2 -/1\n"  // 1 + 2 + 1 beats
+                              "part a\n"
+                              "lute tune D4/2 - tune\n"  // 4 + 2 + 2 + 4 beats
+                              "drum D2/2 -\n"            // 2 + 2 beats, played three times
+                              "play a a\n");
+
+  const Score score = readScore(file);
+
+  std::vector<double> lute, drum;  // the beats at which their notes begin
+  for (const Score::Note& note : score.notes) {
+    const bool isLute = note.instrument == 0;
+    if (isLute) {
+      lute.push_back(note.at);
+    } else {
+      drum.push_back(note.at);
+    }
+  }
   EXPECT_THAT(lute, testing::ElementsAre(0, 1, 4, 8, 9, /*second time*/ 12, 13, 16, 20, 21));
   EXPECT_THAT(drum, testing::ElementsAre(0, 4, 8, /*second time*/ 12, 16, 20));
 }
 
-// The part takes three beats and is played twice, at 120 beats a minute.
-TEST_F(Bake, musicRepeatsWithoutASeam) {
+// A part of three beats that is played twice, at 120 beats a minute
+struct Music : Bake {
   const fs::path file = write("score",
                               "tempo 120\n"
                               "instrument lute 1:1:1 2:0.5:1 ring 400\n"  // overtones; rings for 400 ms
@@ -278,36 +368,53 @@ TEST_F(Bake, musicRepeatsWithoutASeam) {
                               "lute D4 A4/.5 F4 D4+A4/1\n"  // 1 + 0.5 + 0.5 beats, and a chord of 1 beat
                               "play a a\n");
   Score score = readScore(file);
-  EXPECT_EQ(score.beats, 2 * 3);
   const Stereo music = playScore(score);
-  const double seconds = music[0].size() / 44100.0;
-  EXPECT_NEAR(seconds, 6 * 60 / 120, 0.001);
-  for (const auto& side : music) {
-    const auto loudest = [](auto first, auto last) { return *std::max_element(first, last); };
+  static constexpr double samplesPerSecond = 44100;
+  const double seconds = music[0].size() / samplesPerSecond;
+};
+
+TEST_F(Music, musicRepeatsWithoutASeam) {
+  for (const std::vector<float>& side : music) {  // left and right
     const int hundredthOfASecond = 441;
-    EXPECT_GT(loudest(side.end() - hundredthOfASecond, side.end()), 0.01) << "the last notes still ring";
+    const float loudestAtTheEnd = *std::max_element(side.end() - hundredthOfASecond, side.end());
+    EXPECT_GT(loudestAtTheEnd, 0.01) << "the last notes should still ring";
     EXPECT_NEAR(side.front(), side.back(), 0.05) << "the music clicks when it repeats";
   }
-  writeMusic(music, folder / "a.mp3");
-  EXPECT_NEAR(runtime::Sound::load(folder / "a.mp3")->seconds(), seconds, 0.03);
+}
 
-  score.loudness = -6;  // decibels
-  EXPECT_NEAR(loudness(playScore(score)[0], 1) / loudness(music[0], 1), 0.5, 0.02)
-      << "6 decibels less should halve the amplitude";
+TEST_F(Music, musicKeepsItsLengthWhenItIsSaved) {
+  EXPECT_EQ(score.beats, 2 * 3);
+  EXPECT_NEAR(seconds, 6 * 60 / 120, 0.001);
+
+  writeMusic(music, folder / "a.mp3");
+
+  EXPECT_NEAR(runtime::Sound::load(folder / "a.mp3")->seconds(), seconds, 0.03);
+}
+
+TEST_F(Music, sixDecibelsLessHalveTheAmplitude) {
+  score.loudness = -6;
+  const Stereo quieter = playScore(score);
+
+  const double ratio = loudness(quieter[0], /*seconds=*/1) / loudness(music[0], /*seconds=*/1);
+  EXPECT_NEAR(ratio, 0.5, 0.02);
 }
 
 // The section "gui/cups" has a sheet, a file into which its pictures are packed. The others have none.
 TEST_F(Bake, picturesArePackedOnlyInSectionsWithASheet) {
-  const auto pictures = readManifest(write("manifest",
-                                           "[gui]\n"
-                                           "8x8 svg coin\n"
-                                           "[gui/cups 64x32 1.5]\n"
-                                           "8x8 svg coin cup[1..2]\n"
-                                           "[ui]\n"
-                                           "8x8 svg star\n"));
+  const fs::path manifest = write("manifest",
+                                  "[gui]\n"
+                                  "8x8 svg coin\n"
+                                  "[gui/cups 64x32 1.5]\n"  // width, height, and duration of the animation
+                                  "8x8 svg coin cup[1..2]\n"
+                                  "[ui]\n"
+                                  "8x8 svg star\n");
+
+  const std::vector<Picture> pictures = readManifest(manifest);
+
   ASSERT_EQ(pictures.size(), 5u);
   const Picture &coin = pictures[0], &packedCoin = pictures[1], &secondCup = pictures[3], &star = pictures[4];
-  EXPECT_FALSE(coin.sheet || star.sheet);
+  EXPECT_FALSE(coin.sheet);
+  EXPECT_FALSE(star.sheet);
   EXPECT_EQ(secondCup.sheet, packedCoin.sheet);
   EXPECT_EQ(packedCoin.folder, "gui");
   EXPECT_EQ(packedCoin.sheet->file, "gui/cups");
@@ -316,7 +423,10 @@ TEST_F(Bake, picturesArePackedOnlyInSectionsWithASheet) {
 }
 
 TEST_F(Bake, sheetWithoutAHeightIsRejected) {
-  const fs::path manifest = write("manifest", "[gui/cups 64]\n8x8 svg coin\n");
+  const fs::path manifest = write("manifest",
+                                  "[gui/cups 64]\n"
+                                  "8x8 svg coin\n");
+
   EXPECT_THAT(errorOf([&] { readManifest(manifest); }), HasSubstr("line 1: '64' is not a valid size"));
 }
 

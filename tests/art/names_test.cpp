@@ -32,14 +32,17 @@ size_t difference(const std::string& a, const std::string& b) {
   return row.back();
 }
 
+// The names of all pictures and sounds of the battle
 struct Names {
   std::set<std::string> all;
 
   Names() {
-    for (const Picture& picture : readManifest(project / "art/manifest"))
+    for (const Picture& picture : readManifest(project / "art/manifest")) {
       if (isOfTheBattle(picture.folder)) all.insert(picture.name);
-    for (const SoundRecipe& recipe : readRecipes(project / "art/sounds/recipes"))
+    }
+    for (const SoundRecipe& recipe : readRecipes(project / "art/sounds/recipes")) {
       if (isOfTheBattle(recipe.folder)) all.insert(recipe.name);
+    }
   }
 
   static bool isOfTheBattle(const std::string& folder) {
@@ -52,9 +55,10 @@ struct Names {
   bool anyEndsWith(const std::string& end) const {
     return std::ranges::any_of(all, [&](const std::string& name) { return name.ends_with(end); });
   }
+  // Whether a name differs from the text in at most two letters. Short texts resemble too many names.
   bool anyIsLike(const std::string& text) const {
-    return text.size() > 8 &&
-           std::ranges::any_of(all, [&](const std::string& name) { return difference(name, text) <= 2; });
+    if (text.size() <= 8) return false;
+    return std::ranges::any_of(all, [&](const std::string& name) { return difference(name, text) <= 2; });
   }
 };
 
@@ -67,67 +71,100 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-// Checks a string of the source code that is looked up as a picture or sound, or that resembles such a name.
-// Returns the fault, or "" if there is none.
-std::string faultOf(const SourceText& text, const Names& names) {
-  static const std::regex word("\\w+");
+// Whether a string of the source code is passed to a call that looks up pictures or sounds.
+bool isLookedUp(const SourceText& text) {
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
-  if (!std::regex_match(text.text, word)) return {};
-  const bool isLookedUp =
-      std::ranges::any_of(text.calls, [](const std::string& call) { return std::regex_match(call, lookup); });
-  // Only names with an underscore are compared, because ordinary words resemble short names.
-  const bool isWord = text.text.find('_') == std::string::npos;
-  if (!isLookedUp && (isWord || !names.anyIsLike(text.text))) return {};
+  return std::ranges::any_of(text.calls,
+                             [](const std::string& call) { return std::regex_match(call, lookup); });
+}
 
-  if (names.all.contains(text.text)) return {};
-  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends with it";
-  if (!names.anyBeginsWith(text.text)) return "there is no such name";
+// Whether a string of the source code should be a name: it is looked up, or resembles a name.
+bool isMeantAsName(const SourceText& text, const Names& names) {
+  static const std::regex word("\\w+");
+  if (!std::regex_match(text.text, word)) return false;
+  if (isLookedUp(text)) return true;
+  // Only names with an underscore are compared, because ordinary words resemble short names.
+  const bool hasUnderscore = text.text.find('_') != std::string::npos;
+  return hasUnderscore && names.anyIsLike(text.text);
+}
+
+// Returns the names that are missing if the code appends the words of a table to this prefix, such as
+// "missing: element_water". Returns "" if no table fits the prefix, or if all names of a table exist.
+std::string missingNames(const std::string& prefix, const Names& names) {
   std::string missing;
   for (const std::vector<std::string>& table : TABLES) {
     std::string absent;
-    size_t present = 0;
-    for (const std::string& word : table)
-      if (names.anyBeginsWith(text.text + word))
-        ++present;
-      else
-        absent += " " + text.text + word;
-    if (present == table.size()) return {};
-    if (missing.empty() && present * 2 > table.size()) missing = "missing:" + absent;
+    size_t numPresent = 0;
+    for (const std::string& word : table) {
+      if (names.anyBeginsWith(prefix + word)) {
+        ++numPresent;
+      } else {
+        absent += " " + prefix + word;
+      }
+    }
+    if (numPresent == table.size()) return "";
+    const bool fits = numPresent * 2 > table.size();
+    if (fits && missing.empty()) missing = "missing:" + absent;
   }
-  return text.isPrefix ? missing : "";
+  return missing;
+}
+
+// Checks a string of the source code that is looked up as a picture or sound, or that resembles such a name.
+// Returns the fault, or "" if there is none.
+std::string faultOf(const SourceText& text, const Names& names) {
+  if (!isMeantAsName(text, names)) return "";
+  if (names.all.contains(text.text)) return "";
+  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends with it";
+  if (!names.anyBeginsWith(text.text)) return "there is no such name";
+  return text.isPrefix ? missingNames(text.text, names) : "";
 }
 
 }  // namespace
 
 TEST(Names, everyNameInTheBattlesCodeHasAPictureOrSound) {
   const Names names;
-  for (const SourceText& text : readSourceTexts(project / "src/battle"))
+
+  for (const SourceText& text : readSourceTexts(project / "src/battle")) {
     EXPECT_EQ(faultOf(text, names), "") << text.place << ": \"" << text.text << '"';
+  }
 }
 
 // An atlas shows its first picture for an unknown name, so a wrong one would go unnoticed.
 TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
   const Names names;
+  const std::string extension = ".png";
   int numNames = 0;
-  for (const char* folder : {"src/lobby/worldmap", "src/core"})
+
+  for (const char* folder : {"src/lobby/worldmap", "src/core"}) {
     for (const SourceText& text : readSourceTexts(project / folder)) {
-      if (!text.text.ends_with(".png") || text.text == ".png") continue;
-      EXPECT_TRUE(names.all.contains(text.text.substr(0, text.text.size() - 4)))
-          << text.place << ": " << text.text;
+      const bool isFile = text.text.ends_with(extension) && text.text != extension;
+      if (!isFile) continue;
+      const std::string name = text.text.substr(0, text.text.size() - extension.size());
+      EXPECT_TRUE(names.all.contains(name)) << text.place << ": " << text.text;
       ++numNames;
     }
+  }
   EXPECT_GT(numNames, 87) << "most names in the code weren't found, so they weren't checked";
-  for (const std::string team : {"blue", "red"})
-    // The code joins the names of these arrows.
-    for (const char* direction : {"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"})
-      EXPECT_TRUE(names.all.contains(team + "_vector_" + direction));
 }
 
-// Each text is a string in the code, with the calls that it is passed to. The code may append something to
-// it.
+// The code joins the names of these arrows, such as "blue_vector_top".
+TEST(Names, arrowsOfTheWorldMapExistForEachTeamAndDirection) {
+  const Names names;
+
+  for (const std::string team : {"blue", "red"}) {
+    for (const char* direction : {"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"}) {
+      const std::string arrow = team + "_vector_" + direction;
+      EXPECT_TRUE(names.all.contains(arrow)) << arrow;
+    }
+  }
+}
+
+// Each text is a string in the code, with the calls that it is passed to. The code appends something to a
+// prefix, and puts something before a suffix.
 TEST(Names, wrongNamesInCodeAreDetected) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
+
   EXPECT_NE(fault({.text = "card_corner_powrup"}), "") << "similar to the name card_corner_powerup";
   EXPECT_NE(fault({.text = "flash", .calls = {"make", "texture"}}), "") << "there is no such texture";
   EXPECT_NE(fault({.text = "card_markers_", .calls = {"texture"}, .isPrefix = true}), "")
@@ -135,10 +172,9 @@ TEST(Names, wrongNamesInCodeAreDetected) {
   EXPECT_NE(fault({.text = "_skil", .calls = {"texture"}, .isSuffix = true}), "") << "no name ends with it";
 
   Names withoutWater;
-  withoutWater.all.erase("element_water");
-  EXPECT_EQ(faultOf({.text = "element_", .calls = {"texture"}, .isPrefix = true}, withoutWater),
-            "missing: element_water")
-      << "the names for the other elements exist";
+  withoutWater.all.erase("element_water");  // the names for the other elements exist
+  const SourceText prefixOfElements{.text = "element_", .calls = {"texture"}, .isPrefix = true};
+  EXPECT_EQ(faultOf(prefixOfElements, withoutWater), "missing: element_water");
 }
 
 // A string in the code is a fault if it is passed to a call that looks up pictures or sounds, but names none.
@@ -146,7 +182,9 @@ TEST(Names, wrongNamesInCodeAreDetected) {
 TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
-  EXPECT_EQ(fault({.text = "card_marker_", .calls = {"texture"}, .isPrefix = true}), "");
+
+  EXPECT_EQ(fault({.text = "card_marker_", .calls = {"texture"}, .isPrefix = true}), "")
+      << "the beginning of several names";
   EXPECT_EQ(fault({.text = "setup_fire", .calls = {"textures"}}), "") << "the prefix of a clip";
   EXPECT_EQ(fault({.text = "fire", .calls = {"switchElement"}}), "") << "an ordinary word";
 }
@@ -154,14 +192,17 @@ TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
 TEST(Names, cardsHavePortraitsAndSkillsHaveIcons) {
   const Names names;
   const auto database = bridge::loadCardDatabase(project / "assets/data/cards.json");
+
   std::vector<std::string> neededPictures{"c_red_mekka_hulk"};  // a beaten mecha's wreck, which isn't a card
   for (const bridge::UnitEntry& unit : database->units) {
+    const bool hasSkill = !unit.skillName[0].empty();
     if (unit.id != "empty") neededPictures.push_back(unit.id);
-    if (!unit.skillName[0].empty()) neededPictures.push_back(unit.id + "_skill");
+    if (hasSkill) neededPictures.push_back(unit.id + "_skill");
   }
-  for (const auto* supports : {&database->spells, &database->weapons})
-    for (const bridge::SupportEntry& support : *supports) neededPictures.push_back(support.id);
+  for (const bridge::SupportEntry& spell : database->spells) neededPictures.push_back(spell.id);
+  for (const bridge::SupportEntry& weapon : database->weapons) neededPictures.push_back(weapon.id);
   for (const bridge::SpecialEntry& special : database->specials) neededPictures.push_back(special.id);
+
   EXPECT_THAT(names.all, testing::IsSupersetOf(neededPictures));
 }
 
@@ -169,13 +210,17 @@ TEST(Font, theFontHasEveryCharacterOfTheBattlesTexts) {
   pugi::xml_document font;
   ASSERT_TRUE(font.load_file((applicationFolder() / "assets/fonts/font_main.fnt").c_str()));
   std::set<char32_t> charactersOfFont;
-  for (const pugi::xml_node character : font.child("font").child("chars"))
+  for (const pugi::xml_node character : font.child("font").child("chars")) {
     charactersOfFont.insert(character.attribute("id").as_uint());
+  }
+
   for (const SourceText& text : readSourceTexts(project / "src/battle")) {
     // Texts for players contain both languages, separated by ";". Only they need the font.
-    if (text.text.find(';') == std::string::npos) continue;
-    for (const char32_t code : fontCharacters(text.text))
+    const bool isForPlayers = text.text.find(';') != std::string::npos;
+    if (!isForPlayers) continue;
+    for (const char32_t code : fontCharacters(text.text)) {
       EXPECT_TRUE(charactersOfFont.contains(code))
           << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
+    }
   }
 }

@@ -18,6 +18,7 @@ const std::string someCards = R"({
   "special": {"sp_yellow_evaporate": [1, ["пар", "steam"], ["Сушит.", "Dries."], 1, -1]}
 })";
 
+// Returns `someCards` with one part replaced.
 std::string someCardsWith(const std::string& oldPart, const std::string& newPart) {
   std::string text = someCards;
   return text.replace(text.find(oldPart), oldPart.size(), newPart);
@@ -36,15 +37,19 @@ std::string errorOfReading(const std::string& text) {
 // Names and texts are in Russian and English.
 TEST(CardDatabase, CardsAreReadWithAllFieldsInTheOrderOfTheFile) {
   const auto cards = bridge::parseCardDatabase(someCards, "cards.json");
+
   ASSERT_EQ(cards->units.size(), 3);
-  const auto &monk = cards->units[0], &knight = cards->units[1], &emptyCard = cards->units[2];
+  const bridge::UnitEntry& monk = cards->units[0];
+  const bridge::UnitEntry& knight = cards->units[1];
+  const bridge::UnitEntry& emptyCard = cards->units[2];
   EXPECT_EQ(monk.id, "c_red_monk");
   EXPECT_THAT(monk.corners, ElementsAre(5, 0, 1, 10));
-  EXPECT_EQ(monk.limit, 3);
+  EXPECT_EQ(monk.limit, 3) << "copies allowed in a deck";
   EXPECT_THAT(monk.name, ElementsAre("монах", "monk"));
   EXPECT_THAT(monk.description, ElementsAre("Молчит.", "Says nothing."));
   EXPECT_THAT(monk.skillName, ElementsAre("ОБМЕН", "TRADE"));
   EXPECT_THAT(monk.skillText, ElementsAre("Меняется.", "Trades."));
+
   EXPECT_EQ(knight.limit, 2);
   EXPECT_THAT(knight.skillText, ElementsAre("", "")) << "the knight has no skill";
   EXPECT_EQ(emptyCard.id, "empty");
@@ -59,8 +64,8 @@ TEST(CardDatabase, CardsAreReadWithAllFieldsInTheOrderOfTheFile) {
   const auto& steam = cards->specials[0];
   EXPECT_THAT(steam.description, ElementsAre("Сушит.", "Dries."));
   constexpr int spell = 1, eitherSide = -1;
-  EXPECT_EQ(steam.targetKind, spell);
-  EXPECT_EQ(steam.allowedSide, eitherSide);
+  EXPECT_EQ(steam.targetKind, spell) << "what the card is played on";
+  EXPECT_EQ(steam.allowedSide, eitherSide) << "whose cards it is played on";
 }
 
 // Each case replaces a part of a correct card file by a faulty one.
@@ -87,22 +92,27 @@ TEST(CardDatabase, ErrorsInTheCardFileNameCardAndField) {
       {R"("spells")", R"("units")", "units: there twice"},
   };
   for (const auto& [correctPart, faultyPart, error] : cases) {
-    EXPECT_THAT(errorOfReading(someCardsWith(correctPart, faultyPart)),
-                testing::StartsWith(std::string("cards.json: ") + error));
+    const std::string faultyFile = someCardsWith(correctPart, faultyPart);
+    const std::string expectedBeginning = std::string("cards.json: ") + error;
+    EXPECT_THAT(errorOfReading(faultyFile), testing::StartsWith(expectedBeginning));
   }
 }
 
 TEST(CardDatabase, AllErrorsInTheCardFileAreReportedAtOnce) {
-  EXPECT_EQ(errorOfReading(R"({"weapons": {"w_red_axe": [0, 1, ["топор", ""], ["Рубит.", "Cuts."]]}})"),
+  const std::string axeWithoutPowerAndEnglishName =
+      R"({"weapons": {"w_red_axe": [0, 1, ["топор", ""], ["Рубит.", "Cuts."]]}})";
+
+  EXPECT_EQ(errorOfReading(axeWithoutPowerAndEnglishName),
             "cards.json: weapons, w_red_axe, power: not a whole number from 1 to 6\n"
             "cards.json: weapons, w_red_axe, name, English: missing");
 }
 
 TEST(CardDatabase, SyntaxErrorInTheCardFileIsReportedWithItsPlace) {
-  EXPECT_THAT(errorOfReading("{\n  \"units\": }"),
+  const std::string withoutUnits = "{\n  \"units\": }";
+  EXPECT_THAT(errorOfReading(withoutUnits),
               testing::StartsWith("cards.json: parse error at line 2, column 12"));
   EXPECT_EQ(errorOfReading("[]"), "cards.json: not an object");
-  EXPECT_THROW(bridge::loadCardDatabase("no/such/cards.json"), std::runtime_error);
+  EXPECT_THROW(bridge::loadCardDatabase("no/such/cards.json"), std::runtime_error) << "there is no such file";
 }
 
 }  // namespace

@@ -48,12 +48,14 @@ class Wording {
     }
   }
 
+  // Adds a fault for each text that doesn't match its pattern. Cards without a text are no fault here.
   void check(const CardEntry& card, const std::string& field, const TextPair& texts, const Form& form) {
-    for (int i = 0; i < 2; ++i) {
-      const std::u32string letters = runtime::decode(texts[i]);
-      if (letters.empty() || std::regex_match(std::wstring(letters.begin(), letters.end()), form[i]))
-        continue;
-      faults.push_back(card.id + ", " + field + ": " + texts[i]);
+    for (const int language : {0, 1}) {  // Russian and English
+      const std::string& text = texts[language];
+      const std::u32string letters = runtime::decode(text);
+      const std::wstring wideText(letters.begin(), letters.end());  // regular expressions need this type
+      const bool isValid = text.empty() || std::regex_match(wideText, form[language]);
+      if (!isValid) faults.push_back(card.id + ", " + field + ": " + text);
     }
   }
 };
@@ -66,61 +68,94 @@ class CardFile : public testing::Test {
 
 // Cards that players can own need a picture, and texts in both languages.
 TEST_F(CardFile, EveryCardHasAPictureAndTexts) {
-  const auto check = [](const CardEntry& card, std::initializer_list<const TextPair*> texts) {
-    EXPECT_TRUE(exists(applicationFolder() / "assets/cards" / (card.id + ".png"))) << card.id;
-    for (const TextPair* text : texts) EXPECT_THAT(*text, testing::Each(testing::Ne(""))) << card.id;
+  const std::filesystem::path assets = applicationFolder() / "assets";
+  const auto expectInBothLanguages = [](const TextPair& text) {
+    EXPECT_THAT(text, testing::Each(testing::Ne("")));
   };
+  const auto expectPictureAndTexts = [&](const CardEntry& card) {
+    EXPECT_TRUE(exists(assets / "cards" / (card.id + ".png")));
+    expectInBothLanguages(card.name);
+    expectInBothLanguages(card.description);
+  };
+
   for (const auto& card : cards->units) {
-    if (card.id == "empty" || card.id.ends_with("_hero")) continue;
-    check(card, {&card.name, &card.description, &card.skillName, &card.skillText});
-    EXPECT_TRUE(exists(applicationFolder() / "assets/ui" / (card.id + "_skill.png"))) << card.id;
+    const bool canBeOwned = card.id != "empty" && !card.id.ends_with("_hero");
+    if (!canBeOwned) continue;
+    SCOPED_TRACE(card.id);
+    expectPictureAndTexts(card);
+    expectInBothLanguages(card.skillName);
+    expectInBothLanguages(card.skillText);
+    EXPECT_TRUE(exists(assets / "ui" / (card.id + "_skill.png"))) << "the skill's icon";
   }
-  for (const auto& card : cards->spells) check(card, {&card.name, &card.description});
-  for (const auto& card : cards->weapons) check(card, {&card.name, &card.description});
-  for (const auto& card : cards->specials) check(card, {&card.name, &card.description});
+  const auto expectPicturesAndTexts = [&](const auto& section) {
+    for (const CardEntry& card : section) {
+      SCOPED_TRACE(card.id);
+      expectPictureAndTexts(card);
+    }
+  };
+  expectPicturesAndTexts(cards->spells);
+  expectPicturesAndTexts(cards->weapons);
+  expectPicturesAndTexts(cards->specials);
 }
 
 TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {
-  const std::array copiesAllowed{4, 2, 2, 1, 1, 1};  // in a deck, for a power of 1 to 6
+  const std::map<int, int> copiesAllowedByPower{{1, 4}, {2, 2}, {3, 2}, {4, 1}, {5, 1}, {6, 1}};
+
   for (const auto* section : {&cards->spells, &cards->weapons}) {
-    for (const auto& card : *section) EXPECT_EQ(card.limit, copiesAllowed.at(card.power - 1)) << card.id;
+    for (const auto& card : *section) {
+      const int copiesInADeck = card.limit;
+      EXPECT_EQ(copiesInADeck, copiesAllowedByPower.at(card.power)) << card.id;
+    }
   }
 }
 
 TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
   EXPECT_THAT(Wording(*cards).faults, testing::IsEmpty());
+}
 
-  // Checks the check: a Russian name with a Latin letter that looks like a Cyrillic one is a fault.
+// The test above has to find such a name.
+TEST(Wording, RussianNameWithALatinLetterIsDetected) {
   CardDatabase lookAlike;
   lookAlike.weapons.emplace_back();
   lookAlike.weapons[0].id = "w_red_cleaver";
-  lookAlike.weapons[0].name = {"теcак", "cleaver"};  // with a Latin c
+  lookAlike.weapons[0].name = {"теcак", "cleaver"};  // the c is Latin, but looks like a Cyrillic letter
+
   EXPECT_THAT(Wording(lookAlike).faults, testing::ElementsAre("w_red_cleaver, name: теcак"));
 }
 
-TEST_F(CardFile, OnlyCardsWithTheSameSkillShareTexts) {
+TEST_F(CardFile, CardsOfTheSameKindHaveDifferentNames) {
+  const auto expectDifferentNames = [](const auto& section, int language) {
+    std::set<std::string> names;
+    for (const CardEntry& card : section) {
+      if (card.description[language].empty()) continue;
+      const bool isNew = names.insert(card.name[language]).second;
+      EXPECT_TRUE(isNew) << card.id << " has another card's name";
+    }
+  };
   for (const int language : {0, 1}) {  // Russian and English
-    const auto checkNames = [&](const auto& section) {
-      std::set<std::string> names;
-      for (const auto& card : section) {
-        if (card.description[language].empty()) continue;
-        EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
-      }
-    };
-    checkNames(cards->units);
-    checkNames(cards->spells);
-    checkNames(cards->weapons);
-    checkNames(cards->specials);
+    expectDifferentNames(cards->units, language);
+    expectDifferentNames(cards->spells, language);
+    expectDifferentNames(cards->weapons, language);
+    expectDifferentNames(cards->specials, language);
+  }
+}
 
+// Several units may have the same skill.
+TEST_F(CardFile, OnlyUnitsWithTheSameSkillShareTexts) {
+  for (const int language : {0, 1}) {  // Russian and English
     std::set<std::string> descriptions;
     std::map<std::string, std::string> skillNamesByText;
     for (const auto& card : cards->units) {
-      const std::string &skillName = card.skillName[language], &skillText = card.skillText[language];
-      if (skillName.empty()) continue;
-      EXPECT_TRUE(descriptions.insert(card.description[language]).second)
-          << card.id << " has another card's description";
-      const auto firstWithThisText = skillNamesByText.emplace(skillText, skillName).first;
-      EXPECT_EQ(firstWithThisText->second, skillName) << card.id << " has another name for the same skill";
+      const std::string& skillName = card.skillName[language];
+      const std::string& skillText = card.skillText[language];
+      const bool hasSkill = !skillName.empty();
+      if (!hasSkill) continue;
+
+      const bool isDescriptionNew = descriptions.insert(card.description[language]).second;
+      EXPECT_TRUE(isDescriptionNew) << card.id << " has another card's description";
+
+      skillNamesByText.emplace(skillText, skillName);  // keeps the name of an earlier card with this text
+      EXPECT_EQ(skillNamesByText[skillText], skillName) << card.id << " has another name for the same skill";
     }
   }
 }

@@ -17,17 +17,21 @@ using enum VertexAttributeSemantic;
 TEST(VertexDeclaration, vertexAttributesArePackedWithoutGaps) {
   constexpr VertexDeclaration colored = VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE);
   static_assert(colored == KnownVertexDeclarations::XYZ_DIFFUSE);
-  static_assert(colored.vertexSizeInBytes() == 16 && colored.hasVertexColor() && !colored.hasTangentSpace());
+  static_assert(colored.vertexSizeInBytes() == 16);
+  static_assert(colored.hasVertexColor());
+  static_assert(!colored.hasTangentSpace());
   EXPECT_EQ(colored.toString(), "VertexDeclaration: float3 POSITION (0); bytes4 DIFFUSE (3)")
       << "the numbers should be offsets in words of 32 bits";
-  constexpr unsigned numFloats = 3 + 3 + 2 + 1, numPackedInFourBytes = 2;
-  EXPECT_EQ(KnownVertexDeclarations::XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH.vertexSizeInBytes(),
-            4 * (numFloats + numPackedInFourBytes));
+
+  const VertexDeclaration& skin = KnownVertexDeclarations::XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH;
+  constexpr unsigned floats = 3 + 3 + 2 + 1;  // position, normal, texture coordinates and weight
+  constexpr unsigned packed = 1 + 1;          // indices and tangent take four bytes each, like a float
+  EXPECT_EQ(skin.vertexSizeInBytes(), 4 * (floats + packed));
 }
 
 TEST(VertexDeclaration, onlyDeclarationsOfModelFilesAreFoundByName) {
-  using namespace KnownVertexDeclarations;
-  EXPECT_EQ(KnownVertexDeclarations::find("XYZ_NORMALQ_XYZ2_NORMALQ2"), &XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0)
+  EXPECT_EQ(KnownVertexDeclarations::find("XYZ_NORMALQ_XYZ2_NORMALQ2"),
+            &KnownVertexDeclarations::XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0)
       << "model files use a shorter name for this declaration";
   EXPECT_EQ(KnownVertexDeclarations::find("XYZRHW_DIFFUSE_SPECULAR_TEX2"), nullptr)
       << "only the program itself uses this declaration";
@@ -41,23 +45,31 @@ struct Device : testing::Test {
   explicit Device(Application::Display display = Application::Display::offscreen)
       : application({.display = display, .width = 64, .height = 32, .folder = applicationFolder()}) {}
 
-  ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile, std::uint32_t variant = 1) {
-    std::vector<UniformBinding> none;
-    return PreShader3D(application.readText("assets/worldmap/" + file))
-        .queryShaderSource(shaderEntry, profile, variant, none);
+  ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile) {
+    PreShader3D package(application.readText("assets/worldmap/" + file));
+    std::vector<UniformBinding> noParameters;
+    return package.queryShaderSource(shaderEntry, profile, /*variant_hash=*/1, noParameters);
+  }
+  // Returns a texture of 4 x 4 pixels. The colour is 0xAARRGGBB.
+  TexturePtr textureOfColor(std::uint32_t color) {
+    const auto picture = std::make_shared<runtime::Picture>(4, 4, color);
+    return context.TextureInstanceFromBitmapData(picture);
   }
   // Fills the left half of the stage with the texture, multiplied by the tint, and the right half with the
   // background's colour.
   static constexpr std::uint32_t background = 0x102030;
-  void drawLeftHalf(const TexturePtr& texture, std::uint32_t tint = ~0u) {
+  void drawLeftHalf(const TexturePtr& texture, std::uint32_t tint = DynamicQuadBatch::white) {
+    const BakedAtlasElement leftHalf{{0, 0, 32, 32}, /*whole texture*/ {0, 0, 1, 1}};
     batch.clear();
-    batch.appendQuad({{0, 0, 32, 32}, {0, 0, 1, 1}}, {}, tint);
+    batch.appendQuad(leftHalf, /*place=*/{}, tint);
+
     context.Clear(ManagedContext3D::ALL, background);
     context.SetVertexShader(vertex);
     context.SetPixelShader(pixel);
     context.state = DefaultStateShader;
-    context.SetShaderConstants(vertex_shader, 0,
-                               std::array<Register, 2>{{{2 / 64.f, 0, -1}, {0, -2 / 32.f, 1}}});
+    // The device's coordinates run from -1 to 1, and y upwards: x = 2 * left / 64 - 1, y = 1 - 2 * top / 32.
+    const std::array<Register, 2> projection{{{2 / 64.f, 0, -1}, {0, -2 / 32.f, 1}}};
+    context.SetShaderConstants(vertex_shader, 0, projection);
     context.SetTextureAt(0, texture);
     batch.drawTriangles();
     context.Present();
@@ -74,75 +86,96 @@ struct Device : testing::Test {
 };
 
 // The texture is blue in its upper half and orange in its lower half.
-TEST_F(Device, drawingContinuesAfterTheGraphicsDeviceWasLost) {
-  constexpr std::uint32_t orange = 0xFF8040, blue = 0x4080FF, opaque = 0xFF000000;
-  const auto picture = std::make_shared<runtime::Picture>(4, 4, opaque | orange);
-  picture->fill(0, 0, 4, 2, opaque | blue);
-  const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/true);
-  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture)
-      << "the same picture should give the same texture";
-  EXPECT_NE(context.defaultWhiteTexture(), texture);
+struct TwoColours : Device {
+  static constexpr std::uint32_t orange = 0xFF8040, blue = 0x4080FF, opaque = 0xFF000000;
 
+  static runtime::PicturePtr createPicture() {
+    const auto picture = std::make_shared<runtime::Picture>(/*width=*/4, /*height=*/4, opaque | orange);
+    picture->fill(/*x=*/0, /*y=*/0, /*width=*/4, /*height=*/2, opaque | blue);
+    return picture;
+  }
+  const runtime::PicturePtr picture = createPicture();
+  const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/true);
+};
+
+TEST_F(TwoColours, drawingContinuesAfterTheGraphicsDeviceWasLost) {
   bool wasRecreated = false;
   context.onRecreated = [&] { wasRecreated = true; };
   for (const bool isDeviceLost : {false, true}) {
     if (isDeviceLost) application.window()->loseDevice();
+
     drawLeftHalf(texture);
+
     EXPECT_EQ(wasRecreated, isDeviceLost);
     EXPECT_EQ(colorAt(5, 2), blue) << "the picture's first row should be at the top";
     EXPECT_EQ(colorAt(5, 30), orange);
-    EXPECT_EQ(colorAt(60, 2), background);
+    EXPECT_EQ(colorAt(60, 2), background) << "nothing is drawn in the right half";
   }
+}
 
+TEST_F(TwoColours, texturesAreMultipliedByTheirTint) {
   constexpr std::uint32_t redTint = 0xFF0000FF;  // the lowest byte of a tint is red, the highest alpha
+
   drawLeftHalf(texture, redTint);
+
   EXPECT_EQ(colorAt(5, 30), orange & 0xFF0000) << "only the red of the texture should be left";
+}
+
+TEST_F(TwoColours, texturesAreSharedByTheUsersOfAPicture) {
+  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture);
+  EXPECT_NE(context.defaultWhiteTexture(), texture);
 }
 
 // Creating a texture binds it, which must not replace the one that is being drawn.
 TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
-  const auto textureOfColor = [this](std::uint32_t color) {
-    return context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, color));
-  };
   const TexturePtr blue = textureOfColor(0xFF4080FF);
   drawLeftHalf(blue);
-  context.Clear();
+
+  context.Clear();  // begins the next frame
   batch.drawTriangles();
-  const TexturePtr orange = textureOfColor(0xFFFF8040);  // created in the middle of a frame
+  const TexturePtr orange = textureOfColor(0xFFFF8040);
   batch.drawTriangles();
   context.Present();
+
   EXPECT_EQ(colorAt(5, 5), 0x4080FFu) << "the quad should still be blue";
 }
 
 TEST_F(Device, antialiasedFramesAreShown) {
   ManagedContext3D smooth{application, {.antialiasing = true}};
+
   smooth.Clear(ManagedContext3D::ALL, background);
   smooth.Present();
+
   EXPECT_EQ(colorAt(5, 5), background);
 }
 
 TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
-  // The picture's rows have an odd length.
-  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);
-  // With 4 bits, the values of a colour are 16 apart, and with 5 bits 8.
-  const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
-  for (const auto& [format, distanceOfValues] : formats) {
-    const auto copy = std::make_shared<runtime::Picture>(*picture);
-    drawLeftHalf(context.TextureInstanceFromBitmapData(copy, /*mipmaps=*/false, format));
-    const runtime::Color shown(colorAt(5, 5)), original(0x4488CC);
-    for (const auto part : {&runtime::Color::red, &runtime::Color::green, &runtime::Color::blue}) {
-      EXPECT_NEAR(shown.*part, original.*part, distanceOfValues / 255.) << distanceOfValues;
-    }
+  // Values of a colour range from 0 to 255. With 4 bits, they are 16 apart, and with 5 bits 8.
+  const struct {
+    TextureFormat format;
+    int distance;
+  } cases[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
+  for (const auto& [format, distance] : cases) {
+    const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // with rows of odd length
+    drawLeftHalf(context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/false, format));
+
+    const runtime::Color shown(colorAt(5, 5));
+    const runtime::Color original(0x4488CC);
+    const double tolerance = distance / 255.;
+    EXPECT_NEAR(shown.red, original.red, tolerance);
+    EXPECT_NEAR(shown.green, original.green, tolerance);
+    EXPECT_NEAR(shown.blue, original.blue, tolerance);
   }
 }
 
 TEST_F(Device, textureThatNoShaderUsesIsReleased) {
-  TexturePtr texture =
-      context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, 0xFF4080FF));
+  TexturePtr texture = textureOfColor(0xFF4080FF);
   const std::weak_ptr watchedTexture(texture);
   constexpr std::size_t unusedStage = 5;  // the shader only samples stage 0
   context.SetTextureAt(unusedStage, std::move(texture));
+
   drawLeftHalf(context.defaultWhiteTexture());
+
   EXPECT_TRUE(watchedTexture.expired());
 }
 
@@ -150,10 +183,17 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
 TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
   constexpr std::uint32_t randomBits = 0xFF0300FF;  // the others are 0, which can be compressed
-  std::ranges::generate(pixels,
-                        [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & randomBits; });
-  const std::string unpacked = unpackTexture(packTexture(pixels, 1024, 512));
-  EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked))));
+  std::uint32_t random = 1;
+  for (std::uint32_t& pixel : pixels) {
+    random = random * 1664525 + 1013904223;  // a linear congruential generator
+    pixel = random & randomBits;
+  }
+
+  const std::string unpacked = unpackTexture(packTexture(pixels, /*width=*/1024, /*height=*/512));
+
+  const bool isSame =
+      std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked)));
+  EXPECT_TRUE(isSame);
 }
 
 TEST(Texture, onlySidesThatArePowersOfTwoCanBePacked) {
@@ -161,15 +201,24 @@ TEST(Texture, onlySidesThatArePowersOfTwoCanBePacked) {
   EXPECT_THROW(packTexture(pixels, /*width=*/5, /*height=*/3), std::runtime_error);
 }
 
-TEST_F(Device, packedTexturesAreReadAndBrokenOnesRejected) {
-  const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);  // alpha, blue, green, red
-  const std::string good = packTexture(pixels, 8, 2);
+struct PackedTexture : Device {
+  static std::string pack() {
+    const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);  // alpha, blue, green, red
+    return packTexture(pixels, /*width=*/8, /*height=*/2);
+  }
+  const std::string good = pack();
+};
+
+TEST_F(PackedTexture, packedTexturesAreDrawn) {
   const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(good));
+  drawLeftHalf(texture);
+
   EXPECT_EQ(texture->width, 8);
   EXPECT_EQ(texture->height, 2);
-  drawLeftHalf(texture);
   EXPECT_EQ(colorAt(5, 5), 0x112233u) << "the stage's colours are red, green, blue";
+}
 
+TEST_F(PackedTexture, brokenPackedTexturesAreRejected) {
   const std::size_t resourcesBefore = context.numResources();
   const auto expectRejected = [&](const std::string& container, const std::string& fault) {
     EXPECT_THROW(context.TextureInstance(std::make_shared<const std::string>(container)), std::runtime_error)
@@ -178,21 +227,22 @@ TEST_F(Device, packedTexturesAreReadAndBrokenOnesRejected) {
   for (std::size_t length = 0; length < good.size() - 4; ++length) {
     expectRejected(good.substr(0, length), "truncated to " + std::to_string(length) + " bytes");
   }
-  // Bytes of the file. The width is stored as a power of two: 3 stands for 8 pixels.
+
+  // Offsets in the file. The width is stored as a power of two: 3 stands for 8 pixels.
   constexpr int version = 6, format = 12, width = 13, packedPixels = 20;
-  struct Change {
+  const struct {
     int offset;
     char value;
     const char* fault;
-  };
-  for (const auto& [offset, value, fault] : {Change{version, 0, "unknown version"},
-                                             {format, 6, "unknown format"},
-                                             {width, 4, "more pixels than the file contains"},
-                                             {width, 2, "fewer pixels than the file contains"},
-                                             {width, 60, "too large"},
-                                             {format, 2, "pixels that aren't compressed as the format says"},
-                                             {format, '\x80', "a cube map with only one side"},
-                                             {packedPixels, 9, "damaged pixels"}}) {
+  } changes[] = {{version, 0, "unknown version"},
+                 {format, 6, "unknown format"},
+                 {width, 4, "more pixels than the file contains"},
+                 {width, 2, "fewer pixels than the file contains"},
+                 {width, 60, "too large"},
+                 {format, 2, "pixels that aren't compressed as the format says"},
+                 {format, '\x80', "a cube map with only one side"},
+                 {packedPixels, 9, "damaged pixels"}};
+  for (const auto& [offset, value, fault] : changes) {
     std::string altered = good;
     altered[offset] = value;
     expectRejected(altered, fault);
@@ -206,56 +256,64 @@ constexpr UniformBinding unknownParameter{1, UniformBindingType::VEC4};
 
 // The package contains several variants of one vertex shader.
 TEST_F(Device, shadersAndTheirParametersAreFoundInAPackage) {
-  UniformBinding bindings[]{projection, unknownParameter};
   PreShader3D shaders(application.readText("assets/worldmap/screenspace.vs"));
-  const auto source =
-      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, /*variant_hash=*/1, bindings);
-  EXPECT_TRUE(bindings[0].active);
-  EXPECT_EQ(bindings[0].count, 2u) << "a projection of 2 x 3 numbers should take two registers";
-  EXPECT_FALSE(bindings[1].active) << "the shader has no such parameter";
+  const auto find = [&](PreShader3D::Profile profile, std::uint32_t variant) {
+    return shaders.queryShaderSource(shaderEntry, profile, variant, /*bindtab=*/{});
+  };
 
-  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, 1, {}), source)
+  UniformBinding parameters[]{projection, unknownParameter};
+  const ShaderSourcePtr source =
+      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, /*variant_hash=*/1, parameters);
+  const UniformBinding &foundProjection = parameters[0], &notFound = parameters[1];
+  EXPECT_TRUE(foundProjection.active);
+  EXPECT_EQ(foundProjection.count, 2u) << "a projection of 2 x 3 numbers should take two registers";
+  EXPECT_FALSE(notFound.active) << "the shader has no such parameter";
+
+  EXPECT_EQ(find(PreShader3D::PROFILE_VP, /*variant=*/1), source)
       << "the same variant should be read only once";
-  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_FP, 1, {}), nullptr)
-      << "the package contains no pixel shader";
-  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, 9, {}), nullptr)
-      << "the shader has no variant 9";
+  EXPECT_EQ(find(PreShader3D::PROFILE_FP, /*variant=*/1), nullptr) << "the package contains no pixel shader";
+  EXPECT_EQ(find(PreShader3D::PROFILE_VP, /*variant=*/9), nullptr) << "the shader has no variant 9";
 }
 
 TEST_F(Device, brokenShaderPackagesAreRejected) {
   const std::string package = application.readText("assets/worldmap/screenspace.vs");
-  UniformBinding bindings[]{projection, unknownParameter};
-  const auto isRejected = [&](std::string broken) {
+  UniformBinding parameters[]{projection, unknownParameter};
+  const auto isRejected = [&](const std::string& broken) {
     constexpr std::uint32_t lastVariant = 3;
+    PreShader3D shaders(broken);
     try {
-      PreShader3D(std::move(broken))
-          .queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, lastVariant, bindings);
+      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, lastVariant, parameters);
+      return false;
     } catch (const std::exception&) {
       return true;
     }
-    return false;
   };
+
   for (std::size_t length = 0; length < package.size(); length += 7) {
-    EXPECT_TRUE(isRejected(package.substr(0, length))) << "truncated to " << length << " bytes";
+    const std::string truncated = package.substr(0, length);
+    EXPECT_TRUE(isRejected(truncated)) << "truncated to " << length << " bytes";
   }
+
   // A changed byte may have any result, but the sanitizer fails if it leads to reading out of bounds.
   for (std::size_t i = 0; i < package.size(); ++i) {
     std::string altered = package;
-    altered[i] = static_cast<char>(altered[i] ^ 0xFF);
+    altered[i] = static_cast<char>(~altered[i]);
     isRejected(altered);
   }
 }
 
 TEST_F(Device, drawingWithMissingDataFailsAnAssertion) {
-  drawLeftHalf(context.defaultWhiteTexture());
+  drawLeftHalf(context.defaultWhiteTexture());  // sets the shaders and the texture
   ManagedIndexBuffer indices(context, /*num_indices=*/3);
   ManagedVertexBuffer verticesWithoutTexture(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/3);
   const auto drawTriangles = [&](std::size_t count) {
     context.DrawTriangles(verticesWithoutTexture, indices, /*first_index=*/0, count);
   };
+
   EXPECT_THROW(drawTriangles(1), runtime::AssertionError)
       << "the vertices lack an attribute that the shader needs";
   EXPECT_THROW(drawTriangles(2), runtime::AssertionError) << "two triangles need six indices";
+
   context.SetTextureAt(0, nullptr);
   EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError) << "the shader needs a texture";
 }
@@ -269,13 +327,15 @@ TEST_F(NoDevice, vertexBuffersHaveAtMost65535Vertices) {
                runtime::AssertionError);
 }
 
+// The sprite has 20 x 40 pixels, and its origin is in the centre.
 TEST_F(NoDevice, quadBatchesWorkWithoutAGraphicsDevice) {
-  // 20 x 40 pixels, with the origin in the centre
-  const BakedAtlasElement sprite{{-10, -20, 20, 40}, {0, 0, 1, 1}};
+  const BakedAtlasElement sprite{{-10, -20, 20, 40}, /*whole texture*/ {0, 0, 1, 1}};
   constexpr int x = 100, y = 50;
   constexpr double scale = 0.7;
+
   batch.appendQuad(sprite, {x, y});
   batch.appendTransformedQuad(sprite, {scale, 0, 0, scale, x, y});
+
   std::vector<std::pair<float, float>> corners;
   for (const auto& vertex : batch.vertices()) corners.emplace_back(vertex.x, vertex.y);
   EXPECT_THAT(
@@ -283,14 +343,17 @@ TEST_F(NoDevice, quadBatchesWorkWithoutAGraphicsDevice) {
       ElementsAre(Pair(x - 10, y - 20), Pair(x - 10, y + 20), Pair(x + 10, y + 20), Pair(x + 10, y - 20),
                   // 0.7 times as large
                   Pair(x - 7, y - 14), Pair(x - 7, y + 14), Pair(x + 7, y + 14), Pair(x + 7, y - 14)));
+
   drawLeftHalf(context.defaultWhiteTexture());  // draws nothing, but must not fail
 }
 
 TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
   ManagedIndexBuffer buffer(context, /*num_indices=*/100, /*is_dynamic=*/true);  // has 200 bytes
+
   buffer.lock(/*offset_bytes=*/0, /*size_bytes=*/100);
   buffer.lock(100, 50);  // continues the first range
   buffer.lock(20, 10);   // stays separate, since no range ends where it begins
+
   EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(20, 20 + 10)));
   EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError) << "the range ends after the buffer";
 }
@@ -311,14 +374,17 @@ struct BufferBlocks : NoDevice {
 };
 
 TEST_F(BufferBlocks, blocksOfVerticesFillTheFirstGapThatIsLargeEnough) {
-  BufferBlockPtr first = takeVertices(100), second = takeVertices(100), third = takeVertices(100);
+  const BufferBlockPtr first = takeVertices(100);
+  BufferBlockPtr second = takeVertices(100);
+  const BufferBlockPtr third = takeVertices(100);
   EXPECT_EQ(first->buffer().elementsNumber(), 4096u) << "a new buffer should have room for further blocks";
-  EXPECT_EQ(third->first(), 100u + 100u);
+  EXPECT_EQ(third->first(), 100u + 100u) << "the position of its first vertex in the buffer";
 
   second.reset();  // leaves a gap of 100 vertices
-  const BufferBlockPtr small = takeVertices(50), large = takeVertices(60);
+  const BufferBlockPtr small = takeVertices(50);
+  const BufferBlockPtr large = takeVertices(60);
   EXPECT_EQ(small->first(), 100u) << "the block should be in the gap";
-  EXPECT_EQ(large->first(), 300u) << "the rest of the gap is too short";
+  EXPECT_EQ(large->first(), 3 * 100u) << "the rest of the gap is too short";
 
   const BufferBlockPtr huge = takeVertices(10000);
   EXPECT_EQ(huge->buffer().elementsNumber(), 10000u + 10000u / 4)
@@ -328,6 +394,7 @@ TEST_F(BufferBlocks, blocksOfVerticesFillTheFirstGapThatIsLargeEnough) {
 TEST_F(BufferBlocks, blocksOfAGroupShareABufferOfTheAnnouncedSize) {
   const BufferBlockPtr first = beginGroup(100, /*sizeOfGroup=*/300);
   const BufferBlockPtr second = addToGroupOf(first, 200);
+
   EXPECT_EQ(&second->buffer(), &first->buffer());
   EXPECT_EQ(second->first(), 100u) << "the second block should follow the first one";
   EXPECT_THROW(addToGroupOf(first, 1), runtime::AssertionError) << "the group is full";
@@ -336,26 +403,30 @@ TEST_F(BufferBlocks, blocksOfAGroupShareABufferOfTheAnnouncedSize) {
 // The blocks of a group share one buffer, in which `first` is the position of a block.
 TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
   BufferBlockPtr empty = beginGroup(0, /*sizeOfGroup=*/300);
-  const BufferBlockPtr second = addToGroupOf(empty, 100), third = addToGroupOf(empty, 200);
+  const BufferBlockPtr second = addToGroupOf(empty, 100);
+  const BufferBlockPtr third = addToGroupOf(empty, 200);
   EXPECT_NE(second->first(), third->first()) << "the blocks shouldn't overlap";
+
   empty.reset();
   EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "the group should still be full";
 }
 
 TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) {
-  BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
-  triangles->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
-  triangles->writeTriangles(/*base_vertex=*/200, std::array<std::uint16_t, 9>{9, 9, 9, 0, 1, 2, 9, 9, 9},
-                            /*first_triangle=*/1, /*triangles=*/1);
-  constexpr std::array<std::uint16_t, 6> twoTriangles{};
-  EXPECT_THROW(triangles->writeTriangles(0, twoTriangles), runtime::AssertionError)
-      << "the block has room for only one more";
-  EXPECT_EQ(dynamic_cast<ManagedIndexBuffer&>(triangles->buffer()).traceBackingContent(0, 2),
+  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
+  auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
+
+  block->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
+  constexpr std::array<std::uint16_t, 9> threeTriangles{9, 9, 9, 0, 1, 2, 9, 9, 9};
+  block->writeTriangles(/*base_vertex=*/200, threeTriangles, /*first_triangle=*/1, /*triangles=*/1);
+  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
             "tri 0: 100, 101, 102\ntri 1: 200, 201, 202\n")
       << "the base vertex should be added to each index";
 
-  ManagedBuffer& buffer = triangles->buffer();
-  triangles.reset();
+  constexpr std::array<std::uint16_t, 6> twoTriangles{};
+  EXPECT_THROW(block->writeTriangles(0, twoTriangles), runtime::AssertionError)
+      << "the block has room for only one more";
+
+  block.reset();
   constexpr std::size_t thirdIndex = 2 * sizeof(std::uint16_t);  // it was 102
   EXPECT_EQ(buffer.lock(thirdIndex, 1)[0], std::byte(0)) << "triangles of a destroyed block should be erased";
 }
