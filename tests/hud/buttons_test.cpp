@@ -5,8 +5,6 @@
 #include "battle/cards/card_cell.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
-#include "battle/hud/window_plask.h"
-#include "battle/hud/window_tools.h"
 #include "hud_fixture.h"
 
 namespace battle {
@@ -15,9 +13,10 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// A button in the middle of the screen
 struct ButtonTest : HudTest {
-  static constexpr runtime::Point place{640, 360};  // the middle of the screen
-  std::vector<std::string> calls;                   // of the button's callbacks: "tap" or "long"
+  static constexpr runtime::Point place{640, 360};
+  std::vector<std::string> calls;  // of the button's callbacks: "tap" or "long press"
 
   UIButton* addButton() {
     startBattle();
@@ -27,7 +26,7 @@ struct ButtonTest : HudTest {
   }
   UIButton* addButtonWithLongPress() {
     UIButton* button = addButton();
-    button->delayedCallback = [this] { calls.push_back("long"); };
+    button->delayedCallback = [this] { calls.push_back("long press"); };
     return button;
   }
 };
@@ -40,7 +39,8 @@ TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
   EXPECT_GT(button->scaleX, 1) << "the button should grow at once";
   application.stage.release(place);
   wait(0.05);
-  hold(place, 3);
+
+  hold(place, /*seconds=*/3);
   EXPECT_THAT(calls, ElementsAre("tap", "tap"));
   wait(0.3);
   EXPECT_EQ(button->scaleX, 1) << "the button should have its usual size again";
@@ -48,13 +48,15 @@ TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
 
 TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   addButtonWithLongPress();
-  hold(place, 0.1);
+  hold(place, /*seconds=*/0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  hold(place, 0.5);  // too long for a tap, but too short for a long press
+
+  hold(place, /*seconds=*/0.5);  // too long for a tap, but too short for a long press
   wait(2);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  hold(place, 1.5);
-  EXPECT_THAT(calls, ElementsAre("tap", "long"));
+
+  hold(place, /*seconds=*/1.5);
+  EXPECT_THAT(calls, ElementsAre("tap", "long press"));
 }
 
 // If a finger touches the button at the end of a long frame, the length of that frame must not count as
@@ -72,7 +74,7 @@ TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
 TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   UIButton* button = addButton();
   button->isTrigger = true;  // makes it an on-off switch
-  button->Released();
+  button->Released();        // has the same effect as a tap
   EXPECT_TRUE(button->isTriggered);
   button->Released();
   EXPECT_FALSE(button->isTriggered);
@@ -92,13 +94,13 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
 // The player has selected a card, and the dimmed pass button covers a free cell for it.
 TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
   startBattle();
-  ASSERT_FALSE(gui().GetWindow<WindowTools>()->canPass());
+  ASSERT_FALSE(toolBar().canPass()) << "the pass button should be blocked";
   hand().SelectCard(hand().list[0]);
   CardCell& cell = *game().scene.unitCells[0];
   cell.setPosition(game().scene.toWorld(passButton));
 
   tap(passButton);
-  EXPECT_EQ(cell.childCard, nullptr);
+  EXPECT_EQ(cell.childCard, nullptr) << "the card shouldn't be played";
   EXPECT_TRUE(game().mode->isPlayerTurn);
 
   gui().CloseWindow<WindowTools>();
@@ -111,21 +113,21 @@ TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
 TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   startBattle();
   const int indexOfSound = 3;  // after the two zoom buttons and the retreat button
-  const runtime::Point soundButton = middleOf(gui().GetWindow<WindowTools>()->childAt(indexOfSound));
+  const runtime::Point soundButton = middleOf(toolBar().childAt(indexOfSound));
   const bool wasSoundOn = game().isSoundsOn();
+
   gui().DarkenScreen();
   wait(0.5);
   tap(soundButton);
-  EXPECT_NE(game().isSoundsOn(), wasSoundOn);
+  EXPECT_NE(game().isSoundsOn(), wasSoundOn) << "the button should have switched the sound";
 }
 
 TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   startBattle();
-  auto& tools = *gui().GetWindow<WindowTools>();
-  tools.UnblockPass();
-  EXPECT_FALSE(tools.canPass()) << "passing should only be allowed after some turns";
-  game().mode->turnsForPass = 2;
-  tools.UnblockPass();
+  toolBar().UnblockPass();
+  EXPECT_FALSE(toolBar().canPass()) << "passing should only be allowed after some turns";
+  game().mode->turnsForPass = 2;  // as if the player had waited for two turns
+  toolBar().UnblockPass();
 
   // Dragging a card onto the button must not press it.
   application.stage.press(middleOf(*hand().list[0]));
@@ -138,25 +140,25 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
 
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
-  EXPECT_FALSE(tools.canPass());
+  EXPECT_FALSE(toolBar().canPass());
 }
 
 // At first, the zoom fits the board into the screen. A step is a factor of 1.5.
 TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   startBattle();
-  const double fitting = game().scene.zoom;
-  const runtime::Point zoomIn{440, 670}, zoomOut{540, 670};  // buttons
-  const double near = 1.5, far = 1 / 1.5;                    // relative to the fitting zoom
-  struct Step {
-    runtime::Point button;
-    double zoomAfterwards;
-  };
-  for (const Step& step :
-       {Step{zoomIn, near}, {zoomIn, near}, {zoomOut, 1}, {zoomOut, far}, {zoomOut, far}, {zoomIn, 1}}) {
-    gui().GetWindow<WindowTools>()->UnblockZoom();  // called by each move of a replay, too
-    tap(step.button);
+  const double fittingZoom = game().scene.zoom;
+  const runtime::Point zoomInButton{440, 670}, zoomOutButton{540, 670};
+  const double near = 1.5, fitting = 1, far = 1 / 1.5;  // relative to the fitting zoom
+  const struct {
+    runtime::Point tappedButton;
+    double expectedZoom;
+  } steps[] = {{zoomInButton, near}, {zoomInButton, near}, {zoomOutButton, fitting},
+               {zoomOutButton, far}, {zoomOutButton, far}, {zoomInButton, fitting}};
+  for (const auto& [tappedButton, expectedZoom] : steps) {
+    toolBar().UnblockZoom();  // called by each move of a replay, too
+    tap(tappedButton);
     wait(3);
-    EXPECT_NEAR(game().scene.zoom / fitting, step.zoomAfterwards, 0.01);
+    EXPECT_NEAR(game().scene.zoom / fittingZoom, expectedZoom, 0.01);
   }
 }
 
@@ -165,14 +167,14 @@ TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
 // The player has just cancelled a retreat when the battle ends.
 TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
   startBattle();
-  gui().GetWindow<WindowTools>()->Surrender();  // asks for confirmation
-  wait(1.5);
+  askWhetherToRetreat();
   tap(noButton);
   ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question should still be flying out";
+
   sentCommands.clear();
   game().mode->Endgame("victory");
   wait(2);
-  ASSERT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
+  ASSERT_EQ(numMessageBoxes(), 1) << "only the result should be open";
   tap(closeButton);
   wait(10);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));
@@ -181,22 +183,22 @@ TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
 // The battle is won while the player is asked whether to retreat.
 TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   startBattle();
-  gui().GetWindow<WindowTools>()->Surrender();  // asks for confirmation
-  wait(1.5);
+  askWhetherToRetreat();
   sentCommands.clear();
+
   game().mode->Endgame("victory");
   tap(yesButton);
   wait(2);
   EXPECT_THAT(sentCommands, testing::Not(testing::Contains("localsession.retreat")));
-  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
+  EXPECT_EQ(numMessageBoxes(), 1) << "only the result should be open";
 }
 
 TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
   startBattle();
-  auto& tools = *gui().GetWindow<WindowTools>();
-  tools.Surrender();  // asks for confirmation
-  tools.Surrender();  // as if the player had pressed the back key again
-  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "there should be only one question";
+  toolBar().Surrender();  // opens the question whether to retreat
+  toolBar().Surrender();  // as if the player had pressed the back key again
+  EXPECT_EQ(numMessageBoxes(), 1) << "there should be only one question";
+
   sentCommands.clear();
   wait(1.5);
   tap(yesButton);
@@ -218,8 +220,9 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
                       {"first_turn", 0},
                       {"result", "P1_VICTORY"},
                       {"log", "1,0,skip"}});
-  startBattle("replay");
   const runtime::Point playButton{690, 670}, restartButton{790, 670};
+
+  startBattle("replay");
   tap(playButton);
   EXPECT_FALSE(game().mode->isPlayerTurn) << "the move should have been played";
   wait(5);
@@ -231,12 +234,12 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   tap(yesButton);
   ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));
   EXPECT_TRUE(game().mode->isPlayerTurn);
-  EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get()))
-      << "the name should be the lobby's picture";
+  const runtime::DisplayObject* name = gui().myName->children().back().get();
+  EXPECT_TRUE(dynamic_cast<const runtime::Image*>(name)) << "the name should be the lobby's picture";
 
   // The back key also asks first, and then ends the replay.
   sentCommands.clear();
-  gui().GetWindow<WindowTools>()->Surrender();  // called for the back key
+  toolBar().Surrender();  // called for the back key
   wait(1.5);
   tap(yesButton);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));

@@ -8,7 +8,7 @@ namespace battle {
 namespace {
 
 struct DeveloperTest : HudTest {
-  DeveloperTest() : HudTest(true) {}
+  DeveloperTest() : HudTest(/*forDevelopers=*/true) {}
 };
 
 // The window shows all cards as tiles, with buttons to upgrade them. It covers the battle and stops the
@@ -22,22 +22,24 @@ TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   wait(0.1);
   EXPECT_FALSE(gui().turnTime->turnTimer.running());
 
-  const CardInfo& firstCard = *game().cards.CARDS_UNITS[0];
   const runtime::Point firstTile{375, 200}, upgradeButton = firstTile + runtime::Point{65, -65};
-  const runtime::Point closeWindowButton{60, 700};
-  const int upgrades = 2;
-  for (int i = 0; i < upgrades; ++i) tap(upgradeButton);
+  tap(upgradeButton);
+  tap(upgradeButton);
   tap(firstTile);
-  EXPECT_EQ(hand().list.size(), 6u);
+  EXPECT_EQ(hand().list.size(), 6u) << "the new card should have replaced the selected one";
   EXPECT_EQ(selected->parentHub, nullptr) << "the selected card should have left the hand";
+  const CardInfo& cardOfFirstTile = *game().cards.CARDS_UNITS[0];
   const auto& newCard = dynamic_cast<const CardObjectUnit&>(*hand().list.back());
-  EXPECT_EQ(newCard.cardInfo, &firstCard);
+  EXPECT_EQ(newCard.cardInfo, &cardOfFirstTile);
+  const int upgrades = 2;
   EXPECT_EQ(newCard.level, 1 + upgrades);
-  for (int i = 0; i < 4; ++i) {
-    const int usualCorner = firstCard.params[i];
-    EXPECT_EQ(newCard.params[i], usualCorner == 0 ? 0 : usualCorner + upgrades);
+  for (int corner = 0; corner < 4; ++corner) {
+    const int usualValue = cardOfFirstTile.params[corner];
+    const int upgradedValue = usualValue == 0 ? 0 : usualValue + upgrades;  // upgrades don't change a 0
+    EXPECT_EQ(newCard.params[corner], upgradedValue);
   }
 
+  const runtime::Point closeWindowButton{60, 700};
   tap(closeWindowButton);
   EXPECT_FALSE(gui().HasWindow<WindowDebugCardSetter>());
   EXPECT_TRUE(gui().turnTime->turnTimer.running());

@@ -4,8 +4,6 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/hud/window_plask.h"
-#include "battle/hud/window_tools.h"
 #include "hud_fixture.h"
 #include "runtime/random.h"
 #include "runtime/shape.h"
@@ -18,9 +16,9 @@ using testing::IsEmpty;
 struct HandTest : HudTest {
   CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
 
-  // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that no
-  // card is lost or duplicated.
-  void expectConsistentHand(std::size_t cardsInHandAndDeck) {
+  // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that hand
+  // and deck contain this number of cards in all, so that none is lost or duplicated.
+  void expectConsistentHandAndDeck(std::size_t cardsInHandAndDeck) {
     const auto& ids = *hand().owner->hand;
     ASSERT_EQ(ids.size(), hand().list.size());
     for (std::size_t i = 0; i < ids.size(); ++i) {
@@ -38,13 +36,13 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startBattle();
   constexpr std::size_t handSize = 6, cardsLeftInDeck = 7;
   std::size_t cardsInHandAndDeck = handSize + cardsLeftInDeck;
-  expectConsistentHand(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
 
   // A played card is replaced by one from the deck.
   CardObject* played = hand().list[2];
   hand().RemoveCard(played);
   --cardsInHandAndDeck;
-  expectConsistentHand(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
   EXPECT_EQ(hand().list.size(), handSize);
   EXPECT_EQ(hand().lastAddedCard, hand().list.back());
   EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
@@ -54,44 +52,49 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   hand().RemoveCard(hand().list[0], /*addNew=*/true, "c_green_druid");
   --cardsInHandAndDeck;
   EXPECT_EQ(hand().lastAdded, "c_green_druid");
-  expectConsistentHand(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
 
   // A card that returns to the deck isn't replaced.
   hand().ReturnCardToDeck(hand().lastAddedCard);
   EXPECT_EQ(hand().list.size(), handSize - 1);
-  expectConsistentHand(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
 
   // A unit that returns from the board to the hand keeps its corners.
   const Corners corners{1, 2, 3, 4};
-  auto* returned = hand().AddCard(game().cards.find("c_red_musketer"),
-                                  {.instantlyPosition = true, .customParams = &corners});
+  const CardInfo* musketeer = game().cards.find("c_red_musketer");
+  const CardObject* returned =
+      hand().AddCard(musketeer, {.instantlyPosition = true, .customParams = &corners});
   ++cardsInHandAndDeck;
-  expectConsistentHand(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
   EXPECT_EQ(returned->params, corners);
   const int lastSlot = handSize - 1;
   EXPECT_EQ(returned->position(), hand().slot(lastSlot));
 
   // The played card is no longer in the hand, so this changes nothing.
   hand().RemoveCard(played);
-  bool called = false;
-  hand().ReturnCardToDeck(played, [&] { called = true; });
-  EXPECT_TRUE(called);
-  expectConsistentHand(cardsInHandAndDeck);
+  bool hasCalledBack = false;
+  hand().ReturnCardToDeck(played, [&] { hasCalledBack = true; });
+  EXPECT_TRUE(hasCalledBack);
+  expectConsistentHandAndDeck(cardsInHandAndDeck);
 }
 
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startBattle();
-  for (auto& kind : hand().owner->DECK) kind.clear();
+  for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().lastAdded, "");
+}
 
-  // Even the last card can be removed. Then there is nothing to select until a new one is added.
+TEST_F(HandTest, anEmptyHandCanGetCardsAgain) {
+  startBattle();
+  for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
   while (!hand().list.empty()) hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().currentSelected, nullptr);
-  hand().SelectCard();
-  expectConsistentHand(0);
+  hand().SelectCard();  // has no effect, since there is nothing to select
+  expectConsistentHandAndDeck(/*cardsInHandAndDeck=*/0);
+
   ASSERT_TRUE(hand().AddCard(game().cards.find("c_red_knight")));
-  expectConsistentHand(1);
+  expectConsistentHandAndDeck(/*cardsInHandAndDeck=*/1);
 }
 
 // The session deals eight cards. In the mode "mortal", played cards aren't replaced.
@@ -101,6 +104,7 @@ TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   startBattle("mortal");
   EXPECT_EQ(hand().list.size(), 6u);
   EXPECT_EQ(hand().owner->hand->size(), 6u);
+
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().list.size(), 5u);
 }
@@ -109,7 +113,7 @@ TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
   startBattle();
   hand().RemoveCard(hand().list[0]);  // draws another one
   const CardObject& drawn = *hand().lastAddedCard;
-  EXPECT_LT(drawn.y, 50);
+  EXPECT_LT(drawn.y, 50) << "the card should begin at the upper edge of the screen";
   wait(2);
   const int lastSlot = 5;
   EXPECT_EQ(drawn.position(), hand().slot(lastSlot));
@@ -137,18 +141,20 @@ TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
     bool unitsOnly = false;
     int onlyIndex = -1;    // of a single card to unlock; -1: all cards
     const char* playable;  // "+" or "-" for three units, a spell, a weapon and the offering
+    const char* reason;
   };
-  for (const Case& c : {Case{.playable = "++++++"},
-                        {.unitsOnly = true, .playable = "+++---"},
-                        {.health = 1, .playable = "+++++-"},
-                        {.onlyIndex = 3, .playable = "---+--"},
-                        {.health = 1, .onlyIndex = 5, .playable = "------"},
-                        {.onlyIndex = 9, .playable = "------"}}) {
+  for (const Case& c :
+       {Case{.playable = "++++++", .reason = "all cards are unlocked"},
+        {.unitsOnly = true, .playable = "+++---", .reason = "only the units are unlocked"},
+        {.health = 1, .playable = "+++++-", .reason = "the offering is too expensive"},
+        {.onlyIndex = 3, .playable = "---+--", .reason = "only the spell is unlocked"},
+        {.health = 1, .onlyIndex = 5, .playable = "------", .reason = "the offering is too expensive"},
+        {.onlyIndex = 9, .playable = "------", .reason = "there is no card with this index"}}) {
     hand().Block();
     EXPECT_EQ(playableCards(), "------");
     game().user.health = c.health;
     hand().Unlock(c.unitsOnly, c.onlyIndex);
-    EXPECT_EQ(playableCards(), c.playable);
+    EXPECT_EQ(playableCards(), c.playable) << c.reason;
   }
 }
 
@@ -156,23 +162,26 @@ TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   startBattle();
   CardObject* card = hand().list[1];
   CardCell* cell = middleCell();
+
   tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
   EXPECT_TRUE(cell->isGlowed()) << "free cells should light up";
+
   enemyHand().SelectCard(enemyHand().list[3]);
   EXPECT_EQ(enemyHand().currentSelected, nullptr) << "the opponent's cards can't be selected";
+
   tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, card);
-  const std::size_t cardsInHandAndDeck = 6 + 7, playedCards = 1;
-  expectConsistentHand(cardsInHandAndDeck - playedCards);
+  const std::size_t cardsInHand = 6, cardsInDeck = 7, playedCards = 1;
+  expectConsistentHandAndDeck(cardsInHand + cardsInDeck - playedCards);
 }
 
 // The first card of the hand is selected, so a tap on a cell would play it there.
 TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   startBattle();
   CardCell* cell = middleCell();
-  hold(placeOf(*cell), 0.6);  // too long for a tap, like a resting thumb
+  hold(placeOf(*cell), /*seconds=*/0.6);  // too long for a tap, like a resting thumb
 
   const runtime::Point start = placeOf(*cell);
   drag(start, start + runtime::Point{30, 0});
@@ -184,21 +193,24 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({place.x - 20, place.y - 20, 40, 40});
   tap(*cell);
   wait(1);
-  EXPECT_EQ(cell->childCard, nullptr);
+  EXPECT_EQ(cell->childCard, nullptr) << "no card should have been played yet";
 
   button.removeFromParent();
-  hold(placeOf(*cell), 0.4);  // still short enough for a tap
+  hold(placeOf(*cell), /*seconds=*/0.4);  // still short enough for a tap
   wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
 
+// The first card of the hand is selected.
 TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
   startBattle();
   CardCell* cell = middleCell();
-  runtime::Point edge = placeOf(*cell);
-  while (cell->HitTest(int(edge.x), int(edge.y))) ++edge.x;
-  const runtime::Point inside = edge - runtime::Point{5, 0}, outside = edge + runtime::Point{5, 0};
-  drag(inside, outside);
+  runtime::Point rightEdge = placeOf(*cell);
+  while (cell->HitTest(int(rightEdge.x), int(rightEdge.y))) ++rightEdge.x;
+  const runtime::Point onCell = rightEdge - runtime::Point{5, 0};
+  const runtime::Point besideCell = rightEdge + runtime::Point{5, 0};
+
+  drag(onCell, besideCell);
   wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
@@ -208,9 +220,11 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   startBattle();
   CardObject* card = hand().list[2];
   CardCell* cell = middleCell();
-  const int restingThumb = 1;
-  application.stage.press({1270, 360}, restingThumb);
+  const int restingThumb = 1;  // the number of this finger
+  const runtime::Point rightEdgeOfScreen{1270, 360};
+  application.stage.press(rightEdgeOfScreen, restingThumb);
   wait(0.3);
+
   tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
   tap(placeOf(*cell) + runtime::Point{3, 0});
@@ -221,54 +235,65 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
 // Two fingers zoom the board by moving apart. The first one begins on a free cell.
 TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
   startBattle();
-  const int first = 1, second = 2;
-  const runtime::Point firstStart = placeOf(*middleCell()), firstEnd = firstStart - runtime::Point{50, 50};
+  const int firstFinger = 1, secondFinger = 2;
+  const runtime::Point firstStart = placeOf(*middleCell());
+  const runtime::Point firstEnd = firstStart - runtime::Point{50, 50};
   const runtime::Point secondStart = firstStart + runtime::Point{60, 60};
   const runtime::Point secondEnd = secondStart + runtime::Point{50, 50};
-  application.stage.press(firstStart, first);
+
+  application.stage.press(firstStart, firstFinger);
   wait(0.05);
-  application.stage.press(secondStart, second);
+  application.stage.press(secondStart, secondFinger);
   wait(0.05);
-  application.stage.move(firstEnd, first);
-  application.stage.move(secondEnd, second);
+  application.stage.move(firstEnd, firstFinger);
+  application.stage.move(secondEnd, secondFinger);
   wait(0.05);
-  application.stage.release(firstEnd, first);
-  application.stage.release(secondEnd, second);
+  application.stage.release(firstEnd, firstFinger);
+  application.stage.release(secondEnd, secondFinger);
   wait(1);
+
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
 // Tries 400 random swipes at 60 and at 5 frames per second. Some of them lead from a card onto the board, or
 // onto the button that passes the turn.
 TEST_F(HandTest, swipesPlayNoCard) {
-  session.turn_timeout = 100000;
+  session.turn_timeout = 100000;  // seconds, so that the turn doesn't end meanwhile
   startBattle();
   game().mode->turnsForPass = 2;  // allows the player to pass
-  gui().GetWindow<WindowTools>()->UnblockPass();
+  toolBar().UnblockPass();
   runtime::Random chance;
   chance.seed(3);
-  const auto anywhere = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
+  const auto anywhereOnScreen = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
+
   for (int swipe = 0; swipe < 400; ++swipe) {
-    const bool isFastDevice = swipe % 2 == 0, beginsOnCard = swipe % 4 < 2, endsOnPassButton = swipe % 8 < 2;
+    SCOPED_TRACE("swipe " + std::to_string(swipe));
+    // The remainders combine all kinds of swipes.
+    const bool isFastDevice = swipe % 2 == 0;
+    const bool beginsOnCard = swipe % 4 < 2;
+    const bool endsOnPassButton = swipe % 8 < 2;
     const bool restsAtStart = swipe % 3 > 0;
-    const double frame = isFastDevice ? 1000. / 60 : 200;  // milliseconds
-    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 3]) : anywhere();
-    const runtime::Point to = endsOnPassButton ? passButton : anywhere();
+    const double frame = isFastDevice ? 1000. / 60 : 1000. / 5;  // milliseconds
+    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 3]) : anywhereOnScreen();
+    const runtime::Point to = endsOnPassButton ? passButton : anywhereOnScreen();
+    const runtime::Point halfway = from + (to - from) * 0.5;
     const bool isTooShort = (to - from).length() < 40;  // it could count as a tap
     if (isTooShort) continue;
 
     const int finger = 1;
     application.stage.press(from, finger);
     if (restsAtStart) runFrame(frame);
-    application.stage.move(from + (to - from) * 0.5, finger);
+    application.stage.move(halfway, finger);
     runFrame(frame);
     application.stage.move(to, finger);
     application.stage.release(to, finger);
     for (int i = 0; i < 4; ++i) runFrame(frame);
-    for (const CardCell* cell : game().scene.cells) ASSERT_EQ(cell->childCard, nullptr) << swipe;
-    ASSERT_TRUE(game().mode->isPlayerTurn) << swipe;
-    ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << swipe;
+
+    for (const CardCell* cell : game().scene.cells) ASSERT_EQ(cell->childCard, nullptr);
+    ASSERT_TRUE(game().mode->isPlayerTurn);
+    ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << "no message box should open";
   }
+
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn) << "a tap should still pass the turn";
 }
@@ -279,21 +304,22 @@ TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
   startBattle();
   CardCell* cell = middleCell();
   const runtime::Point restingPlace = placeOf(*cell);
-  const runtime::Point start = restingPlace + runtime::Point{200, 0};  // of the moving finger
-  const runtime::Point end = restingPlace + runtime::Point{300, 0};
-  for (const int resting : {1, 2}) {
-    const int moving = resting == 1 ? 2 : 1;
-    for (const int finger : {1, 2}) {
-      application.stage.press(finger == resting ? restingPlace : start, finger);
+  const runtime::Point startOfMove = restingPlace + runtime::Point{200, 0};
+  const runtime::Point endOfMove = restingPlace + runtime::Point{300, 0};
+  const int firstFinger = 1, secondFinger = 2;
+  for (const int restingFinger : {firstFinger, secondFinger}) {
+    const int movingFinger = restingFinger == firstFinger ? secondFinger : firstFinger;
+    for (const int finger : {firstFinger, secondFinger}) {
+      application.stage.press(finger == restingFinger ? restingPlace : startOfMove, finger);
       wait(0.05);
     }
-    application.stage.move(end, moving);
+    application.stage.move(endOfMove, movingFinger);
     wait(0.05);
-    application.stage.release(end, moving);
+    application.stage.release(endOfMove, movingFinger);
     wait(0.05);
-    application.stage.release(restingPlace, resting);
+    application.stage.release(restingPlace, restingFinger);
     wait(1);
-    EXPECT_EQ(cell->childCard, nullptr) << "finger " << resting << " rests";
+    EXPECT_EQ(cell->childCard, nullptr) << "finger " << restingFinger << " rests";
   }
 }
 

@@ -5,6 +5,8 @@
 
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"
@@ -91,10 +93,14 @@ struct HudTest : testing::Test {
     wait(0.1);
   }
 
+  void closeBattle() { main.reset(); }
+
   Game& game() { return main->game(); }
   GUI& gui() { return game().gui; }
   UICardsHub& hand() { return *gui().myHub; }
   UICardsHub& enemyHand() { return *gui().enemyHub; }
+  WindowTools& toolBar() { return *gui().GetWindow<WindowTools>(); }
+  int numMessageBoxes() { return static_cast<int>(gui().GetWindows<WindowPlask>().size()); }
 
   void runFrame(double milliseconds = 1000.0 / 60) {
     clock->advance(milliseconds);
@@ -114,6 +120,12 @@ struct HudTest : testing::Test {
   // Buttons of the tool bar, and of message boxes with one or two buttons
   static constexpr runtime::Point passButton{840, 670};
   static constexpr runtime::Point yesButton{510, 550}, noButton{770, 550}, closeButton{640, 550};
+
+  // Opens the question whether to retreat, and waits until it can be answered.
+  void askWhetherToRetreat() {
+    toolBar().Surrender();
+    wait(1.5);
+  }
 
   // Where an object's origin is in the stage. For cards and cells, this is their middle.
   static runtime::Point placeOf(const runtime::DisplayObject& object) { return object.localToGlobal({}); }

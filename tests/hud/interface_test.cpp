@@ -8,7 +8,6 @@
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
-#include "battle/hud/window_tools.h"
 #include "hud_fixture.h"
 #include "runtime/text.h"
 
@@ -34,28 +33,40 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
     session.map_filename.clear();  // each mode has its own map
     if (c.mode == std::string("power")) session.my_hand = session.enemy_hand = {"c_red_knight"};
     openBattle(c.mode);
-    EXPECT_EQ(gui().myHub && gui().enemyHub, c.hands);
-    EXPECT_EQ(gui().myHealth && gui().enemyHealth, c.health);
-    EXPECT_EQ(gui().myAvatar && gui().enemyName, c.avatars);
-    EXPECT_EQ(gui().messages[0] && gui().messages[1], c.emotes);
-    EXPECT_EQ(gui().turnTime != nullptr, c.clock);
-    const auto* tools = gui().GetWindow<WindowTools>();
-    EXPECT_EQ(tools ? tools->numChildren() : 0, c.tools);
-    main.reset();
+
+    const bool hasHands = gui().myHub && gui().enemyHub;
+    const bool hasHealth = gui().myHealth && gui().enemyHealth;
+    const bool hasAvatars = gui().myAvatar && gui().enemyName;
+    const bool hasEmotes = gui().messages[0] && gui().messages[1];
+    const bool hasClock = gui().turnTime != nullptr;
+    const auto* toolBar = gui().GetWindow<WindowTools>();
+    const int numTools = toolBar ? toolBar->numChildren() : 0;
+    EXPECT_EQ(hasHands, c.hands);
+    EXPECT_EQ(hasHealth, c.health);
+    EXPECT_EQ(hasAvatars, c.avatars);
+    EXPECT_EQ(hasEmotes, c.emotes);
+    EXPECT_EQ(hasClock, c.clock);
+    EXPECT_EQ(numTools, c.tools);
+
+    closeBattle();
     application.turn();
   }
 }
 
-// Tries screens of different shapes. The last one has margins that the interface must
-// leave free.
+// Tries screens of different shapes. The last one has margins that the interface must leave free.
 TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
-  using Insets = std::array<unsigned, 4>;  // left, top, right, bottom
-  for (const auto& [width, height, insets] :
-       {std::tuple{1280, 720, Insets{}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}}) {
-    session.safeAreaInsets = insets;
+  struct Screen {
+    int width, height;
+    std::array<unsigned, 4> margins = {};  // left, top, right, bottom
+  };
+  for (const auto& [width, height, margins] :
+       {Screen{1280, 720}, {1024, 768}, {1600, 720, {80, 0, 80, 40}}}) {
+    SCOPED_TRACE(std::to_string(width) + " x " + std::to_string(height));
+    session.safeAreaInsets = margins;
     application.stage.resize(width, height);
     startBattle();
     wait(1);
+
     const runtime::Rectangle board = game().scene.cellsContainer->globalBounds();
     const runtime::Rectangle free = gui().freeRectangle();
     const double tolerance = 1;  // pixel
@@ -63,16 +74,15 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
     EXPECT_GE(board.y, free.y - tolerance);
     EXPECT_LE(board.right(), free.right() + tolerance);
     EXPECT_LE(board.bottom(), free.bottom() + tolerance);
-    for (const UIComponent* part : {static_cast<UIComponent*>(gui().turnTime),
-                                    static_cast<UIComponent*>(gui().GetWindow<WindowTools>())}) {
-      EXPECT_FALSE(board.intersects(part->globalBounds()));
-    }
+
+    EXPECT_FALSE(board.intersects(gui().turnTime->globalBounds()));
+    EXPECT_FALSE(board.intersects(toolBar().globalBounds()));
     for (const UICardsHub* hand : {gui().myHub, gui().enemyHub}) {
       for (const CardObject* card : hand->list) {
         EXPECT_FALSE(board.intersects(card->face->frame.globalBounds()));
       }
     }
-    main.reset();
+    closeBattle();
   }
 }
 
@@ -83,6 +93,7 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   wait(0.2);
   const int allocationsBefore = allocations;  // counts those of the whole program
   ASSERT_GT(allocationsBefore, 0) << "allocations should be counted";
+
   for (int i = 0; i < 30; ++i) runFrame();
   EXPECT_EQ(allocations, allocationsBefore);
 }
@@ -93,55 +104,69 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
 // first one can still draw texts.
 TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
   openBattle();
-  const auto firstBattle = std::exchange(main, nullptr);
+  const std::unique_ptr<Main> firstBattle = std::exchange(main, nullptr);
+  Game& firstGame = firstBattle->game();
   const auto widthOfNewName = [&] {
-    Game& game = firstBattle->game();
-    return game.gui.Add(game.make<UIPlayerName>(0, 0, 0))->width();
+    auto* name = firstGame.make<UIPlayerName>(/*x=*/0, /*y=*/0, /*team=*/0);
+    return firstGame.gui.Add(name)->width();
   };
-  firstBattle->game().user.name = "Esmeralda";
+  firstGame.user.name = "Esmeralda";
   const double widthBefore = widthOfNewName();
-  EXPECT_NE(firstBattle->game().font, nullptr);
+  EXPECT_NE(firstGame.font, nullptr);
+
   openBattle();
-  main.reset();
+  closeBattle();
   runFrame();
   EXPECT_EQ(widthOfNewName(), widthBefore);
 }
 
 // A text consists of an English and a Russian half, such as "lvl. ;ур. ". Letters of the wrong alphabet
 // are easily overlooked.
-TEST_F(HudTest, everyTextIsInBothLanguages) {
-  const auto bank = runtime::parse(application.readText("assets/data/battle_texts.json"));
-  EXPECT_FALSE(bank.empty());
-  const auto isCyrillic = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
-  const auto isLetter = [&](char32_t letter) { return isCyrillic(letter) || (letter | 32) - 'a' < 26; };
-  const auto check = [&](const std::string& key, const std::string& text) {
+struct BattleTextsTest : HudTest {
+  static bool isCyrillic(char32_t letter) { return letter >= 0x400 && letter < 0x500; }
+  static bool isLatin(char32_t letter) {
+    return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
+  }
+  static void expectBothLanguages(const std::string& text) {
     const auto halves = runtime::split(text, ";");
-    ASSERT_EQ(halves.size(), 2u) << key;
-    const std::u32string english = runtime::decode(halves[0]), russian = runtime::decode(halves[1]);
-    EXPECT_FALSE(english.empty() || std::ranges::any_of(english, isCyrillic)) << key;
-    const bool hasRussianWords = std::ranges::any_of(russian, isCyrillic);
-    const bool hasWords = std::ranges::any_of(russian, isLetter);  // false for a text such as ": "
-    EXPECT_EQ(hasRussianWords, hasWords) << key;
-  };
-  for (const auto& [key, text] : bank.items()) {
+    ASSERT_EQ(halves.size(), 2u);
+    const std::u32string english = runtime::decode(halves[0]);
+    const std::u32string russian = runtime::decode(halves[1]);
+    EXPECT_FALSE(english.empty());
+    EXPECT_FALSE(std::ranges::any_of(english, isCyrillic)) << "the English half has Russian letters";
+
+    // The Russian half may have Latin letters, too. A text such as ": " has no letters at all.
+    const bool hasLatinLetters = std::ranges::any_of(russian, isLatin);
+    const bool hasRussianLetters = std::ranges::any_of(russian, isCyrillic);
+    const bool hasLetters = hasLatinLetters || hasRussianLetters;
+    EXPECT_EQ(hasRussianLetters, hasLetters) << "the Russian half has only Latin letters";
+  }
+};
+
+TEST_F(BattleTextsTest, everyTextIsInBothLanguages) {
+  const auto textsByKey = runtime::parse(application.readText("assets/data/battle_texts.json"));
+  EXPECT_FALSE(textsByKey.empty());
+  for (const auto& [key, text] : textsByKey.items()) {
+    SCOPED_TRACE(key);
     if (text.is_string()) {
-      check(key, text);
-    } else {
-      for (const auto& variant : text) check(key, variant);
+      expectBothLanguages(text);
+    } else {  // a list of variants
+      for (const auto& variant : text) expectBothLanguages(variant);
     }
   }
 }
 
 // The game looks up texts by keys such as "BATTLE_SKIP_0_TEXT". Some of these keys are put together at run
 // time.
-TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
+TEST_F(BattleTextsTest, textsExistForAllKeysMadeAtRunTime) {
   openBattle();
   log.clear();
   std::vector<std::string> keys;
   for (const char* element : {"FIRE", "WATER", "EARTH", "AIR", "CURSE"}) {
     keys.push_back(std::string(TextBank::CARD_ELEMENT) + element);
   }
-  for (int kind = 0; kind < 4; ++kind) keys.push_back(TextBank::CARD_TYPES + std::to_string(kind));
+  const int cardKinds = 4;
+  for (int kind = 0; kind < cardKinds; ++kind) keys.push_back(TextBank::CARD_TYPES + std::to_string(kind));
   for (const char* emote : {"HELLO", "ROFL", "COOL", "SAD", "DIS", "ANGRY"}) {
     keys.push_back(std::string(TextBank::EMOTION) + emote);
   }
@@ -150,13 +175,18 @@ TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
       keys.push_back(std::string("BATTLE_") + event + side + "_TEXT");
     }
   }
-  for (const std::string& key : keys) EXPECT_NE(game().Text(key), "") << key;
-  EXPECT_THAT(log, IsEmpty());
-  EXPECT_EQ(game().Text(TextBank::BATTLE_TURN_PHASE) + "2", "PHASE 2");
 
+  for (const std::string& key : keys) EXPECT_NE(game().Text(key), "") << key;
+  EXPECT_THAT(log, IsEmpty()) << "missing texts are logged";
+  EXPECT_EQ(game().Text(TextBank::BATTLE_TURN_PHASE) + "2", "PHASE 2");
+}
+
+TEST_F(BattleTextsTest, missingTextIsEmptyAndLoggedOnce) {
+  openBattle();
+  log.clear();
   EXPECT_EQ(game().Text("NOTHING"), "");
   EXPECT_EQ(game().Text("NOTHING"), "");
-  EXPECT_EQ(log.size(), 1u) << "a missing text should be logged once";
+  EXPECT_EQ(log.size(), 1u);
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_next_turn_message.h"
 #include "battle/hud/ui_turn_time.h"
-#include "battle/hud/window_plask.h"
 #include "battle/hud/window_turn_selection.h"
 #include "hud_fixture.h"
 
@@ -22,19 +21,23 @@ TEST_F(HudTest, theCoinTossStartsTheBattleOnceForTheRightSide) {
     EXPECT_EQ(game().mode->isPlayerTurn, playerBegins);
     wait(1);
     EXPECT_FALSE(game().mode->isStarted) << "the coin should still be spinning";
-    ASSERT_TRUE(waitUntil([&] { return game().mode->isStarted; }, 6));
-    EXPECT_FALSE(gui().HasWindow<WindowTurnSelection>());
-    ASSERT_TRUE(waitUntil([&] { return game().mode->turnsTotal > 0; }, 3));
+
+    const auto battleHasStarted = [&] { return game().mode->isStarted; };
+    ASSERT_TRUE(waitUntil(battleHasStarted, /*seconds=*/6));
+    EXPECT_FALSE(gui().HasWindow<WindowTurnSelection>()) << "the coin should have disappeared";
+
+    const auto firstTurnHasBegun = [&] { return game().mode->turnsTotal > 0; };
+    ASSERT_TRUE(waitUntil(firstTurnHasBegun, /*seconds=*/3));
     wait(1);
     EXPECT_EQ(game().mode->turnsTotal, 1) << "the toss should start only one turn";
-    main.reset();
+    closeBattle();
   }
 }
 
 // With 5 frames per second, the coin can skip the picture on which it should land.
 TEST_F(HudTest, theCoinTossEndsOnASlowDevice) {
   openBattle();
-  for (int frame = 0; frame < 50 && !game().mode->isStarted; ++frame) runFrame(200);
+  for (int frame = 0; frame < 50 && !game().mode->isStarted; ++frame) runFrame(/*milliseconds=*/200);
   EXPECT_TRUE(game().mode->isStarted);
 }
 
@@ -52,8 +55,10 @@ TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
   const auto showForASecond = [&](const char* text) {
-    banner->Show(text, "", 0xFFFFFF, 1000, game().callback([&] { ++calls; }));
+    const Done onEnd = game().callback([&] { ++calls; });
+    banner->Show(text, /*phaseText=*/"", /*color=*/0xFFFFFF, /*milliseconds=*/1000, onEnd);
   };
+
   showForASecond("one");
   wait(0.9);
   showForASecond("two");
@@ -67,52 +72,64 @@ TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
 
 // Each of the two rounds of a raid has a board of its own. The player drags the first one away.
 TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
-  session.map_filename.clear();
-  session.my_hand = session.enemy_hand = std::vector<std::string>(6, "c_red_knight");
+  session.map_filename.clear();  // a raid has its own map
+  const std::vector<std::string> sixKnights(6, "c_red_knight");
+  session.my_hand = session.enemy_hand = sixKnights;
   openBattle("raid");
   const auto canPlay = [this] { return !hand().isBlocked; };
   ASSERT_TRUE(waitUntil(canPlay));
-  const auto boardIsCentred = [this] {
-    return (game().scene.toStage({0, 0}) - game().scene.freeScreen.center()).length() < 2;
+  const auto isBoardCentred = [this] {
+    const runtime::Point middleOfBoard = game().scene.toStage({0, 0});
+    const runtime::Point middleOfFreeScreen = game().scene.freeScreen.center();
+    return (middleOfBoard - middleOfFreeScreen).length() < 2;
   };
-  game().scene.SceneMoved(200, 100);
+  game().scene.SceneMoved(200, 100);  // as if the player had dragged the board by this distance
   wait(2);
-  EXPECT_FALSE(boardIsCentred());
+  EXPECT_FALSE(isBoardCentred());
 
   // The player's cells are in the left half. Each of their three rows gets a card.
-  for (const double row : {-360, 0, 360}) {
+  for (const double y : {-360, 0, 360}) {
     for (CardCell* cell : game().scene.unitCells) {
-      if (cell->x < 0 && cell->y == row) game().mode->UseCard(cell);
+      const bool isInPlayersHalf = cell->x < 0;
+      if (isInPlayersHalf && cell->y == y) game().mode->UseCard(cell);
     }
     wait(2);
   }
-  ASSERT_TRUE(waitUntil(canPlay, 60)) << "the second board should appear";
-  EXPECT_TRUE(boardIsCentred());
+  ASSERT_TRUE(waitUntil(canPlay, /*seconds=*/60)) << "the second board should appear";
+  EXPECT_TRUE(isBoardCentred());
 }
 
 // The player plays the first unit into the first free cell whenever possible.
 TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
   startBattle();
-  const auto playUnit = [this] {
-    const auto& cards = hand().list;
-    const auto unit = std::find_if(cards.begin(), cards.end(), [](const CardObject* card) {
-      return card->canBePlaced && card->cardInfo->id == CardInfo::ID_FIGHTER;
-    });
-    const auto& cells = game().scene.unitCells;
-    const auto cell =
-        std::find_if(cells.begin(), cells.end(), [](const CardCell* cell) { return !cell->childCard; });
-    if (unit == cards.end() || cell == cells.end()) return;
-    tap(**unit);
-    tap(**cell);
+  const auto findPlayableUnit = [this]() -> CardObject* {
+    for (CardObject* card : hand().list) {
+      if (card->canBePlaced && card->cardInfo->isUnit()) return card;
+    }
+    return nullptr;
   };
-  const auto playUntilTheEnd = [&] {  // called in each frame
+  const auto findFreeCell = [this]() -> CardCell* {
+    for (CardCell* cell : game().scene.unitCells) {
+      if (!cell->childCard) return cell;
+    }
+    return nullptr;
+  };
+  const auto playUntilTheEnd = [&] {  // called in each frame, until it returns true
     const bool canPlay = !game().mode->isEnded && game().mode->isPlayerTurn && !hand().isBlocked;
-    if (canPlay) playUnit();
+    if (canPlay) {
+      CardObject* unit = findPlayableUnit();
+      CardCell* cell = findFreeCell();
+      if (unit && cell) {
+        tap(*unit);
+        tap(*cell);
+      }
+    }
     return game().mode->isEnded;
   };
-  ASSERT_TRUE(waitUntil(playUntilTheEnd, 600));
-  EXPECT_TRUE(waitUntil([&] { return gui().HasWindow<WindowPlask>(); }, 1))
-      << "the box with the result should open within a second";
+  ASSERT_TRUE(waitUntil(playUntilTheEnd, /*seconds=*/600));
+
+  const auto isResultShown = [&] { return gui().HasWindow<WindowPlask>(); };
+  EXPECT_TRUE(waitUntil(isResultShown, /*seconds=*/1));
   sentCommands.clear();
   wait(8);  // the box with the result closes by itself
   EXPECT_THAT(sentCommands, testing::ElementsAre("localsession.finish"));
@@ -127,12 +144,13 @@ TEST_F(HudTest, aTimeoutSkipsOnlyThePlayersTurn) {
     startBattle("pvp");
     sentCommands.clear();
     wait(11);
-    EXPECT_EQ(game().mode->isPlayerTurn, playerBegins);
+    EXPECT_EQ(game().mode->isPlayerTurn, playerBegins) << "the first turn should still last";
+
     wait(20);
     EXPECT_FALSE(game().mode->isPlayerTurn) << "the opponent's turn should last until the opponent moves";
     const int skippedTurns = playerBegins ? 1 : 0;
     EXPECT_EQ(std::count(sentCommands.begin(), sentCommands.end(), "multiplayerpvp.skip_turn"), skippedTurns);
-    main.reset();
+    closeBattle();
   }
 }
 
@@ -151,7 +169,7 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   wait(20);
   gui().turnTime->Resume();
   wait(5);
-  EXPECT_TRUE(game().mode->isPlayerTurn) << "only 9 seconds should have counted";
+  EXPECT_TRUE(game().mode->isPlayerTurn) << "only 4 + 5 seconds should have counted";
   wait(2);
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
@@ -167,14 +185,20 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
   EXPECT_EQ(user.health, 4);
 
-  const auto isText = [](const auto& child) { return dynamic_cast<runtime::TextField*>(child.get()); };
-  const auto displayed = std::ranges::find_if(gui().myHealth->children(), isText);
-  ASSERT_NE(displayed, gui().myHealth->children().end());
-  EXPECT_EQ(static_cast<const runtime::TextField&>(**displayed).text(), "4");
+  const runtime::TextField* displayedNumber = nullptr;  // the only text of the health bar
+  for (const auto& child : gui().myHealth->children()) {
+    if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) displayedNumber = text;
+  }
+  ASSERT_NE(displayedNumber, nullptr);
+  EXPECT_EQ(displayedNumber->text(), "4");
+}
 
+TEST_F(HudTest, healthChangesEvenIfItIsNotDisplayed) {
+  session.my_hp = 4;
+  startBattle();
   gui().Remove(gui().myHealth);
-  user.ChangeHealth(-1);
-  EXPECT_EQ(user.health, 3) << "health should change even if it isn't displayed";
+  game().user.ChangeHealth(-1);
+  EXPECT_EQ(game().user.health, 3);
 }
 
 }  // namespace
