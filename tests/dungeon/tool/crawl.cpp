@@ -23,15 +23,17 @@ using runtime::member;
 
 namespace {
 
-constexpr double longestTurn = 60;  // seconds
-constexpr const char* kinds[] = {"cell", "enemy", "skill", "exit"};
+constexpr double longestTurn = 60;                                        // seconds
+constexpr const char* offerNames[] = {"cell", "enemy", "skill", "exit"};  // by Offer::Kind
 
+// Returns the number of steps that each status effect of the unit has left, such as {"stun": 3}.
 Record statusesOf(StatusEffects& statuses, const CardObjectUnitDungeon& unit) {
   constexpr const char* names[] = {"bleeding", "poisoning", "burning", "freeze",
-                                   "stun",     "roots",     "fear",    "aura"};
+                                   "stun",     "roots",     "fear",    "aura"};  // by Status
   Record found = Record::object();
   for (int kind = 0; kind < int(std::size(names)); ++kind) {
-    if (const StatusEffect* effect = statuses.find(Status(kind), unit)) found[names[kind]] = effect->life;
+    const StatusEffect* effect = statuses.find(Status(kind), unit);
+    if (effect) found[names[kind]] = effect->life;
   }
   return found;
 }
@@ -43,12 +45,14 @@ bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& libr
   session.gameMode = bridge::mode::DUNGEON;
   session.map_setting = "dungeon";
   session.cardDatabase = library.cards;
+
   Record configuration = {{"hp", 400}};
-  if (const Record& room = member(scenario, "room"); !room.is_null()) configuration["first_room"] = room;
+  const Record& room = member(scenario, "room");
+  if (!room.is_null()) configuration["first_room"] = room;
   session.dungeonConfig = runtime::share(configuration);
-  if (const Record& values = member(scenario, "session"); !values.is_null()) {
-    host::readSession(values, "\"session\"", session);
-  }
+
+  const Record& values = member(scenario, "session");  // can replace all of the above
+  if (!values.is_null()) host::readSession(values, "\"session\"", session);
   return session;
 }
 
@@ -61,7 +65,8 @@ bool Player::hasEnded() const { return arena_.isOver() || mode().isEnded; }
 void Player::run(const std::function<bool()>& until) {
   const double start = arena_.seconds();
   while (!until()) {
-    if (arena_.seconds() > start + longestTurn) throw Failure("the turn doesn't come back");
+    const bool takesTooLong = arena_.seconds() > start + longestTurn;
+    if (takesTooLong) throw Failure("the turn doesn't come back");
     arena_.turn();
     if (!arena_.errors.empty()) throw Failure(arena_.errors.front());
   }
@@ -73,7 +78,8 @@ void Player::begin(int heroClass) {
     if (command == "localsession.finish") report_ = arguments;
   };
   run([&] { return arena_.isOver() || arena_.hasStarted(); });
-  if (arena_.isOver()) throw Failure(arena_.logged);
+  if (arena_.isOver()) throw Failure(arena_.logged);  // the battle couldn't be opened
+
   mode().ChooseHero(heroClass);
   arena_.game().gui.CloseWindow<WindowDungeonCardSelect>();
   settle();
@@ -90,16 +96,27 @@ void Player::finish() {
   run([&] { return arena_.isOver(); });
 }
 
+void Player::waitFor(double seconds) {
+  const double end = arena_.seconds() + seconds;
+  run([&] { return arena_.isOver() || arena_.seconds() >= end; });
+}
+
+// Throws Failure unless each unit is on a cell of its own.
 void Player::check() const {
-  std::set<const CardCell*> taken;
-  auto units = room().enemyUnitsList;
+  std::set<const CardCell*> takenCells;
+  std::vector<CardObjectUnitDungeon*> units = room().enemyUnitsList;
   units.push_back(&hero());
   for (const CardObjectUnitDungeon* unit : units) {
-    if (!unit->parentCell || unit->parentCell->childCard != unit ||
-        unit->position() != unit->parentCell->position() || !taken.insert(unit->parentCell).second) {
-      throw Failure(unit->cardInfo->name + " stands in no cell of its own");
-    }
+    checkPlaceOf(*unit);
+    const bool isCellFree = takenCells.insert(unit->parentCell).second;
+    if (!isCellFree) throw Failure(unit->cardInfo->name + " stands in no cell of its own");
   }
+}
+
+void Player::checkPlaceOf(const CardObjectUnitDungeon& unit) const {
+  const CardCell* cell = unit.parentCell;
+  const bool isOnItsCell = cell && cell->childCard == &unit && unit.position() == cell->position();
+  if (!isOnItsCell) throw Failure(unit.cardInfo->name + " stands in no cell of its own");
 }
 
 // Moves
@@ -107,20 +124,25 @@ void Player::check() const {
 std::vector<Offer> Player::offers() const {
   std::vector<Offer> offers;
   const Phases& phases = room().phases;
-  const auto offerIf = [&](Offer::Kind kind, auto& list, auto&& holds) {
-    for (std::size_t i = 0; i < list.size(); ++i) {
-      if (holds(*list[i])) offers.push_back({kind, int(i)});
-    }
-  };
   if (phases.canWalk()) {
-    offerIf(Offer::cell, arena_.game().scene.unitCells, [](const CardCell& cell) { return cell.isGlowed(); });
+    const auto& cells = arena_.game().scene.unitCells;
+    for (int i = 0; i < int(cells.size()); ++i) {
+      if (cells[i]->isGlowed()) offers.push_back({Offer::cell, i});
+    }
   }
-  offerIf(Offer::enemy, room().enemyUnitsList,
-          [&](CardObjectUnitDungeon& enemy) { return runtime::holds(phases.hittableEnemies(), &enemy); });
-  offerIf(Offer::exit, room().exits, [&](const RoomExit& exit) { return phases.canLeaveBy(exit); });
+  const auto& enemies = room().enemyUnitsList;
+  for (int i = 0; i < int(enemies.size()); ++i) {
+    const bool canBeHit = runtime::holds(phases.hittableEnemies(), enemies[i]);
+    if (canBeHit) offers.push_back({Offer::enemy, i});
+  }
+  const auto& exits = room().exits;
+  for (int i = 0; i < int(exits.size()); ++i) {
+    if (phases.canLeaveBy(*exits[i])) offers.push_back({Offer::exit, i});
+  }
+  const DungeonSkillsManager& skills = mode().skills;
   for (int slot = 0; slot < 4; ++slot) {
-    if (mode().skills.canArm(slot) && slot != mode().skills.armedSlot())
-      offers.push_back({Offer::skill, slot});
+    const bool isArmedAlready = slot == skills.armedSlot();
+    if (skills.canArm(slot) && !isArmedAlready) offers.push_back({Offer::skill, slot});
   }
   return offers;
 }
@@ -138,17 +160,18 @@ void Player::take(const Offer& offer) {
   settle();
 }
 
+// `move` is such as {"cell": 9}, {"enemy": 0} or {"wait": 1.5}.
 std::string Player::act(const Record& move) {
-  if (const Record& seconds = member(move, "wait"); !seconds.is_null()) {
-    const double end = arena_.seconds() + runtime::toNumber(seconds);
-    run([&] { return arena_.isOver() || arena_.seconds() >= end; });
+  const Record& seconds = member(move, "wait");
+  if (!seconds.is_null()) {
+    waitFor(runtime::toNumber(seconds));
     return "";
   }
   for (const Offer& offer : offers()) {
-    if (member(move, kinds[offer.kind]) == offer.number) {
-      take(offer);
-      return "";
-    }
+    const bool isThisMove = member(move, offerNames[offer.kind]) == offer.number;
+    if (!isThisMove) continue;
+    take(offer);
+    return "";
   }
   return "it isn't offered";
 }
@@ -156,66 +179,99 @@ std::string Player::act(const Record& move) {
 // Lines of the output
 
 Record Player::line() {
-  StatusEffects& statuses = room().statuses;
-  Record enemies = Record::array(), traps = Record::array(), finds = Record::array(),
-         offered = Record::object();
+  const double roundedSeconds = std::round(waited * 100) / 100;
+  return {{"room", mode().roomIndex + 1},
+          {"map", room().map},
+          {"turn", mode().turn},
+          {"hero", heroRecord()},
+          {"charges", mode().skills.skillsCharges},
+          {"enemies", enemiesRecord()},
+          {"traps", trapsRecord()},
+          {"finds", itemsRecord()},
+          {"offered", offersRecord()},
+          {"waited", roundedSeconds}};
+}
+
+Record Player::heroRecord() const {
+  return {{"cell", hero().parentCellID()},
+          {"health", hero().health},
+          {"power", hero().power},
+          {"armed", mode().skills.armedSlot()},
+          {"statuses", statusesOf(room().statuses, hero())}};
+}
+
+Record Player::enemiesRecord() const {
+  Record enemies = Record::array();
   for (const CardObjectUnitDungeon* enemy : room().enemyUnitsList) {
     enemies.push_back({{"card", enemy->cardInfo->name},
                        {"cell", enemy->parentCellID()},
                        {"health", enemy->health},
                        {"power", enemy->power},
-                       {"statuses", statusesOf(statuses, *enemy)}});
+                       {"statuses", statusesOf(room().statuses, *enemy)}});
   }
+  return enemies;
+}
+
+Record Player::trapsRecord() const {
+  Record traps = Record::array();
   for (const DungeonTrap* trap : room().traps) {
     const CardCell* cell = room().cellAt(trap->position());
-    traps.push_back({{"trap", trap->kind}, {"cell", cell ? cell->id : -1}, {"out", trap->isOut()}});
+    const int cellID = cell ? cell->id : -1;  // -1 if the trap isn't on a cell
+    traps.push_back({{"trap", trap->kind}, {"cell", cellID}, {"out", trap->isOut()}});
   }
-  for (const EffectDungeonConsumable* find : room().consumables) {
-    finds.push_back(
-        {{"find", find->isHeal ? "potion" : "weapon"}, {"cell", room().cellAt(find->position())->id}});
+  return traps;
+}
+
+Record Player::itemsRecord() const {
+  Record items = Record::array();
+  for (const EffectDungeonConsumable* item : room().consumables) {
+    const char* name = item->isHeal ? "potion" : "weapon";
+    items.push_back({{"find", name}, {"cell", room().cellAt(item->position())->id}});
   }
-  for (const Offer& offer : offers()) offered[kinds[offer.kind]].push_back(offer.number);
-  return {{"room", mode().roomIndex + 1},
-          {"map", room().map},
-          {"turn", mode().turn},
-          {"hero",
-           {{"cell", hero().parentCellID()},
-            {"health", hero().health},
-            {"power", hero().power},
-            {"armed", mode().skills.armedSlot()},
-            {"statuses", statusesOf(statuses, hero())}}},
-          {"charges", mode().skills.skillsCharges},
-          {"enemies", enemies},
-          {"traps", traps},
-          {"finds", finds},
-          {"offered", offered},
-          {"waited", std::round(waited * 100) / 100}};
+  return items;
+}
+
+// Returns the numbers of all offers by their kind, such as {"cell": [0, 9], "enemy": [1]}.
+Record Player::offersRecord() const {
+  Record numbers = Record::object();
+  for (const Offer& offer : offers()) numbers[offerNames[offer.kind]].push_back(offer.number);
+  return numbers;
 }
 
 Record Player::result() const {
-  return {{"ended", mode().battleResult}, {"report", report_.is_array() ? report_[1] : Record()}};
+  const Record report = report_.is_array() ? report_[1] : Record();  // null if the lobby has received none
+  return {{"ended", mode().battleResult}, {"report", report}};
+}
+
+// Playing a scenario
+
+// Returns the class of the hero with this card. For an unknown card, this is the first class.
+static int heroClassOf(const std::string& card, const duel::Library& library) {
+  const auto& units = library.cards->units;
+  const auto entry = std::ranges::find(units, card, &bridge::UnitEntry::id);
+  return entry == units.end() ? 0 : entry->limit;
 }
 
 void playRoom(const duel::Library& library, const Record& scenario, std::ostream& out,
               const std::filesystem::path& film) {
   duel::Machine machine;
   machine.film = film;
-  if (const Record& seed = member(scenario, "random"); !seed.is_null())
-    machine.random = runtime::toUnsigned(seed);
+  const Record& seed = member(scenario, "random");
+  if (!seed.is_null()) machine.random = runtime::toUnsigned(seed);
   duel::Arena arena(library, crawlSessionOf(scenario, library), machine);
-  if (const Record& chance = member(scenario, "chance"); !chance.is_null()) {
-    arena.game().random.always = runtime::toNumber(chance);
-  }
-  const std::string hero = runtime::toText(member(scenario, "hero"));
-  const auto card = std::ranges::find(library.cards->units, hero, &bridge::UnitEntry::id);
+  const Record& everyRandomDraw = member(scenario, "chance");  // from 0 to 1
+  if (!everyRandomDraw.is_null()) arena.game().random.always = runtime::toNumber(everyRandomDraw);
+
   Player player(arena);
-  player.begin(card == library.cards->units.end() ? 0 : card->limit);
+  const std::string heroCard = runtime::toText(member(scenario, "hero"));
+  player.begin(heroClassOf(heroCard, library));
   out << player.line() << std::endl;
 
   int index = 0;
   for (const Record& move : member(scenario, "moves")) {
     if (player.hasEnded()) break;
-    if (const std::string refusal = player.act(move); !refusal.empty()) {
+    const std::string refusal = player.act(move);
+    if (!refusal.empty()) {
       out << Record{{"refused", index}, {"why", refusal}} << std::endl;
     } else if (!player.hasEnded()) {
       out << player.line() << std::endl;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <fstream>
 #include <iostream>
+#include <optional>
 
 #include "runs.h"
 
@@ -17,42 +18,74 @@ constexpr const char* usage =
     "  --difficulty 0.8             the run's difficulty\n"
     "  --rooms 3 6                  first and last room, counted from 0\n";
 
-int play(int count, char** words) {
-  int runs = 0;
+struct Options {
+  int runs = 0;  // 0: plays a scenario instead
   crawl::Style style = crawl::Style::random;
   std::uint64_t seed = 1;
   crawl::Terms terms;
-  std::string path, film;
-  for (int i = 1; i < count; ++i) {
-    const std::string word = words[i];
-    const bool hasValue = i + 1 < count;
+  std::string scenarioFile;  // empty: standard input
+  std::string film;          // the folder for pictures; empty: draws none
+};
+
+// Returns nothing if an option is unknown or lacks its value.
+std::optional<Options> readOptions(const std::vector<std::string>& words) {
+  Options options;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const std::string& word = words[i];
+    const std::size_t valuesLeft = words.size() - i - 1;
+    const bool hasValue = valuesLeft >= 1;
     if (word == "--pictures" && hasValue) {
-      std::filesystem::create_directories(film = words[++i]);
-    } else if ((word == "--random" || word == "--plain") && hasValue) {
-      style = word == "--plain" ? crawl::Style::plain : crawl::Style::random;
-      runs = std::stoi(words[++i]);
+      options.film = words[++i];
+    } else if (word == "--random" && hasValue) {
+      options.style = crawl::Style::random;
+      options.runs = std::stoi(words[++i]);
+    } else if (word == "--plain" && hasValue) {
+      options.style = crawl::Style::plain;
+      options.runs = std::stoi(words[++i]);
     } else if (word == "--seed" && hasValue) {
-      seed = std::stoull(words[++i]);
+      options.seed = std::stoull(words[++i]);
     } else if (word == "--health" && hasValue) {
-      terms.health = std::stoi(words[++i]);
+      options.terms.health = std::stoi(words[++i]);
     } else if (word == "--difficulty" && hasValue) {
-      terms.difficulty = std::stod(words[++i]);
-    } else if (word == "--rooms" && i + 2 < count) {
-      terms.firstRoom = std::stoi(words[++i]);
-      terms.lastRoom = std::max(terms.firstRoom, std::stoi(words[++i]));
+      options.terms.difficulty = std::stod(words[++i]);
+    } else if (word == "--rooms" && valuesLeft >= 2) {
+      const int firstRoom = std::stoi(words[++i]);
+      const int lastRoom = std::stoi(words[++i]);
+      options.terms.firstRoom = firstRoom;
+      options.terms.lastRoom = std::max(firstRoom, lastRoom);
     } else if (word.starts_with("--")) {
-      std::cerr << usage;
-      return 2;
+      return {};
     } else {
-      path = word;
+      options.scenarioFile = word;
     }
   }
+  return options;
+}
 
-  const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
-  if (runs > 0) return crawl::playRuns(library, runs, seed, style, std::cout, terms) > 0;
+crawl::Record readScenario(const std::string& path) {
+  if (path.empty()) return crawl::Record::parse(std::cin);
   std::ifstream file(path);
-  if (!path.empty() && !file) throw crawl::Failure(path + " can't be read");
-  crawl::playRoom(library, crawl::Record::parse(path.empty() ? std::cin : file), std::cout, film);
+  if (!file) throw crawl::Failure(path + " can't be read");
+  return crawl::Record::parse(file);
+}
+
+// Returns the exit code of the program.
+int play(const std::vector<std::string>& words) {
+  const std::optional<Options> options = readOptions(words);
+  if (!options) {
+    std::cerr << usage;
+    return 2;
+  }
+  if (!options->film.empty()) std::filesystem::create_directories(options->film);
+
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  const duel::Library library(program.parent_path());
+  if (options->runs > 0) {
+    const int failures =
+        crawl::playRuns(library, options->runs, options->seed, options->style, std::cout, options->terms);
+    return failures > 0 ? 1 : 0;
+  }
+  crawl::playRoom(library, readScenario(options->scenarioFile), std::cout, options->film);
   return 0;
 }
 
@@ -60,9 +93,9 @@ int play(int count, char** words) {
 
 int main(int count, char** words) {
   try {
-    const int result = play(count, words);
+    const int exitCode = play({words + 1, words + count});  // without the program's own name
     if (!std::cout.flush()) throw crawl::Failure("the output can't be written");
-    return result;
+    return exitCode;
   } catch (const std::exception& error) {
     std::cerr << "crawl: " << error.what() << std::endl;
     return 2;

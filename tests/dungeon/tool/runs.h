@@ -16,21 +16,27 @@ struct Terms {
 };
 
 struct PlayedRun {
-  // The hero's card, then the boss's card or "treasure". `end` is "prize", "treasure" or "death".
-  std::string hero, goal, end;
-  int rooms = 0, turns = 0, beaten = 0;
-  bool reachedGoal = false;
-  double seconds = 0;  // seconds that the run took in the game
+  std::string hero;          // the hero's card
+  std::string goal;          // the boss's card or "treasure"
+  std::string end;           // "prize", "treasure" or "death"
+  int rooms = 0, turns = 0;  // rooms entered, and moves made
+  int beaten = 0;            // killed enemies
+  bool reachedGoal = false;  // true if the hero has met the boss or found the treasure room
+  double seconds = 0;        // seconds that the run took in the game
 
+  // The time that the hero spent in one room
   struct Stay {
     std::string map;
-    double healthLost = 0, waited = 0;  // lost health as a share of the hero's health; seconds
+    double healthLost = 0;  // as a share of the hero's full health
+    double waited = 0;      // seconds until the player could act again, in all turns
     int turns = 0;
   };
   std::vector<Stay> stays;
 };
 
-enum class Style { random, plain };
+enum class Style { random, plain };  // plain: like a sensible player
+
+// Plays one run. The seed also determines the hero and the goal.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms);
 
 // Plays many runs on all cores. Prints a summary, and returns the number of runs that failed.

@@ -19,38 +19,59 @@ class SensiblePlayer {
   // The state of a fight, from which the next turns are predicted. Cells are named by id, and enemies by
   // their place in the turn order.
   struct Enemy {
-    int cell, range, speed;
-    double health, harm;  // `harm`: the average damage of one hit
-    bool shoots;
-    int disabled;  // number of turns in which the enemy can't act
+    int cell, range, speed;  // range and speed in cells
+    double health;
+    double damage;  // the average damage of one hit
+    bool isShooter;
+    int disabledTurns;  // number of turns in which the enemy can't act
   };
   struct Fight {
-    int hero;
-    std::size_t next;
+    int heroCell;
+    std::size_t nextEnemy;  // acts next; if it is past the end, the first enemy acts next
     std::vector<Enemy> enemies;
-    const Enemy* at(int cell) const;
+
+    bool hasEnemyOn(int cell) const;
   };
-  Fight look() const;
-  // Returns how good the outlook of a fight is for the hero, measured in points of his health.
-  double value(const Fight& fight, int turns) const;
-  double strike(Fight& fight, std::size_t target) const;
-  double answer(Fight& fight) const;
-  std::vector<int> cellsFrom(const Fight& fight) const;
+  Fight currentFight() const;
+  Enemy stateOf(const battle::CardObjectUnitDungeon& enemy) const;
 
-  bool pays(int skill, const Fight& fight) const;
-  Offer fight(const std::vector<Offer>& offers, const Fight& fight) const;
+  // Predictions. Gains and losses are measured in points of the hero's health.
+  double outlook(const Fight& fight, int turns) const;  // how good the next turns will be for the hero
+  double outlookAfterMove(Fight& fight, double gain, int turns) const;
+  double hit(Fight& fight, std::size_t target) const;  // lets the hero hit, and returns how much he gains
+  double hitBestTarget(Fight& fight) const;  // the same with the best enemy in reach; 0 if there is none
+  double letEnemyAct(Fight& fight) const;    // returns the damage to the hero
+  int cellNearerToHero(const Fight& fight, int cell) const;
+  std::vector<int> cellsToWalkTo(const Fight& fight) const;  // including the hero's own cell
+  bool canHeroHit(const Fight& fight, const Enemy& enemy) const;
+
+  // Skills
+  struct Situation;
+  Situation situationOf(const Fight& fight, int skill) const;
+  bool isWorthItsCharge(int skill, const Fight& fight) const;
+  const Offer* skillToArm(const std::vector<Offer>& offers, const Fight& fight) const;  // null: none
+
+  // Moves
+  Offer chooseInFight(const std::vector<Offer>& offers, const Fight& fight) const;
+  double valueOfCell(int cell) const;  // of its items, less the damage of a trap there
   Offer explore(const std::vector<Offer>& offers) const;
+  std::vector<const battle::CardCell*> cellsWithGoals() const;
+  std::vector<const battle::CardCell*> cellsBesideExits() const;
+  std::vector<int> costsOfWaysTo(const std::vector<const battle::CardCell*>& goals) const;
+  int costOfStepOnto(int cell) const;
 
-  void survey();  // computes the distances in a new room
+  // The room
+  void measureNewRoom();
+  void measureStepsFrom(const battle::CardCell& start);
   int steps(int from, int to) const { return steps_[from][to]; }
-  bool isTrapped(int cell) const;
-  bool reaches(int range, int from, int to) const;
+  bool hasTrapOn(int cell) const;
+  bool isWithinRange(int range, int from, int to) const;  // in a straight line, across walls
 
   const Player& player_;
   std::mt19937_64& random_;
   int room_ = -1, turns_ = 0;            // the current room, and the number of turns spent in it
   std::vector<std::vector<int>> steps_;  // number of steps from each cell to each other, around walls
-  double eagerness_ = 1;                 // how much a hit is worth for each point of its damage
+  double valueOfDamage_ = 1;             // how much a hit is worth for each point of its damage
 };
 
 }  // namespace crawl
