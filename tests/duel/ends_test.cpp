@@ -2,65 +2,75 @@
 #include <gtest/gtest.h>
 
 #include "battle/hud/gui.h"
-#include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
 #include "battle/mode.h"
 #include "shared_library.h"
 
 namespace {
 
-using namespace battle;
 using duel::Record;
 
-// The duel ends because the board is full, or because the player has skipped three turns.
-enum class Cause { fullBoard, skippedTurns };
-struct End {
-  const char* name;
-  Cause cause;
-  unsigned playersHealth;    // the computer has 3
-  const char* expectedText;  // its key in the text bank
-};
-void PrintTo(const End& end, std::ostream* stream) { *stream << end.name; }
-
-class Ends : public testing::TestWithParam<End> {};
-
-// Either the board is full with six units on each side, or the player has skipped three turns. In the latter
-// case, the side with more health wins.
-TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
-  const bool fillsBoard = GetParam().cause == Cause::fullBoard;
-  constexpr int cells = 12;
-  Record scenario{{"session",
-                   {{"game_mode", "bossduel"},
-                    {"map", "l1_morv_4x4"},
-                    {"turn_timeout", 5u},
-                    {"my_hp", GetParam().playersHealth},
-                    {"enemy_hp", 3u},
-                    {"enemy_hand", {"c_yellow_imp", "c_yellow_imp", "c_yellow_imp", "c_yellow_imp"}}}},
-                  {"board", Record::array()}};
-  // The sides take turns in filling the board. Only cell 0 stays free, for the player's sixth unit.
-  for (int cell = 1; fillsBoard && cell < cells; ++cell) {
-    scenario["board"].push_back(
-        {{"cell", cell}, {"card", "c_yellow_imp"}, {"side", cell % 2}, {"lives", 99}});
+// A duel against the computer, which has 3 health. The player has 5 seconds for each turn.
+struct DuelAgainstComputer {
+  explicit DuelAgainstComputer(unsigned playersHealth, const Record& board = Record::array())
+      : scenario{{"session",
+                  {{"game_mode", "bossduel"},
+                   {"language", "en"},
+                   {"map", "l1_morv_4x4"},
+                   {"turn_timeout", 5u},
+                   {"my_hp", playersHealth},
+                   {"enemy_hp", 3u},
+                   {"enemy_hand", {"c_yellow_imp", "c_yellow_imp", "c_yellow_imp", "c_yellow_imp"}}}},
+                 {"board", board}},
+        arena(duel::library(), duel::sessionOf(scenario, duel::library())),
+        player(arena, scenario) {
+    player.begin();
+    player.settle();
   }
-  duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
-  duel::Player player(arena, scenario);
-  player.begin();
-  player.settle();
-  if (fillsBoard) player.place(duel::playerSide, "c_yellow_imp", /*cellID=*/0);
-  Game& game = arena.game();
-  arena.waitUntil([&] { return game.mode->isEnded; });  // without a move, each of the player's turns runs out
-  arena.wait(1);
-  const auto* box = game.gui.GetWindow<WindowPlask>();
-  ASSERT_TRUE(box);
-  EXPECT_EQ(box->settings.descriptionText, game.Text(GetParam().expectedText));
+
+  // Waits until the duel has ended. The player makes no move, so each of the player's turns runs out.
+  void waitForResult() {
+    arena.waitUntil([&] { return arena.game().mode->isEnded; });
+    arena.wait(/*seconds=*/1);  // until the box is shown
+  }
+  std::string textOfResultBox() {
+    const auto* box = arena.game().gui.GetWindow<battle::WindowPlask>();
+    EXPECT_TRUE(box);
+    return box ? box->settings.descriptionText : "";
+  }
+
+  const Record scenario;
+  duel::Arena arena;
+  duel::Player player;
+};
+
+TEST(DuelEnds, resultBoxExplainsWhyATieOnAFullBoardIsLost) {
+  // The map has 12 cells for units. The computer has taken six of them, and the player five.
+  Record board = Record::array();
+  for (int cell = 1; cell < 12; ++cell) {
+    const int side = cell % 2 == 0 ? duel::playerSide : duel::opponentSide;
+    // With 99 lives, no unit falls.
+    board.push_back({{"cell", cell}, {"card", "c_yellow_imp"}, {"side", side}, {"lives", 99}});
+  }
+  DuelAgainstComputer duel(/*playersHealth=*/6, board);
+
+  duel.player.place(duel::playerSide, "c_yellow_imp", /*cellID=*/0);  // the last free cell
+  duel.waitForResult();
+
+  EXPECT_EQ(duel.textOfResultBox(),
+            "THE BATTLEFIELD IS FULL, AND BOTH SIDES HAVE THE SAME NUMBER OF UNITS. ONLY THE SIDE WITH MORE "
+            "WINS.");
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Duel, Ends,
-    testing::Values(End{"evenField", Cause::fullBoard, 6, TextBank::BATTLE_EVEN_FULL_FIELD_TEXT},
-                    End{"timeoutsWithLessHealth", Cause::skippedTurns, 2, TextBank::BATTLE_AUTO_DEFEAT},
-                    End{"timeoutsWithMoreHealth", Cause::skippedTurns, 99,
-                        TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT}),
-    [](const auto& info) { return std::string(info.param.name); });
+TEST(DuelEnds, resultBoxShowsThatThePlayerHasSkippedThreeTurns) {
+  DuelAgainstComputer weakerPlayer(/*playersHealth=*/2);
+  weakerPlayer.waitForResult();
+  EXPECT_EQ(weakerPlayer.textOfResultBox(), "YOU HAVE LOST AFTER 3 TIMEOUTS");
+
+  DuelAgainstComputer strongerPlayer(/*playersHealth=*/99);
+  strongerPlayer.waitForResult();
+  EXPECT_EQ(strongerPlayer.textOfResultBox(),
+            "THE BATTLE ENDED WITH YOUR THIRD TIMEOUT. YOU HAD MORE HEALTH LEFT THAN YOUR ENEMY.");
+}
 
 }  // namespace

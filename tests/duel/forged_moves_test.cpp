@@ -13,57 +13,120 @@
 
 namespace {
 
-struct ForgedMoves : testing::Test {
-  // The fields of a move: turn, side, event, card, its place in the hand, cell, drawn card
-  using Fields = std::vector<std::string>;
+// A move in the log of a duel
+struct Move {
+  std::string turn;       // its number
+  int side = 0;           // the player who makes the move
+  std::string event;      // "turn" for a played card, "pass" or "skip"
+  std::string card;       // the played or discarded card
+  std::string handIndex;  // the card's place in the hand
+  std::string cell;       // only for a played card
+  std::string drawnCard;  // replaces the card in the hand; may be empty
 
+  static Move parse(const std::string& entry) {
+    const std::vector<std::string> fields = runtime::split(entry, ",");
+    Move move;
+    move.turn = fields[0];
+    move.side = fields[1] == "0" ? 0 : 1;
+    move.event = fields[2];
+    if (move.event == "skip") return move;
+    move.card = fields[3];
+    move.handIndex = fields[4];
+    if (move.event == "turn") move.cell = fields[5];
+    move.drawnCard = fields.back();
+    return move;
+  }
+  std::string toText() const {
+    const std::string begin = turn + "," + std::to_string(side) + "," + event;
+    if (event == "skip") return begin + ";";
+    if (event == "pass") return begin + "," + card + "," + handIndex + "," + drawnCard + ";";
+    return begin + "," + card + "," + handIndex + "," + cell + "," + drawnCard + ";";
+  }
+};
+
+struct ForgedMoves : testing::Test {
   const server::Rules rules{duel::library().folder / "assets"};
   std::mt19937 random{1};
-  duel::PlayedDuel played;
-  std::vector<Fields> moves;       // all moves of the duel
+  duel::Record battle;             // the description of the duel, with both decks
+  std::vector<Move> honestMoves;   // all moves of the duel
   std::vector<std::string> cards;  // ids of the cards in both decks
 
   void playHonestDuel(std::uint64_t seed) {
-    played = duel::playRandomDuel(duel::library(), seed);
-    moves.clear();
-    for (const std::string& move : runtime::split(played.replay["log"].get<std::string>(), ";")) {
-      if (!move.empty()) moves.push_back(runtime::split(move, ","));
+    const duel::PlayedDuel played = duel::playRandomDuel(duel::library(), seed);
+    battle = played.battle;
+    honestMoves.clear();
+    for (const std::string& entry : runtime::split(played.replay["log"].get<std::string>(), ";")) {
+      if (!entry.empty()) honestMoves.push_back(Move::parse(entry));
     }
     cards.clear();
     for (const char* player : {"one", "two"}) {
-      for (const std::string& copies : runtime::split(played.battle[player]["deck"].get<std::string>(), ";"))
+      const std::string deck = battle[player]["deck"];  // such as "c_red_knight:2;d_red_flame:1"
+      for (const std::string& copies : runtime::split(deck, ";")) {
         cards.push_back(copies.substr(0, copies.find(':')));
+      }
     }
   }
+
   std::size_t below(std::size_t limit) { return random() % limit; }
-  std::string number() {
+  std::string randomNumber() {
     static constexpr int numbers[] = {0, 1, 2, 3, 4, 5, 6, -1, 12, 2147483647, -2147483647 - 1};
     return std::to_string(numbers[below(std::size(numbers))]);
   }
-  std::string card() { return cards[below(cards.size())]; }
+  std::string randomCard() { return cards[below(cards.size())]; }
+  std::string randomCardOrNone() {
+    const bool isNone = below(4) == 0;
+    return isNone ? "" : randomCard();
+  }
+  std::string randomCell() {
+    const int numCells = rules.maps.at(battle["snapshot_id"]);
+    return std::to_string(below(numCells));
+  }
+
   // Returns the move with one changed field, or another move with random fields.
-  Fields forged(const Fields& move) {
-    const std::string cell = std::to_string(below(rules.maps.at(played.battle["snapshot_id"])));
-    const std::string drawn = below(4) == 0 ? "" : card();
-    if (move[2] == "turn" && below(2) == 0) {
-      Fields changed = move;
-      const std::string values[] = {card(), number(), cell, drawn};
-      const std::size_t which = below(std::size(values));
-      changed[3 + which] = values[which];
+  Move forge(const Move& honestMove) {
+    const std::string cell = randomCell();
+    const std::string drawnCard = randomCardOrNone();
+    const bool changesOneField = honestMove.event == "turn" && below(2) == 0;
+    if (changesOneField) {
+      const std::string card = randomCard();
+      const std::string handIndex = randomNumber();
+      Move changed = honestMove;
+      const std::size_t field = below(4);
+      if (field == 0) changed.card = card;
+      if (field == 1) changed.handIndex = handIndex;
+      if (field == 2) changed.cell = cell;
+      if (field == 3) changed.drawnCard = drawnCard;
       return changed;
     }
-    if (below(2) == 0) return {move[0], move[1], "pass", below(4) == 0 ? "" : card(), number(), drawn};
-    return {move[0], move[1], "turn", card(), number(), cell, drawn};
+
+    Move other;
+    other.turn = honestMove.turn;
+    other.side = honestMove.side;
+    const bool isPass = below(2) == 0;
+    other.event = isPass ? "pass" : "turn";
+    other.card = isPass ? randomCardOrNone() : randomCard();
+    other.handIndex = randomNumber();
+    other.cell = cell;
+    other.drawnCard = drawnCard;
+    return other;
   }
-  static int moverOf(const Fields& move) { return move[1] == "0" ? 0 : 1; }
-  // Whether the server records these moves, since each side can have the cards that it plays.
-  bool isRecorded(const std::vector<Fields>& log) const {
-    server::DuelCards dealt(rules.items, played.battle);
+
+  // Returns the duel's moves up to a random one. This last move is forged.
+  std::vector<Move> movesWithForgedEnd() {
+    const std::size_t numHonestMoves = below(honestMoves.size());
+    std::vector<Move> moves = honestMoves;
+    moves.resize(numHonestMoves);
+    moves.push_back(forge(honestMoves[numHonestMoves]));
+    return moves;
+  }
+
+  // Whether the server records these moves. It rejects cards that a player can't have.
+  bool isRecorded(const std::vector<Move>& moves) const {
+    server::DuelCards dealtCards(rules.items, battle);
     try {
-      for (const Fields& move : log) {
-        const int side = moverOf(move);
-        if (move[2] == "turn") dealt.play(side, move[3], move.at(6));
-        if (move[2] == "pass") dealt.pass(side, move[3], move.at(5));
+      for (const Move& move : moves) {
+        if (move.event == "turn") dealtCards.play(move.side, move.card, move.drawnCard);
+        if (move.event == "pass") dealtCards.pass(move.side, move.card, move.drawnCard);
       }
       return true;
     } catch (const std::exception&) {
@@ -72,30 +135,29 @@ struct ForgedMoves : testing::Test {
   }
 };
 
-// The referee gets `played.battle`, the description of the duel with both decks, and the recorded moves.
 TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
   int rulings = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
     playHonestDuel(seed);
     for (int i = 0; i < 60; ++i) {
-      // The duel is honest up to a random move, which is forged and is the last one.
-      const std::size_t forgedMove = below(moves.size());
-      std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(forgedMove));
-      log.push_back(forged(moves[forgedMove]));
-      if (!isRecorded(log)) continue;  // the server rejects cards that the cheater can't have
-      std::string text;
-      for (const Fields& move : log) text += runtime::join(move, ",") + ";";
-      const int cheater = moverOf(log.back());
+      const std::vector<Move> moves = movesWithForgedEnd();
+      if (!isRecorded(moves)) continue;
+      const int cheater = moves.back().side;
       const int nextMover = below(2) == 0 ? cheater : 1 - cheater;
+      std::string log;
+      for (const Move& move : moves) log += move.toText();
 
-      const server::Ruling ruling = server::settle(rules, played.battle, text, nextMover);
-      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.isUnfinished)
-          << "the referee can't decide: " << ruling.reason << "\n"
-          << text;
-      EXPECT_FALSE(ruling.reason.ends_with("can't be played") && ruling.winner == cheater)
-          << "an impossible move shouldn't win the duel:\n"
-          << text;
+      const server::Ruling ruling = server::settle(rules, battle, log, nextMover);
       ++rulings;
+
+      const bool isDecided = ruling.winner || ruling.isDraw;
+      EXPECT_TRUE(isDecided || ruling.isUnfinished)
+          << "the referee should reach a ruling, but says: " << ruling.reason << "\n"
+          << log;
+      const bool isMoveImpossible = ruling.reason.ends_with("can't be played");
+      const bool hasCheaterWon = ruling.winner == cheater;
+      EXPECT_FALSE(isMoveImpossible && hasCheaterWon) << "an impossible move shouldn't win the duel:\n"
+                                                      << log;
     }
   }
   EXPECT_GT(rulings, 100) << "the server should record enough of the 360 forged moves for this test";

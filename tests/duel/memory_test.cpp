@@ -8,18 +8,22 @@
 
 namespace {
 
+// Returns how many bytes the program uses after some more duels.
+long memoryAfterPlaying(int duels) {
+  for (int seed = 0; seed < duels; ++seed) duel::playRandomDuel(duel::library(), seed);
+  return static_cast<long>(mallinfo2().uordblks);
+}
+
 TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer finds leaks itself";
 #endif
-  const auto memoryAfterPlaying = [](int battles) {
-    for (int seed = 0; seed < battles; ++seed) duel::playRandomDuel(duel::library(), seed);
-    return static_cast<long>(mallinfo2().uordblks);
-  };
-  const long memoryBefore = memoryAfterPlaying(10);
+  const long memoryBefore = memoryAfterPlaying(/*duels=*/10);
+  const long memoryAfter = memoryAfterPlaying(/*duels=*/20);
+
   // Caches may still grow a little. A battle that isn't freed would take far more.
   constexpr long growthOfCaches = 50'000;  // bytes
-  EXPECT_LT(memoryAfterPlaying(20) - memoryBefore, growthOfCaches);
+  EXPECT_LT(memoryAfter - memoryBefore, growthOfCaches);
 }
 
 }  // namespace

@@ -43,118 +43,187 @@ const Cards raisedInAFight = {"c_red_duelist",  "c_blue_archer",  "c_green_woode
 // The cards that are played. With `plain` and `steady`, corners can be predicted. With `plain`, units leave
 // the board only when they are beaten.
 enum Deck { plain, steady, all };
-constexpr const char* names[] = {"plain", "steady", "all"};
+constexpr const char* deckNames[] = {"plain", "steady", "all"};
+
+Cards unitsWithSkill() {
+  Cards units;
+  for (const bridge::UnitEntry& card : duel::library().cards->units) {
+    const bool hasSkill = !card.skillName[0].empty();
+    if (hasSkill) units.push_back(card.id);
+  }
+  return units;
+}
+
+// Returns the cards of which each move plays a random one.
+Cards cardsOf(Deck deck) {
+  const bridge::CardDatabase& database = *duel::library().cards;
+  Cards cards = steadyOthers;
+  if (deck == plain) {
+    const auto isGolden = [](const std::string& card) { return card.starts_with("sp_"); };
+    std::erase_if(cards, isGolden);
+  } else {
+    cards.insert(cards.end(), steadySkilled.begin(), steadySkilled.end());
+  }
+  for (const auto& card : database.spells) cards.push_back(card.id);
+  for (const auto& card : database.weapons) cards.push_back(card.id);
+  if (deck != all) return cards;
+
+  for (const std::string& unit : unitsWithSkill()) {
+    cards.push_back(unit);
+    cards.push_back(unit);  // listed twice, so that it is played more often
+  }
+  for (const auto& card : database.specials) cards.push_back(card.id);
+  return cards;
+}
 
 class RandomMoves : public testing::TestWithParam<Deck> {
  protected:
-  // Makes 30 moves, and fails with a description of the first inconsistency after a move.
+  // Makes 30 random moves. Fails with a description of the first inconsistency after a move.
   void playRandomMoves(std::uint64_t seed) {
-    std::mt19937_64 random(seed);
-    const auto pick = [&](const auto& list) -> const auto& { return list[random() % list.size()]; };
     const Record scenario = runtime::parse(
         R"({"session": {"map": "l1_morv_5x5", "my_cards": {}, "enemy_cards": {}, "my_hp": 99, "enemy_hp": 99,
                         "my_hand": ["c_yellow_imp"], "enemy_hand": ["c_yellow_imp"]}})");
     bridge::Session session = duel::sessionOf(scenario, duel::library());
-    Cards cards = steadyOthers;
-    if (GetParam() == plain) {
-      std::erase_if(cards, [](const std::string& card) { return card.starts_with("sp_"); });
-    } else {
-      cards.insert(cards.end(), steadySkilled.begin(), steadySkilled.end());
-      session.my_skilled_units = steadySkilled;
-    }
-    for (const auto& card : session.cardDatabase->spells) cards.push_back(card.id);
-    for (const auto& card : session.cardDatabase->weapons) cards.push_back(card.id);
-    if (GetParam() == all) {
-      session.my_skilled_units.clear();
-      for (const auto& card : session.cardDatabase->units) {
-        if (card.skillName[0].empty()) continue;
-        session.my_skilled_units.push_back(card.id);
-        cards.insert(cards.end(), 2, card.id);
-      }
-      for (const auto& card : session.cardDatabase->specials) cards.push_back(card.id);
-    }
+    if (GetParam() == steady) session.my_skilled_units = steadySkilled;
+    if (GetParam() == all) session.my_skilled_units = unitsWithSkill();
     session.enemy_skilled_units = session.my_skilled_units;
-
     duel::Arena arena(duel::library(), session, {.random = seed});
     duel::Player player(arena, scenario);
     player.begin();
     player.settle();
-    std::string story;
-    lives_.clear();
-    placed_ = {};
-    for (int left = 30; left > 0 && !arena.isOver() && !arena.game().mode->isEnded;) {
-      const int cells = static_cast<int>(arena.game().scene.cells.size());
-      const Record move{{"side", int(random() % 2)}, {"card", pick(cards)}, {"cell", int(random() % cells)}};
+    livesBefore_.clear();
+    numPlaced_ = {};
+
+    const Cards cards = cardsOf(GetParam());
+    std::mt19937_64 random(seed);
+    std::string story;  // all moves, for the message
+    int movesLeft = 30;
+    while (movesLeft > 0 && !arena.isOver() && !arena.game().mode->isEnded) {
+      const int side = static_cast<int>(random() % 2);
+      const std::string& card = cards[random() % cards.size()];
+      const int cell = static_cast<int>(random() % arena.game().scene.cells.size());
+      const Record move{{"side", side}, {"card", card}, {"cell", cell}};
       // Rejected moves are recorded, too, because they have given the turn to their side.
       story += move.dump() + "\n";
-      if (!player.act(move).empty()) continue;
-      played_ = move["card"];
-      if (played_.starts_with("c_")) ++placed_[duel::sideOf(move)];
+      const std::string refusal = player.act(move);
+      if (!refusal.empty()) continue;
+
+      --movesLeft;
+      playedCard_ = card;
+      const bool isUnit = card.starts_with("c_");
+      if (isUnit) ++numPlaced_[side];
       player.settle();
-      --left;
       if (arena.isOver()) return;
       const std::string fault = faultOf(arena.game());
-      lives_.clear();
-      for (const CardObjectUnit* unit : arena.game().scene.units) lives_[unit] = unit->hitPoints;
       ASSERT_EQ(fault, "") << "seed " << seed << "\n" << story;
+
+      livesBefore_.clear();
+      for (const CardObjectUnit* unit : arena.game().scene.units) livesBefore_[unit] = unit->hitPoints;
     }
   }
 
  private:
-  static constexpr int startHealth = 99;
-  std::map<const CardObjectUnit*, int> lives_;  // each unit's lives when the board was last at rest
-  std::string played_;                          // the card that has been played since then
-  std::array<int, 2> placed_{};                 // number of units that each side has placed
+  std::map<const CardObjectUnit*, int> livesBefore_;  // each unit's lives when the board was last at rest
+  std::string playedCard_;                            // since then
+  std::array<int, 2> numPlaced_{};                    // number of units that each side has placed
 
-  static bool fights(const CardObjectUnit& unit) {
+  // Returns the first inconsistency of a board that is at rest, or "".
+  std::string faultOf(Game& game) const {
+    for (const CardObjectUnit* unit : game.scene.units) {
+      std::string fault = restFaultOf(*unit);
+      if (fault.empty()) fault = cornersFaultOf(*unit, game.scene.spells);
+      if (fault.empty()) fault = neighboursFaultOf(*unit);
+      if (fault.empty()) continue;
+      return unit->cardInfo->name + " on cell " + std::to_string(unit->parentCellID()) + " " + fault;
+    }
+    return GetParam() == plain ? healthFaultOf(game) : "";
+  }
+
+  static std::string restFaultOf(const CardObjectUnit& unit) {
+    const CardCell* cell = unit.parentCell;
+    if (!cell || cell->childCard != &unit) return "has lost its cell";
+    const bool isTransparent = unit.alpha != 1 && !unit.HasAction(Action::GHOST);  // ghosts may be
+    const bool isTurning = unit.scaleX != 1;
+    if (unit.isShaking || unit.isMoving() || isTurning || isTransparent || !unit.visible) {
+      return "isn't at rest";
+    }
+    return unit.position() == cell->position() ? "" : "stands beside its cell";
+  }
+
+  // Each spell in reach lowers all corners by its power. A weapon raises them by its power, and each link to
+  // a neighbour by 1.
+  std::string cornersFaultOf(const CardObjectUnit& unit, const std::vector<CardObjectSpell*>& spells) const {
+    int powerOfSpells = 0;
+    for (const CardObjectSpell* spell : spells) {
+      if (runtime::holds(spell->debuffedUnits, &unit)) powerOfSpells += spell->params[0];
+    }
+    const Corners lossBySpells = unit.debuffValues().value_or(Corners{});
+    if (lossBySpells != Corners{powerOfSpells, powerOfSpells, powerOfSpells, powerOfSpells}) {
+      return "isn't weakened by the power of its spells";
+    }
+    if (GetParam() == all) return "";  // skills and golden cards may have changed the corners
+
+    Corners expected = unit.cardInfo->params;
+    for (int corner = 0; corner < 4; ++corner) expected[corner] += unit.grinds[corner];  // the upgrades
+    if (unit.cachedParams()) expected = *unit.cachedParams();  // the unit was added with other corners
+    const int numLinks = static_cast<int>(unit.assisted.size());
+    for (int& corner : expected) corner += numLinks + unit.weaponPower - powerOfSpells;
+    if (unit.params == expected) return "";
+    return "has the corners " + testing::PrintToString(unit.params) + " instead of " +
+           testing::PrintToString(expected);
+  }
+
+  std::string neighboursFaultOf(const CardObjectUnit& unit) const {
+    for (int direction = 0; direction < 4; ++direction) {
+      const CardObjectUnit* neighbour = unitOn(unit.parentCell->connections[direction]);
+      if (!neighbour) continue;
+      const bool isLinked = runtime::holds(unit.assisted, neighbour);
+      const bool isLinkedBack = runtime::holds(neighbour->assisted, &unit);
+      if (isLinked && !isLinkedBack) return "is linked to a unit that isn't linked to it";
+      if (shouldHaveBeaten(unit, *neighbour, direction)) {
+        return "stands beside " + neighbour->cardInfo->name + ", which it should have beaten";
+      }
+    }
+    return "";
+  }
+
+  // Whether the unit has the higher corner in a fight with this neighbour, and nothing has saved the
+  // neighbour.
+  bool shouldHaveBeaten(const CardObjectUnit& unit, const CardObjectUnit& neighbour, int direction) const {
+    const bool areFoes = neighbour.team != unit.team;
+    const bool isFight = areFoes && canFight(unit) && canFight(neighbour) && unit.damage > 0;
+    const int facingCorner = (direction + 2) % 4;  // corners are in the order up, right, down, left
+    const bool isStronger = unit.params[direction] > neighbour.params[facingCorner];
+    if (!isFight || !isStronger) return false;
+
+    const bool wasStrongerInFight = runtime::holds(raisedInAFight, neighbour.cardInfo->name);
+    const auto lives = livesBefore_.find(&neighbour);
+    const bool hasSurvivedHit = lives != livesBefore_.end() && lives->second > neighbour.hitPoints;
+    return !wasStrongerInFight && !hasSurvivedHit && !mayHaveShields();
+  }
+
+  static bool canFight(const CardObjectUnit& unit) {
     return !unit.isImmune && unit.hitPoints > 0 && !unit.HasAction(Action::FROZEN);
   }
 
-  std::string faultOf(Game& game) const {
-    // When a spidy falls, its friends get a shield. One of them may have survived a hit because of that.
-    const bool shielded = played_ == "c_red_spidy" || std::ranges::any_of(lives_, [&](const auto& unit) {
-                            return unit.first->name == "c_red_spidy" && !unit.first->parentCell;
-                          });
-    for (const CardObjectUnit* unit : game.scene.units) {
-      const std::string name = unit->cardInfo->name + " on cell " + std::to_string(unit->parentCellID());
-      if (!unit->parentCell || unit->parentCell->childCard != unit) return name + " has lost its cell";
-      const bool isWhole = unit->alpha == 1 || unit->HasAction(Action::GHOST);
-      if (unit->isShaking || !unit->visible || !isWhole || unit->scaleX != 1 || unit->isMoving())
-        return name + " isn't at rest";
-      if (unit->position() != unit->parentCell->position()) return name + " stands beside its cell";
-
-      int weakened = 0;
-      for (const CardObjectSpell* spell : game.scene.spells) {
-        if (runtime::holds(spell->debuffedUnits, unit)) weakened += spell->params[0];
-      }
-      if (unit->debuffValues().value_or(Corners{}) != Corners{weakened, weakened, weakened, weakened})
-        return name + " isn't weakened by the power of its spells";
-      Corners corners = unit->cardInfo->params;
-      for (int i = 0; i < 4; ++i) corners[i] += unit->grinds[i];
-      corners = unit->cachedParams().value_or(corners);
-      for (int& corner : corners) corner += int(unit->assisted.size()) + unit->weaponPower - weakened;
-      if (GetParam() != all && corners != unit->params)
-        return name + " has the corners " + testing::PrintToString(unit->params) + " instead of " +
-               testing::PrintToString(corners);
-
-      for (int direction = 0; direction < 4; ++direction) {
-        const CardObjectUnit* other = unitOn(unit->parentCell->connections[direction]);
-        if (runtime::holds(unit->assisted, other) && !runtime::holds(other->assisted, unit))
-          return name + " is linked to a unit that isn't linked to it";
-        const bool isSaved =
-            shielded || (other && (runtime::holds(raisedInAFight, other->cardInfo->name) ||
-                                   (lives_.contains(other) && lives_.at(other) > other->hitPoints)));
-        if (other && other->team != unit->team && fights(*unit) && fights(*other) && unit->damage > 0 &&
-            !isSaved && unit->params[direction] > other->params[(direction + 2) % 4]) {
-          return name + " stands beside " + other->cardInfo->name + ", which it should have beaten";
-        }
-      }
+  // When a spidy falls, its friends get a shield. One of them may have survived a hit because of that.
+  bool mayHaveShields() const {
+    if (playedCard_ == "c_red_spidy") return true;  // it may have fallen at once
+    for (const auto& [unit, lives] : livesBefore_) {
+      const bool hasLeftBoard = !unit->parentCell;
+      if (unit->name == "c_red_spidy" && hasLeftBoard) return true;
     }
+    return false;
+  }
+
+  // Each fallen unit costs its side 1 of its 99 health.
+  std::string healthFaultOf(Game& game) const {
     for (const int side : {0, 1}) {
-      const auto& standing = side == 0 ? game.scene.myUnits : game.scene.enemyUnits;
-      const int fallen = placed_[side] - int(standing.size());
-      if (GetParam() == plain && game.side(side).health != startHealth - fallen)
+      const auto& unitsOnBoard = side == 0 ? game.scene.myUnits : game.scene.enemyUnits;
+      const int numFallen = numPlaced_[side] - static_cast<int>(unitsOnBoard.size());
+      if (game.side(side).health != 99 - numFallen) {
         return "side " + std::to_string(side) + " hasn't lost 1 health for each fallen unit";
+      }
     }
     return "";
   }
@@ -164,10 +233,13 @@ class RandomMoves : public testing::TestWithParam<Deck> {
 // have beaten. With the decks "plain" and "steady", the units' corners must also fit their cards, links,
 // weapons and spells.
 TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
-  for (int seed = 1; seed <= 100 && !HasFatalFailure(); ++seed) playRandomMoves(seed);
+  for (int seed = 1; seed <= 100; ++seed) {
+    playRandomMoves(seed);
+    if (HasFatalFailure()) return;  // one message is enough
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Duels, RandomMoves, testing::Values(plain, steady, all),
-                         [](const auto& info) { return std::string(names[info.param]); });
+                         [](const auto& info) { return std::string(deckNames[info.param]); });
 
 }  // namespace

@@ -13,8 +13,8 @@ namespace {
 
 using battle::ModeReplay;
 
-// A recorded duel. Its "log" contains the moves, such as "1,0,turn,c_red_pirate,2,14,c_blue_naga;" for turn,
-// side, event, card, the card's place in the hand, cell and drawn card.
+// Returns a recorded duel. Its "log" contains the moves, such as "1,0,turn,c_red_pirate,2,14,c_blue_naga;"
+// for turn, side, event, card, the card's place in the hand, cell and drawn card.
 duel::Record recordedDuel() { return duel::playRandomDuel(duel::library(), /*seed=*/11).replay; }
 
 // A replay that has just been opened. Its first move can be played after `waitUntilAtRest`.
@@ -54,10 +54,12 @@ TEST(ReplayTest, replayEndsOnTheBoardOfTheDuelEvenAfterARestart) {
     const duel::PlayedDuel duel = duel::playRandomDuel(duel::library(), seed);
     Replay replay(duel.replay);
     replay.waitUntilAtRest();
-    const std::size_t moves = replay.arena.game().replay.log.size();
-    replay.play(moves / 2);
+    const std::size_t allMoves = replay.arena.game().replay.log.size();
+
+    replay.play(allMoves / 2);
     replay.restart();
-    replay.play(moves);
+    replay.play(allMoves);
+
     EXPECT_EQ(replay.board(), duel.lastState) << "seed " << seed;
     EXPECT_TRUE(replay.arena.errors.empty());
   }
@@ -70,7 +72,7 @@ TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
   record["log"] = firstMove;
   Replay replay(record);
   replay.arena.waitUntil([&] { return replay.mode().isStarted; });
-  replay.arena.wait(1.1);
+  replay.arena.wait(/*seconds=*/1.1);
   ASSERT_EQ(replay.mode().turnsTotal, 0) << "the banner should still be shown";
 
   replay.mode().NextStep();
@@ -85,7 +87,7 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   record["log"] = "";
   record["result"] = "P1_RETREAT";
   Replay replay(record);
-  replay.arena.wait(5);
+  replay.arena.wait(/*seconds=*/5);
   EXPECT_TRUE(replay.showsResult());
 }
 
@@ -93,14 +95,17 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
 TEST(ReplayTest, passWithoutACardOnlyEndsTheTurn) {
   duel::Record record = recordedDuel();
   const std::string firstSide = record["first_turn"].dump();
-  record["log"] = "1," + firstSide + ",pass,,0,;" + record["log"].get<std::string>();
+  const std::string passWithoutCard = "1," + firstSide + ",pass,,0,;";
+  record["log"] = passWithoutCard + record["log"].get<std::string>();
   Replay replay(record);
   replay.waitUntilAtRest();
   const duel::Record before = replay.board();
+
   replay.play(/*moves=*/1);
+
   const duel::Record after = replay.board();
   EXPECT_NE(after["to_move"], before["to_move"]) << "the other side should have the turn";
-  EXPECT_EQ(after["hands"], before["hands"]);
+  EXPECT_EQ(after["hands"], before["hands"]) << "no card should be discarded or drawn";
 }
 
 TEST(ReplayTest, replayStopsAtAMoveThatCantBePlayed) {
@@ -110,8 +115,9 @@ TEST(ReplayTest, replayStopsAtAMoveThatCantBePlayed) {
   Replay replay(record);
   replay.waitUntilAtRest();
   const duel::Record before = replay.board();
+
   replay.play(/*moves=*/1);
-  EXPECT_EQ(replay.board(), before);
+  EXPECT_EQ(replay.board(), before) << "nothing should have happened";
 
   replay.mode().Exit();
   EXPECT_TRUE(replay.arena.isOver()) << "the player should still be able to close the replay";

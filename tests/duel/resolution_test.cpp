@@ -21,10 +21,11 @@ using duel::Record;
 
 class Resolution : public testing::Test {
  protected:
-  // Two weak enemies stand beside the free cell 1, where the player can attack both:
+  // Two weak enemies, an imp and a pirate, stand beside the free cell 1, where the player can attack both:
   //   0 3
   //   1 2
   //   4
+  static constexpr int impsCell = 0, piratesCell = 2;
   const Record scenario_ = runtime::parse(R"({
     "session": {"map": "tutorial", "my_cards": {}, "enemy_cards": {}, "enemy_hand": ["c_yellow_imp"]},
     "board": [{"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]},
@@ -44,8 +45,13 @@ class Resolution : public testing::Test {
   }
   // A side loses 1 health for each of its units that falls.
   static constexpr int startHealth = 6;
-  std::array<int, 2> healthOfBothSides() { return {*game_.user.health, *game_.enemy.health}; }
-  void attackBothEnemies() { EXPECT_EQ(player_.place(duel::playerSide, "c_green_golem", 1), ""); }
+  int playersHealth() const { return *game_.user.health; }
+  int enemysHealth() const { return *game_.enemy.health; }
+
+  void attackBothEnemies() {
+    const std::string refusal = player_.place(duel::playerSide, "c_green_golem", /*cellID=*/1);
+    EXPECT_EQ(refusal, "");
+  }
   // The lobby reports that the opponent has placed a unit.
   void enemyMovesTo(int cell) {
     bridge::EnemyTurn move;
@@ -58,69 +64,82 @@ class Resolution : public testing::Test {
   void expectTurnIsHandedOverOnce() {
     const int turnsBefore = game_.mode->turnsTotal;
     player_.settle();
-    const auto healthAtHandOver = healthOfBothSides();
-    arena_.wait(10);
+    const int playersHealthAtHandOver = playersHealth();
+    const int enemysHealthAtHandOver = enemysHealth();
+
+    arena_.wait(/*seconds=*/10);
     EXPECT_EQ(game_.mode->turnsTotal, turnsBefore + 1);
-    EXPECT_EQ(healthOfBothSides(), healthAtHandOver)
-        << "no unit should fall after the turn has been handed over";
+    const char* reason = "no unit should fall after the turn has been handed over";
+    EXPECT_EQ(playersHealth(), playersHealthAtHandOver) << reason;
+    EXPECT_EQ(enemysHealth(), enemysHealthAtHandOver) << reason;
   }
 };
 
-// The player places a unit beside two weaker enemies, on cells 0 and 2, and so attacks both. When the one on
-// cell 2 has fallen, the board is resolved again, and the survivor is hit a second time.
+// The player places a unit beside two weaker enemies, and so attacks both. When the pirate has fallen, the
+// board is resolved again, and the imp, which has survived, is hit a second time.
 TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
-  unitOn(0).hitPoints = 3;
+  unitOn(impsCell).hitPoints = 3;
+
   attackBothEnemies();
   expectTurnIsHandedOverOnce();
-  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 1}))
-      << "only the other enemy should fall";
-  EXPECT_EQ(unitOn(0).hitPoints, 3 - 2) << "the survivor should be hit once in each resolution";
+
+  EXPECT_EQ(playersHealth(), startHealth);
+  EXPECT_EQ(enemysHealth(), startHealth - 1) << "only the pirate should fall";
+  EXPECT_EQ(unitOn(impsCell).hitPoints, 3 - 2) << "the imp should be hit once in each resolution";
 }
 
 // Each fallen unit costs its side 1 health.
 TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
   // This handler is called when the unit is hit, such as for a mine's explosion.
-  unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
+  const auto destroyAttacker = [](CardObject* attacker, CardObjectUnit& /*hitUnit*/) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
+  unitOn(impsCell).specialToggleHandler = destroyAttacker;
+
   attackBothEnemies();
   expectTurnIsHandedOverOnce();
-  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth - 1, startHealth - 2}))
-      << "the attacker and both enemies should fall";
+
+  EXPECT_EQ(playersHealth(), startHealth - 1) << "the attacker should fall";
+  EXPECT_EQ(enemysHealth(), startHealth - 2) << "both enemies should fall";
 }
 
 // The unit is removed while the animation of its fall is still running.
 TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   attackBothEnemies();
-  CardObjectUnit& falling = unitOn(2);
-  arena_.waitUntil([&] { return !falling.parentCell; });
-  falling.isReplacing = false;  // lets the scene remove the unit completely
-  game_.scene.Remove(&falling);
+  CardObjectUnit& pirate = unitOn(piratesCell);
+  arena_.waitUntil([&] { return !pirate.parentCell; });  // it is falling now
+
+  pirate.isReplacing = false;  // lets the scene remove the unit completely
+  game_.scene.Remove(&pirate);
   expectTurnIsHandedOverOnce();
-  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 1}))
-      << "only the enemy that has fallen completely should cost health";
+
+  EXPECT_EQ(playersHealth(), startHealth);
+  EXPECT_EQ(enemysHealth(), startHealth - 1)
+      << "only the imp, which has fallen completely, should cost health";
 }
 
 // The opponent's move and the result arrive while the player's attack on two enemies is still being resolved.
 // The opponent's new unit falls, too, since the attacker beside it is stronger. Each fall costs 1 health.
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
+  constexpr int cellBesideAttacker = 4;
   attackBothEnemies();
-  arena_.wait(0.5);
-  enemyMovesTo(4);
-  arena_.lobby().push(bridge::Endgame{bridge::result::VICTORY});
-  arena_.wait(0.5);
-  EXPECT_EQ(game_.scene.cells[4]->childCard, nullptr) << "the opponent's move should wait";
+  arena_.wait(/*seconds=*/0.5);
+  enemyMovesTo(cellBesideAttacker);
+  arena_.lobby().push(bridge::Endgame{"victory"});
+  arena_.wait(/*seconds=*/0.5);
+  EXPECT_EQ(game_.scene.cells[cellBesideAttacker]->childCard, nullptr) << "the opponent's move should wait";
   EXPECT_FALSE(game_.mode->isEnded) << "the result should wait";
 
   arena_.waitUntil([&] { return game_.mode->isEnded; });
-  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 3}))
+  EXPECT_EQ(playersHealth(), startHealth);
+  EXPECT_EQ(enemysHealth(), startHealth - 3)
       << "both enemies and the unit of the opponent's move should fall before the result is shown";
   EXPECT_TRUE(game_.gui.enemyHub->list.empty()) << "the opponent should have played the only card";
 }
 
 TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
-  constexpr int takenCell = 0, cellForSpells = 5;
-  for (const int cell : {-1, takenCell, cellForSpells, /*after the last cell*/ 6}) {
+  constexpr int noCell = -1, takenCell = impsCell, cellForSpells = 5, afterLastCell = 6;
+  for (const int cell : {noCell, takenCell, cellForSpells, afterLastCell}) {
     enemyMovesTo(cell);
     EXPECT_TRUE(game_.mode->isAtRest()) << cell;
   }
@@ -149,33 +168,46 @@ class SkillStep : public Resolution {
  protected:
   int resolutions_ = 0;  // how often the board has been resolved
 
-  // Gives a unit that nobody can beat a skill, which calls `act` when the next unit is placed.
+  // Gives the imp a skill, which calls `act` when the next unit is placed.
   TestSkill& addSkill(std::function<void(TestSkill&, PausedResolution)> act) {
-    CardObjectUnit& unit = unitOn(0);
-    unit.hitPoints = 99;
-    auto skill = std::make_unique<TestSkill>(unit, std::move(act));
+    CardObjectUnit& imp = unitOn(impsCell);
+    imp.hitPoints = 99;  // so that nobody can beat it
+    auto skill = std::make_unique<TestSkill>(imp, std::move(act));
     TestSkill& reference = *skill;
-    unit.skill = std::move(skill);
-    game_.mode->EFFECTS_COUNTERS.push_back({0, [this](int) { return ++resolutions_; }});
+    imp.skill = std::move(skill);
+
+    // Lasting effects are called in each resolution. This one counts them, and never ends.
+    const auto countResolution = [this](int) {
+      ++resolutions_;
+      return true;
+    };
+    game_.mode->EFFECTS_COUNTERS.push_back({/*left=*/0, countResolution});
     return reference;
   }
-  void placeUnit() { EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), ""); }
+  void placeUnit() {
+    const std::string refusal = player_.place(duel::playerSide, "c_yellow_imp", /*cellID=*/4);
+    EXPECT_EQ(refusal, "");
+  }
 };
 
 TEST_F(SkillStep, skillCanRestartTheResolution) {
   // Only the skill's first use restarts the resolution.
-  TestSkill& skill = addSkill([this](TestSkill& self, PausedResolution resolution) {
-    game_.after(700, [&self, resolution] {
-      ++self.used;
-      if (self.used == 1) {
-        resolution.resolveBoardAgain();
-      } else {
-        resolution.continueWithNextSkill();
-      }
-    });
+  const auto restartOnce = [](TestSkill& self, const PausedResolution& resolution) {
+    ++self.used;
+    if (self.used == 1) {
+      resolution.resolveBoardAgain();
+    } else {
+      resolution.continueWithNextSkill();
+    }
+  };
+  constexpr double animation = 700;  // milliseconds after which the skill acts
+  TestSkill& skill = addSkill([this, restartOnce](TestSkill& self, PausedResolution resolution) {
+    game_.after(animation, [&self, resolution, restartOnce] { restartOnce(self, resolution); });
   });
+
   placeUnit();
   expectTurnIsHandedOverOnce();
+
   EXPECT_EQ(skill.used, 2);
   EXPECT_EQ(resolutions_, 2);
   EXPECT_EQ(skill.completed, 1) << "only the second resolution should reach the end, where skills complete";
@@ -183,48 +215,58 @@ TEST_F(SkillStep, skillCanRestartTheResolution) {
 
 TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
   addSkill([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
+
   placeUnit();
-  arena_.wait(5);
+  arena_.wait(/*seconds=*/5);
+
   EXPECT_TRUE(game_.mode->isAtRest());
-  EXPECT_EQ(unitOn(0).skill, nullptr) << "the unit should lose the broken skill";
+  EXPECT_EQ(unitOn(impsCell).skill, nullptr) << "the unit should lose the broken skill";
   EXPECT_THAT(arena_.errors, testing::ElementsAre("broken"));
-  arena_.errors.clear();
+  arena_.errors.clear();  // the fixture expects no others
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
   addSkill([](TestSkill&, PausedResolution) { /* should continue the resolution, but doesn't */ });
+
   placeUnit();
-  arena_.wait(5);
+  arena_.wait(/*seconds=*/5);
+
   EXPECT_TRUE(game_.mode->isAtRest());
   EXPECT_EQ(arena_.errors.size(), 1u) << "the skill's mistake should be reported";
-  arena_.errors.clear();
+  arena_.errors.clear();  // the fixture expects no others
 }
 
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
-  TestSkill& skill =
-      addSkill([](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); });
-  unitOn(0).hitPoints = 1;  // the unit falls in the attack
+  const auto doNothing = [](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); };
+  TestSkill& skill = addSkill(doNothing);
   skill.isUsed = true;
   game_.mode->AddSavedSkill(skill);  // the skill has to complete after the attack
+  unitOn(impsCell).hitPoints = 1;    // its unit falls in the attack
+
   attackBothEnemies();
   expectTurnIsHandedOverOnce();
+
   EXPECT_EQ(skill.completed, 1);
   EXPECT_EQ(skill.owner(), nullptr) << "a skill that has completed should no longer belong to a unit";
 }
 
 TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
-  CardObjectUnit& unit = unitOn(0);
   const bridge::CardDatabase& cards = *game_.session.cardDatabase;
   constexpr int russian = 0, english = 1;
+  CardObjectUnit& unit = unitOn(impsCell);  // gets the skills of all units, one after the other
   for (const bridge::UnitEntry& card : cards.units) {
-    if (card.skillName[russian].empty()) continue;  // the unit has no skill
+    const bool hasSkill = !card.skillName[russian].empty();
+    if (!hasSkill) continue;
     unit.name = card.id;
     unit.skill.reset();
-    SkillsData::Get(unit);
+    SkillsData::Get(unit);  // creates the skill for the unit's name
     EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << card.skillName[english];
   }
-  for (const bridge::SpecialEntry& card : cards.specials)
-    EXPECT_TRUE(specialOf(game_.cards.find(card.id)->word())) << card.id << " has no rule";
+
+  for (const bridge::SpecialEntry& card : cards.specials) {
+    const std::string word = game_.cards.find(card.id)->word();  // such as "mirror" for "sp_blue_mirror"
+    EXPECT_TRUE(specialOf(word)) << card.id << " has no rule";
+  }
 }
 
 }  // namespace

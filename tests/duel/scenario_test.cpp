@@ -1,8 +1,8 @@
 // Plays every scenario in the folder. The last lines of the output must match those that the scenario lists.
 
 #include <gmock/gmock.h>
-#include <algorithm>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -16,12 +16,14 @@ namespace {
 
 using duel::Record;
 
-// Paths without extension, relative to the folder of scenarios
-std::vector<std::string> filesIn(const std::string& folder) {
+std::filesystem::path scenariosFolder() { return projectFolder() / "tests/duel/scenarios"; }
+
+// Returns the names of files, such as "cards/copies" for cards/copies.json.
+std::vector<std::string> filesIn(const std::string& subfolder) {
   std::vector<std::string> files;
-  for (const auto& file :
-       std::filesystem::directory_iterator(projectFolder() / "tests/duel/scenarios" / folder)) {
-    if (file.path().extension() == ".json") files.push_back(folder + file.path().stem().string());
+  for (const auto& entry : std::filesystem::directory_iterator(scenariosFolder() / subfolder)) {
+    const std::filesystem::path& file = entry.path();
+    if (file.extension() == ".json") files.push_back(subfolder + file.stem().string());
   }
   std::ranges::sort(files);
   return files;
@@ -31,18 +33,22 @@ std::string nameOf(const testing::TestParamInfo<std::string>& file) {
   return std::filesystem::path(file.param).filename();
 }
 
+// Each test plays the scenarios of one file.
 struct Scenarios : testing::TestWithParam<std::string> {
-  const Record scenarios = [] {
-    std::ifstream file(projectFolder() / "tests/duel/scenarios" / (GetParam() + ".json"));
+  const Record scenarios = readScenarios(GetParam());
+
+  static Record readScenarios(const std::string& name) {
+    std::ifstream file(scenariosFolder() / (name + ".json"));
     return Record::parse(file);
-  }();
+  }
 };
 
 // A scenario describes a battle, its moves and the expected last lines of the output, which show the board.
 TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
-  duel::expectLastLines(scenarios, [](const Record& scenario, std::ostream& out) {
-    duel::playScenario(duel::library(), scenario, out);
-  });
+  const auto play = [](const Record& scenario, std::ostream& output) {
+    duel::playScenario(duel::library(), scenario, output);
+  };
+  duel::expectLastLines(scenarios, play);
 }
 
 INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::ValuesIn(filesIn("")), nameOf);

@@ -9,23 +9,27 @@ Library::Library(const std::filesystem::path& applicationFolder)
     : folder(applicationFolder), cards(bridge::loadCardDatabase(folder / "assets/data/cards.json")) {
   for (const auto& file : std::filesystem::recursive_directory_iterator(folder / "assets/maps")) {
     if (file.is_directory()) continue;
-    auto document = std::make_shared<pugi::xml_document>();
-    if (document->load_file(file.path().c_str())) maps_[file.path().stem()] = document;
+    auto map = std::make_shared<pugi::xml_document>();
+    const bool isValid = map->load_file(file.path().c_str());
+    if (isValid) maps_[file.path().stem()] = map;
   }
-  runtime::Texture nothing(std::make_shared<runtime::Picture>(1, 1));
-  pictures_ = std::make_shared<runtime::TextureAtlas>(nothing);
+
+  // All cards share one empty picture.
+  runtime::Texture emptyPicture(std::make_shared<runtime::Picture>(1, 1));
+  pictures_ = std::make_shared<runtime::TextureAtlas>(emptyPicture);
+  const runtime::Rectangle wholePicture{0, 0, 1, 1};
   for (const auto& file : std::filesystem::directory_iterator(folder / "assets/cards")) {
-    pictures_->add(file.path().stem(), {0, 0, 1, 1});
+    pictures_->add(file.path().stem(), wholePicture);
   }
 }
 
 bridge::BattleAssets Library::assetsFor(runtime::Application& application) const {
   auto assets = std::make_shared<runtime::Assets>(application);
-  for (const auto& [name, document] : maps_) assets->addXml(name, document);
-  return {assets, pictures_, pictures_};
+  for (const auto& [name, map] : maps_) assets->addXml(name, map);
+  return {.files = assets, .unitAtlas = pictures_, .spellAtlas = pictures_};
 }
 
-static runtime::Device plainDevice() {
+static runtime::Device englishDevice() {
   runtime::Device device;
   device.language = "en";
   return device;
@@ -40,26 +44,33 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
                     .width = machine.width,
                     .height = machine.height,
                     .clock = clock_,
-                    .device = plainDevice(),
+                    .device = englishDevice(),
                     .folder = library.folder}),
       lobby_(std::make_unique<Lobby>(application_)) {
   application_.log.sink = [this](const std::string& line) { logged += line + "\n"; };
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
   lobby_->commandReceived = [](const std::string&, const Record&) {};
   lobby_->onClosed = [this] { isClosed_ = true; };
-  if (!film_.empty()) {
-    host::Sessions sessions(application_);
-    bridge::Session pictured = sessions.make();
-    session_.cardImages = std::move(pictured.cardImages);
-    session_.gameplayImages = std::move(pictured.gameplayImages);
-    session_.sounds = std::move(pictured.sounds);
-    sessions.drawPlayers(session_);
+
+  const bool isFilmed = !film_.empty();
+  if (isFilmed) {
+    loadPicturesAndSounds();
+  } else {
+    assets_ = library.assetsFor(application_);
   }
   // Seeded only now, since drawing the players' pictures uses random numbers, too, but must not change the
   // battle.
   application_.random.seed(machine.random);
-  if (film_.empty()) assets_ = library.assetsFor(application_);
   main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_, assets_);
+}
+
+void Arena::loadPicturesAndSounds() {
+  host::Sessions sessions(application_);
+  bridge::Session sample = sessions.make();
+  session_.cardImages = std::move(sample.cardImages);
+  session_.gameplayImages = std::move(sample.gameplayImages);
+  session_.sounds = std::move(sample.sounds);
+  sessions.drawPlayers(session_);
 }
 
 Arena::~Arena() {
@@ -70,21 +81,32 @@ Arena::~Arena() {
 void Arena::turn() {
   clock_->advance(frame_);
   application_.turn();
-  if (film_.empty() || isClosed_ || seconds() < nextPicture_) return;
-  char name[20];
+
+  const bool isFilmed = !film_.empty();
+  const bool isPictureDue = seconds() >= nextPicture_;
+  if (isFilmed && isPictureDue && !isClosed_) savePicture();
+}
+
+void Arena::savePicture() {
+  char name[20];  // the time in seconds, such as "010.25.png"
   std::snprintf(name, sizeof name, "%06.2f.png", seconds());
   application_.snapshot()->save(film_ / name);
   nextPicture_ += 0.25;
 }
 
 void Arena::wait(double seconds) {
-  waitUntil([] { return false; }, seconds);
+  const auto never = [] { return false; };
+  waitUntil(never, /*limit=*/seconds);
 }
 
 void Arena::waitUntil(const std::function<bool()>& condition, double limit) {
-  for (const double end = seconds() + limit; !condition() && seconds() < end;) turn();
+  const double end = seconds() + limit;
+  while (!condition() && seconds() < end) turn();
 }
 
-bool Arena::hasStarted() const { return game().mode && game().mode->isStarted; }
+bool Arena::hasStarted() const {
+  const battle::Mode* mode = game().mode.get();  // null while the battle is loading
+  return mode && mode->isStarted;
+}
 
 }  // namespace duel

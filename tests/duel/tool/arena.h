@@ -56,22 +56,29 @@ class Arena {
   std::vector<std::string> errors;           // messages of uncaught exceptions
   std::string logged;                        // all lines of the log
 
-  // The lobby
+  // Acknowledges the battle's moves, unless a test sets one of these values.
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
+    bool acknowledges = true;   // false: moves are never answered
+    bool losesAnswers = false;  // true: each request is reported as failed, at once
     void acknowledge(AnswerCallback answer) override {
-      if (losesAnswers) return answer(false);
-      if (acknowledges) WillingLobby::acknowledge(std::move(answer));
+      if (losesAnswers) {
+        answer(/*success=*/false);
+      } else if (acknowledges) {
+        WillingLobby::acknowledge(std::move(answer));
+      }
     }
-    bool acknowledges = true, losesAnswers = false;
   };
   Lobby& lobby() { return *lobby_; }
 
  private:
+  void loadPicturesAndSounds();
+  void savePicture();
+
   const std::shared_ptr<runtime::ManualClock> clock_ = std::make_shared<runtime::ManualClock>();
   const double frame_;
   const std::filesystem::path film_;
-  double nextPicture_ = 0;
+  double nextPicture_ = 0;  // time in seconds
   bridge::Session session_;
   runtime::Application application_;
   std::unique_ptr<Lobby> lobby_;

@@ -17,44 +17,51 @@ constexpr const char* usage =
     "duel --random-player [--count N] [--seed S] [SCENARIO.json]\n"
     "                              lets the computer opponent play N duels (1) against random moves\n";
 
-int play(int count, char** words) {
-  bool withPeers = false, withRandomPlayer = false;
-  int duels = 0, practices = 1;
+struct Options {
+  bool isHelpNeeded = false;  // an option is unknown or has no value
+  bool withPeers = false;
+  bool withRandomPlayer = false;
+  int randomDuels = 0;
+  int practices = 1;  // duels against the random player
   std::uint64_t seed = 1;
-  std::string path, film;
-  for (int i = 1; i < count; ++i) {
-    const std::string word = words[i];
+  std::string scenarioFile;  // empty: standard input
+  std::string pictureFolder;
+};
+
+Options readOptions(const std::vector<std::string>& words) {
+  Options options;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const std::string& word = words[i];
+    const bool hasValue = i + 1 < words.size();
     if (word == "--peers") {
-      withPeers = true;
-    } else if (word == "--pictures" && i + 1 < count) {
-      std::filesystem::create_directories(film = words[++i]);
-    } else if (word == "--random" && i + 1 < count) {
-      duels = std::stoi(words[++i]);
+      options.withPeers = true;
     } else if (word == "--random-player") {
-      withRandomPlayer = true;
-    } else if (word == "--count" && i + 1 < count) {
-      practices = std::stoi(words[++i]);
-    } else if (word == "--seed" && i + 1 < count) {
-      seed = std::stoull(words[++i]);
+      options.withRandomPlayer = true;
+    } else if (word == "--pictures" && hasValue) {
+      options.pictureFolder = words[++i];
+    } else if (word == "--random" && hasValue) {
+      options.randomDuels = std::stoi(words[++i]);
+    } else if (word == "--count" && hasValue) {
+      options.practices = std::stoi(words[++i]);
+    } else if (word == "--seed" && hasValue) {
+      options.seed = std::stoull(words[++i]);
     } else if (word.starts_with("--")) {
-      std::cerr << usage;
-      return 2;
+      options.isHelpNeeded = true;
     } else {
-      path = word;
+      options.scenarioFile = word;
     }
   }
+  return options;
+}
 
-  const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
-  if (duels > 0) return duel::playRandom(library, duels, seed, std::cout) > 0;
-
+duel::Record readScenario(const std::string& path) {
+  if (path.empty()) return duel::Record::parse(std::cin);
   std::ifstream file(path);
-  if (!path.empty() && !file) throw duel::Failure(path + " can't be read");
-  const duel::Record scenario = duel::Record::parse(path.empty() ? std::cin : file);
-  if (withRandomPlayer) return duel::playPractices(library, scenario, practices, seed, std::cout) > 0;
-  if (!withPeers) {
-    duel::playScenario(library, scenario, std::cout, film);
-    return 0;
-  }
+  if (!file) throw duel::Failure(path + " can't be read");
+  return duel::Record::parse(file);
+}
+
+int playOnBothDevices(const duel::Library& library, const duel::Record& scenario) {
   try {
     duel::playPeers(library, scenario, std::cout);
     return 0;
@@ -64,11 +71,36 @@ int play(int count, char** words) {
   }
 }
 
+// Returns the program's exit code: 1 if a duel has failed, or if the players' boards differ.
+int play(const Options& options) {
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  const duel::Library library(program.parent_path());
+  if (options.randomDuels > 0) {
+    const int differences = duel::playRandom(library, options.randomDuels, options.seed, std::cout);
+    return differences > 0 ? 1 : 0;
+  }
+
+  const duel::Record scenario = readScenario(options.scenarioFile);
+  if (options.withRandomPlayer) {
+    const int failures = duel::playPractices(library, scenario, options.practices, options.seed, std::cout);
+    return failures > 0 ? 1 : 0;
+  }
+  if (options.withPeers) return playOnBothDevices(library, scenario);
+  if (!options.pictureFolder.empty()) std::filesystem::create_directories(options.pictureFolder);
+  duel::playScenario(library, scenario, std::cout, options.pictureFolder);
+  return 0;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
   try {
-    const int result = play(count, words);
+    const Options options = readOptions({words + 1, words + count});  // without the program's name
+    if (options.isHelpNeeded) {
+      std::cerr << usage;
+      return 2;
+    }
+    const int result = play(options);
     if (!std::cout.flush()) throw duel::Failure("the output can't be written");
     return result;
   } catch (const std::exception& error) {

@@ -16,7 +16,8 @@ struct Outcome {
 // Plays one duel, and prints the board before every move of the player.
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);
 
-// Plays many duels. Prints only who won and how; returns the number of duels that failed.
+// Plays many duels, and returns the number of duels that failed. Prints how often each side has won and what
+// ended the duels. A single duel is also printed move by move.
 int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
                   std::ostream& out);
 

@@ -36,8 +36,10 @@ using runtime::member;
 
 namespace {
 
-constexpr double restLimit = 120, endLimit = 30;  // seconds
+constexpr double restLimit = 120;  // seconds after which a battle should be at rest
+constexpr double endLimit = 30;    // seconds after which a decided battle should be closed
 
+// Returns a value that a scenario must contain.
 const Record& needed(const Record& record, const char* key) {
   const Record& value = member(record, key);
   if (value.is_null()) throw Failure(std::string("\"") + key + "\" is missing in " + record.dump());
@@ -54,12 +56,19 @@ const CardInfo& cardNamed(const Game& game, const std::string& id) {
 }
 
 CardCell& cellNumber(const Game& game, int id) {
-  if (id < 0 || id >= static_cast<int>(game.scene.cells.size())) {
-    throw Failure("there is no cell " + std::to_string(id));
-  }
+  const int numCells = static_cast<int>(game.scene.cells.size());
+  const bool exists = id >= 0 && id < numCells;
+  if (!exists) throw Failure("there is no cell " + std::to_string(id));
   return *game.scene.cells[id];
 }
 
+// Golden cards and weapons are played on the card in a cell, and the others on the free cell itself.
+Entity* tappedEntityIn(CardCell& cell) {
+  if (cell.childCard) return cell.childCard;
+  return &cell;
+}
+
+// Returns an event that the lobby sends to the battle, such as {"__gameplay_event": "chat", "smile_id": 2}.
 bridge::Event eventOf(const Record& record) {
   const std::string kind = textOf(record, "__gameplay_event");
   const auto text = [&](const char* key) { return runtime::toText(member(record, key)); };
@@ -69,14 +78,42 @@ bridge::Event eventOf(const Record& record) {
   if (kind == "chat") return bridge::Chat{number("smile_id")};
   if (kind == "enemy_skip") return bridge::EnemySkip{number("turn_index")};
   if (kind != "enemy_turn") throw Failure("there is no event " + kind);
-  return bridge::EnemyTurn{number("turn_index"),
-                           text("card_id"),
-                           number("card_index"),
-                           number("cell_id"),
-                           runtime::toBoolean(member(record, "enemy_turn_is_over")),
-                           text("fetched_card_id"),
-                           text("pass_card_id"),
-                           number("pass_card_index")};
+  return bridge::EnemyTurn{.turn_index = number("turn_index"),
+                           .card_id = text("card_id"),
+                           .card_index = number("card_index"),
+                           .cell_id = number("cell_id"),
+                           .enemy_turn_is_over = runtime::toBoolean(member(record, "enemy_turn_is_over")),
+                           .fetched_card_id = text("fetched_card_id"),
+                           .pass_card_id = text("pass_card_id"),
+                           .pass_card_index = number("pass_card_index")};
+}
+
+// The state of the board, as lines of the output show it
+
+Record stateOfUnit(const CardObjectUnit& unit, int cellID, int side) {
+  return {{"cell", cellID},
+          {"card", unit.cardInfo->name},
+          {"side", side},
+          {"corners", unit.params},
+          {"lives", unit.hitPoints},
+          {"damage", unit.damage},
+          {"marks", unit.actions()},
+          {"weapon", unit.weaponName},
+          {"skilled", unit.isSkilled},
+          {"countdown", unit.skill ? unit.skill->phasesLeft : 0}};
+}
+
+Record stateOfSpell(const CardObject& spell, int cellID, int side) {
+  return {{"cell", cellID}, {"card", spell.cardInfo->name}, {"side", side}, {"power", spell.params[0]}};
+}
+
+// Returns the ids of the cards in a side's hand.
+Record handOf(const Game& game, int side) {
+  Record cards = Record::array();
+  const UICardsHub* hand = game.gui.hub(side);  // null in modes without hands
+  if (!hand) return cards;
+  for (const CardObject* card : hand->list) cards.push_back(card->cardInfo->name);
+  return cards;
 }
 
 }  // namespace
@@ -95,55 +132,50 @@ bridge::Session sessionOf(const Record& scenario, const Library& library) {
   if (const Record& values = member(scenario, "session"); !values.is_null()) {
     host::readSession(values, "\"session\"", session);
   }
-  // Cards that only lie on the board need their pictures too.
+
+  // The battle only packs the pictures of cards that are listed in a deck or a hand. So the scenario's other
+  // cards are listed, too, with 0 copies.
   for (const char* list : {"board", "moves"}) {
     for (const Record& entry : member(scenario, list)) {
-      if (const std::string card = runtime::toText(member(entry, "card")); !card.empty()) {
-        bridge::add(session.my_cards, card, 0);
-      }
+      const std::string card = runtime::toText(member(entry, "card"));
+      if (!card.empty()) bridge::add(session.my_cards, card, /*count=*/0);
     }
   }
   return session;
 }
 
 Record stateOf(Game& game, bool mirrored) {
-  const Mode& mode = *game.mode;
-  const int mine = mirrored ? 1 : 0, theirs = 1 - mine;
-  const auto sideOf = [&](const CardObject& card) { return mirrored ? 1 - card.team : card.team; };
-  Record units = Record::array(), spells = Record::array(), hands = Record::array(),
-         counters = Record::array();
-  for (const TurnCounter& counter : mode.EFFECTS_COUNTERS) counters.push_back(counter.left);
+  const int viewer = mirrored ? opponentSide : playerSide;  // this side gets the number 0
+  const int viewersOpponent = 1 - viewer;
+
+  Record units = Record::array();
+  Record spells = Record::array();
   for (const CardCell* cell : game.scene.cells) {
-    if (const auto* unit = dynamic_cast<const CardObjectUnit*>(cell->childCard)) {
-      units.push_back({{"cell", cell->id},
-                       {"card", unit->cardInfo->name},
-                       {"side", sideOf(*unit)},
-                       {"corners", unit->params},
-                       {"lives", unit->hitPoints},
-                       {"damage", unit->damage},
-                       {"marks", unit->actions()},
-                       {"weapon", unit->weaponName},
-                       {"skilled", unit->isSkilled},
-                       {"countdown", unit->skill ? unit->skill->phasesLeft : 0}});
-    } else if (const CardObject* card = cell->childCard) {
-      spells.push_back({{"cell", cell->id},
-                        {"card", card->cardInfo->name},
-                        {"side", sideOf(*card)},
-                        {"power", card->params[0]}});
+    const CardObject* card = cell->childCard;
+    if (!card) continue;
+    const int side = card->team == viewer ? 0 : 1;
+    if (const auto* unit = dynamic_cast<const CardObjectUnit*>(card)) {
+      units.push_back(stateOfUnit(*unit, cell->id, side));
+    } else {
+      spells.push_back(stateOfSpell(*card, cell->id, side));
     }
   }
-  for (const int team : {mine, theirs}) {
-    Record hand = Record::array();
-    if (const UICardsHub* hub = game.gui.hub(team)) {
-      for (const CardObject* card : hub->list) hand.push_back(card->cardInfo->name);
-    }
-    hands.push_back(hand);
+
+  Record hands = Record::array();
+  for (const int side : {viewer, viewersOpponent}) hands.push_back(handOf(game, side));
+  Record health;  // null in battles without health
+  if (game.side(viewer).health) {
+    health = Record::array({*game.side(viewer).health, *game.side(viewersOpponent).health});
   }
-  const auto& health = game.side(mine).health;
+
+  const Mode& mode = *game.mode;
+  Record counters = Record::array();
+  for (const TurnCounter& counter : mode.EFFECTS_COUNTERS) counters.push_back(counter.left);
+  const int mover = mode.isPlayerTurn ? playerSide : opponentSide;
   return {{"turn", mode.turn},
           {"phase", mode.phase},
-          {"to_move", mode.isPlayerTurn == (mine == 0) ? 0 : 1},
-          {"hp", health ? Record{*health, *game.side(theirs).health} : Record()},
+          {"to_move", mover == viewer ? 0 : 1},
+          {"hp", health},
           {"units", units},
           {"spells", spells},
           {"hands", hands},
@@ -155,25 +187,36 @@ Record stateOf(Game& game, bool mirrored) {
 
 Player::Player(Arena& arena, const Record& scenario)
     : arena_(arena), game_(arena.game()), scenario_(scenario) {
-  arena.lobby().acknowledges = member(scenario, "ack") != false;
-  arena.lobby().losesAnswers = member(scenario, "ack") == "lost";
+  // How the lobby answers moves: false for never, "lost" for a failure. Otherwise it acknowledges them.
+  const Record& answer = member(scenario, "ack");
+  arena.lobby().acknowledges = answer != false;
+  arena.lobby().losesAnswers = answer == "lost";
   arena.lobby().commandReceived = [this](const std::string& command, const Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // not recorded, since it is sent for each of 400 files
-    if (command == "localsession.finish") finish_ = arguments;
-    if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
-    Record& entry = sent_.emplace_back(Record::array({command}));
-    for (const Record& argument : arguments) entry.push_back(argument);
-    if (overheard) overheard(command, arguments);
+    receive(command, arguments);
   };
   for (const Record& move : member(scenario, "moves")) {
-    if (member(move, "side") == 1) computerIsSilent_ = true;
+    const bool isOpponentsMove = member(move, "side") == opponentSide;
+    if (isOpponentsMove) computerIsSilent_ = true;  // the scenario moves in its place
   }
+}
+
+// Called with each command that the battle sends to the lobby.
+void Player::receive(const std::string& command, const Record& arguments) {
+  if (command == "loading.resource_loaded") return;  // not recorded, since it is sent for each of 400 files
+  if (command == "localsession.finish") finish_ = arguments;
+  if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
+
+  Record entry = Record::array({command});
+  for (const Record& argument : arguments) entry.push_back(argument);
+  sent_.push_back(std::move(entry));
+  if (overheard) overheard(command, arguments);
 }
 
 void Player::run(const std::function<bool()>& until, double limit) {
   const double end = arena_.seconds() + limit;
   while (!until()) {
-    if (arena_.seconds() > end) throw Failure("the battle doesn't come to rest");
+    const bool isTooLate = arena_.seconds() > end;
+    if (isTooLate) throw Failure("the battle doesn't come to rest");
     arena_.turn();
     if (!arena_.errors.empty()) throw Failure(arena_.errors.front());
   }
@@ -183,42 +226,50 @@ bool Player::isSettled() const {
   if (arena_.isOver()) return true;
   const Mode& mode = *game_.mode;
   if (!mode.isStarted || !mode.isAtRest()) return false;
-  if (const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode)) {
-    using enum bridge::FirstDuelStep;
-    constexpr std::array asksForCard{placeImp, castSpark, placeSecondImp, armImp};
-    return !game_.gui.myHub->isBlocked &&
-           std::find(asksForCard.begin(), asksForCard.end(), tutorial->tutorialStep) != asksForCard.end();
-  }
-  if (awaitsVerdict_ && !mode.isEnded) return false;
-  return mode.isEnded || !game_.versusAI() || computerIsSilent_ || mode.isPlayerTurn;
+  const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode);
+  if (tutorial) return asksForCard(*tutorial);
+
+  if (mode.isEnded) return true;
+  if (awaitsVerdict_) return false;
+  const bool isComputerThinking = game_.versusAI() && !computerIsSilent_ && !mode.isPlayerTurn;
+  return !isComputerThinking;
+}
+
+// Whether the player has to play a card in this step of the tutorial, and can do so already.
+bool Player::asksForCard(const ModeTutorial& tutorial) const {
+  using enum bridge::FirstDuelStep;
+  constexpr std::array stepsWithCard{placeImp, castSpark, placeSecondImp, armImp};
+  const bool isStepWithCard = std::ranges::find(stepsWithCard, tutorial.tutorialStep) != stepsWithCard.end();
+  return isStepWithCard && !game_.gui.myHub->isBlocked;
 }
 
 // In the tutorial, the fake lobby steps through the tips. If a tip asks the player to read a card, this
 // function long-presses it.
 void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
-  if (!tutorial || tutorial->tutorialStep != bridge::FirstDuelStep::readCard ||
-      game_.gui.HasAnyActiveWindow())
-    return;
+  const bool mustReadCard = tutorial && tutorial->tutorialStep == bridge::FirstDuelStep::readCard;
+  if (!mustReadCard || game_.gui.HasAnyActiveWindow()) return;
   CardObject* card = game_.gui.myHub->list.at(0);
   card->isPressed = true;
-  game_.scene.lastClickedEntity = card;
+  game_.scene.lastClickedEntity = card;  // a long press ends if this is another object
 }
 
 void Player::begin() {
-  run([&] { return arena_.isOver() || (game_.mode && !game_.scene.cells.empty()); }, restLimit);
-  if (arena_.isOver()) throw Failure(arena_.logged);
+  const auto isBoardReady = [&] { return game_.mode && !game_.scene.cells.empty(); };
+  run([&] { return arena_.isOver() || isBoardReady(); }, restLimit);
+  const bool hasFailed = arena_.isOver();
+  if (hasFailed) throw Failure(arena_.logged);
+
   game_.ai.isDisabled = computerIsSilent_;
   for (const Record& card : member(scenario_, "board")) setUp(card);
 }
 
 void Player::settle() {
-  run(
-      [&] {
-        if (!arena_.isOver()) playTips();
-        return isSettled();
-      },
-      restLimit);
+  const auto playTipsUntilSettled = [&] {
+    if (!arena_.isOver()) playTips();
+    return isSettled();
+  };
+  run(playTipsUntilSettled, restLimit);
 }
 
 void Player::finish() {
@@ -227,71 +278,91 @@ void Player::finish() {
 
 // The board
 
+// Puts a card on the board, such as {"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]}.
 void Player::setUp(const Record& card) {
-  const std::string name = textOf(card, "card");
-  const CardInfo& info = cardNamed(game_, name);
+  const CardInfo& info = cardNamed(game_, textOf(card, "card"));
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
   const int side = sideOf(card);
-  if (cell.childCard || info.id != cell.type) throw Failure("the board can't hold " + card.dump());
+  const bool isRightKind = info.id == cell.type;  // 0 for units, 1 for spells
+  if (cell.childCard || !isRightKind) throw Failure("the board can't hold " + card.dump());
 
-  // A card takes its upgrades and skill from its side's records.
+  // A card takes its upgrades and skill from its side's records. These are changed for this card only.
   User& owner = game_.side(side);
-  const auto grinds = owner.GRINDS;
-  const auto skills = owner.skills;
-  if (const Record& level = member(card, "level"); !level.is_null()) {
-    Corners& grind = owner.GRINDS[info.id][info.name];
-    for (int i = 0; i < 4; ++i) grind[i] = info.params[i] != 0 ? runtime::toInteger(level) - 1 : 0;
+  const bridge::Grinds savedUpgrades = owner.GRINDS;
+  const std::vector<std::string> savedSkills = owner.skills;
+  const Record& level = member(card, "level");
+  if (!level.is_null()) {
+    const int raise = runtime::toInteger(level) - 1;
+    Corners& upgrades = owner.GRINDS[info.id][info.name];
+    for (int i = 0; i < 4; ++i) upgrades[i] = info.params[i] != 0 ? raise : 0;  // a corner of 0 stays 0
   }
   if (member(card, "skilled") == true) owner.skills.push_back(info.name);
 
-  const auto put = [&](auto* object) {
-    object->TakeCell(cell);
-    game_.scene.Add(object, game_.scene.unitsContainer);
-  };
-  if (info.id == CardInfo::ID_FIGHTER) {
-    auto* unit = game_.make<CardObjectUnit>(info, cell.x, cell.y, side);
-    if (const Record& corners = member(card, "corners"); !corners.is_null()) {
-      unit->CacheParams(corners.get<Corners>());
-    }
-    put(unit);
-    unit->SetupInCell({.silent = true, .calcImmediately = false});
-    if (const Record& lives = member(card, "lives"); !lives.is_null())
-      unit->hitPoints = runtime::toInteger(lives);
+  if (info.isUnit()) {
+    setUpUnit(info, cell, card);
   } else {
-    auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
-    spell->callSupportPhase = false;
-    put(spell);
-    spell->SetupInCell({.calcImmidiatly = false});
+    setUpSpell(info, cell, side);
   }
-  owner.GRINDS = grinds;
-  owner.skills = skills;
+  owner.GRINDS = savedUpgrades;
+  owner.skills = savedSkills;
+}
+
+void Player::setUpUnit(const CardInfo& info, CardCell& cell, const Record& card) {
+  auto* unit = game_.make<CardObjectUnit>(info, cell.x, cell.y, sideOf(card));
+  const Record& corners = member(card, "corners");
+  if (!corners.is_null()) unit->CacheParams(corners.get<Corners>());
+  unit->TakeCell(cell);
+  game_.scene.Add(unit, game_.scene.unitsContainer);
+  unit->SetupInCell({.silent = true, .calcImmediately = false});  // the units don't fight yet
+
+  const Record& lives = member(card, "lives");
+  if (!lives.is_null()) unit->hitPoints = runtime::toInteger(lives);
+}
+
+void Player::setUpSpell(const CardInfo& info, CardCell& cell, int side) {
+  auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
+  spell->callSupportPhase = false;  // it doesn't count as a played card
+  spell->TakeCell(cell);
+  game_.scene.Add(spell, game_.scene.unitsContainer);
+  spell->SetupInCell({.calcImmidiatly = false});
 }
 
 // Moves
 
 std::string Player::act(const Record& move) {
-  if (const Record& seconds = member(move, "wait"); !seconds.is_null()) {
-    const double end = arena_.seconds() + runtime::toNumber(seconds);
-    run([&] { return arena_.isOver() || arena_.seconds() >= end; }, restLimit + runtime::toNumber(seconds));
+  const Record& waitingTime = member(move, "wait");
+  if (!waitingTime.is_null()) {
+    wait(runtime::toNumber(waitingTime));
     return "";
   }
-  if (const Record& event = member(move, "event"); !event.is_null()) {
+  const Record& event = member(move, "event");
+  if (!event.is_null()) {
     arena_.lobby().push(eventOf(event));
     return "";
   }
-  if (game_.current == bridge::mode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
+  const bool isPlayedWithoutCards = game_.current == bridge::mode::TITAN;
+  if (isPlayedWithoutCards) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
 
   const int side = sideOf(move);
-  if (game_.isDuel() && giveTurnTo(side)) settle();
+  const bool isNewTurn = game_.isDuel() && giveTurnTo(side);
+  if (isNewTurn) settle();
   if (member(move, "pass") == true) return pass(side);
   return place(side, textOf(move, "card"), numberOf(move, "cell"));
 }
 
+// Runs the battle for some seconds, or until it is closed.
+void Player::wait(double seconds) {
+  const double end = arena_.seconds() + seconds;
+  run([&] { return arena_.isOver() || arena_.seconds() >= end; }, restLimit + seconds);
+}
+
 bool Player::giveTurnTo(int side) {
   Mode& mode = *game_.mode;
-  if (mode.isPlayerTurn == (side == 0)) return false;
-  game_.gui.hub(1 - side)->Block();
-  mode.isPlayerTurn = side == 0;
+  const int mover = mode.isPlayerTurn ? playerSide : opponentSide;
+  if (mover == side) return false;
+
+  game_.gui.hub(mover)->Block();
+  mode.isPlayerTurn = side == playerSide;
   mode.extraPhases = 0;
   mode.phase = 1;
   ++mode.turn;
@@ -305,10 +376,14 @@ CardObject& Player::cardInHand(int side, const CardInfo& info) {
   for (CardObject* card : hand.list) {
     if (card->cardInfo == &info) return *card;
   }
-  if (hand.list.size() == Game::MAX_CARDS_IN_HAND) hand.ReturnCardToDeck(hand.list.back());
+
+  const bool isHandFull = hand.list.size() == Game::MAX_CARDS_IN_HAND;
+  if (isHandFull) hand.ReturnCardToDeck(hand.list.back());
   CardObject& card = *hand.AddCard(&info);
-  const bool unitsOnly = game_.isDuel() && (game_.mode->phase > 2 || supportWasLast_);
-  if (unitsOnly && info.id != CardInfo::ID_FIGHTER) card.Block();
+  // The other cards of the hand have been blocked when this phase began.
+  const bool isExtraPhase = game_.mode->phase > 2;
+  const bool unitsOnly = game_.isDuel() && (isExtraPhase || supportWasLast_);
+  if (unitsOnly && !info.isUnit()) card.Block();
   return card;
 }
 
@@ -317,109 +392,142 @@ std::string Player::place(int side, const std::string& cardID, int cellID) {
   CardCell& cell = cellNumber(game_, cellID);
   CardObject& card = cardInHand(side, cardNamed(game_, cardID));
   if (!card.canBePlaced) return "only units may be played now";
-  Entity* target = cell.childCard ? static_cast<Entity*>(cell.childCard) : &cell;
 
   std::string refusal;
-  if (side == 0) {
+  if (side == playerSide) {
     game_.gui.myHub->SelectCard(&card);
-    refusal = tap(target);
+    refusal = tap(tappedEntityIn(cell));
   } else {
     refusal = moveEnemy(card, cell);
   }
-  if (refusal.empty()) supportWasLast_ = card.cardInfo->id != CardInfo::ID_FIGHTER;
+  const bool isPlayed = refusal.empty();
+  if (isPlayed) supportWasLast_ = !card.cardInfo->isUnit();
   return refusal;
 }
 
+// Taps an object on the board, which plays the selected card there. Returns why this was rejected, or "".
 std::string Player::tap(Entity* entity) {
   if (!entity) return "the cell is empty";
   if (!entity->isCollidable) return "a tap doesn't reach it";
   game_.scene.lastClickedEntity = entity;
   game_.taps.StageTouched(entity);
-  return game_.mode->isAtRest() ? "the cell doesn't take the card" : "";
+  const bool hasNothingHappened = game_.mode->isAtRest();
+  return hasNothingHappened ? "the cell doesn't take the card" : "";
 }
 
+// Plays a card of side 1: in a live duel with a message of the lobby, otherwise as the computer does. Returns
+// why this was rejected, or "".
 std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   const CardInfo& info = *card.cardInfo;
-  Entity* target = cell.childCard ? static_cast<Entity*>(cell.childCard) : &cell;
-  // In the other player's game, the sides are swapped: its own cards are on side 0.
-  const bool fitsSide = info.id != CardInfo::ID_SPECIAL || info.allowedTeam < 0 || !cell.childCard ||
-                        info.allowedTeam == 1 - cell.childCard->team;
-  if (!CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
+  // Some golden cards can only be played on one side's cards. CheckCellAccessibility doesn't check this for
+  // side 1. `allowedTeam` is 0 for the owner's cards, 1 for those of the other side, and -1 for both.
+  bool isRightSide = true;
+  const bool isLimitedToOneSide = info.id == CardInfo::ID_SPECIAL && info.allowedTeam >= 0;
+  if (isLimitedToOneSide && cell.childCard) {
+    const bool isOwnCard = cell.childCard->team == opponentSide;
+    isRightSide = info.allowedTeam == (isOwnCard ? 0 : 1);
+  }
+  if (!isRightSide || !CheckCellAccessibility(card, tappedEntityIn(cell))) {
+    return "the cell doesn't take the card";
+  }
+
   if (game_.current == bridge::mode::PVP) {
     bridge::EnemyTurn move;
     move.card_id = info.name;
     move.card_index = card.inHubID;
     move.cell_id = cell.id;
-    move.enemy_turn_is_over = info.id == CardInfo::ID_FIGHTER && game_.mode->extraPhases == 0;
-    move.fetched_card_id = drawFor(1, info.name);
+    move.enemy_turn_is_over = info.isUnit() && game_.mode->extraPhases == 0;
+    move.fetched_card_id = drawFor(opponentSide, info.name);
     arena_.lobby().push(move);
     return "";
   }
   if (!game_.versusAI()) return "side 1 has no moves in this mode";
-  game_.mode->UseCard(nullptr, {&cell, &card});
+  game_.mode->UseCard(/*tapped=*/nullptr, {.targetCell = &cell, .enemyCard = &card});
   return "";
 }
 
-// Returns the card that the other player's game would draw.
+// Returns the card that the other player's game would draw after playing `playedID`, or "".
 std::string Player::drawFor(int side, const std::string& playedID) const {
-  User player = game_.side(side);
-  if (player.hand->size() < 2) return "";
-  player.hand->erase(std::find(player.hand->begin(), player.hand->end(), playedID));
-  const CardInfo* drawn = player.GetCardFromDeck();
+  User copy = game_.side(side);  // the real hand and deck change when the move arrives
+  const bool isLastCard = copy.hand->size() < 2;
+  if (isLastCard) return "";
+  copy.hand->erase(std::ranges::find(*copy.hand, playedID));
+  const CardInfo* drawn = copy.GetCardFromDeck();
   return drawn ? drawn->name : "";
 }
 
 std::string Player::pass(int side) {
   UICardsHub& hand = *game_.gui.hub(side);
-  if (side == 0) {
+  if (side == playerSide) {
     const auto* tools = game_.gui.GetWindow<WindowTools>();
     if (!tools || !tools->canPass()) return "the player may not pass now";
     if (!hand.list.empty()) hand.SelectCard(hand.list.front());
     game_.mode->Pass();
     return "";
   }
+
   if (game_.current != bridge::mode::PVP) return "the computer never passes";
-  bridge::EnemyTurn move;
+  bridge::EnemyTurn move;  // a pass, because it has no `card_id`
   move.turn_index = game_.mode->turn + 1;
   if (!hand.list.empty()) {
     move.pass_card_id = hand.list.front()->cardInfo->name;
-    move.fetched_card_id = drawFor(1, move.pass_card_id);
+    move.fetched_card_id = drawFor(opponentSide, move.pass_card_id);
   }
   arena_.lobby().push(move);
   return "";
 }
 
 bool Player::placeAny(std::mt19937_64& random) {
-  std::vector<std::pair<CardObject*, Entity*>> moves;
+  struct PossibleMove {
+    CardObject* card;
+    Entity* target;
+  };
+  std::vector<PossibleMove> moves;
   for (CardObject* card : game_.gui.myHub->list) {
+    if (!card->canBePlaced) continue;
     for (CardCell* cell : game_.scene.cells) {
-      Entity* target = cell->childCard ? static_cast<Entity*>(cell->childCard) : cell;
-      if (card->canBePlaced && CheckCellAccessibility(*card, target)) moves.emplace_back(card, target);
+      Entity* target = tappedEntityIn(*cell);
+      if (CheckCellAccessibility(*card, target)) moves.push_back({card, target});
     }
   }
   if (moves.empty()) return false;
-  const auto [card, target] = moves[std::uniform_int_distribution<std::size_t>(0, moves.size() - 1)(random)];
-  game_.gui.myHub->SelectCard(card);
-  tap(target);
+
+  std::uniform_int_distribution<std::size_t> anyIndex(0, moves.size() - 1);
+  const PossibleMove& move = moves[anyIndex(random)];
+  game_.gui.myHub->SelectCard(move.card);
+  tap(move.target);
   return true;
 }
 
 // Lines of the output
 
 Record Player::nextLine() {
-  Record line{{"t", std::round(arena_.seconds() * 100) / 100}};
+  const double time = std::round(arena_.seconds() * 100) / 100;  // seconds, with two decimals
+  Record line{{"t", time}};
   line.update(stateOf(game_));
   line["sent"] = std::exchange(sent_, Record::array());
   return line;
 }
 
 Record Player::result() {
-  const std::string& type = game_.mode->battleResult;
-  const bool reports = !finish_.is_null();
-  const bool readsVictory = game_.Text(resultOf(type).title) == game_.Text(TextBank::BATTLE_RESULT_VICTORY);
-  return {{"ended", type},
-          {"victory", reports ? finish_[0] : Record(readsVictory)},
-          {"extra", reports ? finish_[1] : Record()}};
+  const std::string& type = game_.mode->battleResult;  // such as "victory"
+  const bool isReported = !finish_.is_null();          // not in live duels: the server knows their result
+  if (isReported) return {{"ended", type}, {"victory", finish_[0]}, {"extra", finish_[1]}};
+
+  const std::string titleOfBox = game_.Text(resultOf(type).title);
+  const bool readsVictory = titleOfBox == game_.Text(TextBank::BATTLE_RESULT_VICTORY);
+  return {{"ended", type}, {"victory", readsVictory}, {"extra", nullptr}};
+}
+
+// Plays a recorded duel to its end, and prints the board after each move.
+static void playReplay(ModeReplay& replay, Arena& arena, Player& player, std::ostream& out) {
+  const std::size_t numMoves = arena.game().replay.log.size();
+  for (std::size_t i = 0; i < numMoves && !arena.isOver(); ++i) {
+    replay.NextStep();
+    player.settle();
+    out << player.nextLine() << std::endl;
+  }
+  replay.Exit();
 }
 
 void playScenario(const Library& library, const Record& scenario, std::ostream& out,
@@ -427,26 +535,21 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
   Machine machine;
   machine.film = film;
   if (!film.empty()) machine.frame = 50;  // milliseconds; long, because drawing each frame takes time
-  if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
-    machine.random = runtime::toUnsigned(seed);
-  }
+  const Record& seed = member(scenario, "random");
+  if (!seed.is_null()) machine.random = runtime::toUnsigned(seed);
+
   Arena arena(library, sessionOf(scenario, library), machine);
   Player player(arena, scenario);
   player.begin();
   player.settle();
   out << player.nextLine() << std::endl;
+  auto* replay = dynamic_cast<ModeReplay*>(arena.game().mode.get());
+  if (replay) playReplay(*replay, arena, player, out);
 
-  if (auto* replay = dynamic_cast<ModeReplay*>(arena.game().mode.get())) {
-    for (std::size_t step = 0; step < arena.game().replay.log.size() && !arena.isOver(); ++step) {
-      replay->NextStep();
-      player.settle();
-      out << player.nextLine() << std::endl;
-    }
-    replay->Exit();
-  }
-  int index = 0;
+  const auto hasEnded = [&] { return arena.isOver() || arena.game().mode->isEnded; };
+  int index = 0;  // of the move
   for (const Record& move : member(scenario, "moves")) {
-    if (arena.isOver() || arena.game().mode->isEnded) break;
+    if (hasEnded()) break;
     const std::string refusal = player.act(move);
     if (refusal.empty()) {
       player.settle();
@@ -456,30 +559,35 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
     }
     ++index;
   }
-  if (arena.isOver() || arena.game().mode->isEnded) {
-    player.finish();
-    out << player.result() << std::endl;
-  }
+
+  if (!hasEnded()) return;
+  player.finish();
+  out << player.result() << std::endl;
 }
 
 int playMany(int duels, std::uint64_t seed, const std::function<void(std::uint64_t seed)>& play,
              std::ostream& out) {
-  std::atomic<int> next = 0, failures = 0;
+  std::atomic<int> nextDuel = 0;
+  std::atomic<int> failures = 0;
   std::mutex printing;
-  const auto work = [&] {
-    for (int i = next++; i < duels; i = next++) {
+  // Each thread plays the next duel that no other one has begun, until none is left.
+  const auto playRemainingDuels = [&] {
+    for (int duel = nextDuel++; duel < duels; duel = nextDuel++) {
+      const std::uint64_t seedOfDuel = seed + duel;
       try {
-        play(seed + i);
+        play(seedOfDuel);
       } catch (const std::exception& error) {
         ++failures;
         const std::scoped_lock lock(printing);
-        out << "seed " << seed + i << ": " << error.what() << std::endl;
+        out << "seed " << seedOfDuel << ": " << error.what() << std::endl;
       }
     }
   };
-  std::vector<std::jthread> workers;
-  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
-  workers.clear();
+
+  const unsigned numThreads = std::max(1u, std::thread::hardware_concurrency());  // unknown counts are 0
+  std::vector<std::jthread> threads;
+  for (unsigned i = 0; i < numThreads; ++i) threads.emplace_back(playRemainingDuels);
+  threads.clear();  // waits until all have ended
   return failures;
 }
 

@@ -11,6 +11,7 @@ namespace battle {
 class CardCell;
 class CardObject;
 class Entity;
+class ModeTutorial;
 struct CardInfo;
 }  // namespace battle
 
@@ -60,9 +61,16 @@ class Player {
   Record result();  // the result of a battle that has been closed
 
  private:
+  void receive(const std::string& command, const Record& arguments);
+  // Runs until the condition holds. Throws a Failure after `limit` seconds, or if the battle reports an
+  // error.
   void run(const std::function<bool()>& until, double limit);
+  void wait(double seconds);
+  bool asksForCard(const battle::ModeTutorial& tutorial) const;
   void playTips();
   void setUp(const Record& card);
+  void setUpUnit(const battle::CardInfo& info, battle::CardCell& cell, const Record& card);
+  void setUpSpell(const battle::CardInfo& info, battle::CardCell& cell, int side);
   std::string tap(battle::Entity* entity);
   std::string moveEnemy(battle::CardObject& card, battle::CardCell& cell);
   std::string drawFor(int side, const std::string& playedID) const;
@@ -70,8 +78,11 @@ class Player {
   Arena& arena_;
   battle::Game& game_;
   const Record& scenario_;
-  bool computerIsSilent_ = false, supportWasLast_ = false, awaitsVerdict_ = false;
-  Record sent_ = Record::array(), finish_;
+  bool computerIsSilent_ = false;  // the scenario makes the moves of side 1
+  bool supportWasLast_ = false;    // the last card wasn't a unit, so only units can be played in this phase
+  bool awaitsVerdict_ = false;     // a live duel has ended on the board, and the server decides the result
+  Record sent_ = Record::array();  // commands since the last line, such as ["multiplayerpvp.chat", 3]
+  Record finish_;                  // the arguments of "localsession.finish", or null
 };
 
 void playScenario(const Library& library, const Record& scenario, std::ostream& out,
