@@ -9,15 +9,23 @@ using testing::ElementsAre, testing::IsEmpty;
 
 struct HttpTest : Peer {
   net::HTTP http{application, client};
-  std::vector<std::string> results;  // of requests: "yes" or "no" for success or failure, and the data
+  std::vector<std::string> results;  // of requests, as described below
 
-  static std::string failure(const std::string& error) { return "no " + Record({{"error", error}}).dump(); }
-
-  // Asks for a record, which the server has to send as JSONP: inside the call of a function.
+  // Asks for a record, which the server has to send as JSONP: inside the call of a function. The result
+  // begins with "yes" or "no" for success or failure. The data follow, such as `no {"error":"Timeout"}`.
   void requestRecord(Milliseconds timeout = 2s) {
     http.RequestViaJSONP(url("/selector/"), timeout.count(), [this](bool success, const Record& data) {
       results.push_back((success ? "yes " : "no ") + data.dump());
     });
+  }
+  // Returns a callback that adds the answer's text to `results`, or "none" after a failure.
+  net::HTTP::TextCallback reportAnswer() {
+    return [this](const std::optional<std::string>& text) { results.push_back(text.value_or("none")); };
+  }
+  // Waits for the result of a request, and returns it.
+  std::string nextResult() {
+    const bool hasResult = runUntil([this] { return !results.empty(); });
+    return hasResult ? runtime::takeFirst(results) : "no result arrived";
   }
 };
 
@@ -35,27 +43,27 @@ TEST(HttpAddressTest, OnlyHttpsAndThisMachineAreSafeForLogins) {
 
 // In JSONP, a record is sent inside the call of a function, whose name is the request's number.
 TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
-  const std::pair<const char*, const char*> cases[] = {
-      {R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
-      {R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
-      {"", R"(no {"error":"Empty response"})"},
+  const struct {
+    const char *requestNumber, *answer, *expected;
+  } cases[] = {
+      {"0", R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
+      {"1", R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
+      {"2", "", R"(no {"error":"Empty response"})"},
   };
-  int requestNumber = 0;
-  for (const auto& [answer, expected] : cases) {
+  for (const auto& [requestNumber, answer, expected] : cases) {
     requestRecord();
     const Exchange exchange = nextRequest();
     ASSERT_TRUE(exchange);
-    EXPECT_EQ(exchange->parameter("callback"), std::to_string(requestNumber++));
+    EXPECT_EQ(exchange->parameter("callback"), requestNumber);
     EXPECT_EQ(exchange->parameter("tm"), "2000") << "the timeout in milliseconds";
     exchange->answer(answer);
-    ASSERT_TRUE(runUntil([&] { return !results.empty(); }));
-    EXPECT_EQ(runtime::takeFirst(results), expected);
+    EXPECT_EQ(nextResult(), expected);
   }
+
   for (const char* invalid : {"{}", ")(", "0(nonsense)", "0(12)"}) {
     requestRecord();
     nextRequest()->answer(invalid);
-    ASSERT_TRUE(runUntil([&] { return !results.empty(); }));
-    EXPECT_THAT(runtime::takeFirst(results), testing::StartsWith("no {\"error\"")) << invalid;
+    EXPECT_THAT(nextResult(), testing::StartsWith("no {\"error\"")) << invalid;
   }
 }
 
@@ -63,7 +71,8 @@ TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   requestRecord(/*timeout=*/500ms);
   const Exchange exchange = nextRequest();
   wait(600ms);
-  EXPECT_THAT(results, ElementsAre(failure("Timeout")));
+  EXPECT_THAT(results, ElementsAre(R"(no {"error":"Timeout"})"));
+
   results.clear();
   exchange->answer(R"(0({"a":1}))");  // a valid answer: the record {"a":1} as JSONP
   deliverMessages();
@@ -71,61 +80,76 @@ TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
 }
 
 TEST_F(HttpTest, UnreachableServersAndUnknownProtocolsAreReportedAsErrors) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"http://127.0.0.1:1/", "Network error."},  // nobody listens on this port
-      {"gopher:none", "Unable to load requested URL."}};
-  for (const auto& [address, expected] : cases) {
+  const struct {
+    const char *address, *expectedError;
+  } cases[] = {{"http://127.0.0.1:1/", "Network error."},  // no server listens on this port
+               {"gopher:none", "Unable to load requested URL."}};
+  for (const auto& [address, expectedError] : cases) {
     std::string error;
-    http.RequestViaJSONP(address, 2000,
+    http.RequestViaJSONP(address, /*timeout_ms=*/2000,
                          [&](bool, const Record& data) { error = runtime::toText(data["error"]); });
     ASSERT_TRUE(runUntil([&] { return !error.empty(); }));
-    EXPECT_EQ(error, expected);
+    EXPECT_EQ(error, expectedError);
   }
 }
 
 TEST_F(HttpTest, ArgumentsAreSentAsQueryAndAnswersParsedAsJson) {
   std::vector<runtime::RecordPtr> answers;
   const auto sendRequest = [&] {
-    http.GET_JSON(url("/pay"), {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}},
+    const Record arguments = {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}};
+    http.GET_JSON(url("/pay"), arguments,
                   [&](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   };
+
   sendRequest();
   const Exchange exchange = nextRequest();
   EXPECT_EQ(exchange->parameter("a b"), "ж&=");
   EXPECT_EQ(exchange->parameter("zero"), "0");
   exchange->answer("[1]");
+  ASSERT_TRUE(runUntil([&] { return answers.size() == 1; }));
+  EXPECT_EQ(*answers[0], Record::array({1}));
+
   sendRequest();
   nextRequest()->answer("<html>");
   ASSERT_TRUE(runUntil([&] { return answers.size() == 2; }));
-  EXPECT_EQ(*answers[0], Record::array({1}));
   EXPECT_FALSE(answers[1]) << "the second answer isn't JSON";
 }
 
 TEST_F(HttpTest, DataAndFormsArePosted) {
-  std::vector<std::string> answers;
-  const auto note = [&](const std::optional<std::string>& text) { answers.push_back(text.value_or("none")); };
-  const std::string data("\0\xff", 2);
-  http.POSTBinaryData(url("/upload"), data, note);
-  Exchange exchange = nextRequest();
-  EXPECT_EQ(exchange->method, "POST");
-  EXPECT_EQ(exchange->body, data);
-  exchange->answer("stored");
-  http.POST(url("/form"), {{"a", "b c"}, {"none", nullptr}, {"zero", 0}}, note);
-  exchange = nextRequest();
-  EXPECT_EQ(exchange->body, "a=b%20c&zero=0") << "null isn't sent";
-  exchange->answer("");
-  ASSERT_TRUE(runUntil([&] { return answers.size() == 2; }));
-  EXPECT_THAT(answers, ElementsAre("stored", ""));
+  const std::string data("\0\xff", 2);  // two bytes that aren't text
+  http.POSTBinaryData(url("/upload"), data, reportAnswer());
+  const Exchange upload = nextRequest();
+  EXPECT_EQ(upload->method, "POST");
+  EXPECT_EQ(upload->body, data);
+  upload->answer("stored");
+
+  http.POST(url("/form"), {{"a", "b c"}, {"none", nullptr}, {"zero", 0}}, reportAnswer());
+  const Exchange form = nextRequest();
+  EXPECT_EQ(form->body, "a=b%20c&zero=0") << "null isn't sent";
+  form->answer("");
+
+  ASSERT_TRUE(runUntil([&] { return results.size() == 2; }));
+  EXPECT_THAT(results, ElementsAre("stored", ""));
 }
 
 TEST_F(HttpTest, RequestFailsAfterItsTimeout) {
-  std::vector<std::string> answers;
-  const auto note = [&](const std::optional<std::string>& text) { answers.push_back(text.value_or("none")); };
-  http.GET(url("/late?x=1"), {{"y", 2}}, note, /*timeout_sec=*/1);
+  http.GET(url("/late?x=1"), {{"y", 2}}, reportAnswer(), /*timeout_sec=*/1);
   const Exchange exchange = nextRequest();
-  EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12") << "arguments are added to a query";
+  EXPECT_EQ(exchange->parameter("x"), "1");
+  EXPECT_EQ(exchange->parameter("y"), "2") << "arguments are added to a query";
+
   wait(1100ms);
-  EXPECT_THAT(answers, ElementsAre("none"));
+  EXPECT_THAT(results, ElementsAre("none"));
+}
+
+// Returns the bytes of a picture file.
+std::string pngOfWidth(int width) {
+  const char* path = "/tmp/net_http_test.png";
+  runtime::Picture(width, /*height=*/2).save(path);
+  std::ifstream file(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+  std::remove(path);
+  return bytes;
 }
 
 TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
@@ -134,11 +158,7 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   const auto listener = loader.ended.add(
       [&](const runtime::PicturePtr& picture) { widths.push_back(picture ? picture->width() : 0); });
 
-  constexpr int width = 3;
-  runtime::Picture(width, 2).save("/tmp/net_http_test.png");
-  std::ifstream file("/tmp/net_http_test.png", std::ios::binary);
-  const std::string png{std::istreambuf_iterator<char>(file), {}};
-  std::remove("/tmp/net_http_test.png");
+  const std::string png = pngOfWidth(3);
   const std::string truncated = png.substr(0, 20);
   for (const std::string& answer : {png, truncated, std::string("<html>")}) {
     loader.load(url("/picture"));
@@ -146,11 +166,14 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
     nextRequest()->answer(answer);
     ASSERT_TRUE(runUntil([&] { return !loader.loading(); }));
   }
+  EXPECT_THAT(widths, ElementsAre(3, 0, 0)) << "only the first answer is a valid picture";
+
+  widths.clear();
   loader.loadBytes(png);
   EXPECT_TRUE(loader.loading());
   application.turn();
   application.turn();
-  EXPECT_THAT(widths, ElementsAre(width, 0, 0, width));
+  EXPECT_THAT(widths, ElementsAre(3));
 }
 
 TEST_F(HttpTest, PictureLoaderReportsNullAfterItsTimeoutAndNothingOnceClosed) {
@@ -158,9 +181,11 @@ TEST_F(HttpTest, PictureLoaderReportsNullAfterItsTimeoutAndNothingOnceClosed) {
   std::vector<runtime::PicturePtr> pictures;
   const auto listener =
       loader.ended.add([&](const runtime::PicturePtr& picture) { pictures.push_back(picture); });
+
   loader.load(url("/slow"));
   wait(5600ms);
   EXPECT_THAT(pictures, ElementsAre(nullptr));
+
   pictures.clear();
   loader.load(url("/closed"));
   loader.close();

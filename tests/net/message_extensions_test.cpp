@@ -13,16 +13,20 @@ TEST(SignatureExtension, SignatureCoversStringsAndWholeNumbersAsUtf16) {
   EXPECT_EQ(sign({{"t", "Я"}}), "37656420");
   EXPECT_EQ(sign({{"__cmd", "time.sync"}, {"__cbid", 0}}), "3543222485");
   EXPECT_EQ(sign(Record::object()), "2166136261") << "the hash of an empty text";
-  const std::pair<Record, Record> equallySigned[] = {
-      {{{"b", 12.0}, {"a", "x"}}, {{"a", "x"}, {"b", 12}}},
-      // Only texts and whole numbers are signed.
-      {{{"a", "x"}, {"real", 1.5}, {"yes", true}, {"none", nullptr}, {"list", {1}}}, {{"a", "x"}}},
-      // Numbers that need more than 32 bits aren't signed.
-      {{{"a", 4294967296}}, Record::object()},
-      {{{"a", -2147483649}}, Record::object()},
-      {{{"a", 4294967295}}, {{"a", "4294967295"}}},
-      {{{"a", -2147483648}}, {{"a", "-2147483648"}}},
-      {{{"B", "1"}, {"_", "2"}, {"a", "3"}}, {{"B1_2a3", ""}}},
+
+  const struct {
+    const char* reason;
+    Record one, other;
+  } equallySigned[] = {
+      {"the order doesn't matter", {{"b", 12.0}, {"a", "x"}}, {{"a", "x"}, {"b", 12}}},
+      {"only texts and whole numbers are signed",
+       {{"a", "x"}, {"real", 1.5}, {"yes", true}, {"none", nullptr}, {"list", {1}}},
+       {{"a", "x"}}},
+      {"the number needs more than 32 bits", {{"a", 4294967296}}, Record::object()},
+      {"the number needs more than 32 bits", {{"a", -2147483649}}, Record::object()},
+      {"the number has 32 bits without a sign", {{"a", 4294967295}}, {{"a", "4294967295"}}},
+      {"the number has 32 bits with a sign", {{"a", -2147483648}}, {{"a", "-2147483648"}}},
+      {"names and values form a single text", {{"B", "1"}, {"_", "2"}, {"a", "3"}}, {{"B1_2a3", ""}}},
   };
-  for (const auto& [one, other] : equallySigned) EXPECT_EQ(sign(one), sign(other)) << one << other;
+  for (const auto& [reason, one, other] : equallySigned) EXPECT_EQ(sign(one), sign(other)) << reason;
 }

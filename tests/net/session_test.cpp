@@ -21,19 +21,18 @@ struct SessionTest : Peer {
                               .REFERRER_UID = {},
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
-  std::vector<std::string> reports;  // all answers and events that the connection has reported
-  static constexpr char connectedAgain[] = "again", reconnectionEvent[] = "reconnection";
-  static std::string failed(const std::string& request) { return request + " none"; }
+  // All answers and events that the connection has reported, such as "connected" or "time.sync failed"
+  std::vector<std::string> reports;
   bool retriesRejectedLogin = false;  // what the connection's owner answers when a login was rejected
   std::vector<runtime::Listener> listeners;
 
   void SetUp() override {
     listeners.push_back(connection->notifications.add(
         [this](const Record& push) { reports.push_back("push " + runtime::toText(push["__cmd"])); }));
-    listeners.push_back(connection->reconnections.add([this] { reports.push_back(reconnectionEvent); }));
-    connection->start([this](bool again) { reports.push_back(again ? connectedAgain : "connected"); },
+    listeners.push_back(connection->reconnections.add([this] { reports.push_back("reconnection"); }));
+    connection->start([this](bool again) { reports.push_back(again ? "connected again" : "connected"); },
                       [this](const std::string& error) {
-                        reports.push_back("refused: " + error);
+                        reports.push_back("login rejected: " + error);
                         return retriesRejectedLogin;
                       });
     nextRequest()->answer("0({\"node_url\":\"" + url("") + "\"})");
@@ -67,6 +66,18 @@ struct SessionTest : Peer {
   static Record pollAnswer(int ack) {
     return {{"channel", "/meta/connect"}, {"successful", true}, {"ext", {{"ack", ack}}}};
   }
+  // Advises the client to log in again.
+  static Record pollRejected() {
+    return {{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}};
+  }
+  // Advises the client not to log in again.
+  static Record loginRejected(const char* reason) {
+    return {{"channel", "/meta/handshake"},
+            {"successful", false},
+            {"error", reason},
+            {"ext", {{"com.acme.auth", {{"error_msg", reason}}}}},
+            {"advice", {{"reconnect", "none"}}}};
+  }
   static Record requestAccepted() { return {{"channel", "/do"}, {"successful", true}}; }
   static Record message(const char* channel, const Record& data) {
     return {{"channel", channel}, {"data", data}};
@@ -79,11 +90,26 @@ struct SessionTest : Peer {
     serverAnswers({pollAnswer(0)});
     reports.clear();
   }
-  // Sends a request. Its answer is added to `reports`, or `failed(name)` if there is none.
-  net::SentRequest request(const char* name) {
-    return connection->enqueueRequest(name, {}, [this, name](const runtime::RecordPtr& answer) {
-      reports.push_back(answer ? name + std::string(" ") + answer->dump() : failed(name));
-    });
+  // Returns a callback that adds an answer to `reports`, such as `time.sync {"a":2}`, or "time.sync failed".
+  net::AnswerCallback reportAnswer(const std::string& name) {
+    return [this, name](const runtime::RecordPtr& answer) {
+      reports.push_back(name + (answer ? " " + answer->dump() : " failed"));
+    };
+  }
+  net::SentRequest sendRequest(const char* name) {
+    return connection->enqueueRequest(name, {}, reportAnswer(name));
+  }
+  // Expects a request of the game, and returns its name.
+  std::string requestNameAtServer() { return serverReceives(aMessage)[0]["data"]["__cmd"]; }
+  // Removes the requests that are neither logins nor polls from those that have reached the server.
+  void dropOrdinaryRequests() {
+    std::erase_if(requestsAtServer,
+                  [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
+  }
+  void expectNoRequestWithin(Milliseconds time) {
+    wait(time);
+    deliverMessages();
+    EXPECT_THAT(requestsAtServer, IsEmpty());
   }
 };
 
@@ -96,16 +122,20 @@ TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   config.REFERRER_UID = "ben";
   net::BayeuxServerBackend direct(application, client, http, config);
   direct.start({}, {});
-  EXPECT_EQ(serverReceives(aLogin)[0]["ext"]["authentication"]["referrer"], "ben");
+
+  const Record login = serverReceives(aLogin)[0];
+  EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben");
 }
 
 // The balancer names a server whose address looks like this machine, but belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
-  net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
   serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
+  net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
   secondConnection.start({}, {});
+
   // The second connection asks the balancer, which answers with JSONP: a record in the call of a function.
-  nextRequest()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
+  const Exchange questionToBalancer = nextRequest();
+  questionToBalancer->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
   wait(2s);
   const Exchange next = nextRequest();
@@ -113,60 +143,72 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   EXPECT_EQ(next->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
 }
 
-TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
-  const Record handshake = serverReceives(aLogin)[0];
-  EXPECT_EQ(handshake["id"], "1");
-  EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
-  EXPECT_EQ(handshake["supportedConnectionTypes"], Record::array({"long-polling"}));
-  EXPECT_EQ(handshake["ext"]["ack"], true);
-  EXPECT_EQ(handshake["ext"]["authentication"],
+TEST_F(SessionTest, LoginContainsThePlayerAndTheDevice) {
+  const Record login = serverReceives(aLogin)[0];
+  EXPECT_EQ(login["id"], "1");
+  EXPECT_EQ(login["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
+  EXPECT_EQ(login["supportedConnectionTypes"], Record::array({"long-polling"}));
+  EXPECT_EQ(login["ext"]["ack"], true) << "the client acknowledges messages";
+  EXPECT_EQ(login["ext"]["authentication"],
             runtime::parse(R"({"pid":"gp","pid_native":null,"uid":"anna","timezone_offset_min":0,
                               "traffic_mark":"default","lang":"en","auth":null,"app_version":"1.2.3"})"));
+}
+
+TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
+  serverReceives(aLogin);
   serverAnswers({loginAccepted()});
 
-  // The first poll is answered immediately.
   const Record firstPoll = serverReceives(aPoll)[0];
   EXPECT_EQ(firstPoll["clientId"], "c1") << "the client's id in the answer to the login";
   EXPECT_EQ(firstPoll["ext"]["ack"], -1) << "there is nothing to acknowledge yet";
-  EXPECT_EQ(firstPoll["advice"]["timeout"], 0);
-  EXPECT_FALSE(request("early").sent()) << "only the answer to a poll shows that the connection works";
+  EXPECT_EQ(firstPoll["advice"]["timeout"], 0) << "the server should answer immediately";
+  EXPECT_FALSE(sendRequest("early").sent()) << "only the answer to a poll shows that the connection works";
   serverAnswers({pollAnswer(/*ack=*/0), message("/notification", {{"__cmd", "resource.add"}})});
   EXPECT_THAT(reports, ElementsAre("connected", "push resource.add"));
 
   const Record secondPoll = serverReceives(aPoll)[0];
   EXPECT_EQ(secondPoll["ext"]["ack"], 0) << "the number in the answer to the first poll";
   EXPECT_FALSE(secondPoll.contains("advice")) << "the server may delay its answer";
+}
+
+// The server confirms a request at once. Its answer is a message of its own, which arrives with the answer to
+// the poll.
+TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
+  logIn();
+  serverReceives(aPoll);
   const Exchange poll = currentRequest;
 
-  // The answer to a request is sent as a message, which arrives with the answer to the poll.
-  EXPECT_TRUE(request("time.sync").sent());
+  EXPECT_TRUE(sendRequest("time.sync").sent());
   const Record sentRequest = serverReceives(aMessage)[0];
-  constexpr int requestId = 1;  // "early" had 0
-  EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", requestId}}));
+  constexpr int requestNumber = 0;  // the first one since the login
+  EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", requestNumber}}));
   EXPECT_TRUE(sentRequest["ext"]["sig"].is_string()) << "requests are signed";
+
   serverAnswers({requestAccepted()});
-  reports.clear();
-  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", requestId}, {"a", 2}}),
-                       message("/do", {{"__cbid", requestId}, {"a", 3}})});
-  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":1,"a":2})")) << "only the first answer counts";
+  const Record firstAnswer = {{"__cbid", requestNumber}, {"a", 2}};
+  const Record secondAnswer = {{"__cbid", requestNumber}, {"a", 3}};
+  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", secondAnswer)});
+  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":0,"a":2})"));
 }
 
 // Requests are sent one after the other. The server doesn't answer the second one, "b".
 TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
   serverReceives(aPoll);
-  for (const char* name : {"a", "b", "c", "d"}) request(name);
-  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "a");
+  for (const char* name : {"a", "b", "c", "d"}) sendRequest(name);
+  EXPECT_EQ(requestNameAtServer(), "a");
   EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should send \"b\" only after the answer to \"a\"";
   serverAnswers({requestAccepted()});
-  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "b");
+  EXPECT_EQ(requestNameAtServer(), "b");
+
   wait(10100ms);  // requests are lost after 10 s
   wait(10ms);     // waiting requests fail one by one, each in a loop iteration of its own
   wait(10ms);
-  EXPECT_THAT(reports, ElementsAre(failed("b"), failed("c"), failed("d")));
+  EXPECT_THAT(reports, ElementsAre("b failed", "c failed", "d failed"));
   EXPECT_THAT(requestsAtServer, IsEmpty());
-  request("e");
-  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "e");
+
+  sendRequest("e");
+  EXPECT_EQ(requestNameAtServer(), "e");
 }
 
 // The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
@@ -177,80 +219,76 @@ TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
   serverReceives(aLogin);
   addToAnswer("set-cookie", "BAYEUX_BROWSER=b1; Path=/");
   serverAnswers({loginAccepted()});
+
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1");
   addToAnswer("Set-Cookie", "__cfduid=g; Secure");
-  serverAnswers({pollAnswer(0)});
+  serverAnswers({pollAnswer(/*ack=*/0)});
+
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
   addToAnswer("Set-Cookie", "BAYEUX_BROWSER=b2");  // ignored, because it has no attributes
-  serverAnswers({pollAnswer(1)});
+  serverAnswers({pollAnswer(/*ack=*/1)});
+
   serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
 }
 
+// The delay grows by a second with each failure, up to 5 s. Random jitter takes away up to half of it.
 TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
-  request("waiting");
+  sendRequest("waiting");
   serverReceives(aPoll);
+
   // These count as failures because they contain no answer to the poll, whatever their HTTP status.
-  const char* invalidAnswers[] = {"",   "<html>", "[]",
-                                  "{}", "[1]",    R"([{"channel":"/do","data":{"__cbid":0}}])"};
-  int failures = 0;
-  for (const char* answer : invalidAnswers) {
+  const struct {
+    const char* invalidAnswer;
+    Milliseconds longestDelay;
+  } failures[] = {{"", 1s},   {"<html>", 2s}, {"[]", 3s},
+                  {"{}", 4s}, {"[1]", 5s},    {R"([{"channel":"/do","data":{"__cbid":0}}])", 5s}};
+  for (const auto& [invalidAnswer, longestDelay] : failures) {
     constexpr int httpError = 500;
-    currentRequest->answer(answer, httpError);
+    currentRequest->answer(invalidAnswer, httpError);
     deliverMessages();
-    ++failures;
-    // The delay grows by a second with each failure, up to 5 s. Random jitter takes away up to half of it.
-    const Milliseconds longestDelay = 1s * std::min(failures, 5);
     wait(longestDelay / 2 - 100ms);
-    const auto isOrdinaryRequest = [](const Exchange& exchange) {
-      return exchange->path.ends_with("/bayeux/");
-    };
-    std::erase_if(requestsAtServer, isOrdinaryRequest);
-    EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << answer;
+    dropOrdinaryRequests();  // such as "waiting"
+    EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << invalidAnswer;
+
     wait(longestDelay / 2 + 200ms);
     const Record poll = serverReceives(aPoll)[0];
     EXPECT_EQ(poll["advice"]["timeout"], 0) << "the server should answer immediately";
     EXPECT_EQ(poll["ext"]["ack"], 0) << "the number in the last valid answer";
   }
-  EXPECT_THAT(reports, ElementsAre(failed("waiting")));
-  EXPECT_FALSE(request("refused").sent()) << "the connection is still lost";
-  serverAnswers({pollAnswer(1)});
-  EXPECT_THAT(reports, ElementsAre(failed("waiting"), connectedAgain, reconnectionEvent));
+  EXPECT_THAT(reports, ElementsAre("waiting failed"));
+  EXPECT_FALSE(sendRequest("refused").sent()) << "the connection is still lost";
+
+  serverAnswers({pollAnswer(/*ack=*/1)});
+  EXPECT_THAT(reports, ElementsAre("waiting failed", "connected again", "reconnection"));
 }
 
-// The server rejects a poll, and advises a new login ("handshake").
+// The server rejects a poll, and advises a new login.
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
   serverReceives(aPoll);
-  serverAnswers(
-      {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
+  serverAnswers({pollRejected()});
   wait(10ms);
-  EXPECT_FALSE(serverReceives(aLogin)[0].contains("clientId")) << "the id of the lost session is invalid";
+  const Record login = serverReceives(aLogin)[0];
+  EXPECT_FALSE(login.contains("clientId")) << "the id of the lost session is invalid";
+
   Record reply = loginAccepted();
   reply.erase("advice");  // the advice of the lost session mustn't apply any more
   serverAnswers({reply});
   wait(10ms);
-  EXPECT_EQ(serverReceives(aPoll)[0]["ext"]["ack"], -1)
-      << "the new session has no messages to acknowledge yet";
-  serverAnswers({pollAnswer(0)});
-  EXPECT_THAT(reports, ElementsAre(connectedAgain, reconnectionEvent));
+  const Record poll = serverReceives(aPoll)[0];
+  EXPECT_EQ(poll["ext"]["ack"], -1) << "the new session has no messages to acknowledge yet";
+
+  serverAnswers({pollAnswer(/*ack=*/0)});
+  EXPECT_THAT(reports, ElementsAre("connected again", "reconnection"));
   wait(10ms);
   serverReceives(aPoll);
 }
 
-// Denied handshakes and session conflicts have delays of their own. For the other reasons here, the
-// connection asks its owner whether to retry. `retriesRejectedLogin` is the owner's answer.
-TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
-  const auto loginRejected = [](const char* reason) {
-    return Record({{"channel", "/meta/handshake"},
-                   {"successful", false},
-                   {"error", reason},
-                   {"ext", {{"com.acme.auth", {{"error_msg", reason}}}}},
-                   {"advice", {{"reconnect", "none"}}}});
-  };
+TEST_F(SessionTest, DeniedOrConflictingLoginIsRetriedAfterADelay) {
   const std::pair<const char*, Milliseconds> cases[] = {{"403::Handshake denied", 5s},
                                                         {"session_conflict", 1s}};
   for (const auto& [reason, delay] : cases) {
@@ -261,17 +299,22 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
     EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << reason;
     wait(20ms);
   }
+  serverReceives(aLogin);
+}
+
+// For other reasons, the connection asks its owner whether to retry. `retriesRejectedLogin` is the owner's
+// answer.
+TEST_F(SessionTest, RejectedLoginIsRetriedIfTheOwnerWantsThat) {
   retriesRejectedLogin = true;
   serverReceives(aLogin);
   serverAnswers({loginRejected("later")});
   wait(10ms);
-  retriesRejectedLogin = false;
   serverReceives(aLogin);
+
+  retriesRejectedLogin = false;
   serverAnswers({loginRejected("update_required")});
-  wait(60s);
-  deliverMessages();
-  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the login shouldn't be retried";
-  EXPECT_THAT(reports, ElementsAre("refused: later", "refused: update_required"));
+  expectNoRequestWithin(60s);
+  EXPECT_THAT(reports, ElementsAre("login rejected: later", "login rejected: update_required"));
 }
 
 // The server answers two requests with errors. Only the value true marks an error as noncritical, so that of
@@ -280,24 +323,24 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
   serverReceives(aPoll);
   const Exchange poll = currentRequest;
-  request("a");
-  request("b");
-  serverReceives(aMessage);
-  serverAnswers({requestAccepted()});
-  serverReceives(aMessage);
-  serverAnswers({requestAccepted()});
+  for (const char* name : {"a", "b"}) {
+    sendRequest(name);
+    serverReceives(aMessage);
+    serverAnswers({requestAccepted()});
+  }
+
+  // The answers name their request by its number (__cbid).
   const Record answerToA = {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}};
   const Record answerToB = {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}};
-  serverAnswers(poll, {pollAnswer(1), message("/do", answerToA), message("/do", answerToB),
+  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", answerToA), message("/do", answerToB),
                        message("/notification", {{"__cmd", "session.conflict"}})});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
-  EXPECT_THAT(reports, ElementsAre(failed("a"), "push server.error", failed("b")))
+  EXPECT_THAT(reports, ElementsAre("a failed", "push server.error", "b failed"))
       << "the critical error is reported before its request fails, and ends the session before the conflict";
-  wait(60s);
-  deliverMessages();
-  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client shouldn't log in again";
-  EXPECT_FALSE(request("c").sent());
+
+  expectNoRequestWithin(60s);
+  EXPECT_FALSE(sendRequest("c").sent());
 }
 
 // The server reports twice that the player has logged in on another device.
@@ -305,7 +348,7 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
   serverReceives(aPoll);
   const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
-  serverAnswers({pollAnswer(1), conflict, conflict});
+  serverAnswers({pollAnswer(/*ack=*/1), conflict, conflict});
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
   serverReceives(aLogout);
 }
@@ -314,23 +357,20 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
   serverReceives(aPoll);
-  serverAnswers(
-      {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
+  serverAnswers({pollRejected()});
+  EXPECT_THAT(reports, IsEmpty());
+
   // After a mere session conflict the login is retried, since the other session may be the player's own
   // previous one.
-  for (const char* reason : {"session_conflict", "fights_elsewhere"}) {
-    EXPECT_THAT(reports, IsEmpty()) << "before the login is rejected with " << reason;
-    serverReceives(aLogin);
-    serverAnswers({{{"channel", "/meta/handshake"},
-                    {"successful", false},
-                    {"ext", {{"com.acme.auth", {{"error_msg", reason}}}}},
-                    {"advice", {{"reconnect", "none"}}}}});
-    wait(1010ms);
-  }
+  serverReceives(aLogin);
+  serverAnswers({loginRejected("session_conflict")});
+  wait(1010ms);
+  EXPECT_THAT(reports, IsEmpty());
+
+  serverReceives(aLogin);
+  serverAnswers({loginRejected("fights_elsewhere")});
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
-  wait(60s);
-  deliverMessages();
-  EXPECT_THAT(requestsAtServer, IsEmpty());
+  expectNoRequestWithin(60s);
 }
 
 // Two messages are sent to the channel "/fetch", on which the server answers three times. It confirms each
@@ -338,21 +378,21 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
   serverReceives(aPoll);
-  Exchange poll = currentRequest;
+  const Exchange poll = currentRequest;
   auto room = connection->subscribeChannel(
       "/room", [this](const Record& message) { reports.push_back("room " + message.dump()); });
   EXPECT_EQ(serverReceives(aMessage)[0]["subscription"], "/room");
   serverAnswers({{{"channel", "/meta/subscribe"}, {"successful", true}, {"subscription", "/room"}}});
+
   for (const char* name : {"first", "second"}) {
-    connection->serverPublish("/fetch", {{"x", 1}}, [this, name](const runtime::RecordPtr& answer) {
-      reports.push_back(answer ? name + std::string(" ") + answer->dump() : failed(name));
-    });
+    connection->serverPublish("/fetch", {{"x", 1}}, reportAnswer(name));
     serverReceives(aMessage);
     serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});
   }
-  serverAnswers(poll, {pollAnswer(1), message("/fetch", 1), message("/room", 2), message("/fetch", 3),
+  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/fetch", 1), message("/room", 2), message("/fetch", 3),
                        message("/fetch", 4)});
   EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3")) << "nobody waits for the third answer";
+
   serverReceives(aPoll);
   room.reset();  // unsubscribes
   EXPECT_EQ(serverReceives(aMessage)[0]["channel"], "/meta/unsubscribe");
@@ -364,15 +404,19 @@ TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   serverReceives(aPoll);
   const Exchange poll = currentRequest;
-  bool wasIgnored = true;
-  connection->enqueueRequest("a", {}, [this](const runtime::RecordPtr&) { connection.reset(); });
-  connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { wasIgnored = false; }).ignoreAnswer();
+  bool isSecondCallbackCalled = false;
+  connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
+  net::SentRequest second =
+      connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { isSecondCallbackCalled = true; });
+  second.ignoreAnswer();
+
   serverReceives(aMessage);
   serverAnswers({requestAccepted()});
   serverReceives(aMessage);
-  serverAnswers(poll, {pollAnswer(1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
+  serverAnswers(poll,
+                {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
   EXPECT_FALSE(connection);
-  EXPECT_TRUE(wasIgnored);
+  EXPECT_FALSE(isSecondCallbackCalled);
   EXPECT_EQ(serverReceives(aLogout)[0]["clientId"], "c1");
 }
 
@@ -389,34 +433,48 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { reports.push_back("mask " + std::to_string(mask)); }
 };
 
+TEST_F(SessionTest, RequestsAreOnlySentWhileAConnectionIsUsed) {
+  core::GameClock time;
+  News news(reports);
+  net::Server server(time, news);
+  EXPECT_FALSE(server.Request("early", {}).sent()) << "nobody is logged in";
+
+  logIn();
+  server.transport = connection;
+  serverReceives(aPoll);
+  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, reportAnswer("clan")).sent());
+  EXPECT_EQ(serverReceives(aMessage)[0]["data"],
+            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
+
+  server.Suspend();
+  EXPECT_FALSE(server.Request("late", {}, reportAnswer("late")).sent()) << "the server is suspended";
+}
+
 // Answers may also contain the server's time (__g_time, in milliseconds), a mask of achievements (__a), the
 // clan's treasury (__ct), honor (__ph) and whether there is mail (__m).
 TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(reports);
   net::Server server(time, news);
-  EXPECT_FALSE(server.Request("early", {}).sent()) << "nobody is logged in";
   logIn();
   server.transport = connection;
   serverReceives(aPoll);
   const Exchange poll = currentRequest;
-  const auto reportAnswer = [this](const runtime::RecordPtr& answer) {
-    reports.push_back(answer ? "answer" : "none");
-  };
-  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, reportAnswer).sent());
-  EXPECT_EQ(serverReceives(aMessage)[0]["data"],
-            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
+
+  const auto reportThatItIsAnswered = [this](const runtime::RecordPtr&) { reports.push_back("answer"); };
+  server.Request("a", {}, reportThatItIsAnswered);
   server.Request("without callback", {});
-  server.Request("withdrawn", {}, reportAnswer).ignoreAnswer();
-  // The numbers of the requests (__cbid) are 0 for the command and 1 for the withdrawn request.
-  const Record answerToCommand = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
-                                  {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
-  const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
+  server.Request("withdrawn", {}, reportThatItIsAnswered).ignoreAnswer();
+  serverReceives(aMessage);
   serverAnswers({requestAccepted()});
-  serverAnswers(poll, {pollAnswer(1), message("/do", answerToCommand), message("/do", answerToWithdrawn)});
+
+  // The numbers of the requests (__cbid) are 0 for the first and 1 for the withdrawn one.
+  const Record firstAnswer = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
+                              {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
+  const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
+  serverAnswers(poll,
+                {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", answerToWithdrawn)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
       << "an empty __m means no mail; news in the answer to a withdrawn request is ignored";
-  EXPECT_EQ(time.now(), 90) << "seconds, from the answer to the command";
-  server.Suspend();
-  EXPECT_FALSE(server.Request("late", {}, reportAnswer).sent()) << "the server is suspended";
+  EXPECT_EQ(time.now(), 90) << "seconds, from the first answer";
 }
