@@ -76,6 +76,7 @@ struct GameFixture : testing::Test {
       config.AUTH_DATA = runtime::share(std::move(auth));
       return config;
     }
+    std::string playerId() const { return "se@" + link.config.VIEWER_ID; }
 
     // Sends a request, such as "deck.save" or "misc: practice_reward", and returns the server's answer, or
     // null if the server rejected the request.
@@ -198,7 +199,7 @@ struct GameFixture : testing::Test {
   static constexpr auto sessionTimeout = 31s;
   // Closes the game on a player's device, and lets time pass until the server has ended the player's session.
   void logOut(const Client& client) {
-    const std::string id = "se@" + client.link.config.VIEWER_ID;
+    const std::string id = client.playerId();
     closeClient(client);
     for (auto waited = 0ms; waited < 60s && server->sessions.online(id); waited += 250ms) {
       skipTime(250ms);
@@ -327,10 +328,12 @@ struct GameFixture : testing::Test {
   struct Item {
     int copies = 1;                 // saved as "N"
     std::optional<int> level = {};  // saved as "L"; a missing level is 0
+    bool hasSkill = false;          // saved as "S"
 
     Record record() const {
       Record record = {{"N", copies}};
       if (level) record["L"] = *level;
+      if (hasSkill) record["S"] = 1;
       return record;
     }
   };
