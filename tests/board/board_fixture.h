@@ -18,6 +18,20 @@ struct BoardTest : BattleTest {
   static constexpr int player = 0, enemy = 1;  // teams
   static constexpr bridge::Corners redImpCorners{4, 3, 5, 2}, blueImpCorners{1, 2, 3, 4};
   static constexpr int up = 0, right = 1, down = 2, left = 3;  // the order of corners and neighbours
+  // The cells for units, in the order of their ids
+  enum UnitPlace {
+    topLeft,
+    topMiddle,
+    topRight,
+    middleLeft,
+    middle,
+    middleRight,
+    bottomLeft,
+    bottomMiddle,
+    bottomRight
+  };
+  // The cells for spells, each where four of the unit cells meet
+  enum SupportPlace { upperLeft, upperRight, lowerLeft, lowerRight };
   static constexpr int blueRainPower = 2, greenMossPower = 1, redAxePower = 2;
 
   BoardTest() {
@@ -58,9 +72,12 @@ struct BoardTest : BattleTest {
     game->scene.Add(card, game->scene.unitsContainer);
     return card;
   }
-  // Unit cells are numbered row by row, so 4 is in the middle. A support cell is where four unit cells meet.
-  CardCell* unitCell(int id) const { return game->scene.unitCells.at(id); }
-  CardCell* supportCell(int id) const { return game->scene.supportCells.at(id); }
+  CardCell* unitCell(UnitPlace place) const { return game->scene.unitCells.at(place); }
+  CardCell* supportCell(SupportPlace place) const { return game->scene.supportCells.at(place); }
+  // Lets each cell find its neighbours and the spells that reach it.
+  void updateCells() {
+    for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  }
 };
 
 }  // namespace battle

@@ -20,18 +20,18 @@ struct UnitTest : BoardTest {
   CardObjectUnit* imp = nullptr;
   void SetUp() override {
     BoardTest::SetUp();
-    imp = place<CardObjectUnit>("c_red_imp", unitCell(4));
+    imp = place<CardObjectUnit>("c_red_imp", unitCell(middle));
   }
 };
 
 // A unit has either a weapon or a marker. This one is marked as berserk, which changes its corners.
 TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   const Corners changesByMarker{1, 0, -2, 3};
-  // The callback is called after the marker's animation, and has to show the marker and change the corners.
-  imp->SetMarker({"berserk"}, game->callback([&] {
-    imp->CompleteMarkerEquiping();
+  const auto applyMarker = [&] {
+    imp->CompleteMarkerEquiping();  // shows the marker
     imp->SetCoercionValues(changesByMarker);
-  }));
+  };
+  imp->SetMarker({"berserk"}, game->callback(applyMarker));  // called after the marker's animation
   wait(1);
   EXPECT_THAT(imp->params, ElementsAreArray(sum(redImpCorners, changesByMarker)));
 
@@ -44,41 +44,42 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
 }
 
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
-  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));  // next to the imp
-  bool done = false;
-  rain->UpdateState(game->callback([&] { done = true; }));  // weakens all units within reach
+  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(upperLeft));  // next to the imp
+  bool hasEnded = false;
+  rain->UpdateState(game->callback([&] { hasEnded = true; }));  // weakens all units within reach
   EXPECT_TRUE(imp->inflictedDebuffs["water"]);
   wait(0.6);
-  EXPECT_TRUE(done);
+  EXPECT_TRUE(hasEnded);
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)));
 
   rain->UpdateState(game->callback([] {}));
   wait(0.6);
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)))
       << "a spell should weaken each unit only once";
+
   game->scene.Remove(rain);
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
 }
 
 // Neighbouring units of the same side assist each other: a link raises all corners of both by 1.
 TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
-  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
-  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
-  int ends = 0;
-  imp->Assist(game->callback([&] { ++ends; }));
+  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(middleRight));
+  updateCells();
+  int calls = 0;
+  imp->Assist(game->callback([&] { ++calls; }));  // links the two neighbours
   wait(2.5);
-  EXPECT_EQ(ends, 1);
+  EXPECT_EQ(calls, 1) << "the callback should be called once, after the animation";
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(1, redImpCorners)));
   EXPECT_THAT(friendly->params, ElementsAreArray(allRaisedBy(1, blueImpCorners)));
 
-  friendly->TakeHit(nullptr);
+  friendly->TakeHit(/*instigator=*/nullptr);
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
   EXPECT_TRUE(imp->assisted.empty());
 }
 
 TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
-  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
-  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(middleRight));
+  updateCells();
   imp->Assist();  // links the two neighbours
   wait(0.1);      // the animation takes longer
   friendly->RemoveAllAssists();
@@ -88,10 +89,10 @@ TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
 }
 
 TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
-  bool done = false;
-  imp->Flip(CardObjectUnit::FlipTo::otherTeam, game->callback([&] { done = true; }));
+  bool hasEnded = false;
+  imp->Flip(CardObjectUnit::FlipTo::otherTeam, game->callback([&] { hasEnded = true; }));
   wait(1);
-  EXPECT_TRUE(done);
+  EXPECT_TRUE(hasEnded);
   EXPECT_EQ(imp->team, enemy);
   EXPECT_THAT(game->scene.enemyUnits, ElementsAre(imp));
   EXPECT_TRUE(game->scene.myUnits.empty());
@@ -100,12 +101,14 @@ TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
 TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
   const bool& isBeaten = imp->isAttacked;
   imp->hitPoints = 2;
-  imp->TakeHit(nullptr);
+  imp->TakeHit(/*instigator=*/nullptr);
   EXPECT_FALSE(isBeaten) << "the unit should have a life left";
-  imp->TakeHit(nullptr);
+
+  imp->TakeHit(/*instigator=*/nullptr);
   EXPECT_TRUE(isBeaten);
   EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
-  imp->TakeHit(nullptr);
+
+  imp->TakeHit(/*instigator=*/nullptr);
   EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u) << "hits on a beaten unit should be ignored";
 }
 

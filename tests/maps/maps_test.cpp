@@ -31,8 +31,9 @@ struct Map {
 
   std::vector<Position> unitsOf(int team) const {
     std::vector<Position> found;
-    for (size_t i = 0; i < units.size(); ++i)
+    for (size_t i = 0; i < units.size(); ++i) {
       if (teams[i] == team) found.push_back(units[i]);
+    }
     return found;
   }
 };
@@ -44,12 +45,18 @@ Map load(const std::string& name) {
   EXPECT_TRUE(document.load_file((folder / (name + ".xml")).c_str()));
   Map map;
   for (const pugi::xml_node cell : document.document_element().child("cells").children("cell")) {
+    // A missing coordinate becomes 1, which is on no map's grid.
+    const Position position{.y = cell.attribute("y").as_int(1), .x = cell.attribute("x").as_int(1)};
     const std::string type = cell.attribute("type").value();
-    EXPECT_TRUE(type == "0" || type == "1") << "type " << type;
-    (type == "0" ? map.units : map.supports)
-        .push_back({cell.attribute("y").as_int(1), cell.attribute("x").as_int(1)});
-    if (type == "0") map.teams.push_back(cell.attribute("team").as_int());
-    map.hasElements |= !cell.attribute("element").empty();
+    const bool isUnitCell = type == "0", isSupportCell = type == "1";
+    EXPECT_TRUE(isUnitCell || isSupportCell) << "type " << type;
+    if (isUnitCell) {
+      map.units.push_back(position);
+      map.teams.push_back(cell.attribute("team").as_int());
+    } else {
+      map.supports.push_back(position);
+    }
+    if (cell.attribute("element")) map.hasElements = true;
   }
   EXPECT_FALSE(map.units.empty());
   return map;
@@ -58,35 +65,57 @@ Map load(const std::string& name) {
 // The names of all maps that match a regular expression
 std::vector<std::string> mapNames(const std::string& pattern) {
   std::vector<std::string> names;
-  for (const auto& entry : std::filesystem::directory_iterator(folder))
-    if (const std::string name = entry.path().stem();
-        entry.is_regular_file() && std::regex_match(name, std::regex(pattern)))
-      names.push_back(name);
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    const std::string name = entry.path().stem();
+    if (std::regex_match(name, std::regex(pattern))) names.push_back(name);
+  }
   EXPECT_FALSE(names.empty()) << pattern;
   return names;
 }
 
 // All possible support cells: every point with at least three unit cells around it.
 std::vector<Position> pointsBetween(const std::vector<Position>& units) {
-  std::map<Position, int> around;
-  for (const Position& unit : units)
-    for (const int dy : {-PITCH / 2, PITCH / 2})
-      for (const int dx : {-PITCH / 2, PITCH / 2}) ++around[{unit.y + dy, unit.x + dx}];
+  constexpr int half = PITCH / 2;
+  std::map<Position, int> unitsAround;  // the number of unit cells around each of their corners
+  for (const Position& unit : units) {
+    ++unitsAround[{unit.y - half, unit.x - half}];
+    ++unitsAround[{unit.y - half, unit.x + half}];
+    ++unitsAround[{unit.y + half, unit.x - half}];
+    ++unitsAround[{unit.y + half, unit.x + half}];
+  }
   std::vector<Position> supports;
-  for (const auto& [position, count] : around)
+  for (const auto& [position, count] : unitsAround) {
     if (count >= 3) supports.push_back(position);
+  }
   return supports;
 }
 
-// Counts the unit cells that can be reached from a cell by steps to neighbouring cells.
+bool areNeighbours(const Position& one, const Position& other) {
+  return std::abs(one.x - other.x) + std::abs(one.y - other.y) == PITCH;
+}
+
+// Counts the unit cells that can be reached from a cell by steps to neighbouring cells. This is a
+// breadth-first search: the loop also visits the cells that it adds.
 size_t countReachableFrom(const Position& start, const std::vector<Position>& units) {
   std::vector<Position> reached{start};
-  for (size_t i = 0; i < reached.size(); ++i)
-    for (const Position& unit : units)
-      if (std::abs(unit.x - reached[i].x) + std::abs(unit.y - reached[i].y) == PITCH &&
-          std::ranges::find(reached, unit) == reached.end())
-        reached.push_back(unit);
+  for (size_t i = 0; i < reached.size(); ++i) {
+    for (const Position& unit : units) {
+      const bool isReachedAlready = std::ranges::find(reached, unit) != reached.end();
+      if (areNeighbours(reached[i], unit) && !isReachedAlready) reached.push_back(unit);
+    }
+  }
   return reached.size();
+}
+
+// Whether all cells are whole steps away from `origin`, both across and down
+bool areOnGrid(const std::vector<Position>& cells, const Position& origin) {
+  for (const Position& cell : cells) {
+    const bool isInColumn = (cell.x - origin.x) % PITCH == 0;
+    const bool isInRow = (cell.y - origin.y) % PITCH == 0;
+    if (!isInColumn || !isInRow) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -97,19 +126,16 @@ TEST(Maps, cellsAreOnAGridAroundTheCentre) {
     const Map map = load(name);
     std::vector<Position> cells = map.units;
     cells.insert(cells.end(), map.supports.begin(), map.supports.end());
-    EXPECT_EQ(std::set(cells.begin(), cells.end()).size(), cells.size()) << "a position is used twice";
+    const std::set<Position> differentPositions(cells.begin(), cells.end());
+    EXPECT_EQ(differentPositions.size(), cells.size()) << "a position is used twice";
 
     const auto [left, right] = std::ranges::minmax(cells, {}, &Position::x);
     const auto [top, bottom] = std::ranges::minmax(cells, {}, &Position::y);
     EXPECT_EQ(left.x + right.x, 0) << "the map's centre should be at x = 0";
     EXPECT_EQ(top.y + bottom.y, 0) << "the map's centre should be at y = 0";
-    // Checks that each cell is a multiple of PITCH away from `origin`, in both directions.
-    const auto areOnGrid = [](const std::vector<Position>& positions, const Position& origin) {
-      return std::ranges::all_of(positions, [&](const Position& cell) {
-        return (cell.x - origin.x) % PITCH == 0 && (cell.y - origin.y) % PITCH == 0;
-      });
-    };
-    const Position unit = map.units[0], halfwayToNextUnit{unit.y + PITCH / 2, unit.x + PITCH / 2};
+
+    const Position unit = map.units[0];
+    const Position halfwayToNextUnit{unit.y + PITCH / 2, unit.x + PITCH / 2};
     EXPECT_TRUE(areOnGrid(map.units, unit));
     EXPECT_TRUE(areOnGrid(map.supports, halfwayToNextUnit))
         << "support cells should be halfway between unit cells";
@@ -127,12 +153,13 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
         << "there should be a support cell wherever three or four unit cells meet";
     EXPECT_EQ(countReachableFrom(map.units[0], map.units), map.units.size())
         << "all unit cells should be connected";
-    EXPECT_TRUE(map.unitsOf(PLAYER).size() == map.units.size() && !map.hasElements)
-        << "all cells should admit units of both sides and of every element";
+    EXPECT_EQ(map.unitsOf(PLAYER).size(), map.units.size()) << "no cell should belong to the enemy";
+    EXPECT_FALSE(map.hasElements) << "all cells should admit units of every element";
     // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
     // against the computer.
-    const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
-    EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
+    const bool isOdd = map.units.size() % 2 == 1;
+    const bool isShapeGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
+    EXPECT_TRUE(isOdd || isShapeGivenByName) << map.units.size() << " cells";
 
     const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
     const int height = map.units.back().y - map.units.front().y;
@@ -166,15 +193,21 @@ TEST(Maps, titanMapSurroundsTheTitanWithEnemies) {
   EXPECT_EQ(map.unitsOf(PLAYER).size(), 1u);
   const std::vector<Position> enemies = map.unitsOf(ENEMY);
   EXPECT_EQ(enemies.size(), 16u);
-  for (const Position& enemy : enemies) EXPECT_EQ(std::max(std::abs(enemy.x), std::abs(enemy.y)), 2 * PITCH);
+  for (const Position& enemy : enemies) {
+    const int distanceFromCentre = std::max(std::abs(enemy.x), std::abs(enemy.y));
+    EXPECT_EQ(distanceFromCentre, 2 * PITCH);
+  }
   EXPECT_TRUE(map.supports.empty());
 }
 
 // Row by row, every second cell belongs to the enemy.
 TEST(Maps, mortalMapAlternatesTheSides) {
   const Map map = load("mode_mortal");
-  EXPECT_EQ(map.units.size(), 16u);
-  for (size_t i = 0; i < map.units.size(); ++i) EXPECT_EQ(map.teams[i], i % 2 == 0 ? PLAYER : ENEMY);
+  ASSERT_EQ(map.units.size(), 16u);
+  for (size_t i = 0; i < map.units.size(); i += 2) {
+    EXPECT_EQ(map.teams[i], PLAYER);
+    EXPECT_EQ(map.teams[i + 1], ENEMY);
+  }
   EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the cells should be listed row by row";
   EXPECT_EQ(map.supports, pointsBetween(map.units))
       << "there should be a support cell wherever three or four unit cells meet";

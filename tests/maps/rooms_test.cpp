@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <pugixml.hpp>
 #include <set>
@@ -28,33 +27,51 @@ struct Point {
   auto operator<=>(const Point&) const = default;
 };
 double distance(const Point& a, const Point& b) { return std::hypot(a.x - b.x, a.y - b.y); }
-Point neighbour(const Point& cell, int side) {  // `side` is 0 for bottom, 1 right, 2 top, 3 left
-  return {cell.x + std::array{0, ROOM_PITCH, 0, -ROOM_PITCH}[side],
-          cell.y + std::array{ROOM_PITCH, 0, -ROOM_PITCH, 0}[side]};
+bool contains(const std::vector<Point>& points, const Point& point) {
+  return std::ranges::find(points, point) != points.end();
 }
 
-// The shortest distance between a point and the path of an arrow
-double distance(const Point& point, const Point& from, const Point& to) {
-  const double length = distance(from, to);
-  const double share =
-      ((point.x - from.x) * double(to.x - from.x) + (point.y - from.y) * double(to.y - from.y)) /
-      std::max(1.0, length * length);
-  const double along = std::clamp(share, 0.0, 1.0);
-  return std::hypot(from.x + along * (to.x - from.x) - point.x, from.y + along * (to.y - from.y) - point.y);
+constexpr std::array sideNames{"bottom", "right", "top", "left"};  // sides are numbered in this order
+
+// Returns the neighbouring cell on this side.
+Point neighbour(const Point& cell, int side) {
+  const std::array neighbours{Point{cell.x, cell.y + ROOM_PITCH}, Point{cell.x + ROOM_PITCH, cell.y},
+                              Point{cell.x, cell.y - ROOM_PITCH}, Point{cell.x - ROOM_PITCH, cell.y}};
+  return neighbours[side];
+}
+
+// The shortest distance between a point and a straight path, such as that of an arrow
+double distanceFromPath(const Point& point, const Point& from, const Point& to) {
+  const double acrossPath = to.x - from.x, downPath = to.y - from.y;
+  const double dotProduct = (point.x - from.x) * acrossPath + (point.y - from.y) * downPath;
+  const double squaredLength = acrossPath * acrossPath + downPath * downPath;
+  // The share of the path after which it is nearest to the point (a projection)
+  const double share = std::clamp(dotProduct / std::max(1.0, squaredLength), 0.0, 1.0);
+  const double nearestX = from.x + share * acrossPath;
+  const double nearestY = from.y + share * downPath;
+  return std::hypot(nearestX - point.x, nearestY - point.y);
+}
+
+std::vector<std::string> split(const std::string& text, char separator) {
+  std::vector<std::string> pieces;
+  std::istringstream stream(text);
+  std::string piece;
+  while (std::getline(stream, piece, separator)) pieces.push_back(piece);
+  return pieces;
 }
 
 struct Trap {
   std::string name;
   Point at;
-  std::vector<Point> path;
+  std::vector<Point> path;  // the cells to which a saw moves or a launcher shoots; empty for spikes
 };
 
 struct Room {
   std::vector<Point> cells, supports, exits, hazards, triggers, enemies, chests, bosses;
-  std::array<std::vector<Point>, 4> starts;
-  std::map<Point, std::string> elements;
+  std::array<std::vector<Point>, 4> starts;  // by side: the cells on which heroes enter from there
+  std::map<Point, std::string> elements;     // of the cells in a riddle, such as "ele_fire"
   std::vector<Trap> traps;
-  std::string order;  // the order in which the elements must be visited
+  std::string order;  // in which the elements must be visited, such as "0312"; 0 is fire
   // The groups of all objects, and the groups that triggers and notes act on.
   std::set<std::string> groups, targets;
 
@@ -62,15 +79,19 @@ struct Room {
     pugi::xml_document document;
     EXPECT_TRUE(document.load_file((assets / "maps/dungeon" / (name + ".xml")).c_str()));
     std::vector<pugi::xml_node> nodes;
-    for (const pugi::xml_node layer : document.document_element().children("cells"))
+    for (const pugi::xml_node layer : document.document_element().children("cells")) {
       for (const pugi::xml_node cell : layer.children("cell")) nodes.push_back(cell);
-    for (const pugi::xml_node& node : nodes)
+    }
+    // Cells come first, because objects refer to them.
+    for (const pugi::xml_node& node : nodes) {
       if (!node.attribute("dungeon")) readCell(node);
-    for (const pugi::xml_node& node : nodes)
+    }
+    for (const pugi::xml_node& node : nodes) {
       if (node.attribute("dungeon")) readObject(node);
+    }
   }
 
-  bool hasCellAt(const Point& point) const { return std::ranges::find(cells, point) != cells.end(); }
+  bool hasCellAt(const Point& point) const { return contains(cells, point); }
   std::vector<Point> allStarts() const {
     std::vector<Point> all;
     for (const auto& side : starts) all.insert(all.end(), side.begin(), side.end());
@@ -80,53 +101,55 @@ struct Room {
  private:
   void readCell(const pugi::xml_node& node) {
     const Point at{node.attribute("x").as_int(), node.attribute("y").as_int()};
-    const std::string type = node.attribute("type").value(), side = node.attribute("startpoint").value();
-    if (type == "1") supports.push_back(at);
-    if (type == "99") {
-      const std::array sides{"bottom", "right", "top", "left"};
-      const auto found = std::ranges::find(sides, side);
-      ASSERT_NE(found, sides.end()) << side;
-      starts[found - sides.begin()].push_back(at);
+    const std::string type = node.attribute("type").value();
+    if (type == "0") {
+      cells.push_back(at);
+      if (node.attribute("encounters")) enemies.push_back(at);
+      const std::string element = node.attribute("element").value();
+      if (!element.empty()) elements[at] = element;
+    } else if (type == "1") {
+      supports.push_back(at);
+    } else if (type == "99") {  // heroes can enter on this cell
+      const std::string side = node.attribute("startpoint").value();
+      const auto found = std::ranges::find(sideNames, side);
+      ASSERT_NE(found, sideNames.end()) << side;
+      starts[found - sideNames.begin()].push_back(at);
     }
-    if (type != "0") return;
-    cells.push_back(at);
-    if (node.attribute("encounters")) enemies.push_back(at);
-    if (const std::string element = node.attribute("element").value(); !element.empty())
-      elements[at] = element;
   }
 
   void readObject(const pugi::xml_node& node) {
     const Point at{node.attribute("x").as_int(), node.attribute("y").as_int()};
     const std::string name = node.attribute("name").value();
-    std::vector<std::string> fields;
-    std::istringstream record(node.attribute("properties").value());
-    for (std::string field; std::getline(record, field, ';');) fields.push_back(field);
-    fields.resize(26);
-    groups.insert(fields[0]);
-    targets.insert(fields[15]);
+    std::vector<std::string> properties = split(node.attribute("properties").value(), ';');
+    properties.resize(26);  // objects without properties have empty ones
+    const std::string group = properties[0], path = properties[8], target = properties[15];
+    groups.insert(group);
+    targets.insert(target);
     if (name == "boss") {
       bosses.push_back(at);
     } else if (name == "trigger") {
       triggers.push_back(at);
       EXPECT_TRUE(node.attribute("w").as_int() > 0 && node.attribute("h").as_int() > 0);
     } else if (name == "key") {
-      order = std::string(node.attribute("key").value()).substr(4);
+      const std::string key = node.attribute("key").value();  // such as "key_0312"
+      order = key.substr(4);
     } else if (name.starts_with("trap")) {
       Trap trap{name, at, {}};
-      std::istringstream path(fields[8]);
-      for (std::string id; std::getline(path, id, ',');) {
-        ASSERT_LT(std::stoul(id), cells.size());
-        trap.path.push_back(cells[std::stoul(id)]);
+      for (const std::string& id : split(path, ',')) {
+        const size_t index = std::stoul(id);
+        ASSERT_LT(index, cells.size());
+        trap.path.push_back(cells[index]);
       }
       traps.push_back(trap);
     } else if (std::string(node.attribute("chest").value()) != "0") {
       chests.push_back(at);
     } else {
       EXPECT_TRUE(std::filesystem::exists(assets / "dungeon" / (name + ".png"))) << name;
-      if (node.attribute("type").as_int() == 97) exits.push_back(at);
-      if (std::set<std::string>{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"}.contains(
-              name))
-        hazards.push_back(at);
+      const bool isExit = node.attribute("type").as_int() == 97;
+      if (isExit) exits.push_back(at);
+      const std::set<std::string> hazardTiles{"tile_02_pit", "tile_07_well", "tile_08_vent",
+                                              "tile_09_kettle"};
+      if (hazardTiles.contains(name)) hazards.push_back(at);
     }
   }
 };
@@ -148,9 +171,70 @@ std::vector<std::string> allRooms() {
 // Returns the cells beside a point: a cell, or the corner of four cells.
 std::vector<Point> cellsBeside(const Point& point, const std::vector<Point>& cells) {
   std::vector<Point> near;
-  for (const Point& cell : cells)
+  for (const Point& cell : cells) {
     if (distance(cell, point) <= ROOM_PITCH) near.push_back(cell);
+  }
   return near;
+}
+
+// Counts the cells that can be reached from the first one. This is a breadth-first search: the loop also
+// visits the cells that it adds.
+size_t countReachableCells(const Room& room) {
+  std::vector<Point> reached{room.cells[0]};
+  for (size_t i = 0; i < reached.size(); ++i) {
+    for (int side = 0; side < 4; ++side) {
+      const Point next = neighbour(reached[i], side);
+      if (room.hasCellAt(next) && !contains(reached, next)) reached.push_back(next);
+    }
+  }
+  return reached.size();
+}
+
+// Whether a hero can reach a trigger without stepping on an element
+bool isTriggerReachableOnPlainCells(const Room& room) {
+  std::vector<Point> reached = room.allStarts();
+  for (size_t i = 0; i < reached.size(); ++i) {
+    if (contains(room.triggers, reached[i])) return true;
+    for (int side = 0; side < 4; ++side) {
+      const Point next = neighbour(reached[i], side);
+      const bool isPlainCell = room.hasCellAt(next) && !room.elements.contains(next);
+      if (isPlainCell && !contains(reached, next)) reached.push_back(next);
+    }
+  }
+  return false;
+}
+
+// Whether a hero can reach a trigger if he only steps on elements in the order of the room's note. A step on
+// a plain cell begins the order again.
+bool isTriggerReachableInOrder(const Room& room) {
+  constexpr std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
+  struct Step {
+    Point cell;
+    int visitedElements;  // so far, in the right order
+    bool operator==(const Step&) const = default;
+  };
+  std::vector<Step> reached;
+  for (const Point& start : room.allStarts()) reached.push_back({start, 0});
+  for (size_t i = 0; i < reached.size(); ++i) {
+    const auto [cell, visitedElements] = reached[i];
+    if (contains(room.triggers, cell)) return true;
+    const int nextInOrder = room.order[visitedElements] - '0';  // the order consists of digits
+    for (int side = 0; side < 4; ++side) {
+      const Point next = neighbour(cell, side);
+      if (!room.hasCellAt(next)) continue;
+      Step step{next, 0};
+      const auto element = room.elements.find(next);
+      const bool isPlainCell = element == room.elements.end();
+      if (!isPlainCell) {
+        const bool isNextInOrder = element->second == elements[nextInOrder];
+        if (!isNextInOrder) continue;
+        step.visitedElements = (visitedElements + 1) % 4;  // after the last element, the order begins again
+      }
+      const bool isReachedAlready = std::ranges::find(reached, step) != reached.end();
+      if (!isReachedAlready) reached.push_back(step);
+    }
+  }
+  return false;
 }
 
 }  // namespace
@@ -160,23 +244,21 @@ TEST(Rooms, roomsAreConnectedAndFitTheScreen) {
     SCOPED_TRACE(name);
     const Room room(name);
     std::set<int> columns, rows;
-    for (const auto* points : {&room.cells, &room.exits})
-      for (const Point& cell : *points) columns.insert(cell.x), rows.insert(cell.y);
+    for (const auto* points : {&room.cells, &room.exits}) {
+      for (const Point& point : *points) {
+        columns.insert(point.x);
+        rows.insert(point.y);
+      }
+    }
     ASSERT_FALSE(columns.empty());
     EXPECT_LE(columns.size(), 9u) << "the room is too wide for the screen";
     EXPECT_LE(rows.size(), 5u) << "the room is too high for the screen";
-    EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * ROOM_PITCH)
-        << "the room has an empty column";
-    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * ROOM_PITCH)
-        << "the room has an empty row";
-
-    std::vector<Point> reached{room.cells[0]};
-    for (size_t i = 0; i < reached.size(); ++i)
-      for (int side = 0; side < 4; ++side)
-        if (const Point next = neighbour(reached[i], side);
-            room.hasCellAt(next) && std::ranges::find(reached, next) == reached.end())
-          reached.push_back(next);
-    EXPECT_EQ(reached.size(), room.cells.size()) << "some cells can't be reached from the first one";
+    const int width = *columns.rbegin() - *columns.begin();  // from the first to the last column
+    const int height = *rows.rbegin() - *rows.begin();
+    EXPECT_EQ(width, (int(columns.size()) - 1) * ROOM_PITCH) << "the room has an empty column";
+    EXPECT_EQ(height, (int(rows.size()) - 1) * ROOM_PITCH) << "the room has an empty row";
+    EXPECT_EQ(countReachableCells(room), room.cells.size())
+        << "some cells can't be reached from the first one";
   }
 }
 
@@ -197,14 +279,17 @@ TEST(Rooms, enemiesAndTrapsAreOutOfReachOfEnteringHeroes) {
     SCOPED_TRACE(name);
     const Room room(name);
     for (const Point& start : room.allStarts()) {
-      for (const auto* enemies : {&room.enemies, &room.bosses})
-        for (const Point& enemy : *enemies)
+      for (const auto* enemies : {&room.enemies, &room.bosses}) {
+        for (const Point& enemy : *enemies) {
           EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy is too near to the entry";
+        }
+      }
       for (const Trap& trap : room.traps) {
         EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name << " is too near to the entry";
         Point from = trap.at;
         for (const Point& to : trap.path) {
-          EXPECT_GT(distance(start, from, to), TRAP_REACH) << trap.name << " moves or shoots past the entry";
+          EXPECT_GT(distanceFromPath(start, from, to), TRAP_REACH)
+              << trap.name << " moves or shoots past the entry";
           from = to;
         }
       }
@@ -217,10 +302,15 @@ TEST(Rooms, roomsHaveAtMostTwoTrapsWithAPath) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
-    const auto isSpike = [](const Trap& trap) { return trap.name == "trap_spike"; };
-    EXPECT_LE(std::ranges::count_if(room.traps, std::not_fn(isSpike)), 2)
+    int trapsWithPath = 0;
+    for (const Trap& trap : room.traps) {
+      const bool needsPath = trap.name != "trap_spike";
+      if (needsPath) ++trapsWithPath;
+      const bool hasPath = !trap.path.empty();
+      EXPECT_EQ(hasPath, needsPath) << trap.name;
+    }
+    EXPECT_LE(trapsWithPath, 2)
         << "the turn waits for each saw and each launcher, so more of them would take too long";
-    for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), isSpike(trap)) << trap.name;
   }
 }
 
@@ -232,11 +322,12 @@ TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
     const Room room(name);
     EXPECT_EQ(room.exits.size(), room.allStarts().size()) << "each exit should belong to one entry";
     for (int side = 0; side < 4; ++side) {
-      roomsOfSide[side] += !room.starts[side].empty();
+      const bool canBeEntered = !room.starts[side].empty();
+      if (canBeEntered) ++roomsOfSide[side];
       for (const Point& start : room.starts[side]) {
         EXPECT_TRUE(room.hasCellAt(start));
         const Point exit = neighbour(start, side);
-        EXPECT_NE(std::ranges::find(room.exits, exit), room.exits.end()) << "the entry has no exit beside it";
+        EXPECT_TRUE(contains(room.exits, exit)) << "the entry has no exit beside it";
         EXPECT_EQ(cellsBeside(exit, room.cells), std::vector{start})
             << "the exit should only be reachable from its entry";
         EXPECT_LT(cellsBeside(start, room.exits).size(), room.exits.size())
@@ -251,16 +342,20 @@ TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
 // These rooms contain one boss or one chest.
 TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
   for (const std::string& name : allRooms()) {
-    if (name.find("boss") == std::string::npos && name != "dung_treasure") continue;
+    const bool isTreasureRoom = name == "dung_treasure";
+    const bool isBossRoom = name.starts_with("dung_boss");
+    if (!isTreasureRoom && !isBossRoom) continue;
     SCOPED_TRACE(name);
     const Room room(name);
-    const auto& goals = name == "dung_treasure" ? room.chests : room.bosses;
+    const std::vector<Point>& goals = isTreasureRoom ? room.chests : room.bosses;
     ASSERT_EQ(goals.size(), 1u);
     EXPECT_TRUE(room.hasCellAt(goals[0]));
     for (const auto& startsOfSide : room.starts) {
       ASSERT_FALSE(startsOfSide.empty()) << "heroes can't enter from each side";
-      for (const Point& start : startsOfSide)
-        EXPECT_TRUE(room.hasCellAt(start) && start != goals[0]) << "heroes need a free cell to enter";
+      for (const Point& start : startsOfSide) {
+        EXPECT_TRUE(room.hasCellAt(start));
+        EXPECT_FALSE(start == goals[0]) << "heroes need a free cell to enter";
+      }
     }
   }
 }
@@ -269,7 +364,9 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
 TEST(Rooms, fireBossHasRoomForItsFires) {
   const Room room("dung_boss_fire");
   EXPECT_GE(room.supports.size(), 4u);
-  for (const Point& support : room.supports) EXPECT_GE(cellsBeside(support, room.cells).size(), 2u);
+  for (const Point& support : room.supports) {
+    EXPECT_GE(cellsBeside(support, room.cells).size(), 2u) << "a fire should be beside several cells";
+  }
 }
 
 // Each room has a boss whose skill depends on whether it is beside a hazard, such as a well or a vent.
@@ -294,38 +391,10 @@ TEST(Rooms, riddlesCanOnlyBeSolvedInTheOrderOfTheNote) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);
-    const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
-    ASSERT_EQ(room.order.size(), elements.size());
-    // Follows all ways that keep to the order. `reached` contains each cell that a hero can reach, and how
-    // many elements were visited in the right order by then.
-    std::vector<std::pair<Point, int>> reached;
-    for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
-    bool isTriggerReached = false;
-    for (size_t i = 0; i < reached.size(); ++i) {
-      const auto [cell, visitedElements] = reached[i];
-      const char* nextElement = elements[room.order[visitedElements] - '0'];  // the order consists of digits
-      isTriggerReached |= std::ranges::find(room.triggers, cell) != room.triggers.end();
-      for (int side = 0; side < 4; ++side) {
-        const Point next = neighbour(cell, side);
-        if (!room.hasCellAt(next)) continue;
-        const auto element = room.elements.find(next);
-        const bool isPlain = element == room.elements.end();
-        if (!isPlain && element->second != nextElement) continue;
-        const std::pair<Point, int> nextStep{next, isPlain ? 0 : (visitedElements + 1) % 4};
-        if (std::ranges::find(reached, nextStep) == reached.end()) reached.push_back(nextStep);
-      }
-    }
-    EXPECT_TRUE(isTriggerReached) << "the order of the note doesn't lead to the chest's trigger";
-
-    std::vector<Point> plain = room.allStarts();  // reached without stepping on an element
-    for (size_t i = 0; i < plain.size(); ++i) {
-      EXPECT_EQ(std::ranges::find(room.triggers, plain[i]), room.triggers.end())
-          << "the trigger can be reached without visiting the elements";
-      for (int side = 0; side < 4; ++side)
-        if (const Point next = neighbour(plain[i], side); room.hasCellAt(next) &&
-                                                          !room.elements.contains(next) &&
-                                                          std::ranges::find(plain, next) == plain.end())
-          plain.push_back(next);
-    }
+    ASSERT_EQ(room.order.size(), 4u) << "the note should name four elements";
+    EXPECT_TRUE(isTriggerReachableInOrder(room))
+        << "the order of the note doesn't lead to the chest's trigger";
+    EXPECT_FALSE(isTriggerReachableOnPlainCells(room))
+        << "the trigger can be reached without visiting the elements";
   }
 }
