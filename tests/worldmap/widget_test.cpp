@@ -31,12 +31,28 @@ void awaitPictures(HexMapWidget& widget) {
   } while (widget.numChildren() > 0);
 }
 
-// Parts of cells, as stored
-constexpr std::uint32_t lockedState = 3, discoveredState = 4, encounterContent = 1, usedContent = 2,
-                        bossEncounter = 1, chestEncounter = 2, mineEncounter = 3;
+// Returns what the application shows, pixel by pixel, after the map's textures have been loaded.
+std::vector<std::uint32_t> pictureOf(runtime::Application& application, HexMapWidget& widget) {
+  for (int i = 0; i < 30; ++i) widget.update();  // its textures are loaded one after another
+  const runtime::PicturePtr shown = application.snapshot();
+  return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
+}
 
-// The player's world, of which only the castle in the middle has been explored. Reports of taps name the
-// event and the cell, such as "discover 32 31;".
+// The largest difference between two pictures of the same size: 0 to 255, in red, green or blue
+int largestDifference(const std::vector<std::uint32_t>& a, const std::vector<std::uint32_t>& b) {
+  int largest = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    for (const int lowestBitOfColour : {0, 8, 16}) {  // blue, green and red
+      const int colourOfA = a[i] >> lowestBitOfColour & 255;
+      const int colourOfB = b[i] >> lowestBitOfColour & 255;
+      largest = std::max(largest, std::abs(colourOfA - colourOfB));
+    }
+  }
+  return largest;
+}
+
+// The player's world, of which only the castle in the middle has been explored: the cell (32, 32). Reports of
+// taps name the event and the cell, such as "discover 32 31;".
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
@@ -46,9 +62,11 @@ struct MapView : OwnSettings, GuiFixture {
     if (widget) widget->removeFromParent();
   }
 
+  // Opens the map, with an object on one of its cells if `object` is set.
   void open(std::optional<CustomObject> object = {}) {
     widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
-    map = widget->fillupBossWorldmap(7, {}, false, object);
+    map = widget->fillupBossWorldmap(/*tile_seed=*/7, /*storage=*/{}, /*boss_ressurection_allowed=*/false,
+                                     object);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) { report("discover", x, y); };
     widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
       report(rises ? "revive" : "touch", x, y);
@@ -67,31 +85,45 @@ struct MapView : OwnSettings, GuiFixture {
   }
   // Returns where the middle of a cell is shown while the castle is in the middle of the display.
   Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf(castle) + Point{400, 300}; }
+
+  // The numbers that stand for encounters and states of cells in stored maps
+  static constexpr std::uint32_t boss = 1, chest = 2, mine = 3;
+  static constexpr std::uint32_t locked = 3, discovered = 4;
+  // These change a cell: it is explored and empty, contains an encounter, or is blocked by a boss.
+  void putEmptyCell(int x, int y) { put(x, y, {.tile_id = 1, .state = discovered}); }
+  void putEncounter(int x, int y, std::uint32_t encounter) {
+    put(x, y, {.tile_id = 1, .state = discovered, .content = /*not used up*/ 1, .encounter = encounter});
+  }
+  void putDeadBoss(int x, int y) {
+    put(x, y, {.tile_id = 1, .state = discovered, .content = /*used up*/ 2, .encounter = boss});
+  }
+  void putLockedCell(int x, int y) { put(x, y, {.tile_id = 1, .state = locked}); }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
+
+  // Taps a place on the display, and returns what the map has reported.
   std::string reportOfTap(Point place) {
     reported.clear();
     uselessCellWasTapped = false;
     tap(place);
     return reported;
   }
-  void drag(const std::vector<Point>& way) {
+  // Touches the first point, moves to the others, and releases the last one. Returns what the map has
+  // reported.
+  std::string reportOfDrag(const std::vector<Point>& way) {
     reported.clear();
     application.stage.press(way.front());
     runFrame();
     for (const Point& point : way) movePointer(point);
     application.stage.release(way.back());
     runFrame();
+    return reported;
   }
-  std::vector<std::uint32_t> picture() {
-    for (int i = 0; i < 30; ++i) widget->update();  // its textures are loaded one after another
-    const auto shown = application.snapshot();
-    return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
-  }
+  std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }
 
   static constexpr core::OffsetCoord castle{32, 32};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
-  std::optional<Point> lastTarget;
+  std::optional<Point> lastTarget;  // the place on the map that is in the middle of the display
   std::shared_ptr<WorldMapWidget> widget;
   std::shared_ptr<WorldMap> map;
   std::string reported;
@@ -99,12 +131,11 @@ struct MapView : OwnSettings, GuiFixture {
 };
 
 TEST_F(MapView, worldMapReportsWhatIsTapped) {
-  const core::OffsetCoord objectCell{32, 33};
-  open(CustomObject{objectCell, 1});
-  put(33, 31,
-      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = chestEncounter});
-  put(31, 31, {.tile_id = 1, .state = discoveredState, .content = usedContent, .encounter = bossEncounter});
-  put(31, 32, {.tile_id = 1, .state = lockedState});
+  open(CustomObject{.cell = {32, 33}, .element = 1});
+  putEncounter(33, 31, chest);
+  putDeadBoss(31, 31);
+  putLockedCell(31, 32);
+
   const struct {
     const char* what;
     int x, y;
@@ -112,22 +143,26 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
   } cases[] = {{"unexplored cell beside the castle", 32, 31, "discover 32 31;"},
                {"chest", 33, 31, "touch 33 31;"},
                {"object", 32, 33, "object 32 33;"},
-               {"dead boss", 31, 31, ""},
+               {"dead boss, which can't be revived now", 31, 31, ""},
                {"locked cell", 31, 32, ""},
                {"castle", 32, 32, ""},
                {"fog", 32, 29, ""}};
   for (const auto& [what, x, y, expected] : cases) {
-    const bool isUseful = *expected != 0;
-    EXPECT_EQ(reportOfTap(shownAt(x, y)), expected) << what;
-    EXPECT_EQ(uselessCellWasTapped, !isUseful) << what;
+    SCOPED_TRACE(what);
+    const bool isUseful = expected != std::string();
+    EXPECT_EQ(reportOfTap(shownAt(x, y)), expected);
+    EXPECT_EQ(uselessCellWasTapped, !isUseful);
+
     movePointer(shownAt(x, y));
-    EXPECT_EQ(application.stage.pointerTracker().showsHand(), isUseful) << what;
+    EXPECT_EQ(application.stage.pointerTracker().showsHand(), isUseful);
   }
+
+  const Point compass{50, 50};
+  EXPECT_EQ(reportOfTap(compass), "");
+  EXPECT_FALSE(uselessCellWasTapped) << "the compass covers the cell";
 
   widget->removeCustomObject();
   EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;") << "the object no longer covers its cell";
-  EXPECT_EQ(reportOfTap({50, 50}), "") << "the compass covers the field";
-  EXPECT_FALSE(uselessCellWasTapped) << "the compass covers the field";
 
   widget->enableMouseEvents(false);
   EXPECT_EQ(reportOfTap(shownAt(32, 31)), "");
@@ -139,63 +174,79 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
 // explored and contains nothing to tap.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
-  put(33, 31,
-      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = bossEncounter});
+  putEncounter(33, 31, boss);
   const Point face = shownAt(33, 31) - Point{0, 85};  // in front of the cell (33, 30)
   EXPECT_EQ(reportOfTap(face), "") << "the cell behind the boss is unexplored";
-  put(33, 30, {.tile_id = 1, .state = discoveredState});
+
+  putEmptyCell(33, 30);
   EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the cell behind the boss is empty";
-  EXPECT_EQ(reportOfTap(shownAt(33, 30) - Point{0, 20}), "") << "this is above the boss";
-  put(33, 30,
-      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = mineEncounter});
+  const Point aboveTheBoss = shownAt(33, 30) - Point{0, 20};
+  EXPECT_EQ(reportOfTap(aboveTheBoss), "");
+
+  putEncounter(33, 30, mine);
   EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
 }
 
-// The pointer may move by less than 10 points during a tap. The map follows it, and saves in `lastTarget`
-// which place is in the middle of the display.
+// The pointer may move by less than 10 points during a tap.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
-  drag({cell, cell + Point{9, 9}});
-  EXPECT_EQ(reported, "discover 32 31;");
-  drag({cell, cell + Point{10, 0}});
-  EXPECT_EQ(reported, "");
 
-  lastTarget.reset();
-  widget->gotoCenter();  // to the castle
-  drag({cell, cell + Point{31, 0}, cell});
-  EXPECT_EQ(reported, "") << "a drag isn't a tap, even if it returns to the cell";
-  drag({{100, 100}, {100 + 200, 100 + 50}});
-  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}));
+  EXPECT_EQ(reportOfDrag({cell, cell + Point{9, 9}}), "discover 32 31;");
+  EXPECT_EQ(reportOfDrag({cell, cell + Point{10, 0}}), "");
+
+  widget->gotoCenter();  // to the castle, since the map has been dragged
+  EXPECT_EQ(reportOfDrag({cell, cell + Point{31, 0}, cell}), "")
+      << "a drag isn't a tap, even if it returns to the cell";
+}
+
+TEST_F(MapView, worldMapFollowsADragUntilItLeavesTheWindow) {
+  open();
+  const Point start{100, 100}, way{200, 50};
+  const Point placeAfterTheDrag = centerOf(castle) - way;
+
+  reportOfDrag({start, start + way});
+  EXPECT_EQ(*lastTarget, placeAfterTheDrag);
+
+  const Point unexploredCell = shownAt(32, 31) + way;  // since the map has moved
   const Point beyondTheEdge{-5, 300};
-  drag({cell, beyondTheEdge, cell});
-  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50})) << "leaving the window should end the drag";
-  EXPECT_EQ(reported, "");
+  EXPECT_EQ(reportOfDrag({unexploredCell, beyondTheEdge, unexploredCell}), "");
+  EXPECT_EQ(*lastTarget, placeAfterTheDrag) << "leaving the window should end the drag";
 }
 
 TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
   open();
+  const Point unexploredCell = shownAt(32, 31);
   auto& control = application.stage.make<runtime::Container>();
   control.make<runtime::Image>(gui.picture("sign_plus"));
-  control.setPosition(shownAt(32, 31));
-  EXPECT_EQ(reportOfTap(shownAt(32, 31) + Point{5, 5}), "");
+  control.setPosition(unexploredCell);
+
+  const Point onTheControl = unexploredCell + Point{5, 5};
+  EXPECT_EQ(reportOfTap(onTheControl), "");
 }
 
 TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
-  open(CustomObject{{33, 32}, 2});
-  for (const auto& [x, y] : {std::pair{32, 31}, {33, 31}, {31, 32}}) map->discoverTile(x, y);
-  const auto before = picture();
+  open(CustomObject{.cell = {33, 32}, .element = 2});
+  map->discoverTile(32, 31);
+  map->discoverTile(33, 31);
+  map->discoverTile(31, 32);
+  const std::vector<std::uint32_t> before = picture();
+
   application.window()->loseDevice();
+
   EXPECT_TRUE(picture() == before);
 }
 
 // While the map is dragged, most of the previous picture is reused, and clouds move less often.
 TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   open(CustomObject{.cell = {33, 32}, .element = 2});  // beside the castle
-  application.stage.press({400, 300});
+
+  const Point start{400, 300};
+  const std::vector<Point> way{{393, 311}, {390, 311}, {150, 20}, {790, 590},
+                               {5, 580},   {700, 10},  {20, 400}, {420, 250}};
+  application.stage.press(start);
   runFrame();
-  for (const Point& point : std::vector<Point>{
-           {393, 311}, {390, 311}, {150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}, {420, 250}}) {
+  for (const Point& point : way) {
     advanceGameClock(0.03s);
     movePointer(point);
     map->discoverTile(31, 32);  // the first call changes the picture during the drag
@@ -205,28 +256,16 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
     advanceGameClock(1s);
     widget->update();
   }
-  const auto dragged = picture();
+
+  const std::vector<std::uint32_t> dragged = picture();
   application.window()->loseDevice();  // forces a complete redraw
-  const auto redrawn = picture();
-  int largestDifference = 0;
-  for (std::size_t i = 0; i < redrawn.size(); ++i) {
-    for (const int color : {0, 8, 16}) {  // the lowest bits of blue, green and red
-      const int difference = int(redrawn[i] >> color & 255) - int(dragged[i] >> color & 255);
-      largestDifference = std::max(largestDifference, std::abs(difference));
-    }
-  }
-  EXPECT_LE(largestDifference, 3) << "except for rounding errors";
+  const std::vector<std::uint32_t> redrawn = picture();
+  EXPECT_LE(largestDifference(redrawn, dragged), 3) << "except for rounding errors";
 }
 
-// The first visit changes the position and the chances. The others only open and close the map.
+// What the player hasn't found for long becomes likelier. The map saves these chances when it is closed.
 TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
-  for (int visit = 0; visit < 10; ++visit) {
-    open();
-    if (visit == 0) {
-      map->discoverTile(32, 31);  // changes the chances of encounters
-      widget->update();
-      drag({{100, 100}, {100 + 200, 100 + 50}});
-    }
+  const auto close = [this] {
     const std::weak_ptr<WorldMap> closedMap = map;
     widget->removeFromParent();
     const std::vector<std::uint32_t> savedChances = options.worldmap_encounter_generators;
@@ -234,6 +273,17 @@ TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
     widget.reset();
     map.reset();
     EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
+  };
+
+  open();
+  map->discoverTile(32, 31);  // changes the chances of encounters
+  widget->update();
+  reportOfDrag({{100, 100}, {100 + 200, 100 + 50}});
+  close();
+
+  for (int visit = 0; visit < 9; ++visit) {
+    open();
+    close();
   }
   EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}))
       << "the position should be that of the first visit";
@@ -246,22 +296,27 @@ TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
   widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
   application.stage.addChild(widget);
   runFrame();
+
   widget->removeFromParent();
-  EXPECT_NE(log.find("a map has to be filled"), log.npos) << log;
-  EXPECT_EQ(std::vector<std::uint32_t>(options.worldmap_encounter_generators).size(), 3u)
-      << "the three chances that were saved before";
+
+  EXPECT_THAT(log, testing::HasSubstr("a map has to be filled"));
+  const std::vector<std::uint32_t> savedChances = options.worldmap_encounter_generators;
+  EXPECT_EQ(savedChances.size(), 3u) << "the three chances that were saved before";
 }
 
+// The application's folder contains no pictures of the map.
 struct WithoutPictures : LayoutFolder, MapView {
   WithoutPictures() : MapView(path) {}
 };
 TEST_F(WithoutPictures, worldMapOpensWithoutItsPicturesAndLogsThem) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
+
   open();
   widget->update();
   runFrame();
-  EXPECT_NE(log.find("assets/worldmap/"), log.npos) << log;
+
+  EXPECT_THAT(log, testing::HasSubstr("assets/worldmap/")) << "the folder of the missing pictures";
 }
 
 struct Phone : GuiFixture {
@@ -269,10 +324,13 @@ struct Phone : GuiFixture {
 };
 TEST_F(Phone, worldMapCellsAreLargeEnoughForFingers) {
   const Viewport viewport(application);
-  const double dotsPerInch = application.device.dotsPerInch, height = TILE_HEIGHT_ws * viewport.scale();
-  constexpr double centimetersPerInch = 2.54, tolerance = 1e-9;
-  EXPECT_GE(height / dotsPerInch * centimetersPerInch, 0.8 - tolerance);
-  EXPECT_LE(height / dotsPerInch * centimetersPerInch, 1.7 + tolerance);
+  const double heightInDots = TILE_HEIGHT_ws * viewport.scale();
+  const double heightInInches = heightInDots / application.device.dotsPerInch;
+  const double centimeters = heightInInches * 2.54;
+
+  constexpr double roundingError = 1e-9;
+  EXPECT_GE(centimeters, 0.8 - roundingError);
+  EXPECT_LE(centimeters, 1.7 + roundingError);
 }
 
 // The map of a clan war. It has 16 by 16 cells, and (8, 8) is in the middle of the display.
@@ -286,27 +344,24 @@ struct WarView : GuiFixture {
   ~WarView() override { widget->removeFromParent(); }
   // Marks a cell as one that the player can choose.
   void mark(core::OffsetCoord cell) {
-    constexpr std::uint32_t grass = 1;
-    const Cell marked{.setting_id = grass, .state = Cell::STATE_CLANWAR_PASSABLE_SHOWN};
+    constexpr std::uint32_t grass = 1, markedAndPassable = 1;
+    const Cell marked{.setting_id = grass, .state = markedAndPassable};
     map->putStorageCellUnsafe(cell.col, cell.row, marked.storageValue());
   }
-  std::vector<std::uint32_t> picture() {
-    for (int i = 0; i < 30; ++i) widget->update();
-    const auto shown = application.snapshot();
-    return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
-  }
+  std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }
 
   ClanWar war{runtime::Record::parse(std::ifstream(projectFolder() / "tests/worldmap/war.json"))};
   std::shared_ptr<WorldMapWidgetClanWar> widget =
       std::make_shared<WorldMapWidgetClanWar>(gui, war, std::vector<runtime::TexturePtr>());
   std::shared_ptr<WorldMap> map;
-  core::OffsetCoord tappedCell;  // (0, 0) before the first tap
+  core::OffsetCoord tappedCell;  // the last one that the map has reported; (0, 0) before the first report
 };
 
 TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
-  const Point middleOfDisplay{400, 300};
+  const Point middleOfDisplay{400, 300};  // shows the cell (8, 8)
   tap(middleOfDisplay);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "no tap should be reported yet";
+
   mark({8, 8});
   tap(middleOfDisplay);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}));
@@ -316,20 +371,25 @@ TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
   const Point middleOfDisplay{400, 300}, revealedCorner{80, 108};
   mark({8, 8});  // in the middle of the display
   mark({0, 0});
+
   widget->reveal({7, 8});
   tap(middleOfDisplay);
-  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8})) << "the player was already visible";
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}))
+      << "the map shouldn't scroll, since (7, 8) was already visible";
+
   widget->reveal({0, 0});
   tap(revealedCorner);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "the upper left corner should be visible now";
 }
 
 TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
-  const auto before = picture();
+  const std::vector<std::uint32_t> before = picture();
+
   application.window()->loseDevice();
   EXPECT_TRUE(picture() == before);
+
   war.players[0].setTime(0.5);  // half of the way to the player's second cell
-  EXPECT_FALSE(picture() == before);
+  EXPECT_FALSE(picture() == before) << "the player should be shown at another place";
 }
 
 }  // namespace
