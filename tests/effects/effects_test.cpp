@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <map>
 
 #include "battle/board/scene.h"
@@ -16,7 +17,10 @@
 namespace battle {
 namespace {
 
-constexpr double frame = 1000.0 / 60;
+using namespace std::chrono_literals;
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+constexpr double frame = 1000.0 / 60;  // milliseconds
 
 // Two units face each other on a board without a display and without pictures.
 struct EffectsTest : testing::Test {
@@ -25,9 +29,10 @@ struct EffectsTest : testing::Test {
   bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;
-  CardInfo unit;                     // an imp, whose corners are all 0
-  CardObjectUnit* owner = nullptr;   // a unit of the player
-  CardObjectUnit* target = nullptr;  // a unit of the enemy in the neighbouring cell
+  CardInfo unit;  // an imp, whose corners are all 0
+  CardObjectUnit* playersUnit = nullptr;
+  CardObjectUnit* enemysUnit = nullptr;  // in the neighbouring cell
+  int calls = 0;                         // of the callbacks that `countCall` has returned
 
   EffectsTest() {
     application.log.sink = [](const std::string&) {};
@@ -45,8 +50,8 @@ struct EffectsTest : testing::Test {
     unit.name = "c_red_imp";
     unit.element = Element::FIRE;
     unit.id = CardInfo::ID_FIGHTER;
-    owner = placeUnit(0, player);
-    target = placeUnit(1, enemy);
+    playersUnit = placeUnit(/*cell=*/0, player);
+    enemysUnit = placeUnit(/*cell=*/1, enemy);
     runFrame();
   }
 
@@ -62,54 +67,69 @@ struct EffectsTest : testing::Test {
     clock->advance(frame);
     application.turn();
   }
-  void wait(double milliseconds) {
-    for (double passed = 0; passed < milliseconds; passed += frame) runFrame();
+  void wait(Milliseconds time) {
+    for (double passed = 0; passed < time.count(); passed += frame) runFrame();
+  }
+  // Returns a callback for an effect, which adds 1 to `calls`.
+  Done countCall() {
+    return game->callback([this] { ++calls; });
   }
 };
 
 // An effect for whose end or decisive moment the battle waits.
 struct EffectWithCallback {
   const char* name;
-  std::function<EffectHandle(EffectsTest&, Done)> play;
   double earliest, latest;  // the effect calls back between these times, in milliseconds
+  std::function<EffectHandle(EffectsTest&, Done)> play;
 };
 void PrintTo(const EffectWithCallback& effect, std::ostream* stream) { *stream << effect.name; }
 
 const EffectWithCallback effectsWithCallback[] = {
-    {"fireBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "fire", {}, done); }, 400, 720},
-    {"waterBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "water", {}, done); }, 300,
-     550},
-    {"earthBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "earth", {}, done); }, 300,
-     550},
-    {"airBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "air", {}, done); }, 1000, 1050},
-    {"corners", [](auto& t, Done done) { return EffectParamsChange(*t.owner, CornerChange::rise, done); },
-     1250, 1310},
-    {"lifeDrain", [](auto& t, Done done) { return EffectParamsVampiric(*t.owner, *t.target, done); }, 1000,
-     1060},
-    {"projectile",
-     [](auto& t, Done done) {
-       return EffectDungeonSpellAtttack(*t.game,
+    {"fireBurst", 400, 720,
+     [](auto& test, Done done) { return EffectCardDestroy(*test.game, "fire", {}, done); }},
+    {"waterBurst", 300, 550,
+     [](auto& test, Done done) { return EffectCardDestroy(*test.game, "water", {}, done); }},
+    {"earthBurst", 300, 550,
+     [](auto& test, Done done) { return EffectCardDestroy(*test.game, "earth", {}, done); }},
+    {"airBurst", 1000, 1050,
+     [](auto& test, Done done) { return EffectCardDestroy(*test.game, "air", {}, done); }},
+    {"corners", 1250, 1310,
+     [](auto& test, Done done) { return EffectParamsChange(*test.playersUnit, CornerChange::rise, done); }},
+    {"lifeDrain", 1000, 1060,
+     [](auto& test, Done done) { return EffectParamsVampiric(*test.playersUnit, *test.enemysUnit, done); }},
+    {"projectile", 930, 1000,
+     [](auto& test, Done done) {
+       return EffectDungeonSpellAtttack(*test.game,
                                         {.start = {}, .end = {1500, 0}, .element = "fire", .callback = done});
-     },
-     930, 1000},
-    {"beam", [](auto& t, Done done) { return EffectTitanBeam(*t.owner, *t.target, done); }, 1000, 1050},
-    {"rocket", [](auto& t, Done done) { return EffectRocket(*t.owner, *t.target, done); }, 600, 2500},
-    {"harness", [](auto& t, Done done) { return EffectWeaponEquip(*t.game, {}, done); }, 480, 530},
-    {"spellBurst", [](auto& t, Done done) { return EffectSpellSetup(*t.owner, {}, done); }, 480, 530},
-    {"specialFlash", [](auto& t, Done done) { return EffectSpecialActivated(*t.target, done); }, 480, 570},
-    {"ice", [](auto& t, Done done) { return EffectFrozen(*t.target, done); }, 500, 550},
-    {"afterimages", [](auto& t, Done done) { return EffectCloning(*t.owner, done); }, 980, 1050},
-    {"gatheringSparks", [](auto& t, Done done) { return EffectSkillT1(*t.owner, done); }, 500, 540},
-    {"rage", [](auto& t, Done done) { return EffectOgreRage(*t.owner, done); }, 480, 540},
-    {"fireVortex", [](auto& t, Done done) { return EffectDungeonCleave(*t.game, {}, done); }, 980, 1050},
-    {"deadlyBlow", [](auto& t, Done done) { return EffectDungeonInstantKillHit(*t.game, {}, done); }, 80,
-     150},
+     }},
+    {"beam", 1000, 1050,
+     [](auto& test, Done done) { return EffectTitanBeam(*test.playersUnit, *test.enemysUnit, done); }},
+    {"rocket", 600, 2500,
+     [](auto& test, Done done) { return EffectRocket(*test.playersUnit, *test.enemysUnit, done); }},
+    {"harness", 480, 530, [](auto& test, Done done) { return EffectWeaponEquip(*test.game, {}, done); }},
+    {"spellBurst", 480, 530,
+     [](auto& test, Done done) { return EffectSpellSetup(*test.playersUnit, {}, done); }},
+    {"specialFlash", 480, 570,
+     [](auto& test, Done done) { return EffectSpecialActivated(*test.enemysUnit, done); }},
+    {"ice", 500, 550, [](auto& test, Done done) { return EffectFrozen(*test.enemysUnit, done); }},
+    {"afterimages", 980, 1050, [](auto& test, Done done) { return EffectCloning(*test.playersUnit, done); }},
+    {"gatheringSparks", 500, 540,
+     [](auto& test, Done done) { return EffectSkillT1(*test.playersUnit, done); }},
+    {"rage", 480, 540, [](auto& test, Done done) { return EffectOgreRage(*test.playersUnit, done); }},
+    {"fireVortex", 980, 1050,
+     [](auto& test, Done done) { return EffectDungeonCleave(*test.game, {}, done); }},
+    {"deadlyBlow", 80, 150,
+     [](auto& test, Done done) { return EffectDungeonInstantKillHit(*test.game, {}, done); }},
     // The chain takes 0.31 s to close. The rest is the time for changing the corners.
-    {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
+    {"chain", 1560, 1650,
+     [](auto& test, Done done) { return EffectAssistChain(*test.playersUnit, *test.enemysUnit, done); }},
 };
 
+// Runs each test once for every effect in the list above.
 struct AwaitedEffects : EffectsTest, testing::WithParamInterface<EffectWithCallback> {
-  int calls = 0;  // of the effects' callbacks
+  void playEffect(const Done& done) { GetParam().play(*this, done); }
+  // Waits until the effect is half over. It hasn't called back yet.
+  void waitUntilEffectIsHalfOver() { wait(Milliseconds(GetParam().earliest / 2)); }
   double millisecondsUntilNextCall() {
     double passed = 0;
     for (const int before = calls; calls == before && passed < 5000; passed += frame) runFrame();
@@ -119,9 +139,9 @@ struct AwaitedEffects : EffectsTest, testing::WithParamInterface<EffectWithCallb
 
 TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
   // The second effect starts in the callback of the first and may use the same object.
-  GetParam().play(*this, game->callback([&] {
+  playEffect(game->callback([&] {
     ++calls;
-    GetParam().play(*this, game->callback([&] { ++calls; }));
+    playEffect(countCall());
   }));
   for (const char* effect : {"first effect", "second effect"}) {
     SCOPED_TRACE(effect);
@@ -129,32 +149,32 @@ TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
     EXPECT_GE(duration, GetParam().earliest);
     EXPECT_LE(duration, GetParam().latest);
   }
-  wait(3000);
+  wait(3s);
   EXPECT_EQ(calls, 2) << "each of the two effects should call back only once";
 }
 
 TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
-  GetParam().play(*this, game->callback([&] { ++calls; }));
-  wait(GetParam().earliest / 2);  // the effect hasn't called back yet
-  game->scene.Remove(owner);
-  game->scene.Remove(target);
-  wait(3000);
+  playEffect(countCall());
+  waitUntilEffectIsHalfOver();
+  game->scene.Remove(playersUnit);
+  game->scene.Remove(enemysUnit);
+  wait(3s);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
-  GetParam().play(*this, game->callback([&] { ++calls; }));
+  playEffect(countCall());
   runFrame();
-  clock->advance(60000);  // a minute without a frame, as after a standby
-  wait(3000);
+  clock->advance(60'000);  // a minute without a frame, as after a standby
+  wait(3s);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
-  GetParam().play(*this, game->callback([&] { ++calls; }));
-  wait(GetParam().earliest / 2);  // the effect hasn't called back yet
-  game->ClearAll();
-  wait(3000);
+  playEffect(countCall());
+  waitUntilEffectIsHalfOver();
+  game->ClearAll();  // destroys the battle
+  wait(3s);
   EXPECT_EQ(calls, 0);
 }
 
@@ -170,10 +190,10 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
     return game->callback([&, effect] { callTimes[effect] = now; });
   };
   EffectCardDestroy(*game, "air", {}, recordTime("burst"));
-  EffectParamsChange(*owner, CornerChange::rise, recordTime("corners"));
+  EffectParamsChange(*playersUnit, CornerChange::rise, recordTime("corners"));
   EffectWeaponEquip(*game, {}, recordTime("harness"));
-  EffectTitanBeam(*owner, *target, recordTime("beam"));
-  for (; now < 3000; now += frame) runFrame();
+  EffectTitanBeam(*playersUnit, *enemysUnit, recordTime("beam"));
+  for (; now < 3000; now += frame) runFrame();  // lasts longer than all effects
 
   constexpr double tolerance = 50;
   EXPECT_NEAR(callTimes["burst"], 2 * 1000, tolerance);
@@ -183,119 +203,129 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
 }
 
 TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
-  int calls = 0;
-  EffectDungeonUltimateEvasion(*owner, game->callback([&] { ++calls; }));
-  wait(500);
+  EffectDungeonUltimateEvasion(*playersUnit, countCall());
+  wait(500ms);
   EXPECT_EQ(calls, 0) << "the unit is still on the board";
-  owner->LeaveCell();
-  wait(100);
+
+  playersUnit->LeaveCell();
+  wait(100ms);
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
+TEST_F(EffectsTest, rangesPrintTheirBounds) {
+  const Range range{0.5, 12};
+  EXPECT_EQ(range.toString(), "(min=0.5, max=12)");
+}
 
 TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
   const auto mustNotBeCalled = [&] {
     return game->callback([] { ADD_FAILURE() << "an effect has called back"; });
   };
-  EffectHandle effects[] = {EffectFrozen(*target, mustNotBeCalled()),
-                            EffectAssistChain(*owner, *target, mustNotBeCalled()),
-                            EffectCardRitual(*owner, mustNotBeCalled())};
+  EffectHandle effects[] = {EffectFrozen(*enemysUnit, mustNotBeCalled()),
+                            EffectAssistChain(*playersUnit, *enemysUnit, mustNotBeCalled()),
+                            EffectCardRitual(*playersUnit, mustNotBeCalled())};
   runFrame();
+
   for (EffectHandle& effect : effects) {
     EXPECT_TRUE(effect.running());
     effect.end();
     EXPECT_FALSE(effect.running());
   }
-  wait(3000);  // longer than any of the effects
+  wait(3s);  // longer than any of the effects
 }
 
 TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
-  EffectHandle first = EffectFrozen(*target, {});
-  first.end();
-  const EffectHandle second = EffectFrozen(*owner, {});
-  ASSERT_EQ(second.get()->uses, 2u) << "the second effect should reuse the object of the first";
-  first.end();  // has already ended
-  EXPECT_TRUE(second.running());
+  EffectHandle oldEffect = EffectFrozen(*enemysUnit, {});
+  oldEffect.end();
+  const EffectHandle newEffect = EffectFrozen(*playersUnit, {});
+  ASSERT_EQ(newEffect.get()->uses, 2u) << "the new effect should reuse the object of the old one";
+
+  oldEffect.end();  // has already ended
+  EXPECT_TRUE(newEffect.running());
 }
 
 // A weapon adds its power to the unit's corners, which are 0, when its harness has closed after 0.5 s. The
 // harness of an old weapon opens first, which takes as long.
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
-  game->CACHE.unitAtlas =
-      std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
+  const runtime::Texture emptyPicture(std::make_shared<runtime::Picture>(1, 1));
+  game->CACHE.unitAtlas = std::make_shared<runtime::TextureAtlas>(emptyPicture);  // of the weapons' pictures
   CardInfo weapon;
   weapon.name = "w_red_hatchet";
   constexpr int oldPower = 1, newPower = 3;
-  owner->EquipWeapon(weapon, oldPower);
-  wait(600);
-  EXPECT_EQ(owner->params[0], oldPower);
 
-  wait(1500);
-  owner->EquipWeapon(weapon, newPower);
-  EXPECT_EQ(owner->params[0], 0) << "the old weapon's power should be lost at once";
-  wait(900);
-  EXPECT_EQ(owner->params[0], 0) << "the new weapon's harness should close only after the old one has opened";
-  wait(200);
-  EXPECT_EQ(owner->params[0], newPower);
+  playersUnit->EquipWeapon(weapon, oldPower);
+  wait(600ms);
+  EXPECT_EQ(playersUnit->params[0], oldPower);
+
+  wait(1500ms);
+  playersUnit->EquipWeapon(weapon, newPower);
+  EXPECT_EQ(playersUnit->params[0], 0) << "the old weapon's power should be lost at once";
+  wait(900ms);
+  EXPECT_EQ(playersUnit->params[0], 0)
+      << "the new weapon's harness should close only after the old one has opened";
+  wait(200ms);
+  EXPECT_EQ(playersUnit->params[0], newPower);
 }
 
 // `Assist` links a unit with its neighbours, which are then in its list `assisted`.
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
-  placeUnit(3, player);  // gives the unit a neighbour to link with
-  int calls = 0;
+  placeUnit(/*cell=*/3, player);  // gives the unit a neighbour to link with
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
-  owner->Assist(game->callback([&] { ++calls; }));
-  wait(200);
-  ASSERT_EQ(owner->assisted.size(), 1u) << "the unit should be linking with its neighbour";
-  game->scene.Remove(owner);
-  wait(100);
+  playersUnit->Assist(countCall());
+  wait(200ms);
+  ASSERT_EQ(playersUnit->assisted.size(), 1u) << "the unit should be linking with its neighbour";
+
+  game->scene.Remove(playersUnit);
+  wait(100ms);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
-  int calls = 0;
-  const EffectHandle ritual = EffectCardRitual(*owner, game->callback([&] { ++calls; }));
-  constexpr int startOfCountdown = 3;
-  for (int decreases = 1; decreases <= 4; ++decreases) {
-    DecreaseCount(ritual);
-    EXPECT_EQ(calls, decreases >= startOfCountdown ? 1 : 0) << "after " << decreases << " decreases";
-  }
+  const EffectHandle ritual = EffectCardRitual(*playersUnit, countCall());  // the countdown begins at 3
+  DecreaseCount(ritual);
+  EXPECT_EQ(calls, 0) << "the countdown is at 2";
+  DecreaseCount(ritual);
+  EXPECT_EQ(calls, 0) << "the countdown is at 1";
+  DecreaseCount(ritual);
+  EXPECT_EQ(calls, 1);
+  DecreaseCount(ritual);
+  EXPECT_EQ(calls, 1) << "a completed ritual shouldn't call back again";
 }
 
 // The arrows of this effect fade for a second when the card has left its cell.
 TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
-  int calls = 0;
-  EffectCardReturn(*owner, game->callback([&] { ++calls; }));
-  wait(3000);
+  EffectCardReturn(*playersUnit, countCall());
+  wait(3s);
   EXPECT_EQ(calls, 0) << "the card is still on the board";
 
-  owner->parentCell = nullptr;
-  wait(900);
+  playersUnit->parentCell = nullptr;
+  wait(900ms);
   EXPECT_EQ(calls, 0) << "the arrows are still fading";
-  wait(200);
+  wait(200ms);
   EXPECT_EQ(calls, 1);
 }
 
 // A coin flies to a corner of the screen, where it disappears.
 TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
   const EffectHandle coin = EffectGoldCoin(*game, /*at=*/{100, 100}, /*num=*/0, player);
-  wait(1500);
+  wait(1500ms);
   ASSERT_TRUE(coin.running()) << "the coin should still be on its way";
+
   game->scene.ZoomTo(game->scene.zoom * 3, Pace::immediately);
-  wait(2000);
+  wait(2s);
   EXPECT_FALSE(coin.running());
 }
 
 TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
-  const EffectHandle text = EffectHitResultDungeon(*target, HitResult::hit, /*damage=*/5);
-  target->x += Game::MORV_SIZE;
+  const EffectHandle text = EffectHitResultDungeon(*enemysUnit, HitResult::hit, /*damage=*/5);
+  enemysUnit->x += Game::MORV_SIZE;  // the unit moves on
   runFrame();
-  EXPECT_EQ(text.get()->x, target->x);
+  EXPECT_EQ(text.get()->x, enemysUnit->x);
 
-  const double placeOfFall = target->x;
-  target->visible = false;
-  target->x = 0;  // the unit flies off the board
+  // The unit falls, and then flies off the board.
+  const double placeOfFall = enemysUnit->x;
+  enemysUnit->visible = false;
+  enemysUnit->x = 0;
   runFrame();
   EXPECT_EQ(text.get()->x, placeOfFall);
 }
@@ -304,25 +334,28 @@ TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
 // fades for a second, unless the winner leaves the board.
 TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
   EffectComparer* corners = game->CreateObject<EffectComparer>(
-      "corners", [&](EffectComparer& effect) { effect.data = {.me = owner, .opposite = target}; });
-  wait(200);
+      "corners", [&](EffectComparer& effect) { effect.data = {.me = playersUnit, .opposite = enemysUnit}; });
+  wait(200ms);
   corners->Hit();
-  wait(200);
+  wait(200ms);
   EXPECT_FALSE(corners->isRecycled()) << "the loser's corner should still be fading";
-  owner->LeaveCell();
-  wait(200);
+
+  playersUnit->LeaveCell();
+  wait(200ms);
   EXPECT_TRUE(corners->isRecycled());
 }
 
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   // The particles appear on a ring around the emitter.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
+  const auto setPreset = [&](ParticleEmitter& emitter) { emitter.preset = &cloud; };
   const EffectHandle emitter =
-      Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& created) { created.preset = &cloud; });
-  constexpr int lifeOfParticles = 30;  // frames
-  wait(lifeOfParticles * frame);
+      Play<ParticleEmitter>(*game, /*pool=*/"cloud", /*at=*/{}, /*done=*/{}, setPreset);
+
+  const int lifeOfParticles = 30;  // frames
+  for (int i = 0; i < lifeOfParticles; ++i) runFrame();
   EXPECT_TRUE(emitter.running());
-  wait(3 * frame);
+  for (int i = 0; i < 3; ++i) runFrame();
   EXPECT_FALSE(emitter.running());
 }
 
@@ -331,7 +364,7 @@ TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
        {EffectDungeonHeal, EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
     const EffectHandle effect = playEffect(*game, {});
     EXPECT_TRUE(effect.running());
-    wait(3000);
+    wait(3s);
     EXPECT_FALSE(effect.running());
   }
 }
@@ -341,9 +374,11 @@ TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
   game->scene.ZoomTo(2, Pace::immediately);
   game->scene.FocusTo(300, 0);
   runFrame();
-  const EffectHandle burstInView = EffectCardDestroy(*game, "water", {300, 0});
-  const EffectHandle burstOutOfView = EffectCardDestroy(*game, "water", {-1000, 0});
-  wait(2 * frame);
+
+  const EffectHandle burstInView = EffectCardDestroy(*game, "water", /*at=*/{300, 0});
+  const EffectHandle burstOutOfView = EffectCardDestroy(*game, "water", /*at=*/{-1000, 0});
+  runFrame();
+  runFrame();
   EXPECT_TRUE(burstInView.running());
   EXPECT_FALSE(burstOutOfView.running());
 }
@@ -351,17 +386,19 @@ TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
 TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const auto playAll = [&] {
     for (const EffectWithCallback& effect : effectsWithCallback) effect.play(*this, {});
-    EffectDiamond(*game, {}, 0);
-    wait(5000);
+    EffectDiamond(*game, /*at=*/{}, player);
+    wait(5s);
   };
   playAll();
-  const int entitiesMade = game->entitiesMade;
-  const auto entitiesInScene = game->scene.entityList().size();
-  for (int i = 0; i < 3; ++i) playAll();
+  const int entitiesMadeBefore = game->entitiesMade;
+  const auto entitiesInSceneBefore = game->scene.entityList().size();
+
+  const int repetitions = 3;
+  for (int i = 0; i < repetitions; ++i) playAll();
   // A chain and an ice cover stay until they are ended, so each repetition needs new ones.
-  constexpr int lastingEffects = 3 * 2;
-  EXPECT_LE(game->entitiesMade, entitiesMade + lastingEffects);
-  EXPECT_EQ(game->scene.entityList().size(), entitiesInScene + lastingEffects);
+  const int newEntities = 2 * repetitions;
+  EXPECT_LE(game->entitiesMade, entitiesMadeBefore + newEntities);
+  EXPECT_EQ(game->scene.entityList().size(), entitiesInSceneBefore + newEntities);
 }
 
 }  // namespace
