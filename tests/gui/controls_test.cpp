@@ -102,22 +102,22 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   Symbol& title = dialog->child("wg_title_bar");
   dialog->setPosition({0, 100});  // otherwise the title bar is partly above the stage
   const runtime::Point onTitle = title.globalBounds().center();
-  const runtime::Color noShine(0, 0, 0);
+  const auto isTitleLit = [&] { return title.shine != runtime::Color(0, 0, 0); };
   pressFinger(firstFinger, onTitle);
-  EXPECT_FALSE(title.shine != noShine) << "titles aren't clickable by default";
+  EXPECT_FALSE(isTitleLit()) << "titles aren't clickable by default";
   liftFinger(firstFinger, onTitle);
 
   title.setClickable(true);
   pressFinger(firstFinger, onTitle);
   moveFinger(firstFinger, onTitle + shortDistance);
-  EXPECT_TRUE(title.shine != noShine) << "the finger may still click";
+  EXPECT_TRUE(isTitleLit()) << "the finger may still click";
   moveFinger(firstFinger, onTitle + tooFarForAClick);
-  EXPECT_FALSE(title.shine != noShine) << "the finger has moved too far to click";
+  EXPECT_FALSE(isTitleLit()) << "the finger has moved too far to click";
 
   pressFinger(secondFinger, onTitle);  // lights the title again
   title.setClickable(false);
   moveFinger(firstFinger, onTitle);
-  EXPECT_FALSE(title.shine != noShine) << "the title is no longer clickable";
+  EXPECT_FALSE(isTitleLit()) << "the title is no longer clickable";
 }
 
 // If swiping over a button clicked it, the player could buy something by accident.

@@ -70,11 +70,10 @@ TEST_F(Motion, tweenWithoutSpeedThrows) {
 }
 
 TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
+  auto box = makeBox();
   Tweener tween(loop);
-  {
-    const auto box = makeBox();
-    tween(*box).alpha(0);
-  }               // destroys the box
+  tween(*box).alpha(0);
+  box.reset();    // destroys the box
   runFrameAt(1);  // shouldn't crash
 }
 

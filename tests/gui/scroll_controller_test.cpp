@@ -91,11 +91,13 @@ TEST_F(Scroll, listFollowsTheFingerAndCoasts) {
   const double released = 30 + 0.5 + 0.5 + 40 + 40;  // the position at which the finger is lifted
   EXPECT_EQ(scrolled(), released) << "steps of less than a unit add up";
 
-  const std::vector<double> coasting = coastToRest();
-  ASSERT_GT(coasting.size(), 5u);
+  const std::vector<double> positions = coastToRest();
+  ASSERT_GT(positions.size(), 5u) << "the list should coast for some frames";
+  const double firstStep = positions[0] - released, secondStep = positions[1] - positions[0];
+  const double lastStepOfFinger = 40;
   const double keptSpeed = 0.87;  // friction takes 13% of the speed in each frame
-  EXPECT_NEAR(coasting[0] - released, 40 * keptSpeed, 1);
-  EXPECT_NEAR(coasting[1] - coasting[0], 40 * keptSpeed * keptSpeed, 1.5);
+  EXPECT_NEAR(firstStep, lastStepOfFinger * keptSpeed, 1);
+  EXPECT_NEAR(secondStep, lastStepOfFinger * keptSpeed * keptSpeed, 1.5);
   EXPECT_TRUE(controller.inFreeScrollingState());
   EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
 }

@@ -15,6 +15,9 @@ using testing::IsEmpty;
 
 struct HandTest : HudTest {
   CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
+  void emptyDeck() {
+    for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
+  }
 
   // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that hand
   // and deck contain this number of cards in all, so that none is lost or duplicated.
@@ -80,14 +83,14 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
 
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startBattle();
-  for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
+  emptyDeck();
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().lastAdded, "");
 }
 
 TEST_F(HandTest, anEmptyHandCanGetCardsAgain) {
   startBattle();
-  for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
+  emptyDeck();
   while (!hand().list.empty()) hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().currentSelected, nullptr);
   hand().SelectCard();  // has no effect, since there is nothing to select
