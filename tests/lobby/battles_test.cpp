@@ -33,21 +33,45 @@ using testing::HasSubstr, testing::Not;
 // Can delay or lose the server's answers.
 struct DelayedAnswers : LobbyFixture {
   // Delays all answers to this player until `resumeAnswers` is called.
-  void holdAnswersTo(const Device& player) {
+  void delayAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
                                                                      std::string answer) {
-      if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
-      held.emplace_back(exchange, std::move(answer));
+      const bool isForPlayer = server->sessions.askerOf(*exchange) == id;
+      if (isForPlayer) {
+        delayedAnswers.emplace_back(exchange, std::move(answer));
+      } else {
+        exchange->answer(std::move(answer));
+      }
     };
   }
   // The server carries out this player's requests, but its answers get lost until `resumeAnswers` is called.
   void loseAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
                                                                      std::string answer) {
-      exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
+      const bool isForPlayer = server->sessions.askerOf(*exchange) == id;
+      exchange->answer(isForPlayer ? "" : std::move(answer));
     };
   }
-  // The next answers that contain this text get lost, whichever player they are for.
+  // The server carries out the next commands, such as the moves of a duel, but its answers get lost,
+  // whichever player they are for.
+  void loseNextAnswersToCommands(int count) { loseNextAnswersWith("__cbid", count); }
+  // The same for the requests with which clients begin a connection
+  void loseNextAnswersToHandshakes(int count) { loseNextAnswersWith("/meta/handshake", count); }
+  // Sends the delayed answers, and all later ones at once.
+  void resumeAnswers() {
+    server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
+      exchange->answer(std::move(answer));
+    };
+    for (auto& [exchange, answer] : std::exchange(delayedAnswers, {})) exchange->answer(std::move(answer));
+  }
+  std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> delayedAnswers;
+
+  static void searchForOpponent(Device& player) { player.client->matchmaking.search(); }
+  static bool isWaitingForOpponent(const Device& player) { return player.client->opponent_wait.running(); }
+  // Whether a battle is running, or being loaded
+  static bool isInBattle(const Device& player) { return player.client->battles.running(); }
+
+ private:
   void loseNextAnswersWith(const std::string& text, int count) {
     server->sessions.sendAnswer = [text, count](const auto& exchange, std::string answer) mutable {
       const bool isLost = count > 0 && answer.find(text) != std::string::npos;
@@ -55,327 +79,359 @@ struct DelayedAnswers : LobbyFixture {
       exchange->answer(isLost ? "" : std::move(answer));
     };
   }
-  // Sends the delayed answers, and all later ones at once.
-  void resumeAnswers() {
-    server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
-      exchange->answer(std::move(answer));
-    };
-    for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
-  }
-  std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
-
-  // In the server's messages, only answers to commands, such as the moves of a duel, contain this text.
-  static constexpr char commandAnswer[] = "__cbid";
 };
 
 struct BattlesTest : DelayedAnswers {
-  Device& device = startGame("anna");
-  Client& client = *device.client;
+  Device& anna = startGame("anna");
   std::vector<BattleEnd> reportedEnds;  // of battles that `startBattle` has started
 
-  BattlesTest() { EXPECT_TRUE(waitForLogin(device)); }
-  // Starts a battle against the computer, which has the player's deck.
+  BattlesTest() { EXPECT_TRUE(waitForLogin(anna)); }
+
+  // Anna starts a battle against the computer, which has the same deck.
   void startBattle(BattleKind kind) {
-    BattleData data = battleAgainstComputer(kind, *client.session);
-    runtime::PRNG chance(7);
-    addOwnDeck(data, *client.session, chance);
-    auto& [me, computer] = data.players;
-    me.hp = computer.hp = 3;
-    computer.deck = me.deck;
-    computer.hand = me.hand;
-    client.battles.bootstrapGameplayModule(std::move(data),
-                                           [&](const BattleEnd& end) { reportedEnds.push_back(end); });
-  }
-  bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(device); }
-  void closeGame(Device& closed) {
-    closed.client.reset();
-    std::erase_if(devices, [&](const auto& each) { return each.get() == &closed; });
+    GameSession& session = *anna.client->session;
+    BattleData data = battleAgainstComputer(kind, session);
+    runtime::PRNG chance(/*seed=*/7);
+    addOwnDeck(data, session, chance);
+    auto& [player, computer] = data.players;
+    player.hp = computer.hp = 3;
+    computer.deck = player.deck;
+    computer.hand = player.hand;
+    anna.client->battles.bootstrapGameplayModule(std::move(data),
+                                                 [&](const BattleEnd& end) { reportedEnds.push_back(end); });
   }
   static bool battleModuleIsLoaded() {
     void* library = dlopen((applicationFolder() / "libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
   }
+
+  // Duels
+  static int playedDuels(const Device& player) { return static_cast<int>(player.user().stats.duels_played); }
+  static int wonDuels(const Device& player) { return static_cast<int>(player.user().stats.duel_victories); }
+  // Waits until the player knows the result of the first duel. If it is late, a notice says so, which the
+  // player closes. Returns false if there is no result after a minute.
+  bool waitForResult(Device& player) {
+    for (int frame = 0; frame < 6000 && playedDuels(player) == 0; ++frame) {
+      runFrame();
+      if (buttonIsShown(player, "GOT IT")) tap(player, "GOT IT");
+    }
+    return playedDuels(player) > 0;
+  }
+  // Returns the number of the turn of each move in Anna's last duel, as the server has recorded them.
+  std::vector<int> recordedTurns() {
+    const std::string duelId = savedPlayer(anna)["duel"]["uuid"];
+    const Record duel = server->database.find(server::Database::Table::duels, duelId).value();
+    const std::string log = duel["log"];  // such as "0,0,turn,c_red_monk,0,5,w_red_hatchet;1,1,skip;"
+    std::vector<int> turns;
+    for (const std::string& move : runtime::split(log, ";")) {
+      if (!move.empty()) turns.push_back(std::stoi(move));  // the number before the first comma
+    }
+    return turns;
+  }
 };
 
 TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   constexpr int battleFrameRate = 60, lobbyFrameRate = 30;
-  for (int battle = 0; battle < 2; ++battle) {  // the second one loads the module again
+  for (const char* battle : {"first battle", "second battle, which loads the module again"}) {
+    SCOPED_TRACE(battle);
     startBattle(BattleKind::PRACTICE);
-    ASSERT_TRUE(waitForBattle(device));
-    EXPECT_EQ(device.application->frameRate, battleFrameRate);
-    device.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
-    client.battles.stop();
-    EXPECT_TRUE(lobbyIsShown());
+    ASSERT_TRUE(waitForBattle(anna));
+    EXPECT_EQ(anna.application->frameRate, battleFrameRate);
+
+    anna.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
+    anna.client->battles.stop();                         // as when the session ends
+    EXPECT_TRUE(lobbyIsShown(anna));
     EXPECT_TRUE(waitUntil([&] { return !battleModuleIsLoaded(); }));
-    EXPECT_EQ(device.application->frameRate, lobbyFrameRate);
+    EXPECT_EQ(anna.application->frameRate, lobbyFrameRate);
   }
   EXPECT_THAT(reportedEnds, testing::IsEmpty()) << "a stopped battle doesn't report its end";
 }
 
-// The player starts the game a second time during a battle.
 TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
   startBattle(BattleKind::PRACTICE);
-  ASSERT_TRUE(waitForBattle(device));
-  startGame("anna");
-  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
-  const auto& sessionEndNotice = client.dialogs.get<Dialog_FatalMsgBox>();
-  EXPECT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &sessionEndNotice; }));
-  EXPECT_FALSE(client.battles.running());
+  ASSERT_TRUE(waitForBattle(anna));
+
+  startGame("anna");  // in a second window
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(anna); }));
+  const auto& sessionEndNotice = anna.client->dialogs.get<Dialog_FatalMsgBox>();
+  EXPECT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &sessionEndNotice; }));
+  EXPECT_FALSE(isInBattle(anna));
 }
 
-// If the search finds nobody, a bot takes over after 22 seconds at most, even if the server was unavailable
-// at that moment.
+// If the search finds nobody, the game asks the server for a bot after 22 seconds at most. Here, the server
+// is unavailable at that moment.
 TEST_F(BattlesTest, duelAgainstABotBeginsIfNoOpponentIsFound) {
-  client.matchmaking.search();
+  searchForOpponent(anna);
   wait(1s);
   stopServer();
   wait(23s);
   startServer();
-  EXPECT_TRUE(waitUntil([&] { return client.battles.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return isInBattle(anna); })) << "the game should ask for a bot again";
 }
 
-// One player's connection stalls for 12 s when the duel is found. The server only waits 10 s for both players
-// to confirm it, then the search continues.
+// Boris's connection stalls for 12 s when the duel is found. The server only waits 10 s for both players to
+// confirm it, then the search continues.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
-  Device& other = startAndLogIn("boris");
-  other.client->matchmaking.search();
+  Device& boris = startAndLogIn("boris");
+  searchForOpponent(boris);
   wait(1s);
-  holdAnswersTo(other);
-  client.matchmaking.search();
+  delayAnswersTo(boris);
+  searchForOpponent(anna);
   wait(12s);
   resumeAnswers();
-  EXPECT_TRUE(waitUntil([&] { return client.battles.running() && other.client->battles.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return isInBattle(anna) && isInBattle(boris); }));
 }
 
-// Right after one player has begun to search, the other one's connection breaks for 400 ms, as when a phone
-// leaves the range of its Wi-Fi. The players still meet without a delay.
+// Right after Anna has begun to search, Boris's connection breaks for 400 ms, as when a phone leaves the
+// range of its Wi-Fi. The players still meet without a delay.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
-  Device& other = startAndLogIn("boris");
-  other.client->matchmaking.search();
+  Device& boris = startAndLogIn("boris");
+  searchForOpponent(boris);
   wait(600ms);
-  client.matchmaking.search();
+  searchForOpponent(anna);
   wait(20ms);
-  loseAnswersTo(other);
+  loseAnswersTo(boris);
   wait(400ms);
   resumeAnswers();
+
   wait(5s);
-  EXPECT_TRUE(client.battles.running() && other.client->battles.running());
+  EXPECT_TRUE(isInBattle(anna));
+  EXPECT_TRUE(isInBattle(boris));
 }
 
-// The game pauses for two phone calls, one in each side's turn, and loses its connection in a long tunnel.
+// The game pauses for two phone calls, and loses its connection in a long tunnel.
 TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
-  const auto answerPhoneCall = [&] {  // for five minutes, in which only the server runs
-    for (const double end = clock->milliseconds() + 300e3; clock->milliseconds() < end;) {
+  const auto answerPhoneCall = [&] {       // only the server runs for five minutes
+    constexpr double fiveMinutes = 300e3;  // milliseconds
+    const double end = clock->milliseconds() + fiveMinutes;
+    while (clock->milliseconds() < end) {
       clock->advance(250);
       server->turn(0);
     }
   };
-  client.matchmaking.search();
-  ASSERT_TRUE(waitForBattle(device));
+  searchForOpponent(anna);
+  ASSERT_TRUE(waitForBattle(anna));
 
-  // The player taps at random until the duel ends.
-  runtime::Random random;
-  random.seed(7);
-  for (int frame = 0; frame < 20000 && client.battles.running(); ++frame) {
-    if (frame % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
-    runFrame(20ms);
-    if (frame == 1000 || frame == 1300) answerPhoneCall();
-    const bool entersTunnel = frame == 1500;
-    if (entersTunnel) pauseServer(40s);
-  }
-  const User& user = client.session->user;
-  for (int i = 0; i < 6000 && user.stats.duels_played == 0; ++i) {
-    runFrame();
-    if (buttonIsShown(device, "GOT IT")) tap(device, "GOT IT");  // closes the notice that the result is late
-  }
-  ASSERT_EQ(user.stats.duels_played, 1);
+  runtime::Random random(/*seed=*/7);
+  playAtRandom(anna, random, /*taps=*/200);
+  answerPhoneCall();
+  playAtRandom(anna, random, /*taps=*/60);
+  answerPhoneCall();
+  playAtRandom(anna, random, /*taps=*/40);
+  pauseServer(40s);  // the tunnel
+  for (int taps = 0; taps < 4000 && isInBattle(anna); ++taps) playAtRandom(anna, random, /*taps=*/1);
+  waitForResult(anna);
+  ASSERT_EQ(playedDuels(anna), 1);
 
-  const Record duel = savedPlayer(device)["duel"],
-               record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
-  EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")))
-      << "the player hasn't left the duel";
-  std::vector<int> turns;  // the turn of each move in the server's log; each entry begins with it
-  for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
-    if (!move.empty()) turns.push_back(std::stoi(move));
-  }
+  const std::string result = savedPlayer(anna)["duel"]["answer"]["result"];
+  EXPECT_THAT(result, Not(HasSubstr("GONE"))) << "the player hasn't left the duel";
+  const std::vector<int> turns = recordedTurns();
   for (std::size_t i = 1; i < turns.size(); ++i) {
-    EXPECT_LE(turns[i] - turns[i - 1], 1) << "the server has missed a move: " << record["log"];
+    EXPECT_LE(turns[i] - turns[i - 1], 1)
+        << "the server has missed a move. It has those of the turns " << testing::PrintToString(turns);
   }
   EXPECT_GT(turns.size(), 2) << "the duel should have several moves";
 }
 
-// The player wins while the server doesn't answer, and closes the game before it could report the victory.
+// Anna wins while the server doesn't answer, and closes the game before it could report the victory.
 TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
-  client.tutorial.skip();
+  skipLesson(anna);
   wait(1s);
-  client.matchmaking.search();
-  ASSERT_TRUE(waitForBattle(device));
+  searchForOpponent(anna);
+  ASSERT_TRUE(waitForBattle(anna));
   pauseServer();
-  runtime::Random random;
-  random.seed(7);
-  for (int frame = 0; frame < 1000; ++frame) {
-    if (frame % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
-    runFrame(20ms);
-  }
-  ASSERT_TRUE(client.battles.running());
+  runtime::Random random(/*seed=*/7);
+  playAtRandom(anna, random, /*taps=*/200);
+  ASSERT_TRUE(isInBattle(anna));
+
   // A long duel has many moves to report, but the server limits the size of requests.
   for (int turn = 0; turn < 100; ++turn) {
-    runtime::Record move = {{"command", "turn"}, {"turn", turn}};
-    for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;
-    client.requests.report("duel.commands", std::move(move));
+    Record move = {{"command", "turn"}, {"turn", turn}};
+    for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;  // makes it longer
+    anna.client->requests.report("duel.commands", std::move(move));
   }
-  client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
+  anna.client->battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
   wait(5s);
-  closeGame(device);
+  closeGame(anna);
   resumeServer();
 
   // The next start reports the victory, and shows the results.
   Device& restarted = startAndLogIn("anna");
-  auto& results = restarted.client->dialogs.get<Dialog_DuelResults>();
-  EXPECT_TRUE(waitUntil([&] { return restarted.client->frame.isOpen(results); }));
-  EXPECT_EQ(restarted.user().stats.duel_victories, 1);
+  EXPECT_TRUE(waitForDialog<Dialog_DuelResults>(restarted));
+  EXPECT_EQ(wonDuels(restarted), 1);
   wait(2s);
-  tap(restarted, results.btn_close);
-  EXPECT_TRUE(waitUntil([&] { return restarted.client->requests.trySync(); }));
+  tap(restarted, restarted.client->dialogs.get<Dialog_DuelResults>().btn_close);
+  EXPECT_TRUE(waitUntil([&] { return restarted.client->requests.trySync(); }))
+      << "the server should answer all reports";
   wait(2s);
-  EXPECT_FALSE(restarted.client->frame.isOpen(results)) << "the results should only be shown once";
-  EXPECT_EQ(restarted.user().stats.duel_victories, 1) << "the victory should only count once";
+  EXPECT_FALSE(dialogIsOpen<Dialog_DuelResults>(restarted)) << "the results should only be shown once";
+  EXPECT_EQ(wonDuels(restarted), 1) << "the victory should only count once";
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
-  Device &computer = device, &phone = startAndLogIn("boris", "Android");
-  for (Device* player : {&computer, &phone}) {
-    OpponentWait& search = player->client->opponent_wait;
-    player->client->matchmaking.search();
-    ASSERT_TRUE(waitUntil([&] { return search.running(); }));
-    player->goToBackground();
-    const bool shouldContinue = player == &computer;
-    EXPECT_EQ(search.running(), shouldContinue) << "only phones stop the search";
-    search.cancel();
-  }
+  Device &computer = anna, &phone = startAndLogIn("boris", "Android");
+  const auto searchAndGoToBackground = [&](Device& device) {
+    searchForOpponent(device);
+    ASSERT_TRUE(waitUntil([&] { return isWaitingForOpponent(device); }));
+    device.goToBackground();
+  };
+  searchAndGoToBackground(computer);
+  EXPECT_TRUE(isWaitingForOpponent(computer)) << "only phones stop the search";
+  computer.client->opponent_wait.cancel();  // otherwise it would find the other player
+
+  searchAndGoToBackground(phone);
+  EXPECT_FALSE(isWaitingForOpponent(phone));
   EXPECT_TRUE(waitForText(phone, "The search has stopped: keep the game open while it runs."));
 }
 
 // The server has lost the boards on which players of the lowest league fight.
 TEST_F(BattlesTest, noDuelBeginsWithoutABoardForTheLeague) {
   constexpr unsigned lowestLeague = 0;
-  restartServerWith([&](const Record&) {
+  restartServerWith([&](const Record&) {  // changes no settings, but removes files
     for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(lowestLeague)) {
       std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
     }
   });
-  wait(2s);
-  client.options.agressive_lfg = false;  // otherwise the search includes the next league's boards
-  client.matchmaking.search();
-  EXPECT_FALSE(waitUntil([&] { return client.battles.running(); }));
+  wait(2s);                                    // the game connects again
+  anna.client->options.agressive_lfg = false;  // otherwise the search includes the next league's boards
+  searchForOpponent(anna);
+  EXPECT_FALSE(waitUntil([&] { return isInBattle(anna); }));
+}
+
+// Returns the cards of a deck with their numbers.
+std::vector<std::pair<std::string, int>> cardsIn(const bridge::CardCounts& deck) {
+  std::vector<std::pair<std::string, int>> cards;
+  for (const auto& cardsOfOneKind : deck) {
+    for (const bridge::CardCount& card : cardsOfOneKind) cards.emplace_back(card.id, card.count);
+  }
+  return cards;
 }
 
 // The server's referee plays each duel, too. It would judge wrongly if its battle began differently.
 TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
-  const std::string ownId = client.session->user.qvuid();
+  const std::string annasId = anna.user().qvuid();
   const auto playerWith = [&](const char* card, int hp) -> Record {
     return {
-        {"deck", client.session->user.currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
+        {"deck", anna.user().currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
         {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},  // levels of the cards
         {"hand", {card, "c_yellow_imp", "c_yellow_imp", "c_blue_sprite", "w_red_hatchet", "sp_red_smash"}},
         {"hp", hp},
         {"skilled_units", {card}}};  // units that have a skill
   };
   const Record duel = {{"session_uuid", "duel"},
-                       {"players", {ownId, "se@boris"}},
-                       {ownId, playerWith("c_red_monk", 3)},
-                       {"se@boris", playerWith("d_red_arrow", 4)},
+                       {"players", {annasId, "se@boris"}},
+                       {annasId, playerWith("c_red_monk", /*hp=*/3)},
+                       {"se@boris", playerWith("d_red_arrow", /*hp=*/4)},
                        {"snapshot_id", "l1_morv_5x5"},
                        {"snapshot_setting", "fire"},
                        {"turn_timeout", 40},
                        {"seed", 4000000000},  // too large for a signed number of 32 bits
                        {"first_turn_player_index", 0}};
-  runtime::PRNG chance(7);
-  // What the battle module gets from the lobby and from the server
-  const bridge::Session playersBattle =
-                            readDuel(duel).moduleInput(*client.session, chance, /*onSteam=*/false),
-                        refereesBattle = server::sessionOf(*rules, duel);
 
-  const auto boardAndPlayers = [](const bridge::Session& session) {
-    return std::tie(session.map_filename, session.map_setting, session.initial_seed, session.turn_timeout,
-                    session.first_turn_is_mine, session.my_hp, session.enemy_hp, session.my_grinds,
-                    session.enemy_grinds, session.my_skilled_units, session.enemy_skilled_units,
-                    session.my_hand, session.enemy_hand);
-  };
-  EXPECT_EQ(boardAndPlayers(refereesBattle), boardAndPlayers(playersBattle));
-  const auto cardsInDecks = [](const bridge::Session& session) {
-    std::vector<std::pair<std::string, int>> cards;
-    for (const auto* deck : {&session.my_cards, &session.enemy_cards}) {
-      for (const auto& kind : *deck) {
-        for (const bridge::CardCount& card : kind) cards.emplace_back(card.id, card.count);
-      }
-    }
-    return cards;
-  };
-  EXPECT_EQ(cardsInDecks(refereesBattle), cardsInDecks(playersBattle));
+  // What the battle module gets from the lobby, and from the server
+  runtime::PRNG chance(/*seed=*/7);
+  const bridge::Session players =
+      readDuel(duel).moduleInput(*anna.client->session, chance, /*onSteam=*/false);
+  const bridge::Session referees = server::sessionOf(*rules, duel);
+
+  EXPECT_EQ(referees.map_filename, players.map_filename);
+  EXPECT_EQ(referees.map_setting, players.map_setting);
+  EXPECT_EQ(referees.initial_seed, players.initial_seed);
+  EXPECT_EQ(referees.turn_timeout, players.turn_timeout);
+  EXPECT_EQ(referees.first_turn_is_mine, players.first_turn_is_mine);
+
+  EXPECT_EQ(referees.my_hp, players.my_hp);
+  EXPECT_EQ(referees.my_grinds, players.my_grinds);
+  EXPECT_EQ(referees.my_skilled_units, players.my_skilled_units);
+  EXPECT_EQ(referees.my_hand, players.my_hand);
+  EXPECT_EQ(cardsIn(referees.my_cards), cardsIn(players.my_cards));
+
+  EXPECT_EQ(referees.enemy_hp, players.enemy_hp);
+  EXPECT_EQ(referees.enemy_grinds, players.enemy_grinds);
+  EXPECT_EQ(referees.enemy_skilled_units, players.enemy_skilled_units);
+  EXPECT_EQ(referees.enemy_hand, players.enemy_hand);
+  EXPECT_EQ(cardsIn(referees.enemy_cards), cardsIn(players.enemy_cards));
 }
 
 TEST_F(BattlesTest, practiceTurnLastsHalfAnHour) {
-  runtime::PRNG chance(7);
-  const BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, *client.session);
-  EXPECT_EQ(practice.moduleInput(*client.session, chance, /*onSteam=*/false).turn_timeout, 30 * 60u);
+  constexpr std::uint32_t halfAnHour = 30 * 60;  // seconds
+  const GameSession& session = *anna.client->session;
+  const BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, session);
+  runtime::PRNG chance(/*seed=*/7);
+  EXPECT_EQ(practice.moduleInput(session, chance, /*onSteam=*/false).turn_timeout, halfAnHour);
 }
 
-// Two players, whose duel has just begun
+// Anna and Boris, whose duel has just begun
 struct DuelsTest : BattlesTest {
-  Device& other = startGame("boris");
+  Device& boris = startGame("boris");
   runtime::Random random;
 
   DuelsTest() {
-    EXPECT_TRUE(waitForLogin(other));
-    client.matchmaking.search();
-    other.client->matchmaking.search();
-    EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown() && !LobbyFixture::lobbyIsShown(other); }));
+    EXPECT_TRUE(waitForLogin(boris));
+    searchForOpponent(anna);
+    searchForOpponent(boris);
+    EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown(anna) && !lobbyIsShown(boris); }));
   }
-  // Pauses one device for this time, while everything else continues.
-  void pauseDevice(const Device& paused, Milliseconds duration) {
-    for (const double end = clock->milliseconds() + duration.count(); clock->milliseconds() < end;) {
+  std::array<Device*, 2> players() { return {&anna, &boris}; }
+
+  // Both players tap at random on their cards and the board.
+  void bothPlay(Milliseconds duration) {
+    const double end = clock->milliseconds() + duration.count();
+    while (clock->milliseconds() < end) {
+      for (Device* player : players()) {
+        if (isInBattle(*player)) tap(*player, host::randomTap(random, /*onlyCards=*/true));
+      }
+      wait(100ms, /*frame=*/20ms);
+    }
+  }
+  // Draws other random numbers if the test program is told to, with --gtest_random_seed.
+  void drawNumbersOfThisRun() {
+    const int seed = 5 + testing::UnitTest::GetInstance()->random_seed();
+    random.seed(static_cast<std::uint64_t>(seed));
+  }
+  Milliseconds randomTime(Milliseconds shortest, Milliseconds longest) {
+    return shortest + (longest - shortest) * random.next();
+  }
+
+  // Pauses
+
+  // The player can't play for this time, for one of three reasons. The opponent goes on playing.
+  void interruptAtRandom(const Device& player, Milliseconds pause) {
+    const double cause = random.next();
+    if (cause < 0.4) {  // a phone call, or a closed lid
+      stopDevice(player, pause);
+    } else if (cause < 0.8) {  // the connection stalls
+      delayAnswersTo(player);
+      bothPlay(pause);
+      resumeAnswers();
+    } else {  // the server is busy, for 10 s at most
+      pauseServer(pause / 3);
+      bothPlay(pause / 3);
+    }
+  }
+  // The device runs none of the game's code for this time, while everything else continues.
+  void stopDevice(const Device& stopped, Milliseconds duration) {
+    const double end = clock->milliseconds() + duration.count();
+    while (clock->milliseconds() < end) {
       clock->advance(30);
-      for (const auto& player : devices) {
-        if (player.get() != &paused) player->application->turn();
+      for (const auto& device : devices) {
+        if (device.get() != &stopped) device->application->turn();
       }
       server->turn(0);
       awaitSentPackets();
     }
   }
-  // Both players tap at random on their cards and the board.
-  void playAtRandom(Milliseconds duration) {
-    for (const double end = clock->milliseconds() + duration.count(); clock->milliseconds() < end;) {
-      for (Device* player : {&device, &other}) {
-        if (player->client->battles.running()) {
-          tap(*player, host::randomTap(random, /*onlyCards=*/true));
-        }
-      }
-      wait(100ms, /*frame=*/20ms);
-    }
-  }
-  Milliseconds randomTime(Milliseconds shortest, Milliseconds longest) {
-    return shortest + (longest - shortest) * random.next();
-  }
-  bool duelIsRunning() const { return client.battles.running() || other.client->battles.running(); }
-  static bool hasResult(const Device& player) { return player.user().stats.duels_played > 0; }
-  bool bothHaveResults() const { return hasResult(device) && hasResult(other); }
-  void awaitResults() {
-    for (Device* player : {&device, &other}) {
-      EXPECT_TRUE(waitUntil([&] {
-        // If the result is late, a notice says so, and has to be closed.
-        if (buttonIsShown(*player, "GOT IT")) tap(*player, "GOT IT");
-        return hasResult(*player);
-      }));
-    }
-  }
-  // Waits until the duel ends by itself, since neither player makes a move.
-  void awaitDuelEnd() {
-    for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) runFrame(30ms);
-    EXPECT_FALSE(client.battles.running());
-    EXPECT_TRUE(lobbyIsShown());
-    EXPECT_EQ(client.session->user.stats.duels_played, 1);
+
+  // The end of the duel
+  bool duelIsRunning() const { return isInBattle(anna) || isInBattle(boris); }
+  bool bothHaveResults() const { return playedDuels(anna) > 0 && playedDuels(boris) > 0; }
+  // Neither player makes a move, so the duel ends by itself.
+  void expectDuelToEndByItself() {
+    for (int frame = 0; frame < 20000 && playedDuels(anna) == 0; ++frame) runFrame(30ms);
+    EXPECT_FALSE(isInBattle(anna));
+    EXPECT_TRUE(lobbyIsShown(anna));
+    EXPECT_EQ(playedDuels(anna), 1);
   }
   // Expects that the server hasn't skipped a turn, found different boards, or counted a player as gone.
   void expectUndisturbedDuelInServerLog() const {
@@ -386,25 +442,28 @@ struct DuelsTest : BattlesTest {
 
 // Some answers get lost: the confirmation that both players have loaded the duel, and those to some moves.
 TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
-  loseNextAnswersWith(commandAnswer, 3);
+  loseNextAnswersToCommands(3);
   random.seed(3);
   wait(1s);
-  for (int i = 0; i < 1200 && !bothHaveResults(); ++i) playAtRandom(1s);
+  for (int seconds = 0; seconds < 1200 && !bothHaveResults(); ++seconds) bothPlay(1s);
   ASSERT_TRUE(bothHaveResults());
-  for (const char* earlyEnd : {"GONE", "RETREAT"}) {
-    EXPECT_THAT(serverLog.back(), Not(HasSubstr(earlyEnd))) << "the duel should be played to its end";
+  const std::string& loggedResult = serverLog.back();
+  EXPECT_THAT(loggedResult, Not(HasSubstr("GONE"))) << "the duel should be played to its end";
+  EXPECT_THAT(loggedResult, Not(HasSubstr("RETREAT"))) << "the duel should be played to its end";
+
+  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win";
+  const std::uint32_t annasRating = anna.user().rating(), borisRating = boris.user().rating();
+  if (wonDuels(anna) > 0) {
+    EXPECT_GE(annasRating, borisRating) << "the winner's rating should rise";
+  }
+  if (wonDuels(boris) > 0) {
+    EXPECT_GE(borisRating, annasRating) << "the winner's rating should rise";
   }
 
-  const User &anna = client.session->user, &boris = other.user();
-  EXPECT_LE(anna.stats.duel_victories + boris.stats.duel_victories, 1) << "only one player can win";
-  EXPECT_TRUE(anna.stats.duel_victories == 0 || anna.rating() >= boris.rating())
-      << "the winner's rating should rise";
-  EXPECT_TRUE(boris.stats.duel_victories == 0 || boris.rating() >= anna.rating())
-      << "the winner's rating should rise";
-  for (const Device* player : {&device, &other}) {
-    auto& results = player->client->dialogs.get<Dialog_DuelResults>();
-    EXPECT_TRUE(waitUntil([&] { return player->client->frame.isOpen(results); }));
-    const bool hasWon = player->user().stats.duel_victories == 1;
+  for (const Device* player : players()) {
+    EXPECT_TRUE(waitForDialog<Dialog_DuelResults>(*player));
+    const auto& results = player->client->dialogs.get<Dialog_DuelResults>();
+    const bool hasWon = wonDuels(*player) == 1;
     EXPECT_EQ(results.displayObject("wg_emeralds").visible, hasWon)
         << "the day's first victory brings emeralds, but a defeat doesn't";
     EXPECT_THAT(player->log, testing::IsEmpty());
@@ -414,231 +473,219 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
 // The pauses are like those caused by a phone call, a closed lid, a stalled connection or a busy server.
 TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   constexpr Milliseconds longestPause = 29900ms;  // the server ends sessions that are silent for 30 s
-  random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
+  drawNumbersOfThisRun();
   int pauses = 0;
   for (; duelIsRunning() && pauses < 100; ++pauses) {
-    // Before the pause, both players play, or they think until their time has almost run out. A long pause is
-    // worst then.
-    const bool bothThink = random.next() < 0.5;
-    const Milliseconds time = randomTime(5s, 20s);
-    if (bothThink) {  // for 30 to 45 s; a turn may take 40 s
-      for (const double end = clock->milliseconds() + 25000 + time.count(); clock->milliseconds() < end;)
-        runFrame(20ms);
-    } else {
-      playAtRandom(time);
-    }
-
     // The players pause alternately, since two pauses of the same player would exceed the server's timeout.
-    const Device& away = pauses % 2 ? device : other;
-    const Milliseconds pause = longestPause * (bothThink ? 1 - 0.2 * random.next() : random.next());
-    const double cause = random.next();
-    const bool deviceSleeps = cause < 0.4, connectionStalls = !deviceSleeps && cause < 0.8;
-    if (deviceSleeps) {
-      pauseDevice(away, pause);
-    } else if (connectionStalls) {
-      holdAnswersTo(away);
-      playAtRandom(pause);
-      resumeAnswers();
-    } else {  // the server is busy, for 10 s at most
-      pauseServer(pause / 3);
-      playAtRandom(pause / 3);
+    const Device& interruptedPlayer = pauses % 2 == 0 ? boris : anna;
+    const bool isTimeShort = random.next() < 0.5;
+    if (isTimeShort) {
+      // The players think until their 40 s for a turn have almost run out. A long pause is worst then.
+      wait(randomTime(30s, 45s), /*frame=*/20ms);
+      interruptAtRandom(interruptedPlayer, longestPause - randomTime(0s, longestPause / 5));
+    } else {
+      bothPlay(randomTime(5s, 20s));
+      interruptAtRandom(interruptedPlayer, randomTime(0s, longestPause));
     }
   }
   RecordProperty("pauses", pauses);
   EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100) << "the duel should come to an end";
-  awaitResults();
+
+  EXPECT_TRUE(waitForResult(anna));
+  EXPECT_TRUE(waitForResult(boris));
   expectUndisturbedDuelInServerLog();
-  for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
+  EXPECT_THAT(anna.log, testing::IsEmpty());
+  EXPECT_THAT(boris.log, testing::IsEmpty());
 }
 
 // Neither player makes a move. The first one to skip three turns loses.
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
-  client.session->user.setBonusHP();
-  awaitDuelEnd();
-  EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus health is only for one duel";
-  EXPECT_TRUE(waitUntil([&] { return other.user().stats.duels_played == 1; }));
-  EXPECT_EQ(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1)
-      << "one of the players should win";
+  anna.user().setBonusHP();
+  expectDuelToEndByItself();
+  EXPECT_FALSE(anna.user().hasBonusHP()) << "the bonus health is only for one duel";
+  EXPECT_TRUE(waitUntil([&] { return playedDuels(boris) == 1; }));
+  EXPECT_EQ(wonDuels(anna) + wonDuels(boris), 1) << "one of the players should win";
 }
 
-// Another program has locked the server's database while the player retreats.
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
-  wait(10s);
+  wait(10s);  // by then, the duel has begun
   lockDatabaseWhile([&] {
-    retreat(device);
+    retreat(anna);
     wait(2s);
   });
-  tap(device, "GOT IT");  // closes the notice that the result is late
-  EXPECT_TRUE(waitUntil([&] { return hasResult(device); }));
+  tap(anna, "GOT IT");  // closes the notice that the result is late
+  EXPECT_TRUE(waitUntil([&] { return playedDuels(anna) > 0; }));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
-// The result is shown in the lobby, and another one, which arrives in the meantime, after it.
 TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
-  const std::uint32_t coins = client.session->user.softCurrency();
+  const std::uint32_t coins = anna.coins();
   wait(5s);  // a duel only begins when both players have loaded it
-  closeGame(other);
-  awaitDuelEnd();
-  EXPECT_EQ(client.session->user.stats.duel_victories, 1);
-  EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
+  closeGame(boris);
+  expectDuelToEndByItself();
+  EXPECT_EQ(wonDuels(anna), 1);
+  EXPECT_EQ(anna.coins(), coins) << "no reward without a move";
 
-  // A result that arrives while another result is open is shown after it.
-  const Record duel = savedPlayer(device)["duel"];
-  auto& results = client.dialogs.get<Dialog_DuelResults>();
-  const auto resultIsShown = [&] { return client.frame.isOpen(results); };
-  ASSERT_TRUE(waitUntil(resultIsShown));
-  client.duels.showUnseenResults("another", runtime::share(duel["answer"]));
-  client.tutorial.skip();  // a running lesson would block the taps
+  // While this result is open, that of another duel arrives, and is shown after it.
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
+  const Record result = savedPlayer(anna)["duel"]["answer"];
+  anna.client->duels.showUnseenResults("another duel", runtime::share(Record(result)));
+  skipLesson(anna);  // a running lesson would block the taps
   for (const char* shown : {"first result", "second result"}) {
     wait(2s);
-    EXPECT_TRUE(resultIsShown()) << shown;
-    tap(device, results.btn_close);
+    EXPECT_TRUE(dialogIsOpen<Dialog_DuelResults>(anna)) << shown;
+    tap(anna, anna.client->dialogs.get<Dialog_DuelResults>().btn_close);
   }
-  EXPECT_TRUE(waitUntil([&] { return !resultIsShown(); }));
+  EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_DuelResults>(anna); }));
 }
 
 // The old server may have received moves that it couldn't forward before it stopped.
 TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
-  random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
+  drawNumbersOfThisRun();
   wait(1s);
   int restarts = 0;
   for (; duelIsRunning() && restarts < 100; ++restarts) {
-    playAtRandom(randomTime(5s, 20s));
+    bothPlay(randomTime(5s, 20s));
     resumeAnswers();  // ends the loss of handshakes after the previous restart
     const bool losesLastAnswers = random.next() < 0.7;
     if (losesLastAnswers) {
-      holdAnswersTo(restarts % 2 ? device : other);
-      playAtRandom(randomTime(0s, 10s));
+      delayAnswersTo(restarts % 2 == 0 ? boris : anna);
+      bothPlay(randomTime(0s, 10s));
     }
-    held.clear();  // the delayed answers are lost with the old server
+    delayedAnswers.clear();  // they are lost with the old server
     stopServer();
-    playAtRandom(randomTime(0s, 30s));
+    bothPlay(randomTime(0s, 30s));
     startServer();
     // Both players reconnect at once. The first two attempts get no answer, so they have to be repeated.
-    loseNextAnswersWith("/meta/handshake", 2);
-    playAtRandom(randomTime(0s, 10s));  // the server may restart again before both players are back
+    loseNextAnswersToHandshakes(2);
+    bothPlay(randomTime(0s, 10s));  // the server may restart again before both players are back
   }
   RecordProperty("restarts", restarts);
   EXPECT_GT(restarts, 0);
   EXPECT_LT(restarts, 100) << "the duel should come to an end";
-  awaitResults();
+
+  EXPECT_TRUE(waitForResult(anna));
+  EXPECT_TRUE(waitForResult(boris));
   expectUndisturbedDuelInServerLog();
-  EXPECT_LE(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1)
-      << "only one player can win";
+  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win";
 }
 
 // The opponent may have left because of the server's failure, so there is no winner.
 TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
-  const std::uint32_t coins = client.session->user.softCurrency();
-  wait(5s);
+  const std::uint32_t coins = anna.coins();
+  wait(5s);  // a duel only begins when both players have loaded it
   stopServer();
   wait(2s);
-  closeGame(other);
+  closeGame(boris);
   startServer();
-  wait(60s);
-  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
-  EXPECT_TRUE(waitForText(device, "The duel didn't take place: nobody has won or lost."));
-  EXPECT_EQ(device.user().stats.duels_played, 0u);
-  EXPECT_EQ(device.user().softCurrency(), coins);
+  wait(60s);  // the time in which players can reconnect
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(anna); }));
+  EXPECT_TRUE(waitForText(anna, "The duel didn't take place: nobody has won or lost."));
+  EXPECT_EQ(playedDuels(anna), 0);
+  EXPECT_EQ(anna.coins(), coins);
 }
 
 // The server's disk was full, so the latest moves weren't saved when it restarts.
 TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   wait(1s);
-  playAtRandom(8s);
+  bothPlay(8s);
   const std::string duelId = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
   const Record earlierState = server->database.find(Table::runningDuels, duelId).value();
-  playAtRandom(10s);
+  bothPlay(10s);
   stopServer();
   server::Database(databaseFile()).save(Table::runningDuels, duelId, earlierState);
   startServer();
-  for (int i = 0; i < 300 && duelIsRunning(); ++i) playAtRandom(1s);
+
+  for (int seconds = 0; seconds < 300 && duelIsRunning(); ++seconds) bothPlay(1s);
   expectUndisturbedDuelInServerLog();
-  for (const Device* player : {&device, &other}) {
-    EXPECT_FALSE(player->client->battles.running()) << "the duel should come to an end";
-  }
+  EXPECT_FALSE(isInBattle(anna)) << "the duel should come to an end";
+  EXPECT_FALSE(isInBattle(boris)) << "the duel should come to an end";
 }
 
 // Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
 // arrives.
 TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
-  ASSERT_TRUE(client.session->user.whitePortalSealReady());
-  client.tutorial.skip();
-  client.navigator.showPortal();
+  const char* challengeButton = "CHALLENGE\nOF LUCK";
+  const auto sealIsReady = [&] { return anna.user().whitePortalSealReady(); };
+  ASSERT_TRUE(sealIsReady());
+  skipLesson(anna);
+  anna.client->navigator.showPortal();
   wait(1s);  // the screen slides in first
 
   // A battle that ends while it is loading doesn't use up the seal.
-  tap(device, "CHALLENGE\nOF LUCK");
-  client.battles.end({.retreat = true});
+  tap(anna, challengeButton);
+  anna.client->battles.end({.retreat = true});
   wait(1s);
-  EXPECT_TRUE(client.session->user.whitePortalSealReady());
+  EXPECT_TRUE(sealIsReady());
 
   // The player retreats from the next challenge, but the server's answer gets lost.
-  tap(device, "CHALLENGE\nOF LUCK");
-  ASSERT_TRUE(waitForBattle(device));
-  loseNextAnswersWith(commandAnswer, std::numeric_limits<int>::max());
-  retreat(device);
-  ASSERT_TRUE(waitForButton(device, "GOT IT"));
+  tap(anna, challengeButton);
+  ASSERT_TRUE(waitForBattle(anna));
+  loseNextAnswersToCommands(std::numeric_limits<int>::max());
+  retreat(anna);
+  ASSERT_TRUE(waitForButton(anna, "GOT IT")) << "the player should be told that there is no answer";
   resumeAnswers();
-  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "the game doesn't know the answer yet";
+  EXPECT_TRUE(sealIsReady()) << "the game doesn't know the answer yet";
 
   // Another challenge can't begin before the retreat is reported again. This time the answer arrives, and
   // uses up the seal.
-  tap(device, "GOT IT");
-  tap(device, "CHALLENGE\nOF LUCK");
-  EXPECT_TRUE(waitUntil([&] { return !client.session->user.whitePortalSealReady(); }));
-  EXPECT_TRUE(lobbyIsShown());
-  EXPECT_TRUE(waitForButton(device, "OK"));  // closes the dialog that shows the defeat
+  tap(anna, "GOT IT");
+  tap(anna, challengeButton);
+  EXPECT_TRUE(waitUntil([&] { return !sealIsReady(); }));
+  EXPECT_TRUE(lobbyIsShown(anna));
+  EXPECT_TRUE(waitForButton(anna, "OK")) << "a dialog should show the defeat";
 }
 
 // The attempt is used up even though the lobby reports no result of an abandoned raid.
 TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
-  client.tutorial.skip();
-  const std::uint32_t attempts = client.session->user.raidTrials();
-  client.navigator.searchRaid();
+  skipLesson(anna);
+  const std::uint32_t attempts = anna.user().raidTrials();
+  anna.client->navigator.searchRaid();
   wait(2s);
-  const gui::Button& secondVictim = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
-  tap(device, secondVictim);
-  ASSERT_TRUE(waitForBattle(device));
-  retreat(device);
+  const gui::Button& secondVictim = anna.client->screens.get<Screen_Raid>().wg_slots[1].btn_select;
+  tap(anna, secondVictim);
+  ASSERT_TRUE(waitForBattle(anna));
+  retreat(anna);
   wait(2s);
-  EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
-  EXPECT_EQ(client.session->user.stats.raids_made, 0u);
-  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>())) << "the choice of victims is closed";
+  EXPECT_EQ(anna.user().raidTrials(), attempts - 1);
+  EXPECT_EQ(anna.user().stats.raids_made, 0u);
+  EXPECT_FALSE(anna.client->frame.isOpen(anna.client->screens.get<Screen_Raid>()))
+      << "the choice of victims should be closed";
 }
 
 TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
-  client.tutorial.skip();
+  skipLesson(anna);
 
   // The player has used up all attempts, as the game and the server know.
-  User& user = client.session->user;
+  User& user = anna.user();
   while (user.raidTrials() > 0) user.consumeRaidTrial();
-  using Table = server::Database::Table;
-  Record player = savedPlayer(device);
-  player["user"]["raid_trials"] = 0;
-  player["user"]["raid_trials_reset_ms"] = user.raidRenewalEndTime() * 1000;
-  server->database.save(Table::players, user.qvuid(), player);
+  const double renewalTime = user.raidRenewalEndTime();  // in seconds of the player's game clock
+  editPlayerOnServer(user.qvuid(), [&](server::Player& player) {
+    player.user()["raid_trials"] = 0;
+    player.user()["raid_trials_reset_ms"] = renewalTime * 1000;
+  });
 
-  const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
-  client.navigator.searchRaid();
+  const std::uint32_t emeralds = anna.emeralds(), price = user.raidRenewalPrice();
+  anna.client->navigator.searchRaid();
   wait(2s);
-  const gui::Button& firstVictim = client.screens.get<Screen_Raid>().wg_slots[0].btn_select;
-  tap(device, firstVictim);
+  const gui::Button& firstVictim = anna.client->screens.get<Screen_Raid>().wg_slots[0].btn_select;
+  tap(anna, firstVictim);
   wait(1s);
-  EXPECT_FALSE(client.battles.running()) << "no attempt is left";
-  tap(device, "OK");
+  EXPECT_FALSE(isInBattle(anna)) << "no attempt is left";
+
+  tap(anna, "OK");
   wait(1s);
-  tap(device, "SPEED UP");
+  tap(anna, "SPEED UP");
   EXPECT_TRUE(waitUntil([&] { return user.raidPossible(); }));
-  EXPECT_EQ(user.hardCurrency(), emeralds - price);
+  EXPECT_EQ(anna.emeralds(), emeralds - price);
 }
 
 // Two rich players in the arena, where players offer duels for a bet
 struct ArenaTest : DelayedAnswers {
-  Device *anna, *boris;
   static constexpr std::uint32_t lowestBet = 10000;  // coins; the arena proposes it for new offers
+  Device *anna, *boris;
 
   ArenaTest() {
     hasDailyBonus = false;
@@ -646,9 +693,12 @@ struct ArenaTest : DelayedAnswers {
     anna = &startGame("anna");
     boris = &startGame("boris");
     EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && boris->isLoggedIn(); }));
-    for (const auto& device : devices) device->client->navigator.showArena();
+    anna->client->navigator.showArena();
+    boris->client->navigator.showArena();
     wait(1s);
   }
+  // Offers a duel for the lowest bet, and waits for an opponent.
+  void createOffer(Device& player) { tap(player, "CREATE"); }
   // Returns whether the player sees at least this number of offers.
   static bool offersAreShown(const Device& player, int count) {
     const std::string lastOffer = "wg_slot" + std::to_string(count);
@@ -660,128 +710,128 @@ struct ArenaTest : DelayedAnswers {
 };
 
 TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
-  const std::uint32_t coins = anna->user().softCurrency();
-  tap(*anna, "CREATE");
+  const std::uint32_t coins = anna->coins();  // Boris has the same number
+  createOffer(*anna);
   wait(1s);
   EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
   EXPECT_FALSE(textIsShown(*anna, "ARENA: NEW OFFER!")) << "players aren't notified of their own offer";
 
   acceptFirstOffer(*boris);
-  const auto fights = [](const Device* device) { return !lobbyIsShown(*device); };
-  ASSERT_TRUE(waitUntil([&] { return fights(anna) && fights(boris); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
   wait(2s);
   restartServer();
   EXPECT_EQ(server->game().duels.betOf(anna->user().qvuid()), lowestBet)
       << "the bet is still reserved after a restart";
 
-  // Both players had the same number of coins. The loser's bet goes to the winner.
   wait(5s);
   retreat(*boris);
-  EXPECT_TRUE(waitUntil([&] { return anna->user().softCurrency() == coins + lowestBet; }));
-  EXPECT_TRUE(waitUntil([&] { return boris->user().softCurrency() == coins - lowestBet; }));
+  EXPECT_TRUE(waitUntil([&] { return anna->coins() == coins + lowestBet; }))
+      << "the winner gets the loser's bet";
+  EXPECT_TRUE(waitUntil([&] { return boris->coins() == coins - lowestBet; }));
 }
 
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
-  tap(*anna, "CREATE");
+  createOffer(*anna);
   wait(1s);
   const auto sendToAnna = [&](const Record& message) {
     server->sessions.push(anna->user().qvuid(), message);
     wait(1s);
   };
 
-  // Both players are said to be ready, but no opponent was found before.
+  // This message says that both players are ready, but no opponent was found before.
   sendToAnna({{"__cmd", "matchmaker.able_to_bootstrap"}});
-  EXPECT_FALSE(anna->client->battles.running());
-  EXPECT_TRUE(anna->client->opponent_wait.running());
+  EXPECT_FALSE(isInBattle(*anna));
+  EXPECT_TRUE(isWaitingForOpponent(*anna));
 
   // An opponent was found, but the message doesn't contain the players.
   sendToAnna(
       {{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
-  EXPECT_FALSE(anna->client->battles.running());
-  EXPECT_FALSE(anna->client->opponent_wait.running());
+  EXPECT_FALSE(isInBattle(*anna));
+  EXPECT_FALSE(isWaitingForOpponent(*anna));
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
-// The server answers too late: when it stores the offer, the player is no longer waiting for an opponent.
+// The server answers too late: when it stores Anna's offer, she is no longer waiting for an opponent.
 TEST_F(ArenaTest, arenaOfferEndsWhenItsPlayerStopsWaiting) {
-  tap(*anna, "CREATE");
+  createOffer(*anna);
   pauseServer();
-  wait(7500ms);
+  wait(7500ms);  // after 7 s, a notice says that the server doesn't answer
   resumeServer();
-  tap(*anna, "GOT IT");  // closes the notice that the server doesn't answer
+  tap(*anna, "GOT IT");
   wait(1s);
-  EXPECT_FALSE(anna->client->opponent_wait.running());
+  EXPECT_FALSE(isWaitingForOpponent(*anna));
   EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!")) << "the server has stored the offer";
-  EXPECT_FALSE(offersAreShown(*boris, 1)) << "the offer should be withdrawn";
+  EXPECT_FALSE(offersAreShown(*boris, /*count=*/1)) << "the offer should be withdrawn";
 }
 
 // The server cancels the offers of players who lose their connection. So the game must stop waiting for an
 // opponent.
 TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
-  tap(*anna, "CREATE");
+  createOffer(*anna);
   wait(1s);
-  EXPECT_TRUE(anna->client->opponent_wait.running());
+  EXPECT_TRUE(isWaitingForOpponent(*anna));
   stopServer();
   wait(2s);
   startServer();
-  EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return !isWaitingForOpponent(*anna); }));
   wait(1s);
-  EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
+  EXPECT_EQ(anna->client->frame.modalDialog(), nullptr) << "no dialog should be open";
 
-  tap(*boris, "CREATE");
-  EXPECT_TRUE(waitUntil([&] { return offersAreShown(*anna, 1); }))
+  createOffer(*boris);
+  EXPECT_TRUE(waitUntil([&] { return offersAreShown(*anna, /*count=*/1); }))
       << "the arena should show new offers again after the connection was lost";
-  EXPECT_FALSE(offersAreShown(*anna, 2)) << "only the new offer is left";
+  EXPECT_FALSE(offersAreShown(*anna, /*count=*/2)) << "only the new offer is left";
 }
 
-// A player who doesn't confirm a duel in time loses the offer and stops waiting. The opponent's offer is then
-// open again.
+// Boris accepts Anna's offer, but she doesn't confirm the duel in time. So she loses her offer and stops
+// waiting, and Boris's offer is open instead.
 TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
-  tap(*anna, "CREATE");
+  createOffer(*anna);
   wait(1s);
-  holdAnswersTo(*anna);
+  delayAnswersTo(*anna);
   acceptFirstOffer(*boris);
   wait(12s);  // the server waits 10 s for the confirmation
-  EXPECT_TRUE(anna->client->opponent_wait.running()) << "the game can't know yet that the offer is lost";
+  EXPECT_TRUE(isWaitingForOpponent(*anna)) << "the game can't know yet that the offer is lost";
   resumeAnswers();
-  EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return !isWaitingForOpponent(*anna); }));
   wait(1s);
-  EXPECT_TRUE(boris->client->opponent_wait.running());
-  EXPECT_TRUE(offersAreShown(*anna, 1)) << "the opponent's offer should be open";
+  EXPECT_TRUE(isWaitingForOpponent(*boris));
+  EXPECT_TRUE(offersAreShown(*anna, /*count=*/1)) << "Boris's offer should be open";
 }
 
 TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsHowManyCardsItNeeds) {
-  Client& client = *startAndLogIn("anna").client;
-  client.tutorial.skip();
-  DeckPreset& deck = client.session->user.currentDeck();
-  const DeckPreset saved_deck = deck;
-  deck.reinit("c_red_musketer:2;w_red_hatchet:1");
-  client.local_battles.launchPractice();
-  deck = saved_deck;
+  Device& anna = startAndLogIn("anna");
+  skipLesson(anna);
+  DeckPreset& deck = anna.user().currentDeck();
+  const DeckPreset completeDeck = deck;
+  deck.reinit("c_red_musketer:2;w_red_hatchet:1");  // three cards
+  anna.client->local_battles.launchPractice();
+  deck = completeDeck;  // as on the server, with which the fixture compares the player at the end
   wait(1s);
-  EXPECT_FALSE(client.battles.running());
-  EXPECT_EQ(client.dialogs.get<Dialog_ConfirmationMsgBox>().textField("lbl_message").text(),
+  EXPECT_FALSE(anna.client->battles.running());
+  const auto& question = anna.client->dialogs.get<Dialog_ConfirmationMsgBox>();
+  EXPECT_EQ(question.textField("lbl_message").text(),
             "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?");
 }
 
 // The text with the rules of a kind of battle has up to nine lines.
 TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
-  for (const char* spoken : {"en", "ru"}) {
-    language = spoken;
-    Device& device = startAndLogIn(spoken);
-    Client& client = *device.client;
-    client.tutorial.skip();
-    client.navigator.showGameModeSelection();
+  for (const char* testedLanguage : {"en", "ru"}) {
+    language = testedLanguage;
+    Device& device = startAndLogIn(/*name=*/testedLanguage);
+    skipLesson(device);
+    device.client->navigator.showGameModeSelection();
     wait(1s);
-    auto& screen = client.screens.get<Screen_MatchMaking>();
-    auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
+    auto& screen = device.client->screens.get<Screen_MatchMaking>();
+    auto& notice = device.client->dialogs.get<Dialog_NoticeMsgBox>();
     for (gui::Button* help : {&screen.btn_duel_info, &screen.btn_arena_info, &screen.btn_worldmap_info,
                               &screen.btn_raid_info, &screen.btn_contest_info, &screen.btn_practice_info}) {
       tap(device, *help);
-      ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }));
+      ASSERT_TRUE(waitForDialog<Dialog_NoticeMsgBox>(device));
       wait(800ms);
       const runtime::Rectangle text = notice.displayObject("lbl_message").globalBounds();
-      EXPECT_LT(text.y + text.height, notice.btn_close.globalBounds().y) << spoken << help->name;
+      const double bottomOfText = text.y + text.height, topOfButton = notice.btn_close.globalBounds().y;
+      EXPECT_LT(bottomOfText, topOfButton) << help->name << ", language: " << testedLanguage;
       tap(device, notice.btn_close);
       wait(800ms);
     }
@@ -789,105 +839,104 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
 }
 
 TEST_F(LobbyFixture, dungeonRunOffersAHeroOfTheClansElement) {
-  newPlayersAre = "rich";
+  newPlayersAre = "rich";  // in a clan
   restartServer();
-  Client& client = *startAndLogIn("ruth").client;
+  const GameSession& session = *startAndLogIn("ruth").client->session;
   const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
-  const Record configuration = *dungeonRun(*client.session, entry).dungeon_config;
-  EXPECT_EQ(configuration["heroes"][0], CardElementType::names[client.session->user_clan()->faction].en);
-  EXPECT_EQ(configuration["boss"], "c_red_ifrit") << "the boss guards the recipe of its own card";
-  EXPECT_GT(configuration["hp"].get<double>(), 0);
+  const Record run = *dungeonRun(session, entry).dungeon_config;
+  const std::string_view clansElement = CardElementType::names[session.user_clan()->faction].en;
+  EXPECT_EQ(run["heroes"][0], clansElement);
+  EXPECT_EQ(run["boss"], "c_red_ifrit") << "the boss guards the recipe of its own card";
+  EXPECT_GT(run["hp"].get<double>(), 0);
 }
 
 // The bosses of the dungeon guard these recipes.
 TEST_F(LobbyFixture, recipeOfEveryFusedCardCanBeShown) {
   newPlayersAre = "rich";
   restartServer();
-  Device& device = startAndLogIn("ruth");
-  Client& client = *device.client;
-  for (const std::string& card : client.items.fuse2_cards) {
-    client.navigator.showRecipe(*client.items.find(card), {});
-    EXPECT_TRUE(waitForText(device, "RECIPE")) << card;
-    tap(device, "OK");
+  Device& ruth = startAndLogIn("ruth");
+  const AllItemsDatabase& items = ruth.client->items;
+  for (const std::string& card : items.fuse2_cards) {
+    ruth.client->navigator.showRecipe(*items.find(card), {});
+    EXPECT_TRUE(waitForText(ruth, "RECIPE")) << card;
+    tap(ruth, "OK");
     wait(200ms);
   }
 }
 
 TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
   restartServerForPlayersLike("rich");
-  Device& device = startAndLogIn("ruth");
-  Client& client = *device.client;
-  const double heroHealth =  // as the lobby calculates it from the player's units
-      (*dungeonRun(*client.session, DungeonEntry(Record::object())).dungeon_config)["hp"];
-  const std::uint32_t emeralds = device.user().hardCurrency(),
-                      price = client.session->server_vars.DUNGEON_PRICE;
+  Device& ruth = startAndLogIn("ruth");
+  const GameSession& session = *ruth.client->session;
+  const Record run = *dungeonRun(session, DungeonEntry(Record::object())).dungeon_config;
+  const double heroHealth = run["hp"];  // as the lobby calculates it from the player's units
+  const std::uint32_t emeralds = ruth.emeralds(), price = session.server_vars.DUNGEON_PRICE;
 
-  client.navigator.enterDungeon();
-  EXPECT_TRUE(waitForBattle(device));
-  EXPECT_EQ(device.user().hardCurrency(), emeralds - price);
-  const Record run = savedPlayer(device)["dungeon"];
+  ruth.client->navigator.enterDungeon();
+  EXPECT_TRUE(waitForBattle(ruth));
+  EXPECT_EQ(ruth.emeralds(), emeralds - price);
+
   // The player's strongest hero is that of air.
   const double difficultyOfAir = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
   const double growth = 0.45;  // below 1: the difficulty grows more slowly than the hero's health
-  EXPECT_NEAR(run["difficulty"], difficultyOfAir * std::pow(heroHealth, growth), 1e-9)
+  const double difficulty = difficultyOfAir * std::pow(heroHealth, growth);
+  EXPECT_NEAR(savedPlayer(ruth)["dungeon"]["difficulty"], difficulty, 1e-9)
       << "server and lobby should calculate with the same units";
 }
 
-// The loot is shown once the server answers again.
+// The connection is lost during the run. The loot is shown once the server answers again.
 TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith([](Record& settings) {
     settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
   });
-  Device& device = startAndLogIn("ruth");
-  Client& client = *device.client;
-  client.navigator.enterDungeon();
-  ASSERT_TRUE(waitUntil([&] { return client.battles.running() && !lobbyIsShown(device); }));
+  Device& ruth = startAndLogIn("ruth");
+  const auto runIsOver = [&] { return !ruth.client->battles.running(); };
+  ruth.client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(ruth));
+  ASSERT_FALSE(runIsOver());
 
-  // The connection is lost, and the player taps at random until the run ends.
   stopServer();
-  runtime::Random random;
-  random.seed(5);
-  for (int frame = 0; frame < 60000 && client.battles.running(); ++frame) {
-    if (frame % 5 == 0) tap(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
-    runFrame(20ms);
+  runtime::Random random(/*seed=*/5);
+  for (int taps = 0; taps < 12000 && !runIsOver(); ++taps) {
+    const runtime::Point anywhereInTheRoom{200 + 900 * random.next(), 30 + 600 * random.next()};
+    tap(ruth, anywhereInTheRoom);
+    wait(100ms, /*frame=*/20ms);
   }
-  ASSERT_FALSE(client.battles.running());
-  const gui::Button& gotIt = client.dialogs.get<Dialog_Process>().btn_close;
-  ASSERT_TRUE(waitUntil([&] { return gotIt.stage() && gotIt.visible; }));
-  tap(device, "GOT IT");
+  ASSERT_TRUE(runIsOver());
+  closeFailureNotice(ruth);
 
   startServer();
-  auto& loot = client.dialogs.get<Dialog_DungeonResult>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(loot); }));
+  ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(ruth));
+  const gui::Button& closeButton = ruth.client->dialogs.get<Dialog_DungeonResult>().btn_close;
   wait(800ms);  // the dialog slides in first, and then ignores taps for 500 ms
-  const auto lootIsClosed = [&] { return !client.frame.isOpen(loot); };
-  tap(device, loot.btn_close);
+  tap(ruth, closeButton);
   wait(800ms);
-  EXPECT_FALSE(lootIsClosed()) << "a tap right after the opening is ignored";
-  tap(device, loot.btn_close);
+  EXPECT_TRUE(dialogIsOpen<Dialog_DungeonResult>(ruth)) << "a tap right after the opening is ignored";
+  tap(ruth, closeButton);
   wait(800ms);
-  EXPECT_TRUE(lootIsClosed());
+  EXPECT_FALSE(dialogIsOpen<Dialog_DungeonResult>(ruth));
 }
 
 // Replays print their moves in the console, so it must also be visible in battles.
 TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   newPlayersAre = "keeper";  // a superuser, who has the console
   restartServer();
-  Device& device = startAndLogIn("kate");
-  Client& client = *device.client;
-  client.local_battles.launchPractice();
-  ASSERT_TRUE(waitForBattle(device));
-  device.application->stage.pressKey('`');  // opens the console
+  Device& kate = startAndLogIn("kate");
+  kate.client->local_battles.launchPractice();
+  ASSERT_TRUE(waitForBattle(kate));
+  kate.application->stage.pressKey('`');  // opens the console
   wait(100ms);
-  client.frame.dev_console->info("a move");
-  EXPECT_TRUE(textIsShown(device, "a move"));
-  EXPECT_TRUE(client.frame.dev_console->visible && client.frame.dev_console->parent()->visible);
+  gui::DeveloperConsole& console = *kate.client->frame.dev_console;
+  console.info("a move");
+  EXPECT_TRUE(textIsShown(kate, "a move"));
+  EXPECT_TRUE(console.visible);
+  EXPECT_TRUE(console.parent()->visible);
 
-  client.battles.stop();
-  EXPECT_FALSE(client.frame.dev_console->visible);
-  EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console)) << "the console is in the lobby again";
+  kate.client->battles.stop();
+  EXPECT_FALSE(console.visible);
+  EXPECT_TRUE(kate.client->gui.displayList.has(console)) << "the console is in the lobby again";
 }
 
 // The player must get back to the lobby, whatever prevents the battle.
@@ -896,8 +945,8 @@ TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
   ASSERT_TRUE(waitUntil([&] { return !reportedEnds.empty(); }));
   EXPECT_TRUE(reportedEnds[0].retreat);
   EXPECT_FALSE(reportedEnds[0].has_loaded);
-  EXPECT_TRUE(lobbyIsShown());
-  EXPECT_FALSE(client.battles.running());
+  EXPECT_TRUE(lobbyIsShown(anna));
+  EXPECT_FALSE(isInBattle(anna));
 }
 
 }  // namespace
