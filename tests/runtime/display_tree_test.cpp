@@ -37,7 +37,7 @@ struct DisplayTreeTest : testing::Test {
 
 // A card lies on a board that is drawn at half its size. The card is 360 x 180 units large, but turned by 90
 // degrees, so its bounds on the board are 180 x 360.
-TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
+TEST_F(DisplayTreeTest, BoundsAreConvertedToTheSpaceOfAnyObject) {
   auto& board = stage.make<Container>();
   board.x = 100;
   board.setScale(0.5);
@@ -45,6 +45,7 @@ TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
   card.center();  // its position is that of its middle
   card.x = 200;
   card.rotation = std::numbers::pi / 2;
+
   const Rectangle onBoard{200 - 180 / 2, -360 / 2, 180, 360};
   const Rectangle onStage{100 + onBoard.x / 2, onBoard.y / 2, 180 / 2, 360 / 2};
   expectNear(card.getBounds(&board), onBoard);
@@ -57,12 +58,26 @@ TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
   neighbour.x = onStage.x;
   neighbour.scaleY = -1;
   expectNear(card.getBounds(&neighbour), {0, onStage.y, onStage.width, onStage.height});
+}
 
-  // The turn has moved the card's top left corner to the top right.
-  const Point corner = card.localToGlobal({0, 0});
-  EXPECT_NEAR(corner.x, onStage.x + onStage.width, 1e-9);
-  EXPECT_NEAR(corner.y, onStage.y, 1e-9);
-  EXPECT_NEAR((card.globalToLocal(corner) - Point{0, 0}).length(), 0, 1e-9);
+// The card is 360 x 180 units large, but drawn at half its size and turned by 90 degrees. So it covers 90 x
+// 180 pixels of the stage, and its middle is at (200, 0).
+TEST_F(DisplayTreeTest, PointsAreConvertedToTheStageAndBack) {
+  auto& board = stage.make<Container>();
+  board.x = 100;
+  board.setScale(0.5);
+  auto& card = board.make<Image>(texture(360, 180));
+  card.center();  // its position is that of its middle
+  card.x = 200;
+  card.rotation = std::numbers::pi / 2;
+
+  constexpr Point topLeftOfCard{0, 0};
+  const Point corner = card.localToGlobal(topLeftOfCard);
+  EXPECT_NEAR(corner.x, 200 + 90 / 2, 1e-9) << "the turn has moved the corner to the top right";
+  EXPECT_NEAR(corner.y, -180 / 2, 1e-9);
+
+  const Point convertedBack = card.globalToLocal(corner);
+  EXPECT_NEAR((convertedBack - topLeftOfCard).length(), 0, 1e-9);
 }
 
 // The game's rules compare these numbers, so rounding errors would matter. They would appear if the bounds
@@ -73,17 +88,21 @@ TEST_F(DisplayTreeTest, BoundsInTheParentHaveNoRoundingErrors) {
   board.setScale(1 / 3.0);
   auto& card = board.make<Image>(texture(360, 360));
   card.setPosition({360, 720});
-  EXPECT_EQ(card.getBounds(&board), (Rectangle{360, 720, 360, 360}));
+
+  const Rectangle exactBounds{360, 720, 360, 360};
+  EXPECT_EQ(card.getBounds(&board), exactBounds);
 }
 
 TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
   Container group;
-  EXPECT_EQ(group.width(), 0);
+  EXPECT_EQ(group.width(), 0) << "it is still empty";
+
   auto& transparent = group.make<Image>(texture(10, 10));
   transparent.alpha = 0;  // still counts as visible
   auto& hidden = group.make<Image>(texture(100, 100));
   hidden.visible = false;
-  group.make<Image>().x = 1000;  // an image without a texture has no bounds
+  auto& withoutTexture = group.make<Image>();
+  withoutTexture.x = 1000;
   EXPECT_EQ(group.width(), 10) << "only the transparent image should count";
   EXPECT_EQ(hidden.width(), 100) << "an object's own `visible` doesn't matter";
 }
@@ -92,9 +111,10 @@ TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   Image image(texture(200, 100));
   image.scaleX = 0;
   image.setWidth(50);
+  EXPECT_EQ(image.scaleX, 50 / 200.);
+
   image.scaleY = -3;  // mirrored
   image.setHeight(300);
-  EXPECT_EQ(image.scaleX, 50 / 200.);
   EXPECT_EQ(image.scaleY, -300 / 100.) << "the image should stay mirrored";
   EXPECT_EQ(image.height(), 300);
 
@@ -106,25 +126,31 @@ TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
 TEST_F(DisplayTreeTest, MovingAChildKeepsTheOrderOfTheOthers) {
   Container container;
   addChildren(container, "abcd");
-  container.addChild(*container.childByName("b"));  // adding a child again moves it to the end
+  DisplayObject &a = *container.childByName("a"), &b = *container.childByName("b");
+
+  container.addChild(b);  // adding a child again moves it to the end
   EXPECT_EQ(childNames(container), "acdb");
-  container.setChildIndex(*container.childByName("b"), 1);
-  container.addChildAt(*container.childByName("a"), 2);
+
+  container.setChildIndex(b, 1);
+  container.addChildAt(a, 2);
   EXPECT_EQ(childNames(container), "bcad");
-  container.swapChildren(container.childAt(0), container.childAt(3));
+
+  DisplayObject &first = container.childAt(0), &last = container.childAt(3);
+  container.swapChildren(first, last);
   EXPECT_EQ(childNames(container), "dcab");
 }
 
 TEST_F(DisplayTreeTest, ChildAddedToAnotherContainerLeavesItsOldOne) {
   Container one, other;
   addChildren(one, "dcab");
-  DisplayObject& c = *one.childByName("c");
+  DisplayObject &a = *one.childByName("a"), &c = *one.childByName("c");
+
   other.addChild(c);
   EXPECT_EQ(childNames(one), "dab");
   EXPECT_EQ(one.childIndex(c), -1) << "it is no longer a child of this container";
 
-  one.replaceChild(*one.childByName("a"), c.shared_from_this());
-  EXPECT_EQ(childNames(one), "dcb");
+  one.replaceChild(a, c.shared_from_this());
+  EXPECT_EQ(childNames(one), "dcb") << "\"c\" should be in the place of \"a\"";
   EXPECT_EQ(other.numChildren(), 0);
 }
 
@@ -133,64 +159,79 @@ TEST_F(DisplayTreeTest, ContainerCantBeAddedToItselfOrItsDescendants) {
   auto& inner = group->make<Container>();
   EXPECT_THROW(inner.addChild(group), AssertionError);
   EXPECT_THROW(inner.addChild(inner), AssertionError);
-  EXPECT_EQ(inner.parent(), group.get());
+  EXPECT_EQ(inner.parent(), group.get()) << "the failed calls should change nothing";
 }
 
 TEST_F(DisplayTreeTest, ObjectsAreNotifiedOnceWhenTheyReachOrLeaveTheStage) {
-  std::vector<std::string> notifications;  // "+" and a name: reached the stage; "-": left it
+  std::vector<std::string> notifications;
   std::vector<Listener> listeners;
-  const auto makeListeningContainer = [&](const std::string& name) {
-    auto container = std::make_shared<Container>();
-    const auto record = [&](const std::string& text) {
-      return [&notifications, text] { notifications.push_back(text); };
-    };
-    listeners.push_back(container->reachedStage().add(record("+" + name)));
-    listeners.push_back(container->leftStage().add(record("-" + name)));
-    return container;
+  const auto recordNotificationsOf = [&](DisplayObject& object, const std::string& name) {
+    const auto onReached = [&notifications, name] { notifications.push_back(name + " reached the stage"); };
+    const auto onLeft = [&notifications, name] { notifications.push_back(name + " left the stage"); };
+    listeners.push_back(object.reachedStage().add(onReached));
+    listeners.push_back(object.leftStage().add(onLeft));
   };
-  const auto outer = makeListeningContainer("outer"), inner = makeListeningContainer("inner");
+  const auto outer = std::make_shared<Container>(), inner = std::make_shared<Container>();
+  recordNotificationsOf(*outer, "outer");
+  recordNotificationsOf(*inner, "inner");
   outer->addChild(inner);
   EXPECT_EQ(inner->stage(), nullptr);
+
   stage.addChild(outer);
   stage.addChild(outer);  // is already there, so nothing is notified again
   EXPECT_EQ(inner->stage(), &stage);
-  EXPECT_THAT(notifications, ElementsAre("+outer", "+inner"));
+  EXPECT_THAT(notifications, ElementsAre("outer reached the stage", "inner reached the stage"));
 
   notifications.clear();
   stage.removeChildren();
   inner->removeFromParent();  // has already left the stage with its parent
-  EXPECT_THAT(notifications, ElementsAre("-outer", "-inner"));
+  EXPECT_THAT(notifications, ElementsAre("outer left the stage", "inner left the stage"));
 }
 
-// A list that shows 40 units of its 400 units high content, from y = 300 on. It is drawn at double size.
+// A list shows 40 units of its content, which is 400 units high, from y = 300 on. It is drawn at double size,
+// so its visible part covers 80 pixels of the stage, from y = 50 to 130.
 TEST_F(DisplayTreeTest, ScrolledContainerLimitsBoundsAndTouchesToItsVisiblePart) {
   auto& list = stage.make<Container>();
   list.setPosition({100, 50});
   list.setScale(2);
   auto& content = list.make<Image>(texture(10, 400));
-  list.scrollRectangle = {0, 300, 20, 40};
-  expectNear(list.getBounds(&stage), {100, 50, 2 * 20, 2 * 40});
-  EXPECT_EQ(content.localToGlobal({0, 310}), (Point{100, 50 + 2 * (310 - 300)}));
-  EXPECT_EQ(content.getBounds(&list), (Rectangle{0, 0, 10, 400})) << "the content itself isn't limited";
+  list.scrollRectangle = {/*x=*/0, /*y=*/300, /*width=*/20, /*height=*/40};
 
-  constexpr double top = 50, bottom = top + 2 * 40;
-  EXPECT_EQ(stage.hit({101, top + 1}), &content);
-  EXPECT_EQ(stage.hit({101, bottom + 1}), nullptr);
-  EXPECT_EQ(stage.hit({101, top - 1}), nullptr);
+  expectNear(list.getBounds(&stage), {100, 50, 2 * 20, 2 * 40});
+  const Rectangle wholeContent{0, 0, 10, 400};
+  EXPECT_EQ(content.getBounds(&list), wholeContent) << "the content itself isn't limited";
+  const Point tenBelowTheTop{100, 50 + 2 * 10};
+  EXPECT_EQ(content.localToGlobal({0, 310}), tenBelowTheTop);
+
+  EXPECT_EQ(stage.hit({101, 51}), &content);
+  EXPECT_EQ(stage.hit({101, 131}), nullptr) << "this is below the visible part";
+  EXPECT_EQ(stage.hit({101, 49}), nullptr) << "this is above the visible part";
 }
 
-// An image of a ring is in front of a rectangle with rounded corners. Everything is drawn ten times as large,
-// so the ring's box is 80 x 80 on the stage, with its hole in the middle, and the rectangle is 200 x 200.
-TEST_F(DisplayTreeTest, PointerHitsTheTopmostVisibleTouchableObject) {
-  auto picture = std::make_shared<Picture>(12, 12, 0xFF000000);
-  picture->fill(4, 4, 4, 4, 0);
-  auto& group = stage.make<Container>();
-  group.setScale(10);
-  auto& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, 0, /*alpha=*/0, /*cornerRadius=*/5);
-  auto& ring = group.make<Image>(std::make_shared<Texture>(Texture(picture), Rectangle{2, 2, 8, 8}));
+struct PointerTargetTest : DisplayTreeTest {
+  PointerTargetTest() { group.setScale(10); }
+
+  // A ring of 8 x 8 pixels, which is transparent in the middle
+  static TexturePtr ringTexture() {
+    const auto picture = std::make_shared<Picture>(12, 12, /*fill=*/0xFF000000);
+    picture->fill(4, 4, 4, 4, /*color=*/0);
+    constexpr Rectangle region{2, 2, 8, 8};
+    return std::make_shared<Texture>(Texture(picture), region);
+  }
+
+  Container& group = stage.make<Container>();
+  Shape& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, /*color=*/0, /*alpha=*/0, /*cornerRadius=*/5);
+  Image& ring = group.make<Image>(ringTexture());
+};
+
+// An image of a ring is in front of the ground, a rectangle with rounded corners. On the stage, the ring's
+// box is 80 x 80 pixels with a hole in the middle, and the ground is 200 x 200.
+TEST_F(PointerTargetTest, PointerHitsTheTopmostVisibleObject) {
   ring.alpha = 0;
-  group.make<Image>(texture(20, 20)).visible = false;  // in front of all, but can't be hit
-  group.make<Image>(texture(20, 20)).scaleX = 0;       // nor can this one
+  auto& hidden = group.make<Image>(texture(20, 20));  // in front of the ring
+  hidden.visible = false;
+  auto& withoutWidth = group.make<Image>(texture(20, 20));  // also in front of it
+  withoutWidth.scaleX = 0;
 
   constexpr Point onRing{10, 10}, inHole{40, 40}, besideRoundedCorner{199, 199};
   EXPECT_EQ(stage.hit(inHole), &ring) << "an image is hit in its whole box, even if it is transparent";
@@ -198,16 +239,21 @@ TEST_F(DisplayTreeTest, PointerHitsTheTopmostVisibleTouchableObject) {
   EXPECT_EQ(stage.hit(onRing), &ring);
   EXPECT_EQ(stage.hit(inHole), &ground) << "with `hitByPixels`, transparent pixels aren't hit";
   EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr);
+}
 
-  // Objects that aren't touchable
+// An image of a ring is in front of the ground. Both are in a group.
+TEST_F(PointerTargetTest, PointerIgnoresUntouchableObjects) {
   constexpr Point onBoth{10, 30};
   ring.touchable = false;
   EXPECT_EQ(stage.hit(onBoth), &ground) << "the pointer should hit what is behind the ring";
+
   group.touchable = false;
   EXPECT_EQ(stage.hit(onBoth), &ground) << "children of an untouchable container are still hit";
+
   group.touchable = true;
   group.touchableChildren = false;
   EXPECT_EQ(stage.hit(onBoth), &group) << "the container should be hit instead of its children";
+
   group.touchable = false;
   EXPECT_EQ(stage.hit(onBoth), nullptr);
 }
@@ -220,34 +266,37 @@ TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
   clip.loop = false;
   clip.completion = [&] { ++completed; };
   clip.play(clips);
+
   std::vector<double> widths;
   for (int turn = 0; turn < 6; ++turn) {
-    clips.advance(1 / 60.0);
+    clips.advance(/*seconds=*/1 / 60.0);
     widths.push_back(clip.width());
   }
   EXPECT_THAT(widths, ElementsAre(1, 2, 2, 3, 3, 3)) << "each frame should last two turns of 1/60 s";
   EXPECT_EQ(completed, 1);
   EXPECT_FALSE(clip.playing());
 
-  // The same clip is played again, now backwards and in a loop. Four frames later it is at its second frame.
+  // The same clip is played again, now backwards and in a loop.
   clip.reverseFrames();
   clip.setCurrentFrame(0);
   clip.loop = true;
-  clip.play(clips);
   clip.frameRate = 60;
-  clips.advance(4 / 60.0);
-  EXPECT_EQ(clip.currentFrame(), 4 % 3);
+  clip.play(clips);
+  clips.advance(/*seconds=*/4 / 60.0);
+  EXPECT_EQ(clip.currentFrame(), 1) << "four frames later, it is in its second round: 0, 1, 2, 0, 1";
   EXPECT_EQ(clip.width(), 2);
   EXPECT_EQ(completed, 1) << "a looping clip never completes";
 }
 
 TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsCompletionCallback) {
   Clips clips(errors);
-  auto clip = std::make_unique<Clip>(std::vector<TexturePtr>{});  // a clip without frames must complete, too
+  const std::vector<TexturePtr> noFrames;  // so it ends at once
+  auto clip = std::make_unique<Clip>(noFrames);
   clip->loop = false;
   clip->completion = [&] { clip.reset(); };
   clip->play(clips);
-  clips.advance(0.1);
+
+  clips.advance(/*seconds=*/0.1);
   EXPECT_EQ(clip, nullptr);
 }
 

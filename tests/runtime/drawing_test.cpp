@@ -36,10 +36,13 @@ class Drawing : public testing::Test {
     return pixels;
   }
 
+  void runTurns(int count) {
+    for (int i = 0; i < count; ++i) application.turn();
+  }
   // Runs some turns, and returns how many of them have drawn a frame.
   int framesDrawnInTurns(int turns) {
     const int before = application.framesDrawn();
-    for (int i = 0; i < turns; ++i) application.turn();
+    runTurns(turns);
     return application.framesDrawn() - before;
   }
 
@@ -57,9 +60,10 @@ MATCHER_P(Near, color, "") {
 }
 
 TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
-  // A red and a green pixel, drawn as squares of 4 x 4 pixels to the left of x = 10: first red, then green
-  auto picture = std::make_shared<Picture>(2, 1, red);
-  picture->pixels()[1] = green;
+  // A red pixel on the left, and a green one on the right
+  auto picture = std::make_shared<Picture>(2, 1);
+  picture->fill(0, 0, 1, 1, red);
+  picture->fill(1, 0, 1, 1, green);
   auto& group = stage.make<Container>();
   group.x = 10;
   group.scaleX = -4;  // mirrored
@@ -68,6 +72,9 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   image.y = 2;
   image.smoothing = false;
   stage.clearColor = 0x0000FF;
+
+  // Both pixels are now squares of 4 x 4. The red one is at x = 6 to 9, and the green one at x = 2 to 5,
+  // because the image is mirrored. They begin at y = 2 * 4.
   const auto shown = application.snapshot();
   EXPECT_EQ(shown->width(), 64);
   EXPECT_EQ(shown->pixel(9, 8), red);
@@ -84,38 +91,40 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   EXPECT_EQ(colorAt(16, 6), green);
 }
 
+// An image of the colour 80FF80 is drawn on a background of 804000. It is in a group, whose blend mode it
+// uses unless it has its own.
 TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
   using enum BlendMode;
-  // An image in a group. Without a mode of its own, the image uses the group's.
   struct Case {
     BlendMode groupMode = inherit, imageMode = inherit;
     double alpha = 1;
     Rgb tint = 0xFFFFFF;
     Picture::Pixel result = 0;
+    const char* reason;
+  };
+  const Case cases[] = {
+      {.result = 0xFF80FF80, .reason = "the image's own colour"},
+      {.alpha = 0.5, .result = 0xFF80A040, .reason = "the average of both colours"},
+      {.imageMode = multiply, .result = 0xFF404000, .reason = "multiplied channels, where FF is 1"},
+      {.imageMode = multiply, .alpha = 0.5, .result = 0xFF604000, .reason = "half 404000, half background"},
+      {.tint = 0xFF0080, .result = 0xFF800040, .reason = "no green, and half of the blue"},
+      {.groupMode = add, .result = 0xFFFFFF80, .reason = "the sum of both colours"},
+      {.groupMode = add, .alpha = 0.5, .result = 0xFFC0C040, .reason = "half of the image is added"},
+      {.groupMode = screen, .result = 0xFFC0FF80, .reason = "inverted, multiplied and inverted again"},
+      // The image's own mode counts, not the group's.
+      {.groupMode = add, .imageMode = normal, .alpha = 0.5, .result = 0xFF80A040, .reason = "the average"},
   };
   stage.clearColor = 0x804000;
   const auto texture = plain(4, 4, 0xFF80FF80);
-  for (const auto& [groupMode, imageMode, alpha, tint, result] : {
-           Case{.result = 0xFF80FF80},                // the image's own colour
-           Case{.alpha = 0.5, .result = 0xFF80A040},  // the average of both colours
-           Case{.imageMode = multiply, .result = 0xFF404000},
-           Case{.imageMode = multiply, .alpha = 0.5, .result = 0xFF604000},
-           Case{.tint = 0xFF0080, .result = 0xFF800040},  // no green, and half of the blue
-           Case{.groupMode = add, .result = 0xFFFFFF80},
-           Case{.groupMode = add, .alpha = 0.5, .result = 0xFFC0C040},
-           Case{.groupMode = screen, .result = 0xFFC0FF80},
-           // The image's own mode counts, not the group's.
-           Case{.groupMode = add, .imageMode = normal, .alpha = 0.5, .result = 0xFF80A040},
-       }) {
+  for (const Case& one : cases) {
     stage.removeChildren();
     auto& group = stage.make<Container>();
-    group.blendMode = groupMode;
-    group.alpha = alpha;
+    group.blendMode = one.groupMode;
+    group.alpha = one.alpha;
     auto& image = group.make<Image>(texture);
-    image.blendMode = imageMode;
-    image.tint = tint;
-    EXPECT_THAT(colorAt(1, 1), Near(result))
-        << int(groupMode) << ' ' << int(imageMode) << ' ' << alpha << ' ' << tint;
+    image.blendMode = one.imageMode;
+    image.tint = one.tint;
+    EXPECT_THAT(colorAt(1, 1), Near(one.result)) << one.reason;
   }
 }
 
@@ -131,37 +140,48 @@ TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
       {0x8000FF00, 0xFF00807F},  // half green, half blue
       {0xC00000FF, blue},        // blue on blue
   };
-  auto picture = std::make_shared<Picture>(6, 2, green);  // the second row stays green
-  for (int x = 0; x < 6; ++x) picture->pixels()[x] = cases[x].pixel;
-  stage.make<Image>(std::make_shared<Texture>(picture)).smoothing = false;
+  // The first row has a pixel for each case. The second one stays green.
+  auto picture = std::make_shared<Picture>(6, 2, green);
+  for (int x = 0; x < 6; ++x) picture->fill(x, 0, 1, 1, cases[x].pixel);
+  auto& image = stage.make<Image>(std::make_shared<Texture>(picture));
+  image.smoothing = false;
   stage.clearColor = 0x0000FF;
+
   const auto shown = application.snapshot();
   for (int x = 0; x < 6; ++x) {
-    EXPECT_THAT(shown->pixel(x, 0), Near(cases[x].shownOnBlue)) << x;
-    EXPECT_EQ(shown->pixel(x, 1), green) << x;
+    EXPECT_THAT(shown->pixel(x, 0), Near(cases[x].shownOnBlue)) << "case " << x;
+    EXPECT_EQ(shown->pixel(x, 1), green) << "below case " << x;
   }
 }
 
+// Shows 24 pictures as four rows of six squares. Each has its own colour, from blue to red. They are on more
+// texture pages than fit in one batch.
 TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
-  // Large and small pictures on more pages than fit in one batch, shown as four rows of six squares. Each has
-  // its own colour, from blue to red.
-  constexpr int numPictures = 24;
-  const auto colorOf = [](int i) { return black | (i * 10) << 16 | (255 - i * 10); };
-  const auto leftOf = [](int i) { return i % 6 * 10; };
-  const auto topOf = [](int i) { return i / 6 * 10; };
-  for (int i = 0; i < numPictures; ++i) {
-    const bool isLarge = i % 2, hasMipmaps = i % 3 == 0;
-    auto& image =
-        stage.make<Image>(isLarge ? plain(600, 8, colorOf(i), hasMipmaps) : plain(3, 3, colorOf(i)));
-    image.x = leftOf(i);
-    image.y = topOf(i);
+  struct Square {
+    int left, top;
+    Picture::Pixel color;
+  };
+  std::vector<Square> squares;
+  for (int i = 0; i < 24; ++i) {
+    const int column = i % 6, row = i / 6;
+    const Picture::Pixel redShare = i * 10, blueShare = 255 - i * 10;
+    squares.push_back({.left = column * 10, .top = row * 10, .color = black | redShare << 16 | blueShare});
+  }
+  for (int i = 0; i < 24; ++i) {
+    const Square& square = squares[i];
+    const bool isLarge = i % 2 == 1, hasMipmaps = i % 3 == 0;
+    const TexturePtr large = plain(600, 8, square.color, hasMipmaps), small = plain(3, 3, square.color);
+    auto& image = stage.make<Image>(isLarge ? large : small);
+    image.setPosition({double(square.left), double(square.top)});
     image.setWidth(9.5);
     image.setHeight(9.5);
   }
+
   const auto shown = application.snapshot();
-  for (int i = 0; i < numPictures; ++i) {
+  for (const Square& square : squares) {
     for (const int inside : {0, 4, 8}) {  // from the top left corner to the bottom right one
-      EXPECT_THAT(shown->pixel(leftOf(i) + inside, topOf(i) + inside), Near(colorOf(i))) << i;
+      const int x = square.left + inside, y = square.top + inside;
+      EXPECT_THAT(shown->pixel(x, y), Near(square.color)) << x << ", " << y;
     }
   }
 }
@@ -169,19 +189,23 @@ TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
 TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
   constexpr Picture::Pixel white = 0xFFFFFFFF, grey = 0xFF808080;
   const auto checkerboard = std::make_shared<Picture>(48, 48, black);
-  for (int i = 0; i < 48 * 48; ++i) {
-    const int x = i % 48, y = i / 48;
-    if ((x + y) % 2) checkerboard->pixels()[i] = white;
+  for (int y = 0; y < 48; ++y) {
+    for (int x = 0; x < 48; ++x) {
+      const bool isWhite = (x + y) % 2 == 1;
+      if (isWhite) checkerboard->fill(x, y, 1, 1, white);
+    }
   }
   auto& image = stage.make<Image>(std::make_shared<Texture>(checkerboard));
   image.setScale(1 / 3.);
+
   const auto shown = application.snapshot();
   for (int x = 0; x < 48 / 3; ++x) EXPECT_THAT(shown->pixel(x, 8), Near(grey)) << x;
 }
 
 TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
   auto& image = stage.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnInTurns(2), 1);
+  EXPECT_EQ(framesDrawnInTurns(2), 1) << "nothing changes before the second turn";
+
   image.texture = plain(4, 4, green);  // the new picture is copied to the same place on the texture page
   EXPECT_EQ(framesDrawnInTurns(2), 1);
   EXPECT_EQ(colorAt(1, 1), green);
@@ -190,7 +214,8 @@ TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
 TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
   auto& group = stage.make<Container>();
   auto& image = group.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnInTurns(3), 1);
+  EXPECT_EQ(framesDrawnInTurns(3), 1) << "only the first frame is new";
+
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"place", [&] { group.x = 0.25; }},
       {"alpha", [&] { group.alpha = 0.5; }},
@@ -203,90 +228,108 @@ TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
   };
   for (const auto& [what, change] : changes) {
     change();
-    EXPECT_EQ(framesDrawnInTurns(3), 1) << what;
+    EXPECT_EQ(framesDrawnInTurns(3), 1) << "after a change of the " << what;
   }
-  application.snapshot();
-  image.x = 5;  // the image is hidden, so moving it isn't a visible change
-  EXPECT_EQ(framesDrawnInTurns(1), 0);
+
+  application.snapshot();  // doesn't count as a change
+  image.x = 5;
+  EXPECT_EQ(framesDrawnInTurns(1), 0) << "the image is hidden, so moving it isn't a visible change";
 }
 
-// Only changed parts of a frame are redrawn, and groups of unchanging objects are drawn as a single picture.
-// The result must look as if everything were drawn in each frame. So this test changes a scene with all kinds
-// of objects, and compares what the window shows with a picture that is drawn from scratch.
-TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
-  constexpr int scale = 8;  // large enough that the renderer draws groups of objects as a single picture
-  stage.resize(64 * scale, 48 * scale);
-  stage.clearColor = 0x204060;
-  auto& world = stage.make<Container>();
-  world.setScale(scale);
-  auto& ground = world.make<Image>(plain(64, 30, 0xC0406080));  // behind all others
-  auto& mover = world.make<Image>(plain(9, 9, red));            // moves in each frame
+// A scene with all kinds of objects
+class RedrawnScene : public Drawing {
+ protected:
+  RedrawnScene() {
+    stage.resize(64 * scale, 48 * scale);
+    stage.clearColor = 0x204060;
+    world.setScale(scale);
 
-  // Translucent objects, and light that is added to the colours behind it
-  auto& lit = world.make<Container>();
-  lit.make<Image>(plain(20, 20, 0x80FFFFFF)).setPosition({20, 10});
-  auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
-  light.blendMode = BlendMode::add;
-  light.x = 30;
-  auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
-  bright.blendMode = BlendMode::add;  // together with the background it would be brighter than white
-  lit.make<Image>(plain(24, 24, 0x80000000));
+    // Translucent objects, and light that is added to the colours behind it
+    lit.make<Image>(plain(20, 20, 0x80FFFFFF)).setPosition({20, 10});
+    auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
+    light.blendMode = BlendMode::add;
+    light.x = 30;
+    auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
+    bright.blendMode = BlendMode::add;  // together with the background it would be brighter than white
+    lit.make<Image>(plain(24, 24, 0x80000000));
 
-  // Objects with a filter, a rotation, and sharp pixels between those of the stage
-  auto& glowing = world.make<Container>();
-  glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
-  auto& inner = glowing.make<Image>(plain(2, 2, blue));
-  inner.setPosition({52, 8});
-  glowing.filters = {std::make_shared<Glow>()};
-  auto& turned = world.make<Image>(plain(8, 8, 0x80FF00FF));
-  turned.setPosition({12, 12});
-  turned.rotation = 0.5;
-  const auto pattern = std::make_shared<Picture>(150, 90);
-  for (int i = 0; i < 150 * 90; ++i) pattern->pixels()[i] = i % 2 ? 0xFFFFFFFF : black;
-  auto& sharp = stage.make<Image>(std::make_shared<Texture>(pattern));
-  sharp.smoothing = false;
-  sharp.setPosition({200.5, 60.5});
+    glowingLeaf.setPosition({50, 6});
+    glowingFlower.setPosition({52, 8});
+    glowing.filters = {std::make_shared<Glow>()};
+    rotated.setPosition({12, 12});
+    rotated.rotation = 0.5;
+    addSharpPattern();
 
-  // Many unchanging objects, which are drawn as a single picture; then one that fades, and one in front
-  auto& row = world.make<Container>();
-  for (int i = 0; i < 20; ++i) row.make<Image>(plain(8, 8, 0x40FFFF00)).setPosition({2.0 * i, 20});
-  auto& pulsing = world.make<Image>(plain(30, 6, 0xFF404040));
-  pulsing.blendMode = BlendMode::add;
-  pulsing.y = 29;
-  auto& top = world.make<Image>(plain(10, 10, 0x800000FF));
-  top.y = 25;
+    for (int i = 0; i < 20; ++i) row.make<Image>(plain(8, 8, 0x40FFFF00)).setPosition({2.0 * i, 20});
+    fading.blendMode = BlendMode::add;
+    fading.y = 29;
+    front.y = 25;
+  }
 
-  const auto expectWholeFrame = [&](const std::string& situation) {
+  // Adds columns of sharp pixels, which are between those of the stage.
+  void addSharpPattern() {
+    const auto pattern = std::make_shared<Picture>(150, 90, black);
+    for (int x = 1; x < 150; x += 2) pattern->fill(x, 0, 1, 90, 0xFFFFFFFF);
+    auto& sharp = stage.make<Image>(std::make_shared<Texture>(pattern));
+    sharp.smoothing = false;
+    sharp.setPosition({200.5, 60.5});
+  }
+
+  // Runs a turn, and compares what the window shows with a picture that is drawn from scratch.
+  void expectWindowShowsWholeFrame(const std::string& situation) {
     application.turn();
-    const auto shown = windowPixels();
-    const auto drawnFromScratch = application.snapshot();
-    for (std::size_t i = 0; i < shown.size(); ++i) {
+    const std::vector<Picture::Pixel> shown = windowPixels();
+    const PicturePtr drawnFromScratch = application.snapshot();
+    const int width = drawnFromScratch->width();
+    for (int i = 0; i < static_cast<int>(shown.size()); ++i) {
       const Picture::Pixel expected = drawnFromScratch->pixels()[i];
       if (shown[i] == expected) continue;
-      const std::size_t width = drawnFromScratch->width();
       ASSERT_THAT(shown[i], Near(expected)) << situation << " at " << i % width << ", " << i / width;
     }
-  };
+  }
+
   // Moves one object and fades another for some frames, so that the renderer treats all others as unchanging.
-  const auto animateAndExpectWholeFrame = [&](const std::string& situation) {
+  void animateForSomeFrames() {
     for (int i = 0; i < 8; ++i) {
-      mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
-      pulsing.alpha = 0.3 + 0.05 * i;
+      mover.x = mover.x > 50 ? 0 : mover.x + 3;
+      mover.y = mover.y > 30 ? 0 : mover.y + 2;
+      fading.alpha = 0.3 + 0.05 * i;
       glColorMask(false, false, false, false);  // simulates other code that changes the state of the context
       application.turn();
     }
     mover.x += 1;
-    expectWholeFrame(situation);
-  };
+  }
 
-  animateAndExpectWholeFrame("before any change");
-  const std::pair<const char*, std::function<void()>> changes[] = {
+  // Large enough that the renderer draws groups of objects as a single picture
+  static constexpr int scale = 8;
+
+  // From the back to the front
+  Container& world = stage.make<Container>();
+  Image& ground = world.make<Image>(plain(64, 30, 0xC0406080));
+  Image& mover = world.make<Image>(plain(9, 9, red));
+  Container& lit = world.make<Container>();
+  Container& glowing = world.make<Container>();
+  Image& glowingLeaf = glowing.make<Image>(plain(6, 6, green));
+  Image& glowingFlower = glowing.make<Image>(plain(2, 2, blue));
+  Image& rotated = world.make<Image>(plain(8, 8, 0x80FF00FF));
+  Container& row = world.make<Container>();  // many unchanging objects, which are drawn as a single picture
+  Image& fading = world.make<Image>(plain(30, 6, 0xFF404040));
+  Image& front = world.make<Image>(plain(10, 10, 0x800000FF));
+};
+
+// Only changed parts of a frame are redrawn, and groups of unchanging objects are drawn as a single picture.
+// The result must look as if everything were drawn in each frame.
+TEST_F(RedrawnScene, PartialRedrawsLookLikeWholeFrames) {
+  animateForSomeFrames();
+  expectWindowShowsWholeFrame("before any change");
+
+  const std::pair<std::string, std::function<void()>> changes[] = {
       {"an object behind the others", [&] { ground.tint = 0xFF8000; }},
-      {"an object in front of the others", [&] { top.x = 25; }},
-      {"a rotated object", [&] { turned.x = 16; }},
+      {"an object in front of the others", [&] { front.x = 25; }},
+      {"a rotated object", [&] { rotated.x = 16; }},
       {"objects replaced by a still picture", [&] { row.x = 20; }},
       {"an object with a filter", [&] { glowing.y = 14; }},
-      {"one child less in an object with a filter", [&] { inner.removeFromParent(); }},
+      {"one child less in an object with a filter", [&] { glowingFlower.removeFromParent(); }},
       {"one more object in front",
        [&] {
          world.make<Image>(plain(5, 5, green)).setPosition({3, 40});
@@ -295,87 +338,112 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
       {"one object less behind the others", [&] { ground.removeFromParent(); }},
       {"an object that hides everything behind it",
        [&] { world.addChildAt(std::make_shared<Image>(plain(64, 48, blue)), 2); }},
-      {"a blend mode that needs the pixels behind it", [&] { top.blendMode = BlendMode::multiply; }},
+      {"a blend mode that needs the pixels behind it", [&] { front.blendMode = BlendMode::multiply; }},
       {"the size", [&] { stage.resize(60 * scale, 45 * scale); }},
   };
   for (const auto& [what, change] : changes) {
     change();
-    expectWholeFrame(std::string("changed: ") + what);
-    animateAndExpectWholeFrame(std::string("after a change: ") + what);
+    expectWindowShowsWholeFrame("changed: " + what);
+    animateForSomeFrames();
+    expectWindowShowsWholeFrame("after a change: " + what);
   }
 }
 
+struct FaultyImage : Image {
+  void draw(Canvas&) const override { throw std::runtime_error("faulty"); }
+};
+
 TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
-  struct Faulty : Image {
-    void draw(Canvas&) const override { throw std::runtime_error("faulty"); }
-  };
   application.log.sink = [](const std::string&) {};  // hides the logged errors
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnInTurns(2), 1) << "a frame is only drawn if something has changed";
+
   image.x = 10;
-  auto& faulty = stage.make<Faulty>();
+  auto& faulty = stage.make<FaultyImage>();
   EXPECT_EQ(framesDrawnInTurns(2), 0) << "the faulty object prevents drawing";
+
   faulty.removeFromParent();
   EXPECT_EQ(framesDrawnInTurns(2), 1) << "the image has moved since the last frame";
+}
 
-  // An error while drawing into a picture must not affect the stage.
-  EXPECT_THROW(application.draw(Faulty{}, 64, 48), std::runtime_error);
-  stage.make<Image>(plain(4, 4, green));
+TEST_F(Drawing, ErrorWhileDrawingIntoAPictureDoesntAffectTheStage) {
+  auto& redImage = stage.make<Image>(plain(4, 4, red));
+  redImage.x = 10;
+  runTurns(1);
+  const FaultyImage faulty;
+  EXPECT_THROW(application.draw(faulty, /*width=*/64, /*height=*/48), std::runtime_error);
+
+  stage.make<Image>(plain(4, 4, green));  // beside the red image
   EXPECT_EQ(framesDrawnInTurns(1), 1);
-  const Picture::Pixel shownOnMovedImage = windowPixels()[10];  // at (10, 0)
-  EXPECT_EQ(shownOnMovedImage, red) << "the stage still shows the rest";
+  const Picture::Pixel shownAtRedImage = windowPixels()[10];  // at (10, 0)
+  EXPECT_EQ(shownAtRedImage, red) << "the stage should still show the red image";
 }
 
 TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
   const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
-  for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;
-  const auto rotateAllAndDraw = [&] {
+  for (int i = 0; i < 500; ++i) {
+    auto& image = stage.make<Image>(textures[i % 3]);
+    image.x = i;
+  }
+  const auto rotateAll = [&] {
     for (const auto& child : stage.children()) child->rotation += 0.1;
-    return framesDrawnInTurns(1);
   };
-  for (int i = 0; i < 3; ++i) rotateAllAndDraw();  // the first frames may allocate memory
+  for (int i = 0; i < 3; ++i) {  // the first frames may allocate memory
+    rotateAll();
+    runTurns(1);
+  }
 
   const int allocationsBefore = allocations;
-  const int framesDrawn = rotateAllAndDraw();
+  rotateAll();
+  const int framesDrawn = framesDrawnInTurns(1);
+  const int newAllocations = allocations - allocationsBefore;
   EXPECT_EQ(framesDrawn, 1);
-  EXPECT_EQ(allocations - allocationsBefore, 0);
+  EXPECT_EQ(newAllocations, 0);
 }
 
 TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
-  auto& image = stage.make<Image>(plain(4, 4, red));
-  image.x = std::nan("");
+  auto& withoutPosition = stage.make<Image>(plain(4, 4, red));
+  withoutPosition.x = std::nan("");
+  auto& withoutWidth = stage.make<Image>(plain(4, 4, green));
+  withoutWidth.scaleX = 0;
+  auto& tooLarge = stage.make<Image>(plain(4, 48, red));
+  tooLarge.scaleX = 1e300;  // larger than OpenGL's numbers
   stage.make<Image>(plain(0, 0, red));
-  stage.make<Image>(plain(4, 4, green)).scaleX = 0;
-  stage.make<Image>();                                  // without a texture
-  stage.make<Image>(plain(4, 48, red)).scaleX = 1e300;  // larger than OpenGL's numbers
+  stage.make<Image>();  // without a texture
+
   EXPECT_EQ(colorAt(0, 0), black) << "only the background should be shown";
 }
 
 TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
-  // The left half of the object is red, the right half blue. Where the map's left half is, pixels are taken
-  // from 8 units further to the right. On the stage, a unit is 2 pixels, and the object begins at x = 10.
+  // An object that is red from 0 to 10 and blue from 10 to 20. On the stage, it begins at x = 10, and each of
+  // its units is 2 pixels wide.
   auto& group = stage.make<Container>();
   group.x = 10;
-  group.scaleX = group.scaleY = 2;
+  group.setScale(2);
   group.alpha = 0.5;
   group.make<Image>(plain(10, 10, red));
-  group.make<Image>(plain(10, 10, blue)).x = 10;
-  auto map = std::make_shared<Picture>(20, 10, 0xFF808080);
-  map->fill(0, 0, 10, 10, 0xFFFF8080);
+  auto& rightHalf = group.make<Image>(plain(10, 10, blue));
+  rightHalf.x = 10;
+  const auto colorAtUnit = [&](int unit) { return colorAt(10 + 2 * unit, 5); };
+
+  // In the left half, pixels are taken from 8 units further to the right.
+  auto map = std::make_shared<Picture>(20, 10, 0xFF808080);  // 80 shifts nothing
+  map->fill(0, 0, 10, 10, 0xFFFF8080);                       // the red FF shifts by half of `scaleX`
   const auto displacement = std::make_shared<Displacement>();
   displacement->map = std::make_shared<Texture>(map);
-  displacement->scaleX = 16;  // red 0x80 in the map shifts nothing, and 0xFF by half of this: 8 units
+  displacement->scaleX = 16;
   group.filters = {displacement};
-  constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
-  EXPECT_THAT(colorAt(12, 5), Near(halfRed)) << "unit 1 shows unit 9, which is red";
-  EXPECT_THAT(colorAt(26, 5), Near(halfBlue)) << "unit 8 shows unit 16, which is blue";
-  EXPECT_THAT(colorAt(40, 5), Near(halfBlue)) << "unit 15 isn't shifted";
-  EXPECT_EQ(colorAt(52, 5), black) << "unit 21 is beside the object";
 
-  displacement->mapOffset.x = -8;  // now the map's grey half, which shifts nothing, is at (26, 5)
-  EXPECT_THAT(colorAt(26, 5), Near(halfRed));
+  constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
+  EXPECT_THAT(colorAtUnit(1), Near(halfRed)) << "it shows unit 9, which is red";
+  EXPECT_THAT(colorAtUnit(8), Near(halfBlue)) << "it shows unit 16, which is blue";
+  EXPECT_THAT(colorAtUnit(15), Near(halfBlue)) << "it isn't shifted";
+  EXPECT_EQ(colorAtUnit(21), black) << "this is beside the object";
+
+  displacement->mapOffset.x = -8;  // moves the map's right half, which shifts nothing, to unit 8
+  EXPECT_THAT(colorAtUnit(8), Near(halfRed));
   group.filters.clear();
-  EXPECT_THAT(colorAt(26, 5), Near(halfRed));
+  EXPECT_THAT(colorAtUnit(8), Near(halfRed));
 }
 
 // Makes colours grey: a quarter of red, half of green and a quarter of blue. Then adds 51 (0x33) to blue.
@@ -388,12 +456,14 @@ constexpr ColorMatrix bluishGrey{0.25, 0.5, 0.25, 0, 0,   // red
 TEST_F(Drawing, ColorFilterAppliesToItsSubtreeOnly) {
   stage.clearColor = 0x0000FF;
   auto& group = stage.make<Container>();
-  group.make<Image>(plain(4, 4, 0x80FF0000));
+  constexpr Picture::Pixel halfTransparentRed = 0x80FF0000;
+  group.make<Image>(plain(4, 4, halfTransparentRed));
+  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
   auto& neighbour = stage.make<Image>(plain(4, 4, red));
   neighbour.x = 4;
-  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF2020B9)) << "the recoloured 404073 with alpha 0.5 over blue";
-  EXPECT_EQ(colorAt(4, 0), red);
+
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2020B9)) << "the average of 404073 and the blue background";
+  EXPECT_EQ(colorAt(4, 0), red) << "the neighbour has no filter";
 }
 
 // `color` is multiplied with each channel, then `shine` is added.
@@ -403,7 +473,8 @@ TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
   group.make<Image>(plain(4, 4, 0xFF804000));
   group.color = {0.5, 1, 1};
   group.shine = {0, 0.2f, 1};  // adds 0x33 to green and 0xFF to blue
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF4073FF));
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF4073FF)) << "half of the red 80, and 40 + 33 for green";
+
   group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
   EXPECT_THAT(colorAt(0, 0), Near(0xFF2073FF)) << "the filter turns 804000 into 404073 first";
 
@@ -418,22 +489,28 @@ TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
 TEST_F(Drawing, FilteredImageKeepsItsBlendMode) {
   stage.clearColor = 0x0000FF;
   auto& group = stage.make<Container>();
+  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
   auto& image = group.make<Image>(plain(4, 4, 0xFF400000));
   image.blendMode = BlendMode::add;
-  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
+
   EXPECT_THAT(colorAt(0, 0), Near(0xFF1010FF)) << "101043 should be added to the blue background";
 }
 
 TEST_F(Drawing, ScrolledContainerIsClipped) {
+  // A red, a green and another red image, one below the other
   auto& list = stage.make<Container>();
   list.setPosition({10, 10});
   list.make<Image>(plain(30, 10, red));
-  list.make<Image>(plain(30, 10, green)).y = 10;
-  list.make<Image>(plain(30, 10, red)).y = 20;
-  list.scrollRectangle = {5, 10, 8, 10};  // shows 8 x 10 pixels of the green image, at the list's position
+  auto& second = list.make<Image>(plain(30, 10, green));
+  second.y = 10;
+  auto& third = list.make<Image>(plain(30, 10, red));
+  third.y = 20;
+
+  // Shows 8 x 10 pixels of the green image, at the list's position
+  list.scrollRectangle = {/*x=*/5, /*y=*/10, /*width=*/8, /*height=*/10};
   const auto shown = application.snapshot();
-  EXPECT_EQ(shown->pixel(10, 10), green);
-  EXPECT_EQ(shown->pixel(17, 19), green);
+  EXPECT_EQ(shown->pixel(10, 10), green) << "this is the top left corner";
+  EXPECT_EQ(shown->pixel(17, 19), green) << "this is the bottom right corner";
   for (const Point outside : {Point{9, 10}, {18, 10}, {10, 9}, {10, 20}}) {
     EXPECT_EQ(shown->pixel(outside.x, outside.y), black);
   }
@@ -441,25 +518,28 @@ TEST_F(Drawing, ScrolledContainerIsClipped) {
 
 TEST_F(Drawing, ShapesAreFilled) {
   auto& shape = stage.make<Shape>();
-  shape.rectangle({0, 0, 20, 10}, 0xFF0000, /*alpha=*/1, /*cornerRadius=*/4);
-  shape.line({30, 5}, {40, 5}, /*thickness=*/2, 0x00FF00);
-  shape.ellipse({44, 0, 10, 20}, 0x0000FF);
+  shape.rectangle({0, 0, 20, 10}, /*color=*/0xFF0000, /*alpha=*/1, /*cornerRadius=*/4);
+  shape.line({30, 5}, {40, 5}, /*thickness=*/2, /*color=*/0x00FF00);
+  shape.ellipse({44, 0, 10, 20}, /*color=*/0x0000FF);
+
   const auto shown = application.snapshot();
+  EXPECT_EQ(shown->pixel(0, 5), red);
+  EXPECT_EQ(shown->pixel(10, 9), red);
+  EXPECT_EQ(shown->pixel(39, 5), green);
+  EXPECT_EQ(shown->pixel(44, 10), blue);
+
   const Point outside[] = {{0, 0},  {19, 0},  {0, 9}, {19, 9},  // beside the rectangle's rounded corners
                            {44, 0}, {53, 19},                   // beside the ellipse
                            {30, 3}, {30, 6}};                   // above and below the line
   for (const Point point : outside) {
     EXPECT_EQ(shown->pixel(point.x, point.y), black) << point.x << " " << point.y;
   }
-  EXPECT_EQ(shown->pixel(0, 5), red);
-  EXPECT_EQ(shown->pixel(10, 9), red);
-  EXPECT_EQ(shown->pixel(39, 5), green);
-  EXPECT_EQ(shown->pixel(44, 10), blue);
 }
 
-// A red square with a black shadow 3 units below it, which fades out over 4 units. A unit is 2 pixels, so the
+// A red square has a black shadow 3 units below it, which fades out over 4 units. A unit is 2 pixels, so the
 // square ends at y = 30 and its shadow at about y = 36.
 TEST_F(Drawing, GlowFollowsTheDrawnShape) {
+  constexpr Picture::Pixel background = 0xFF808080;
   stage.clearColor = 0x808080;
   auto& image = stage.make<Image>(plain(10, 10, red));
   image.setPosition({20, 10});
@@ -469,29 +549,32 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   shadow->blurX = shadow->blurY = 4;
   shadow->offset = {0, 3};
   image.filters = {shadow};
+
+  EXPECT_THAT(colorAt(30, 8), Near(background)) << "this is above the square";
   EXPECT_EQ(colorAt(30, 29), red);
   EXPECT_THAT(colorAt(30, 31), Near(black)) << "the offset is scaled with the object";
-  const auto fading = colorAt(30, 36) & 255;  // one channel, between the shadow's 0 and the background's 0x80
-  EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
-  constexpr Picture::Pixel background = 0xFF808080;
+  const Picture::Pixel fadingBlue =
+      colorAt(30, 36) & 0xFF;  // between the shadow's 0 and the background's 0x80
+  EXPECT_GT(fadingBlue, 0x20u);
+  EXPECT_LT(fadingBlue, 0x70u);
   EXPECT_THAT(colorAt(30, 42), Near(background)) << "this is below the shadow";
-  EXPECT_THAT(colorAt(30, 8), Near(background)) << "this is above the square";
 
-  // This second filter is applied to the shadow, too.
-  image.filters.push_back(std::make_shared<ColorFilter>(bluishGrey));
-  EXPECT_THAT(colorAt(30, 31), Near(0xFF000033)) << "the filter adds 0x33 to the black shadow's blue";
+  const auto recolouring = std::make_shared<ColorFilter>(bluishGrey);
+  image.filters = {shadow, recolouring};
+  EXPECT_THAT(colorAt(30, 31), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
 }
 
-// So an object with a filter looks the same with and without a neighbour that has a filter, too.
+// An object with a filter looks the same with and without a neighbour that has a filter, too.
 TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
-  const auto invisibleGlow = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
+  const auto invisibleGlow = std::make_shared<Glow>(), wideGlow = std::make_shared<Glow>();
   invisibleGlow->alpha = 0;
-  glow->blurX = glow->blurY = 16;
+  wideGlow->blurX = wideGlow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
   displacement->map = plain(10, 10, 0xFF008080);  // takes each pixel from 8 units further to the left
   displacement->scaleX = 16;
-  for (const std::shared_ptr<Filter>& filter :
-       std::initializer_list<std::shared_ptr<Filter>>{glow, displacement}) {
+
+  const std::shared_ptr<Filter> filters[] = {wideGlow, displacement};
+  for (const auto& filter : filters) {
     stage.removeChildren();
     auto& neighbour = stage.make<Image>(plain(10, 10, red));
     neighbour.setPosition({10, 10});
@@ -499,56 +582,64 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
     auto& image = stage.make<Image>(plain(10, 10, blue));
     image.setPosition({30, 10});
     image.filters = {filter};
+
     const auto together = application.snapshot();
     neighbour.visible = false;
     const auto alone = application.snapshot();
-    for (int x = 20; x < 64; ++x) EXPECT_EQ(together->pixel(x, 15), alone->pixel(x, 15)) << x;
+    for (int x = 20; x < 64; ++x) {  // from the neighbour's edge on
+      EXPECT_EQ(together->pixel(x, 15), alone->pixel(x, 15)) << x;
+    }
   }
 }
 
 // A list shows its content from y = 20 on. A red object just above that must not affect the glow of a blue
 // one just below it.
 TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
-  const auto narrow = std::make_shared<Glow>(), wide = std::make_shared<Glow>();
-  narrow->blurX = narrow->blurY = 2;
-  wide->blurX = wide->blurY = 20;
+  const auto narrowGlow = std::make_shared<Glow>(), wideGlow = std::make_shared<Glow>();
+  narrowGlow->blurX = narrowGlow->blurY = 2;
+  wideGlow->blurX = wideGlow->blurY = 20;
   auto& list = stage.make<Container>();
   list.y = 20;
-  list.scrollRectangle = {0, 20, 40, 20};
+  list.scrollRectangle = {/*x=*/0, /*y=*/20, /*width=*/40, /*height=*/20};
   auto& above = list.make<Image>(plain(10, 10, red));
   above.y = 8;
-  above.filters = {narrow};
+  above.filters = {narrowGlow};
   auto& inView = list.make<Image>(plain(10, 10, blue));
   inView.y = 22;
-  inView.filters = {wide};
+  inView.filters = {wideGlow};
+
   const auto together = application.snapshot();
   above.visible = false;
   const auto alone = application.snapshot();
   for (int y = 20; y < 40; ++y) EXPECT_EQ(together->pixel(5, y), alone->pixel(5, y)) << y;
 }
 
+// A batch is a group of images that are drawn together.
 TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
+  // Rows of 16 red images. Every second one is recoloured: its green is its number plus 1.
+  const auto picture = plain(4, 4, red);
+  for (int i = 0; i < 200; ++i) {
+    const int column = i % 16, row = i / 16;
+    auto& image = stage.make<Image>(picture);
+    image.setPosition({column * 4., row * 3.});
+    const bool isRecoloured = i % 2 == 0;
+    if (isRecoloured) image.shine = {0, (i + 1) / 255.F, 0};
+  }
   TexturePages pages;
   Canvas canvas(pages);
-  const auto picture = plain(4, 4, red);
   const auto numBatches = [&] {
     canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
     return canvas.frame().batches.size();
   };
-  // Rows of 16 red images. Every second one is recoloured: its green is its number plus 1.
-  const auto leftOf = [](int i) { return i % 16 * 4; };
-  const auto topOf = [](int i) { return i / 16 * 3; };
-  for (int i = 0; i < 200; ++i) {
-    auto& image = stage.make<Image>(picture);
-    image.setPosition({double(leftOf(i)), double(topOf(i))});
-    if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
-  }
+
   EXPECT_EQ(numBatches(), 2) << "there are 100 recolourings, and a batch has at most 64";
-  EXPECT_THAT(colorAt(leftOf(184), topOf(184)), Near(red | 185 << 8)) << "image 184 has its own recolouring";
-  EXPECT_THAT(colorAt(leftOf(185), topOf(185)), Near(red)) << "image 185 isn't recoloured";
+  const Picture::Pixel image184 = colorAt(8 * 4, 11 * 3), image185 = colorAt(9 * 4, 11 * 3);
+  EXPECT_THAT(image184, Near(red | 185 << 8)) << "it has its own recolouring";
+  EXPECT_THAT(image185, Near(red)) << "it isn't recoloured";
+
   for (const auto& child : stage.children()) child->setScale(100);
   EXPECT_EQ(numBatches(), 200)
-      << "large plain quads don't share a batch with recoloured ones, and here they alternate";
+      << "large plain images don't share a batch with recoloured ones, and here they alternate";
 }
 
 TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
@@ -558,56 +649,50 @@ TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
     ++timesDecoded;
     picture.fill(timesDecoded == 1 ? red : green);
   };
-  const auto texture =
-      std::make_shared<Texture>(std::make_shared<Picture>(8, 8, decode, /*repaintsAfterFreeing=*/true));
-  auto& image = stage.make<Image>(texture);
-  stage.make<Image>(plain(8, 8, blue)).x = 8;
-  application.window()->pictureMemory = 8 * 8 * 4;  // bytes: enough for one of the two pictures
-  const auto runTurns = [&](int count) {
-    for (int i = 0; i < count; ++i) application.turn();
+  const auto picture = std::make_shared<Picture>(8, 8, decode, /*repaintsAfterFreeing=*/true);
+  auto& image = stage.make<Image>(std::make_shared<Texture>(picture));
+  auto& neighbour = stage.make<Image>(plain(8, 8, blue));
+  neighbour.x = 8;
+  const auto hideForTurns = [&](int count) {
+    image.visible = false;
+    runTurns(count);
+    image.visible = true;
+    runTurns(1);
   };
+  constexpr int bytesOfOnePicture = 8 * 8 * 4;
+  application.window()->pictureMemory = bytesOfOnePicture;  // not enough for both
 
   runTurns(1000);
   EXPECT_EQ(timesDecoded, 1) << "a visible picture isn't freed";
-  image.visible = false;
-  runTurns(100);
-  image.visible = true;
-  runTurns(1);
+  hideForTurns(100);
   EXPECT_EQ(timesDecoded, 1) << "a picture hidden only briefly isn't freed";
-  image.visible = false;
-  runTurns(1000);
-  image.visible = true;
+  hideForTurns(1000);
   EXPECT_THAT(colorAt(4, 4), Near(green)) << "the hidden picture should have been freed and decoded again";
-  EXPECT_THAT(colorAt(12, 4), Near(blue));
+  EXPECT_THAT(colorAt(12, 4), Near(blue)) << "the neighbour should look as before";
 
   application.window()->pictureMemory = 1 << 20;
-  image.visible = false;
-  runTurns(1000);
-  image.visible = true;
-  runTurns(1);
+  hideForTurns(1000);
   EXPECT_EQ(timesDecoded, 2) << "a hidden picture isn't freed while there is enough memory";
 
   application.window()->pictureMemory = 0;
-  texture->picture()->staysInGraphicsMemory = true;
-  image.visible = false;
-  runTurns(1000);
-  image.visible = true;
-  runTurns(1);
+  picture->staysInGraphicsMemory = true;
+  hideForTurns(1000);
   EXPECT_EQ(timesDecoded, 2) << "a picture with `staysInGraphicsMemory` isn't freed";
 }
 
 // For example, the lobby draws views into pictures and then shows the pictures.
 TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
+  constexpr Picture::Pixel halfTransparentRed = 0x80FF0000, transparent = 0;
   auto& group = stage.make<Container>();
   group.x = 5;
   group.alpha = 0.5;
-  constexpr Picture::Pixel halfTransparentRed = 0x80FF0000, transparent = 0;
-  group.make<Image>(plain(4, 4, halfTransparentRed)).setPosition({-2, -2});
+  auto& image = group.make<Image>(plain(4, 4, halfTransparentRed));
+  image.setPosition({-2, -2});
   application.turn();
 
   // Five times as large, the image covers 20 x 20 pixels. Moving it by 10 pixels puts it into the corner.
   const Matrix place{.a = 5, .d = 5, .tx = 10, .ty = 10};
-  const auto picture = application.draw(group, 100, 60, place);
+  const auto picture = application.draw(group, /*width=*/100, /*height=*/60, place);
   EXPECT_EQ(picture->width(), 100);
   EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed)) << "the group's own alpha should be ignored";
   EXPECT_THAT(picture->pixel(19, 19), Near(halfTransparentRed));
@@ -615,8 +700,8 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   EXPECT_THAT(colorAt(4, 0), Near(0xFF400000)) << "the stage looks the same as before";
 
   Application withoutDisplay({.width = 8, .height = 6});
-  EXPECT_EQ(withoutDisplay.draw(group, 7, 5)->pixel(0, 0), transparent)
-      << "nothing is drawn without a display";
+  const auto emptyPicture = withoutDisplay.draw(group, /*width=*/7, /*height=*/5);
+  EXPECT_EQ(emptyPicture->pixel(0, 0), transparent) << "nothing is drawn without a display";
 }
 
 }  // namespace

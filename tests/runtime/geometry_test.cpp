@@ -8,25 +8,31 @@ namespace runtime {
 
 TEST(GeometryTest, SharedEdgeBelongsToOneRectangleOnly) {
   const Rectangle left{0, 0, 10, 10}, right{10, 0, 10, 10};
-  EXPECT_TRUE(left.contains({0, 9.9}));
-  EXPECT_FALSE(left.contains({10, 5}));
-  EXPECT_TRUE(right.contains({10, 5}));
+  const Point besideTheEdge{0, 9.9}, onTheEdge{10, 5};
+  EXPECT_TRUE(left.contains(besideTheEdge));
+  EXPECT_FALSE(left.contains(onTheEdge));
+  EXPECT_TRUE(right.contains(onTheEdge));
   EXPECT_FALSE(left.intersects(right));
 }
 
 TEST(GeometryTest, UnitedRectangleContainsBothUnlessOneIsEmpty) {
   const Rectangle left{0, 0, 10, 10}, right{10, 0, 10, 10};
-  EXPECT_EQ(left.united(right), (Rectangle{0, 0, 20, 10}));
-  const Rectangle withoutWidth{500, 500, 0, 3};
+  const Rectangle both{0, 0, 20, 10};
+  EXPECT_EQ(left.united(right), both);
+
+  const Rectangle withoutWidth{500, 500, /*width=*/0, /*height=*/3};
   EXPECT_EQ(left.united(withoutWidth), left);
 }
 
 TEST(GeometryTest, InverseMatrixMapsPointsBackUnlessTheScaleIsZero) {
   const Point point{3, 5};
   const Matrix mirroredAndMoved{.a = 2, .d = -4, .tx = 10, .ty = 20};
-  EXPECT_EQ(mirroredAndMoved.inverted() * (mirroredAndMoved * point), point);
+  const Point mapped = mirroredAndMoved * point;
+  EXPECT_EQ(mirroredAndMoved.inverted() * mapped, point);
+
   const Matrix withoutWidth{.a = 0, .d = 1, .tx = 7, .ty = 7};
-  EXPECT_EQ(withoutWidth.inverted() * point, (Point{0, 0})) << "the inverse should be all zeros";
+  const Point origin{0, 0};
+  EXPECT_EQ(withoutWidth.inverted() * point, origin) << "the inverse should be all zeros";
 }
 
 TEST(ColorTest, ColorsAreMixedChannelByChannel) {

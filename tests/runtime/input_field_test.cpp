@@ -14,13 +14,18 @@ using testing::ElementsAre;
 struct InputFieldTest : testing::Test {
   enum Lines { singleLine, multiline };
   // Adds a field to the stage. It is 300 units wide.
-  InputField& make(const std::string& text, Lines lines = singleLine) {
+  InputField& addField(const std::string& text, Lines lines = singleLine) {
     const double height = lines == multiline ? 100 : 24;
     auto& field = stage.make<InputField>(
         font, text,
         TextField::Style{.size = 20, .boxWidth = 300, .boxHeight = height, .wrap = lines == multiline});
     field.y = 110 * stage.numChildren();
     return field;
+  }
+  // Moves the focus to the field, and the caret before this character.
+  static void placeCaret(InputField& field, std::size_t character) {
+    field.takeFocus();
+    field.select(character, character);
   }
   enum Modifier { none, shift, control };
   void pressKey(int code, Modifier modifier = none) {
@@ -45,72 +50,74 @@ struct InputFieldTest : testing::Test {
 };
 
 TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
-  InputField& field = make("Иван");
+  InputField& field = addField("Иван");
   type("lost: nobody has the focus");
-  tap({250, field.y + 10});  // behind the text, so the caret is now at its end
+  const Point behindTheText{250, field.y + 10};
+  tap(behindTheText);  // places the caret at the end of the text
   type("!");
   EXPECT_EQ(field.text(), "Иван!");
 
-  // Each step presses one key. `text` is the field's text after that, and `selected` the selected part.
+  // Each step presses one key.
   struct Step {
-    int code;
+    int key;
     Modifier modifier;
-    const char* text;
-    const char* selected;
+    const char *textAfterwards, *selectedPart;
   };
-  for (const auto& [code, modifier, text, selected] : std::initializer_list<Step>{
-           {keyBackspace, none, "Иван", ""},
-           {arrowLeft, none, "Иван", ""},
-           {arrowLeft, shift, "Иван", "а"},
-           {arrowLeft, shift, "Иван", "ва"},
-           {'C', control, "Иван", "ва"},  // copies
-           {arrowRight, none, "Иван", ""},
-           {keyDelete, none, "Ива", ""},
-           {'V', control, "Ивава", ""},  // pastes
-           {keyHome, shift, "Ивава", "Ивава"},
-           {'X', control, "", ""},  // cuts
-           {'V', control, "Ивава", ""},
-           {keyBackspace, control, "", ""},  // deletes a word
-       }) {
-    pressKey(code, modifier);
-    EXPECT_EQ(field.text(), text) << code;
-    EXPECT_EQ(field.selectedText(), selected) << code;
+  const Step steps[] = {
+      {keyBackspace, none, "Иван", ""},   {arrowLeft, none, "Иван", ""},
+      {arrowLeft, shift, "Иван", "а"},    {arrowLeft, shift, "Иван", "ва"},
+      {'C', control, "Иван", "ва"},  // copies
+      {arrowRight, none, "Иван", ""},     {keyDelete, none, "Ива", ""},
+      {'V', control, "Ивава", ""},                                          // pastes
+      {keyHome, shift, "Ивава", "Ивава"}, {'X', control, "", ""},           // cuts
+      {'V', control, "Ивава", ""},        {keyBackspace, control, "", ""},  // deletes a word
+  };
+  for (const auto& [key, modifier, textAfterwards, selectedPart] : steps) {
+    pressKey(key, modifier);
+    EXPECT_EQ(field.text(), textAfterwards) << keyName(key);
+    EXPECT_EQ(field.selectedText(), selectedPart) << keyName(key);
   }
   EXPECT_EQ(stage.clipboard, "Ивава");
 }
 
 TEST_F(InputFieldTest, InputRespectsMaximumLengthAndAllowedCharacters) {
-  InputField& field = make("ab");
-  int rejections = 0;
+  InputField& field = addField("ab");
   field.allowedCharacters = "A-Za-z0-9 ";
   field.maxLength = 6;
-  field.accepts = [&](const std::string& text) {
-    const bool isAccepted = text != "x";
-    if (!isAccepted) ++rejections;
-    return isAccepted;
-  };
-  field.takeFocus();
-  field.select(2, 2);  // moves the caret to the end
-  type("x");           // rejected by `accepts`
-  type("-é\n");        // characters that aren't allowed
+  placeCaret(field, 2);  // at the end
+  type("-é\n");          // characters that aren't allowed
   type("C D");
   type("EFG");  // only the first letter fits
   EXPECT_EQ(field.text(), "abC DE");
-  EXPECT_EQ(rejections, 1);
 
   field.select(0, 2);
   type("xyz");
   EXPECT_EQ(field.text(), "xyC DE") << "as much of the new text as fits replaces the selection";
 }
 
+TEST_F(InputFieldTest, CallbackMayRejectTypedText) {
+  InputField& field = addField("ab");
+  int rejections = 0;
+  field.accepts = [&](const std::string& text) {
+    const bool isAccepted = text != "x";
+    if (!isAccepted) ++rejections;
+    return isAccepted;
+  };
+  placeCaret(field, 2);  // at the end
+  type("x");
+  type("C");
+  EXPECT_EQ(field.text(), "abC");
+  EXPECT_EQ(rejections, 1);
+}
+
 TEST_F(InputFieldTest, ReadOnlyTextCanOnlyBeCopied) {
-  InputField& field = make("xyC DE");
-  field.takeFocus();
-  field.select(2, 2);
+  InputField& field = addField("xyC DE");
+  placeCaret(field, 2);
   field.readOnly = true;
   type("F");
   pressKey(keyBackspace);
   EXPECT_EQ(field.selectedText(), "") << "Backspace should do nothing";
+
   pressKey('A', control);  // selects everything
   pressKey('X', control);  // would cut it, but only copies it here
   EXPECT_EQ(field.text(), "xyC DE");
@@ -118,43 +125,53 @@ TEST_F(InputFieldTest, ReadOnlyTextCanOnlyBeCopied) {
 }
 
 TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
-  InputField &first = make("1"), &hidden = make("2"), &second = make("3");
+  InputField &first = addField("1"), &hidden = addField("2"), &last = addField("3");
   hidden.visible = false;
-  std::vector<int> keysInFirst, keysOutsideFields;
-  const Listener listener =
-      stage.keyDown.add([&](KeyEvent& event) { keysOutsideFields.push_back(event.code); });
-  first.keyPressed = [&](int code) { keysInFirst.push_back(code); };
 
   tap({5, first.y + 5});
-  pressKey(keyEnter);
-  EXPECT_EQ(first.text(), "1") << "the enter key shouldn't change a single line";
+  EXPECT_TRUE(first.hasFocus());
   pressKey(keyTab);
-  EXPECT_TRUE(second.hasFocus()) << "the tab key should skip the hidden field";
+  EXPECT_TRUE(last.hasFocus()) << "the tab key should skip the hidden field";
   type("new");
-  EXPECT_EQ(second.text(), "new") << "the tab key has selected the old text";
+  EXPECT_EQ(last.text(), "new") << "the tab key has selected the old text";
   pressKey(keyTab, shift);
   EXPECT_TRUE(first.hasFocus());
-  tap({900, 700});  // beside all fields
+
+  constexpr Point besideAllFields{900, 700};
+  tap(besideAllFields);
   EXPECT_FALSE(first.hasFocus());
+}
+
+TEST_F(InputFieldTest, OtherListenersOnlyGetKeysWhileNoFieldHasTheFocus) {
+  InputField& field = addField("1");
+  std::vector<int> keysInField, keysOutside;
+  field.keyPressed = [&](int code) { keysInField.push_back(code); };
+  const Listener listener = stage.keyDown.add([&](KeyEvent& event) { keysOutside.push_back(event.code); });
+
+  field.takeFocus();
+  pressKey(keyEnter);
+  pressKey(keyTab);
+  EXPECT_EQ(field.text(), "1") << "the enter key shouldn't change a single line";
+  field.dropFocus();
   pressKey('7');
-  EXPECT_THAT(keysInFirst, ElementsAre(keyEnter, keyTab));
-  EXPECT_THAT(keysOutsideFields, ElementsAre('7')) << "typed text isn't sent to other listeners";
+  EXPECT_THAT(keysInField, ElementsAre(keyEnter, keyTab));
+  EXPECT_THAT(keysOutside, ElementsAre('7'));
 }
 
 TEST_F(InputFieldTest, FieldLosesTheFocusWhenItIsRemovedFromTheStage) {
-  InputField& field = make("new");
+  InputField& field = addField("new");
   field.takeFocus();
-  const auto removed = field.shared_from_this();
+  const auto removed = field.shared_from_this();  // otherwise it would be destroyed
   field.removeFromParent();
   stage.addChild(removed);
+
   type("lost");
   EXPECT_EQ(field.text(), "new");
 }
 
 TEST_F(InputFieldTest, CaretMovesBetweenLines) {
-  InputField& field = make("one\ntwo three", multiline);
-  field.takeFocus();
-  field.select(2, 2);  // moves the caret behind "on"
+  InputField& field = addField("one\ntwo three", multiline);
+  placeCaret(field, 2);  // behind "on"
   pressKey(arrowDown);
   pressKey(keyEnter);
   EXPECT_EQ(field.text(), "one\ntw\no three") << "the caret should have moved down, behind \"tw\"";
@@ -167,31 +184,34 @@ TEST_F(InputFieldTest, CaretMovesBetweenLines) {
 
 TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLineField) {
   stage.clipboard = "one\r\ntwo\n";
-  for (const auto& [lines, pastedText] :
-       {std::pair(singleLine, "one two"), std::pair(multiline, "one\ntwo\n")}) {
-    InputField& field = make("", lines);
-    field.takeFocus();
-    pressKey('V', control);
-    EXPECT_EQ(field.text(), pastedText);
-  }
+
+  InputField& line = addField("", singleLine);
+  line.takeFocus();
+  pressKey('V', control);
+  EXPECT_EQ(line.text(), "one two");
+
+  InputField& area = addField("", multiline);
+  area.takeFocus();
+  pressKey('V', control);
+  EXPECT_EQ(area.text(), "one\ntwo\n");
 }
 
 TEST_F(InputFieldTest, LongLineScrollsWithTheCaret) {
-  InputField& field = make(std::string(100, 'm'));  // far longer than the field, which is 300 units wide
-  field.takeFocus();
-  field.select(100, 100);  // moves the caret to the end
+  InputField& field = addField(std::string(100, 'm'));  // far longer than the field, which is 300 units wide
+  placeCaret(field, 100);                               // at the end
   EXPECT_LE(field.caretBefore(100).x, 300) << "the end of the text should be in the field";
   EXPECT_LT(field.caretBefore(0).x, -100) << "the start should be far to the left of the field";
+
   pressKey(keyHome);
   EXPECT_EQ(field.caretBefore(0).x, 0) << "the start should be at the field's left edge";
 }
 
 TEST_F(InputFieldTest, SettingAShorterTextMovesTheCaretToItsEnd) {
-  InputField& field = make(std::string(100, 'm'));  // longer than the field, so it scrolls
-  field.takeFocus();
-  field.select(100, 100);  // moves the caret to the end
+  InputField& field = addField(std::string(100, 'm'));  // longer than the field, so it scrolls
+  placeCaret(field, 100);                               // at the end
   field.setText("one two");
   EXPECT_EQ(field.caretBefore(0).x, 0) << "the text isn't scrolled out of its box";
+
   pressKey(keyBackspace);
   EXPECT_EQ(field.text(), "one tw");
   pressKey(keyBackspace, control);  // deletes a word

@@ -32,61 +32,65 @@ TEST_F(PictureFile, SavedPictureIsLoadedUnchanged) {
     // Two rows of different colours. The third one stays transparent.
     for (int i = 0; i < 2 * width; ++i) picture.pixels()[i] = 0x80123456 + 0x01F0E0D1u * i;
     picture.save(file);
-    EXPECT_EQ(pixelsOf(*Picture::load(file)), pixelsOf(picture)) << width;
+
+    const PicturePtr loaded = Picture::load(file);
+    EXPECT_EQ(pixelsOf(*loaded), pixelsOf(picture)) << "width " << width;
   }
 }
 
 TEST_F(PictureFile, ErrorNamesAMissingOrBrokenPictureFile) {
-  const auto errorOfLoading = [&] {
-    try {
-      Picture::load(file);
-    } catch (const std::runtime_error& error) {
-      return std::string(error.what());
-    }
-    return std::string();
-  };
-  EXPECT_THAT(errorOfLoading(), testing::HasSubstr(file.string())) << "the file doesn't exist yet";
+  const auto loadFile = [&] { Picture::load(file); };
+  const auto throwsNameOfFile = testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(file.string()));
+  EXPECT_THAT(loadFile, throwsNameOfFile) << "the file doesn't exist yet";
 
   Picture(30, 30, opaqueRed).save(file);
   const std::string intact = readFile(file);
-  std::string truncated = intact, withWrongBit = intact;
-  truncated.resize(intact.size() - 20);
+  const std::string truncated = intact.substr(0, intact.size() - 20);
+  std::string withWrongBit = intact;
   withWrongBit[intact.size() / 2] ^= 1;
-  for (const auto& broken : {truncated, withWrongBit, std::string("text")}) {
+  for (const std::string& broken : {truncated, withWrongBit, std::string("text")}) {
     writeFile(file, broken);
-    EXPECT_THAT(errorOfLoading(), testing::HasSubstr(file.string()));
+    EXPECT_THAT(loadFile, throwsNameOfFile);
   }
 }
 
 // Loading a picture only reads its size. The file is read again when the pixels are needed.
 TEST_F(PictureFile, PictureFileLostDamagedOrResizedAfterLoadingShowsAPlaceholder) {
-  // Changes the file of a loaded picture of 2 x 2 pixels, and returns the pixels that are then shown.
+  // Loads a picture of 2 x 2 pixels, changes its file, and returns the pixels that are then shown.
   const auto pixelsAfter = [&](const std::function<void()>& changeFile) {
     Picture(2, 2, opaqueRed).save(file);
     const PicturePtr picture = Picture::load(file);
     changeFile();
     return pixelsOf(*picture);
   };
+  const auto removeFile = [&] { std::filesystem::remove(file); };
+  const auto damageFile = [&] { writeFile(file, "text"); };
+  const auto saveLargerPicture = [&] { Picture(30, 30, opaqueRed).save(file); };
+  const auto saveBluePicture = [&] { Picture(2, 2, opaqueBlue).save(file); };
+
   constexpr Picture::Pixel pink = 0xFFFF00FF;
-  const Pixels placeholder(2 * 2, pink);
-  EXPECT_EQ(pixelsAfter([&] { std::filesystem::remove(file); }), placeholder);
-  EXPECT_EQ(pixelsAfter([&] { writeFile(file, "text"); }), placeholder);
-  EXPECT_EQ(pixelsAfter([&] { Picture(30, 30, opaqueRed).save(file); }), placeholder);
-  EXPECT_EQ(pixelsAfter([&] { Picture(2, 2, opaqueBlue).save(file); }), Pixels(2 * 2, opaqueBlue))
-      << "a new picture of the same size is shown";
+  const Pixels placeholder(2 * 2, pink), allBlue(2 * 2, opaqueBlue);
+  EXPECT_EQ(pixelsAfter(removeFile), placeholder);
+  EXPECT_EQ(pixelsAfter(damageFile), placeholder);
+  EXPECT_EQ(pixelsAfter(saveLargerPicture), placeholder);
+  EXPECT_EQ(pixelsAfter(saveBluePicture), allBlue) << "a new picture of the same size is shown";
 }
 
 TEST_F(PictureFile, HugePictureIsRejectedBeforeAllocatingMemory) {
   Picture(1, 1).save(file);
   std::string png = readFile(file);
-  png[16 + 1] = png[20 + 1] = 1;           // changes width and height to 65537 each
-  png.replace(29, 4, "\x48\x1A\x88\x78");  // the checksum of the changed header
+  // Changes the width and the height from 1 to 65537, which is 0x10001. Both have four bytes.
+  constexpr std::size_t placeOfWidth = 16, placeOfHeight = 20, placeOfChecksum = 29;
+  png[placeOfWidth + 1] = 1;
+  png[placeOfHeight + 1] = 1;
+  png.replace(placeOfChecksum, 4, "\x48\x1A\x88\x78");
+
   EXPECT_THROW(Picture::decode(png, "huge picture"), std::runtime_error);
 }
 
 TEST_F(PictureFile, SavingAPictureInAMissingFolderThrows) {
   const std::filesystem::path missingFolder = file;
-  EXPECT_THROW(Picture(1, 1).save(missingFolder / "below a file.png"), std::runtime_error);
+  EXPECT_THROW(Picture(1, 1).save(missingFolder / "picture.png"), std::runtime_error);
 }
 
 TEST_F(PictureFile, SavingAPictureDoesntReplaceADeviceFile) {
@@ -94,20 +98,27 @@ TEST_F(PictureFile, SavingAPictureDoesntReplaceADeviceFile) {
   EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
 }
 
-TEST(Picture, JpegIsDecodedUnlessItIsBrokenOrHuge) {
+TEST(Picture, JpegIsDecoded) {
   Picture picture(40, 20, opaqueRed);
   picture.fill(0, 0, 20, 20, opaqueBlue);  // the left half
   const std::string jpeg = picture.encodeJpeg(/*quality=*/90);
+
   const PicturePtr decoded = Picture::decode(jpeg, "photo");
   EXPECT_EQ(decoded->width(), 40);
   const Picture::Pixel left = decoded->pixel(5, 10), right = decoded->pixel(35, 10);
-  EXPECT_GT(left & 0xFF, 0xF0u) << "the left half should still be almost pure blue";
-  EXPECT_GT(right >> 16, 0xFFF0u) << "the right half should still be opaque and almost pure red";
+  const Picture::Pixel blueOfLeft = left & 0xFF, alphaAndRedOfRight = right >> 16;
+  EXPECT_GT(blueOfLeft, 0xF0u) << "the left half should still be almost pure blue";
+  EXPECT_GT(alphaAndRedOfRight, 0xFFF0u) << "the right half should still be opaque and almost pure red";
+}
 
+TEST(Picture, BrokenOrHugeJpegIsRejected) {
+  const std::string jpeg = Picture(40, 20, opaqueRed).encodeJpeg(/*quality=*/90);
+  const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 40);
+  const std::string onlyStart = jpeg.substr(0, 10);
   std::string huge = jpeg;
-  const auto header = huge.find("\xFF\xC0");
-  for (int i = 5; i < 9; ++i) huge[header + i] = '\x7F';  // changes height and width to 32639 each
-  const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 40), onlyStart = jpeg.substr(0, 10);
+  const std::size_t placeOfHeight = jpeg.find("\xFF\xC0") + 5;  // the width follows; both have two bytes
+  huge.replace(placeOfHeight, 4, "\x7F\x7F\x7F\x7F");           // 32639 x 32639
+
   for (const std::string& broken : {withoutEnd, onlyStart, huge}) {
     EXPECT_THROW(Picture::decode(broken, "photo"), std::runtime_error);
   }
@@ -115,12 +126,14 @@ TEST(Picture, JpegIsDecodedUnlessItIsBrokenOrHuge) {
 
 TEST(Picture, PixelsArePaintedOnceWhenFirstNeeded) {
   int timesPainted = 0;
-  Picture picture(3, 1, [&](Picture& self) {
+  const auto paintMiddlePixel = [&](Picture& self) {
     ++timesPainted;
-    self.fill(1, 0, 1, 1, opaqueRed);  // the pixel in the middle
-  });
+    self.fill(1, 0, 1, 1, opaqueRed);
+  };
+  const Picture picture(3, 1, paintMiddlePixel);
   EXPECT_EQ(picture.width(), 3);
   EXPECT_EQ(timesPainted, 0) << "the width is known without painting";
+
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
   EXPECT_EQ(picture.pixel(3, 0), clear) << "pixels outside the picture are transparent";
   EXPECT_EQ(timesPainted, 1);
@@ -129,41 +142,49 @@ TEST(Picture, PixelsArePaintedOnceWhenFirstNeeded) {
 TEST(Picture, OnlyPixelsThatCanBePaintedAgainAreFreed) {
   int timesPainted = 0;
   const auto paint = [&](Picture& self) {
-    self.fill(opaqueRed + static_cast<Picture::Pixel>(timesPainted));
     ++timesPainted;
+    self.fill(opaqueRed);
   };
-  Picture repaintable(1, 1, paint, /*repaintsAfterFreeing=*/true), paintedOnce(1, 1, paint);
-  for (Picture* picture : {&repaintable, &paintedOnce}) {
+  const auto readAndFreeTwice = [](const Picture& picture) {
     for (int i = 0; i < 2; ++i) {
-      picture->pixel(0, 0);  // paints the picture if it has no pixels
-      picture->freePixels();
+      picture.pixel(0, 0);  // paints the picture if it has no pixels
+      picture.freePixels();
     }
-  }
-  EXPECT_EQ(timesPainted, 2 + 1) << "only the repaintable picture should be painted twice";
+  };
 
-  repaintable.pixels()[0] = opaqueBlue;
-  repaintable.freePixels();
-  EXPECT_EQ(repaintable.pixel(0, 0), opaqueBlue) << "painting it again would lose the change";
+  readAndFreeTwice(Picture(1, 1, paint, /*repaintsAfterFreeing=*/true));
+  EXPECT_EQ(timesPainted, 2);
+
+  timesPainted = 0;
+  readAndFreeTwice(Picture(1, 1, paint, /*repaintsAfterFreeing=*/false));
+  EXPECT_EQ(timesPainted, 1) << "its pixels should stay";
+}
+
+TEST(Picture, ChangedPixelsArentFreed) {
+  const auto paintRed = [](Picture& self) { self.fill(opaqueRed); };
+  Picture picture(1, 1, paintRed, /*repaintsAfterFreeing=*/true);
+  picture.pixels()[0] = opaqueBlue;
+  picture.freePixels();
+  EXPECT_EQ(picture.pixel(0, 0), opaqueBlue) << "painting it again would lose the change";
 }
 
 TEST(Picture, PaintingAPictureIsRetriedAfterAnError) {
   bool fails = true;
-  const Picture picture(2, 1, [&](Picture& self) {
+  const auto paint = [&](Picture& self) {
     self.fill(0, 0, 1, 1, opaqueRed);
     if (fails) throw std::bad_alloc();
     self.fill(1, 0, 1, 1, opaqueRed);
-  });
+  };
+  const Picture picture(2, 1, paint);
   EXPECT_THROW((void)picture.pixels(), std::bad_alloc);
-  EXPECT_THROW((void)picture.pixels(), std::bad_alloc);
+  EXPECT_THROW((void)picture.pixels(), std::bad_alloc) << "it should be painted again";
+
   fails = false;
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
 }
 
 TEST(Picture, DrawingIsClippedAtThePicturesEdges) {
   const Picture source(2, 2, opaqueRed);
-  const Pixels corners{opaqueRed, clear, clear,  //
-                       clear,     clear, clear,  //
-                       clear,     clear, opaqueRed};
   Picture copied(3, 3), drawn(3, 3), filled(3, 3);
   // Squares of 2 x 2 pixels that only overlap the first and the last pixel
   for (const int position : {-1, 2}) {
@@ -172,21 +193,26 @@ TEST(Picture, DrawingIsClippedAtThePicturesEdges) {
     filled.fill(position, position, 2, 2, opaqueRed);
   }
   copied.copy(source, -2, 5);  // outside the picture
-  EXPECT_EQ(pixelsOf(copied), corners);
-  EXPECT_EQ(pixelsOf(drawn), corners);
-  EXPECT_EQ(pixelsOf(filled), corners);
+
+  const Pixels onlyCorners{opaqueRed, clear, clear,  //
+                           clear,     clear, clear,  //
+                           clear,     clear, opaqueRed};
+  EXPECT_EQ(pixelsOf(copied), onlyCorners);
+  EXPECT_EQ(pixelsOf(drawn), onlyCorners);
+  EXPECT_EQ(pixelsOf(filled), onlyCorners);
 }
 
 TEST(Picture, DrawingBlendsTransparentPixelsWithThoseBelow) {
-  struct Row {
+  struct Case {
     Picture::Pixel above, below, result;
   };
-  for (const auto& [above, below, result] : {
-           Row{0x80FF0000, 0xFF0000FF, 0xFF80007F},  // an opaque background stays opaque
-           Row{0x80FF0000, 0x00FFFFFF, 0x80FF0000},  // the colour of transparent pixels is ignored
-           Row{0x00FFFFFF, 0x400000FF, 0x400000FF},
-           Row{0x80FF0000, 0x80FF0000, 0xC0FF0000},
-       }) {
+  const Case cases[] = {
+      {0x80FF0000, 0xFF0000FF, 0xFF80007F},  // an opaque background stays opaque
+      {0x80FF0000, 0x00FFFFFF, 0x80FF0000},  // the colour of transparent pixels is ignored
+      {0x00FFFFFF, 0x400000FF, 0x400000FF},
+      {0x80FF0000, 0x80FF0000, 0xC0FF0000},  // two half-transparent layers let a quarter through
+  };
+  for (const auto& [above, below, result] : cases) {
     Picture picture(1, 1, below);
     picture.draw(Picture(1, 1, above), 0, 0);
     EXPECT_EQ(picture.pixel(0, 0), result) << std::hex << above << " over " << below;
@@ -197,17 +223,23 @@ TEST(Picture, TransparentPixelsDontTintAScaledPicture) {
   constexpr Picture::Pixel transparentWhite = 0x00FFFFFF;
   Picture picture(4, 4, transparentWhite);
   picture.fill(0, 0, 2, 4, opaqueRed);  // the left half
-  const auto small = picture.scaled(2, 2), large = picture.scaled(9, 9);
   const auto colorOf = [](Picture::Pixel pixel) { return pixel & 0xFFFFFF; };
   const auto alphaOf = [](Picture::Pixel pixel) { return pixel >> 24; };
-  EXPECT_EQ(colorOf(small->pixel(0, 0)), colorOf(opaqueRed)) << "the white of transparent pixels is ignored";
-  EXPECT_GT(alphaOf(small->pixel(0, 0)), alphaOf(small->pixel(1, 0)));
-  EXPECT_EQ(large->pixel(0, 8), opaqueRed);
-  EXPECT_EQ(large->pixel(8, 0), clear);
+
+  const PicturePtr small = picture.scaled(2, 2);
+  const Picture::Pixel left = small->pixel(0, 0), right = small->pixel(1, 0);
+  EXPECT_EQ(colorOf(left), colorOf(opaqueRed)) << "the white of transparent pixels is ignored";
+  EXPECT_GT(alphaOf(left), alphaOf(right));
+
+  const PicturePtr large = picture.scaled(9, 9);
+  EXPECT_EQ(large->pixel(0, 8), opaqueRed) << "this is the bottom left corner";
+  EXPECT_EQ(large->pixel(8, 0), clear) << "this is the top right corner";
 }
 
 TEST(Picture, ScalingKeepsThePlainColourOfAPicture) {
-  EXPECT_EQ(pixelsOf(*Picture(5, 7, opaqueBlue).scaled(3, 2)), Pixels(3 * 2, opaqueBlue));
+  const Picture blue(5, 7, opaqueBlue);
+  const PicturePtr scaled = blue.scaled(3, 2);
+  EXPECT_EQ(pixelsOf(*scaled), Pixels(3 * 2, opaqueBlue));
 }
 
 TEST(Picture, MirroringSwapsLeftAndRight) {

@@ -11,39 +11,61 @@ using testing::ElementsAre;
 
 struct StageTest : testing::Test {
   StageTest() {
-    listen(stage, "stage");
+    recordPointerEventsOf(stage, "stage");
     listeners.push_back(
-        stage.keyDown.add([this](KeyEvent& event) { notes.push_back(std::to_string(event.code)); }));
-  }
-  void listen(DisplayObject& object, const std::string& name) {
-    listeners.push_back(object.pointer().add([this, name](PointerEvent& event) {
-      const char* kinds[] = {"press", "move", "release", "over", "out", "wheel", "tap"};
-      notes.push_back(name + " " + (event.isTakenOver ? "cut off" : kinds[event.kind]) + " " +
-                      std::to_string(int(event.position.x)));
-    }));
-  }
-  Shape& area(Container& parent, const std::string& name, double x, double width) {
-    auto& shape = parent.make<Shape>().rectangle({x, 0, width, 10});
-    listen(shape, name);
-    return shape;
-  }
-  // Delivers the input of one frame, and returns the events that listeners got.
-  std::vector<std::string> deliverInput() {
-    notes.clear();
-    backKeyWasIgnored = stage.deliverInput();
-    return notes;
+        stage.keyDown.add([this](KeyEvent& event) { events.push_back("key " + keyName(event.code)); }));
   }
 
-  const std::string keyOne = std::to_string('1');  // the event of the key 1
+  // Events are recorded such as "button: press at 5". The number is x.
+  void recordPointerEventsOf(DisplayObject& object, const std::string& name) {
+    const auto record = [this, name](PointerEvent& event) {
+      const std::string x = std::to_string(static_cast<int>(event.position.x));
+      events.push_back(name + ": " + kindOf(event) + " at " + x);
+    };
+    listeners.push_back(object.pointer().add(record));
+  }
+  static std::string kindOf(const PointerEvent& event) {
+    if (event.isTakenOver) return "taken over";  // by another finger
+    switch (event.kind) {
+      case PointerEvent::press:
+        return "press";
+      case PointerEvent::move:
+        return "move";
+      case PointerEvent::release:
+        return "release";
+      case PointerEvent::over:
+        return "over";
+      case PointerEvent::out:
+        return "out";
+      case PointerEvent::wheel:
+        return "wheel";
+      case PointerEvent::tap:
+        return "tap";
+    }
+    return "unknown";
+  }
+  // Adds an object whose events are recorded. It is 10 units high.
+  Shape& addObject(Container& parent, const std::string& name, double left, double right) {
+    auto& object = parent.make<Shape>().rectangle({left, 0, right - left, 10});
+    object.name = name;
+    recordPointerEventsOf(object, name);
+    return object;
+  }
+
+  void runTurn() { stage.deliverInput(); }
+  std::vector<std::string> eventsOfNextTurn() {
+    events.clear();
+    runTurn();
+    return events;
+  }
+
   Log log;
   Errors errors{log};
   Stage stage{errors, 1280, 720};
-  std::vector<std::string> notes;
+  std::vector<std::string> events;
   std::vector<Listener> listeners;
-  bool backKeyWasIgnored = false;
 };
 
-// Expected events consist of their receiver, their kind and x.
 TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.move({0, 0});
   stage.move({1, 0});
@@ -51,204 +73,247 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.release({3, 0});
   stage.pressKey('1');
   stage.press({4, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1", "stage press 2")) << "only the last move counts";
-  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", keyOne));
-  EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
-  EXPECT_THAT(deliverInput(), ElementsAre());
+
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: move at 1", "stage: press at 2"))
+      << "only the last of several moves should be delivered";
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 3", "key 1"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 4"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
 }
 
-// For example, a thumb that rests on the edge of the screen doesn't block other fingers. Expected events
-// consist of their receiver, their kind and x.
+// For example, a thumb that rests on the edge of the screen doesn't block other fingers.
 TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
-  constexpr int thumb = 1, finger = 2;  // input without a number comes from the mouse
-  stage.move({1, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1"));
+  constexpr int mouse = 0, thumb = 1, finger = 2;
+  stage.move({1, 0}, mouse);
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: move at 1"));
   stage.press({10, 0}, thumb);
-  EXPECT_THAT(deliverInput(), ElementsAre("stage press 10"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 10"));
+
   stage.press({20, 0}, finger);
-  stage.move({2, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage cut off 10", "stage press 20")) << "the finger takes over";
+  stage.move({2, 0}, mouse);
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: taken over at 10", "stage: press at 20"))
+      << "the finger should replace the thumb as the pointer";
   stage.move({21, 0}, finger);
   stage.move({11, 0}, thumb);
-  EXPECT_THAT(deliverInput(), ElementsAre("stage move 21"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: move at 21")) << "the thumb should be ignored";
+
   stage.release({12, 0}, thumb);
-  EXPECT_THAT(deliverInput(), ElementsAre());
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
   stage.release({22, 0}, finger);
-  EXPECT_THAT(deliverInput(), ElementsAre("stage release 22"));
-  stage.release({3, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre()) << "the mouse was pressed outside the window";
-  stage.press({4, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 22"));
+
+  stage.release({3, 0}, mouse);
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre()) << "the mouse was pressed outside the window";
+  stage.press({4, 0}, mouse);
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 4"));
 }
 
-// The objects "left" (x from 0 to 10) and "right" (from 10 to 20) are in a group. Expected events consist of
-// their receiver, their kind and x. Only "over" and "out" aren't passed on: each object in the stage gets
-// them when the pointer enters or leaves it. Here it never leaves the group.
 TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& group = stage.make<Container>();
-  listen(group, "group");
-  auto& left = area(group, "left", 0, 10);
-  area(group, "right", 10, 10);
-  stage.press({5, 5});
-  EXPECT_THAT(deliverInput(),
-              ElementsAre("group over 5", "left over 5", "left press 5", "group press 5", "stage press 5"));
-  stage.move({15, 5});
-  EXPECT_THAT(deliverInput(),
-              ElementsAre("left out 15", "right over 15", "right move 15", "group move 15", "stage move 15"));
+  recordPointerEventsOf(group, "group");
+  addObject(group, "left", /*left=*/0, /*right=*/10);
+  addObject(group, "right", /*left=*/10, /*right=*/20);
 
-  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, /*priority=*/-1);
+  stage.press({5, 5});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("group: over at 5", "left: over at 5", "left: press at 5",
+                                              "group: press at 5", "stage: press at 5"));
+
+  stage.move({15, 5});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("left: out at 15", "right: over at 15", "right: move at 15",
+                                              "group: move at 15", "stage: move at 15"))
+      << "the pointer leaves the left object, but not the group";
+}
+
+TEST_F(StageTest, StoppedPointerEventIsntPassedOn) {
+  auto& group = stage.make<Container>();
+  recordPointerEventsOf(group, "group");
+  auto& left = addObject(group, "left", /*left=*/0, /*right=*/10);
+  addObject(group, "right", /*left=*/10, /*right=*/20);
+  stage.press({5, 5});
+  stage.move({15, 5});
+  runTurn();
+
+  constexpr int lowPriority = -1;  // so that the event is recorded before it is stopped
+  const auto stopEvent = [](PointerEvent& event) { event.stop(); };
+  const Listener stopping = left.pointer().add(stopEvent, lowPriority);
   stage.release({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"))
-      << "a stopped event isn't passed to the parents";
+  EXPECT_THAT(eventsOfNextTurn(),
+              ElementsAre("right: out at 5", "left: over at 5", "left: release at 5", "left: tap at 5"))
+      << "the group and the stage shouldn't get the release and the tap";
+
   const Listener filter = stage.pointerFilter.add([&](PointerEvent& event) {
     if (event.target == &left) event.stop();
   });
   stage.wheel(1);
-  EXPECT_THAT(deliverInput(), ElementsAre()) << "the filter stops events before their target gets them";
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre())
+      << "the filter should stop the event before its target gets it";
 }
 
-// A group with the objects "left" (x from 0 to 40) and "right" (from 40 to 440)
 struct TapTest : StageTest {
-  // Presses a finger at the first x, moves it to each x, and releases it. Returns the names of tapped
-  // objects.
-  std::vector<std::string> drag(const std::vector<double>& way) {
+  TapTest() { group.name = "group"; }
+
+  // Presses a finger at the first x, moves it to each of the others, and releases it there. Returns the names
+  // of the tapped objects.
+  std::vector<std::string> objectsTappedByDragging(const std::vector<double>& way) {
     tappedObjects.clear();
     constexpr int finger = 1;
-    stage.press({way[0], 5}, finger);
-    deliverInput();
-    for (const double x : way) stage.move({x, 5}, finger), deliverInput();
+    stage.press({way.front(), 5}, finger);
+    runTurn();
+    for (const double x : way) {
+      stage.move({x, 5}, finger);
+      runTurn();
+    }
     stage.release({way.back(), 5}, finger);
-    deliverInput();
+    runTurn();
     return tappedObjects;
   }
 
   Container& group = stage.make<Container>();
-  Shape& left = area(group, "left", 0, 40);
-  Shape& right = area(group, "right", 40, 400);
+  Shape& left = addObject(group, "left", /*left=*/0, /*right=*/40);
+  Shape& right = addObject(group, "right", /*left=*/40, /*right=*/440);
   std::vector<std::string> tappedObjects;
   const Listener tapListener = stage.pointerFilter.add([this](PointerEvent& event) {
-    if (event.kind == PointerEvent::tap) {
-      tappedObjects.emplace_back(event.target == &group ? "group" : event.target == &left ? "left" : "right");
-    }
+    if (event.kind == PointerEvent::tap) tappedObjects.push_back(event.target->name);
   });
 };
 
-// The object "left" is at x from 0 to 40, and "right" from 40 to 440. `drag` returns the tapped objects.
+// The object "left" is at x from 0 to 40, and "right" from 40 to 440. Both are in a group.
 TEST_F(TapTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
-  EXPECT_THAT(drag({10, 24}), ElementsAre("left"))
+  EXPECT_THAT(objectsTappedByDragging({10, 24}), ElementsAre("left"))
       << "the tolerance is a fiftieth of the stage's height: 720 / 50 = 14.4";
-  EXPECT_THAT(drag({10, 25}), ElementsAre());
-  EXPECT_THAT(drag({100, 300, 100}), ElementsAre()) << "it has moved, even if it has returned";
-  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the common parent is tapped";
-  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); });
-  EXPECT_THAT(drag({35, 45}), ElementsAre())
-      << "a listener of \"left\" has stopped the press before the group";
-  EXPECT_THAT(drag({30, 35}), ElementsAre("left")) << "\"left\" itself did get the press";
+  EXPECT_THAT(objectsTappedByDragging({10, 25}), ElementsAre());
+  EXPECT_THAT(objectsTappedByDragging({100, 300, 100}), ElementsAre())
+      << "it has moved, even if it has returned";
 }
 
-// Both fingers are on the object "right".
+// The object "left" is at x from 0 to 40, and "right" from 40 to 440. Both are in a group.
+TEST_F(TapTest, PressAndReleaseOnNeighboursTapTheirGroup) {
+  EXPECT_THAT(objectsTappedByDragging({35, 45}), ElementsAre("group"));
+
+  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); });
+  EXPECT_THAT(objectsTappedByDragging({35, 45}), ElementsAre())
+      << "the group can't be tapped, because \"left\" has stopped the press before it";
+  EXPECT_THAT(objectsTappedByDragging({30, 35}), ElementsAre("left")) << "\"left\" itself did get the press";
+}
+
 TEST_F(TapTest, OnlyTheLatestOfTwoFingersTaps) {
   constexpr int first = 1, second = 2;
-  stage.press({100, 5}, first);
-  deliverInput();
-  stage.press({200, 5}, second);
-  deliverInput();
+  constexpr Point onRight{100, 5}, alsoOnRight{200, 5};  // both are on the object "right"
+  stage.press(onRight, first);
+  runTurn();
+  stage.press(alsoOnRight, second);
+  runTurn();
+
   tappedObjects.clear();
-  stage.release({100, 5}, first);
-  deliverInput();
+  stage.release(onRight, first);
+  runTurn();
   EXPECT_THAT(tappedObjects, ElementsAre()) << "the second finger has become the pointer";
-  stage.release({200, 5}, second);
-  deliverInput();
+
+  stage.release(alsoOnRight, second);
+  runTurn();
   EXPECT_THAT(tappedObjects, ElementsAre("right"));
 }
 
 TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   auto& group = stage.make<Container>();
-  area(group, "button", 0, 10);
+  addObject(group, "button", /*left=*/0, /*right=*/10);
   group.handCursor = true;
   stage.press({5, 5});
-  deliverInput();
+  runTurn();
   EXPECT_TRUE(stage.pointerTracker().showsHand());
-  notes.clear();
+
+  events.clear();
   const auto kept = group.shared_from_this();  // otherwise it would be destroyed
   group.removeFromParent();
-  EXPECT_THAT(notes, ElementsAre("button out 5"));
+  EXPECT_THAT(events, ElementsAre("button: out at 5"));
   EXPECT_FALSE(stage.pointerTracker().showsHand());
+
   stage.release({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage release 5"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 5"));
 }
 
 TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLiftedOrTheMouseLeavesTheWindow) {
   stage.move({5, 5});  // the mouse stays where the button will be
-  deliverInput();
-  area(stage, "button", 0, 10);
+  runTurn();
+  addObject(stage, "button", /*left=*/0, /*right=*/10);
+
   constexpr int finger = 1;
   stage.press({6, 5}, finger);
   stage.release({6, 5}, finger);
-  deliverInput();  // only the press, since a turn delivers at most one press or release
-  EXPECT_THAT(deliverInput(), ElementsAre("button release 6", "stage release 6", "button tap 6",
-                                          "stage tap 6", "button out 6"));
+  runTurn();  // delivers only the press, since a turn delivers at most one press or release
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: release at 6", "stage: release at 6",
+                                              "button: tap at 6", "stage: tap at 6",  //
+                                              "button: out at 6"));
+
   stage.move({7, 5});
-  stage.leave();
-  EXPECT_THAT(deliverInput(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));
+  stage.leave();  // the mouse leaves the window
+  EXPECT_THAT(eventsOfNextTurn(),
+              ElementsAre("button: over at 7", "button: move at 7", "stage: move at 7", "button: out at 7"));
 }
 
 // For example a tap that closes its own window
 TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
-  auto& outer = area(stage, "outer", 0, 10);
-  std::weak_ptr<DisplayObject> destroyedObject = outer.weak_from_this();
-  const Listener destroying = outer.pointer().add(
-      [&](PointerEvent& event) {
-        if (event.kind == PointerEvent::over) outer.removeFromParent();
-      },
-      /*priority=*/1);
+  auto& window = addObject(stage, "window", /*left=*/0, /*right=*/10);
+  const std::weak_ptr<DisplayObject> destroyedWindow = window.weak_from_this();
+  constexpr int highPriority = 1;  // called before the listener that records events
+  const auto closeWindow = [&](PointerEvent& event) {
+    if (event.kind == PointerEvent::over) window.removeFromParent();
+  };
+  const Listener closing = window.pointer().add(closeWindow, highPriority);
+
   stage.press({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"))
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("window: out at 5", "window: over at 5", "stage: press at 5"))
       << "its removal sends \"out\" before the other listener gets \"over\"; the stage still gets the press";
-  EXPECT_TRUE(destroyedObject.expired());
+  EXPECT_TRUE(destroyedWindow.expired());
 }
 
 TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
-  area(stage, "button", 0, 10);
+  addObject(stage, "button", /*left=*/0, /*right=*/10);
   stage.press({5, 5});
-  deliverInput();
+  runTurn();
+
   auto oneBlock = stage.blockInput(), otherBlock = stage.blockInput();
   stage.release({5, 5});
   stage.pressKey('1');
-  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", keyOne))
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: out at 5", "key 1"))
       << "when input is blocked, the pointer leaves the button, which doesn't get the release";
+
   oneBlock.reset();
   EXPECT_TRUE(stage.isInputBlocked()) << "the other block still exists";
   stage.press({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre());
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
+
   otherBlock.reset();
   stage.release({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre()) << "a release is ignored if its press was blocked";
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre()) << "a release is ignored if its press was blocked";
   stage.press({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("button over 5", "button press 5", "stage press 5"));
+  EXPECT_THAT(eventsOfNextTurn(),
+              ElementsAre("button: over at 5", "button: press at 5", "stage: press at 5"));
 }
 
 TEST_F(StageTest, StageReportsWhetherTheBackKeyWasHandled) {
   stage.pressKey(keyBack);
   stage.releaseKey(keyBack);
-  deliverInput();
-  EXPECT_TRUE(backKeyWasIgnored);
-  const Listener handling = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
+  bool isBackKeyUnhandled = stage.deliverInput();
+  EXPECT_TRUE(isBackKeyUnhandled);
+
+  const Listener handling =
+      stage.keyDown.add([](KeyEvent& event) { event.cancel(); });  // marks it as handled
   stage.pressKey(keyBack);
-  deliverInput();
-  EXPECT_FALSE(backKeyWasIgnored);
+  isBackKeyUnhandled = stage.deliverInput();
+  EXPECT_FALSE(isBackKeyUnhandled);
 }
 
-// The first listener stops the back key, so the second one only gets the key A.
 TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
-  listeners.push_back(stage.keyDown.add(
-      [](KeyEvent& event) {
-        if (event.code == keyBack) event.stop();
-      },
-      /*priority=*/1));
+  const auto stopBackKey = [](KeyEvent& event) {
+    if (event.code == keyBack) event.stop();
+  };
+  constexpr int highPriority = 1;  // called before the listener that records events
+  const Listener stopping = stage.keyDown.add(stopBackKey, highPriority);
+
   stage.pressKey(keyBack);
   stage.pressKey('A');
-  EXPECT_THAT(deliverInput(), ElementsAre(std::to_string('A')));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("key A"));
 }
 
 TEST(Keys, KeysHaveNames) {
@@ -259,12 +324,12 @@ TEST(Keys, KeysHaveNames) {
 
 TEST_F(StageTest, StageKeepsItsSizeWhileTheWindowIsMinimised) {
   int resizes = 0;
-  listeners.push_back(stage.resized.add([&] { ++resizes; }));
+  const Listener listener = stage.resized.add([&] { ++resizes; });
   stage.resize(1920, 1080);
   stage.resize(0, 0);  // the window is minimised
   stage.resize(1920, 1080);
   EXPECT_EQ(stage.stageWidth(), 1920);
-  EXPECT_EQ(resizes, 1);
+  EXPECT_EQ(resizes, 1) << "only the first call should change the size";
 }
 
 }  // namespace runtime

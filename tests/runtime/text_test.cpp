@@ -15,42 +15,42 @@ using testing::ElementsAre;
 // In UTF-8, each Cyrillic letter has two bytes.
 TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
-  EXPECT_EQ(substring("Ёж ёл", 1, 3), "ж ё");
-  EXPECT_EQ(substring("Ёж", 5), "");
-  const struct {
-    const char* text;
-    std::size_t count;
-    const char *ending, *expected;
-  } cuts[] = {{"Дуэлян", 5, "...", "Ду..."},
-              {"Дуэль", 5, "...", "Дуэль"},
-              {"ab", 1, "...", "a"},  // there is no room for the dots
-              {"abcdef", 2, "...", "ab"},
-              {"abcdef", 4, "…", "abc…"}};
-  for (const auto& [text, count, ending, expected] : cuts)
-    EXPECT_EQ(truncated(text, count, ending), expected);
+  EXPECT_EQ(substring("Ёж ёл", /*start=*/1, /*count=*/3), "ж ё");
+  EXPECT_EQ(substring("Ёж", /*start=*/5), "") << "the text is shorter";
+
+  EXPECT_EQ(truncated("Дуэлян", /*count=*/5, "..."), "Ду...");
+  EXPECT_EQ(truncated("Дуэль", /*count=*/5, "..."), "Дуэль") << "it isn't too long";
+  EXPECT_EQ(truncated("ab", /*count=*/1, "..."), "a") << "there is no room for the dots";
+  EXPECT_EQ(truncated("abcdef", /*count=*/2, "..."), "ab");
+  EXPECT_EQ(truncated("abcdef", /*count=*/4, "…"), "abc…");
 }
 
 TEST(TextTest, LettersOfAllAlphabetsChangeTheirCase) {
   EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
   EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
+  EXPECT_EQ(capitalized("ґава"), "Ґава");
+
+  // The last three characters have no other case.
   const char *small = "ґ ў ђ ω ώ ğ ž ı ß 李", *capital = "Ґ Ў Ђ Ω Ώ Ğ Ž ı ß 李";
   EXPECT_EQ(toUpper(small), capital);
   EXPECT_EQ(toLower(capital), small);
-  EXPECT_EQ(capitalized("ґава"), "Ґава");
 }
 
 TEST(TextTest, TextIsTrimmedSplitAndJoined) {
   // U+00A0, U+2003 and U+3000 are blanks, too.
   EXPECT_EQ(trimmed(" \t\u00A0\u3000a\u00A0b \u2003\r\n"), "a\u00A0b");
   EXPECT_EQ(trimmed("\u3000 \u00A0"), "");
+
   EXPECT_THAT(split(",a,,б,", ","), ElementsAre("", "a", "", "б", ""));
   EXPECT_THAT(split("", ";"), ElementsAre(""));
   EXPECT_EQ(join({"a", "", "b"}, ", "), "a, , b");
 }
 
+// The replacement character is U+FFFD.
 TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
   const std::string valid = "aЯ€😀";  // characters of one to four bytes
   EXPECT_EQ(encode(decode(valid)), valid);
+
   const std::pair<std::string, std::u32string> cases[] = {
       {"a\xFFz", U"a\uFFFDz"},
       {"\xD0", U"\uFFFD"},  // truncated
@@ -87,24 +87,28 @@ TEST(RecordTest, FieldsAreConvertedAndMissingOnesAreNull) {
   EXPECT_EQ(toText(member(record, "whole")), "1");
   EXPECT_EQ(toText(member(record, "half")), "0.5");
   EXPECT_EQ(toText(member(record, "null")), "");
-  EXPECT_TRUE(member(record, "absent").is_null());
-  EXPECT_TRUE(member(member(record, "list"), "absent").is_null()) << "a list has no named fields";
   EXPECT_TRUE(toBoolean(member(record, "list"))) << "lists count as true";
   EXPECT_FALSE(toBoolean(member(record, "null")));
+
+  EXPECT_TRUE(member(record, "absent").is_null());
+  const Record& list = member(record, "list");
+  EXPECT_TRUE(member(list, "absent").is_null()) << "a list has no named fields";
 }
 
 TEST(RecordTest, ReferencesStayValidWhenOtherValuesAreAddedOrRemoved) {
-  Record record = runtime::parse(R"({"first": 1, "gone": 2, "his": {"coins": 3}, "last": 4})");
-  Record& his = record["his"];
-  record.erase("gone");
+  Record record = runtime::parse(R"({"first": 1, "second": 2, "player": {"coins": 3}, "last": 4})");
+  Record& player = record["player"];
+  record.erase("second");
   record.erase(record.begin());  // "first"
   for (int i = 0; i < 100; ++i) record["new " + std::to_string(i)] = i;
-  his["coins"] = 5;
+  player["coins"] = 5;
+
   const Record moved = std::move(record);
-  EXPECT_EQ(&moved["his"], &his);
-  EXPECT_EQ(moved.begin().key(), "his") << "fields should keep their order";
-  EXPECT_EQ(std::next(moved.begin(), 2).key(), "new 0") << "after \"his\" and \"last\"";
-  EXPECT_EQ(moved["his"]["coins"], 5);
+  EXPECT_EQ(&moved["player"], &player);
+  EXPECT_EQ(moved["player"]["coins"], 5);
+  EXPECT_EQ(moved.begin().key(), "player") << "fields should keep their order";
+  const auto third = std::next(moved.begin(), 2);
+  EXPECT_EQ(third.key(), "new 0") << "it follows \"player\" and \"last\"";
 }
 
 TEST(RecordTest, RecordIsConvertedToValidJson) {
@@ -112,9 +116,12 @@ TEST(RecordTest, RecordIsConvertedToValidJson) {
       R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"
       R"("none":null,"both":[true,false],"empty":[{},[],""]})";
   const Record record = runtime::parse(json);
-  EXPECT_EQ(runtime::toJson(record), record.dump());
-  EXPECT_EQ(runtime::parse(runtime::toJson(record)), record);
-  EXPECT_THROW(runtime::toJson({{"broken", "\xC3("}}), std::exception) << "invalid UTF-8";
+  const std::string converted = runtime::toJson(record);
+  EXPECT_EQ(converted, record.dump()) << "the JSON library itself should give the same text";
+  EXPECT_EQ(runtime::parse(converted), record);
+
+  const Record invalidUtf8{{"broken", "\xC3("}};
+  EXPECT_THROW(runtime::toJson(invalidUtf8), std::exception);
 }
 
 // At size 20, every letter is 10 wide and a blank 5. Kerning moves "AV" together by 2. Lines are 24 high.
@@ -139,32 +146,34 @@ struct TextFieldTest : testing::Test {
 TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
   struct Case {
     const char* text;
-    double size, boxWidth, width, height;
-    int lines;
+    double fontSize, boxWidth, expectedWidth, expectedHeight;
+    int expectedLines;
   };
+  constexpr double noBox = 0;
   const Case cases[] = {
-      // text      size  box  width height lines
-      {"", 20, 0, 0, 24, 1},
-      {"AV", 20, 0, 18, 24, 1},
-      {"AV", 30, 0, 27, 36, 1},
-      {"A\nBCA\r\n", 20, 0, 30, 72, 3},
-      {"жЖ", 20, 0, 20, 24, 1},          // missing characters become question marks
-      {"av", 20, 0, 18, 24, 1},          // missing lowercase letters become uppercase
+      // text, font size, box width; then the expected width, height and lines
+      {"", 20, noBox, 0, 24, 1},        {"AV", 20, noBox, 18, 24, 1},
+      {"AV", 30, noBox, 27, 36, 1},     {"A\nBCA\r\n", 20, noBox, 30, 72, 3},
+      {"жЖ", 20, noBox, 20, 24, 1},      // missing characters become question marks
+      {"av", 20, noBox, 18, 24, 1},      // missing lowercase letters become uppercase
       {"AB CA B", 20, 45, 45, 48, 2},    // broken into "AB CA" and "B"
       {"AB CA B", 20, 44.9, 35, 48, 2},  // broken into "AB" and "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
-      {"AB  CA", 20, 25, 20, 48, 2},
-      {"A 12 345", 20, 60, 55, 48, 2},  // a number isn't broken
+      {"AB  CA", 20, 25, 20, 48, 2},    {"A 12 345", 20, 60, 55, 48, 2},  // a number isn't broken
   };
   for (const Case& one : cases) {
-    const TextField field(font(), one.text, {.size = one.size, .boxWidth = one.boxWidth});
-    EXPECT_DOUBLE_EQ(field.textSize().x, one.width) << one.text << " " << one.boxWidth;
-    EXPECT_DOUBLE_EQ(field.textSize().y, one.height) << one.text;
-    EXPECT_EQ(field.numLines(), one.lines) << one.text;
+    const TextField field(font(), one.text, {.size = one.fontSize, .boxWidth = one.boxWidth});
+    EXPECT_DOUBLE_EQ(field.textSize().x, one.expectedWidth) << one.text << " in a box of " << one.boxWidth;
+    EXPECT_DOUBLE_EQ(field.textSize().y, one.expectedHeight) << one.text;
+    EXPECT_EQ(field.numLines(), one.expectedLines) << one.text;
   }
-  const TextField even(font(), "AB CA B", {.size = 20, .boxWidth = 45, .even = true});
-  EXPECT_EQ(even.textSize(), (Point{35, 48}))
-      << "broken into \"AB\" and \"CA B\", which are about equally long";
+}
+
+// Letters are 10 wide and a blank 5. Lines are 24 high.
+TEST_F(TextFieldTest, EvenLinesAreAboutEquallyLong) {
+  const TextField field(font(), "AB CA B", {.size = 20, .boxWidth = 45, .even = true});
+  const Point sizeOfTwoLines{/*x=*/35, /*y=*/48};
+  EXPECT_EQ(field.textSize(), sizeOfTwoLines) << "it should be broken into \"AB\" and \"CA B\"";
 }
 
 // At size 20, each letter is 10 wide.
@@ -172,20 +181,21 @@ TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
   TextField field(font(), "AB", {.size = 20, .boxWidth = 200, .boxHeight = 50});
   EXPECT_EQ(field.width(), 200);
   EXPECT_EQ(field.height(), 50);
+
   field.setStyle({.size = 10});
   EXPECT_EQ(field.width(), 2 * 5) << "without a box, as wide as the text";
   field.setText("ABBA");
   EXPECT_EQ(field.width(), 4 * 5);
 
   const TextField withoutFont(nullptr, "A B", {.size = 16});
-  EXPECT_EQ(withoutFont.width(), 3 * 8) << "without a font, each character is a box";
+  EXPECT_EQ(withoutFont.width(), 3 * 8) << "without a font, each character is a box of half the text size";
 }
 
 // At size 20, each letter is 10 wide.
 TEST_F(TextFieldTest, TextShrinksUntilNoWordIsBroken) {
   TextField field(font(), "ABBA", {.size = 40, .boxWidth = 30});
-  field.shrinkToFit(30, 20);
-  EXPECT_EQ(field.style().size, 20 * 30 / (4 * 10));
+  field.shrinkToFit(/*width=*/30, /*height=*/20);
+  EXPECT_EQ(field.style().size, 15) << "at size 15, four letters are 4 * 7.5 = 30 wide";
   EXPECT_EQ(field.numLines(), 1);
 }
 
