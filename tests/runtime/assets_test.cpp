@@ -62,10 +62,6 @@ struct AssetsTest : testing::Test {
 TEST_F(AssetsTest, LoadingReportsEveryFileEvenIfItIsBroken) {
   Assets assets(application);
   assets.enqueue("ui");
-  assets.enqueue("absent");
-  EXPECT_EQ(assets.queued(), 6);
-  EXPECT_THAT(logLines, ElementsAre(HasSubstr("absent"))) << "a missing folder should be logged";
-  logLines.clear();
 
   startLoading(assets);
   EXPECT_THAT(loadedNames, ElementsAre()) << "loading should begin in the next turn";
@@ -78,6 +74,15 @@ TEST_F(AssetsTest, LoadingReportsEveryFileEvenIfItIsBroken) {
   EXPECT_THAT(logLines, ElementsAre(HasSubstr("click.wav"), HasSubstr("damaged.png"), HasSubstr("open.xml")));
 }
 
+// The folder "ui" contains six files.
+TEST_F(AssetsTest, MissingFolderIsLoggedAndIgnored) {
+  Assets assets(application);
+  assets.enqueue("ui");
+  assets.enqueue("absent");
+  EXPECT_EQ(assets.queued(), 6);
+  EXPECT_THAT(logLines, ElementsAre(HasSubstr("absent")));
+}
+
 // The folder "ui" contains the pictures coin_0 (5 pixels wide), coin_1 (3 pixels wide) and damaged, the XML
 // files coin_0 and open, and the sound click. damaged, open and click are broken.
 TEST_F(AssetsTest, LoadedAssetsAreFoundByKindAndName) {
@@ -88,13 +93,15 @@ TEST_F(AssetsTest, LoadedAssetsAreFoundByKindAndName) {
 
   EXPECT_EQ(assets.texture("coin_0")->width(), 5);
   EXPECT_STREQ(assets.xml("coin_0")->child("coin").attribute("side").value(), "heads");
+  EXPECT_EQ(assets.texture("open"), nullptr) << "this is the name of an XML file";
+
   EXPECT_THAT(assets.textureNames("coin_"), ElementsAre("coin_0", "coin_1"));
-  EXPECT_EQ(assets.textures("coin_").at(1)->width(), 3) << "textures should be sorted by name";
+  const TexturePtr secondCoin = assets.textures("coin_").at(1);
+  EXPECT_EQ(secondCoin->width(), 3) << "textures should be sorted by name";
 
   EXPECT_NE(assets.texture("damaged"), nullptr) << "a placeholder should replace a broken picture";
   EXPECT_NE(assets.xml("open"), nullptr) << "an empty document should replace a broken one";
   EXPECT_EQ(assets.sound("click"), nullptr) << "a broken sound isn't replaced";
-  EXPECT_EQ(assets.texture("open"), nullptr) << "this is the name of an XML file";
 }
 
 TEST_F(AssetsTest, LoadingAnEmptyQueueReportsProgressOnce) {
@@ -102,7 +109,7 @@ TEST_F(AssetsTest, LoadingAnEmptyQueueReportsProgressOnce) {
   assets.load([&](double share) { progress.push_back(share); });
   EXPECT_THAT(progress, ElementsAre()) << "nothing should be reported before the next turn";
   runTurns(2);
-  EXPECT_THAT(progress, ElementsAre(1));
+  EXPECT_THAT(progress, ElementsAre(1)) << "all of the files are loaded, since there are none";
 }
 
 TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
@@ -114,6 +121,7 @@ TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
     assets.reset();
   };
   assets->load(onProgress, onLoaded);
+
   runTurns(2);
   EXPECT_THAT(loadedNames, ElementsAre("click")) << "loading should stop after the first file";
   EXPECT_THAT(progress, ElementsAre());

@@ -9,21 +9,24 @@ namespace runtime {
 using namespace std::string_literals;
 
 TEST(Bytes, inflateRestoresWhatDeflateHasPacked) {
-  const std::string text(1'000'000, 'x'), packed = deflate(text);
+  const std::string text(1'000'000, 'x');
+  const std::string packed = deflate(text);
   EXPECT_LT(packed.size(), 2000u) << "a million equal letters should become very short";
   EXPECT_EQ(inflate(packed), text);
+
   EXPECT_EQ(inflate(deflate("")), "");
 }
 
 TEST(Bytes, inflateRejectsBrokenStreamsAndContentAboveTheLimit) {
-  const std::string text(1'000'000, 'x'), packed = deflate(text);
-  EXPECT_EQ(inflate(packed, /*limit=*/text.size()), text);
-  EXPECT_THROW(inflate(packed, /*limit=*/text.size() - 1), std::runtime_error);
+  const std::string text(1'000'000, 'x');
+  const std::string packed = deflate(text);
+  EXPECT_EQ(inflate(packed, /*limit=*/1'000'000), text);
+  EXPECT_THROW(inflate(packed, /*limit=*/999'999), std::runtime_error);
 
   const std::string truncated = packed.substr(0, packed.size() / 2);
-  for (const std::string& broken : {""s, "no packed data"s, truncated}) {
-    EXPECT_THROW(inflate(broken), std::runtime_error);
-  }
+  EXPECT_THROW(inflate(truncated), std::runtime_error);
+  EXPECT_THROW(inflate("no packed data"), std::runtime_error);
+  EXPECT_THROW(inflate(""), std::runtime_error);
 }
 
 // The expected digests are test vectors of the standards RFC 1321 and FIPS 180-2.
@@ -33,13 +36,15 @@ TEST(Bytes, digestsMatchKnownValues) {
 }
 
 TEST(Bytes, base64IsEncodedAndDecoded) {
+  const std::string binary = "\xFF\xFE\0\xFB"s;
   const std::pair<std::string, std::string> cases[] = {
-      {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFF\xFE\0\xFB"s, "//4A+w=="}};
-  for (const auto& [bytes, text] : cases) {
-    EXPECT_EQ(toBase64(bytes), text);
-    EXPECT_EQ(fromBase64(text), bytes);
+      {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {binary, "//4A+w=="}};
+  for (const auto& [bytes, encoded] : cases) {
+    EXPECT_EQ(toBase64(bytes), encoded);
+    EXPECT_EQ(fromBase64(encoded), bytes);
   }
-  EXPECT_EQ(toBase64Url("\xFF\xFE\0\xFB"s), "__4A-w") << "URLs need other characters, and no padding";
+
+  EXPECT_EQ(toBase64Url(binary), "__4A-w") << "URLs need other characters, and no padding";
   EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
   EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "it stops at the first character that isn't Base64";
 }
@@ -49,11 +54,13 @@ TEST(Bytes, encodeUriComponentEscapesReservedAndNonAsciiCharacters) {
 }
 
 TEST(Bytes, base91IsEncodedAndDecoded) {
-  for (const std::string& bytes : {""s, "f"s, "fo"s, std::string(7, '\xFF'), "\0\0\0\0 mixed \x80"s}) {
-    std::string text = toBase91(bytes);
-    if (!text.empty()) text.insert(1, " \n");  // blanks and line breaks are ignored
-    EXPECT_EQ(fromBase91(text), bytes);
+  const std::string sevenBytes(7, '\xFF'), binary = "\0\0\0\0 mixed \x80"s;
+  for (const std::string& bytes : {""s, "f"s, "fo"s, sevenBytes, binary}) {
+    std::string encoded = toBase91(bytes);
+    if (!encoded.empty()) encoded.insert(1, " \n");  // blanks and line breaks should be ignored
+    EXPECT_EQ(fromBase91(encoded), bytes);
   }
+
   EXPECT_EQ(toBase91("test"), "fPNKd") << "tables in the source code were encoded like this";
 }
 
@@ -71,7 +78,7 @@ TEST(Bytes, numbersAreLittleEndianAndReadingPastTheEndThrows) {
   EXPECT_EQ(reader.read<std::int32_t>(), -1);
   EXPECT_EQ(reader.read<float>(), 1.5f);
   EXPECT_THROW(reader.read<std::uint16_t>(), std::runtime_error) << "only one byte is left";
-  EXPECT_EQ(reader.take(reader.left()), "!");
+  EXPECT_EQ(reader.take(reader.left()), "!") << "the failed attempt shouldn't have used it up";
 }
 
 }  // namespace runtime

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <optional>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -25,17 +25,19 @@ struct HttpClientTest : testing::Test {
   HttpClient client{application};
   std::vector<HttpAnswer> answers;
   std::vector<std::string> receivedRequests;  // by the server, with their headers
-  // The server responds with this, but redirects requests for "/to?ADDRESS" to some addresses.
   std::string serverResponse = HttpServer::ok("fine");
+  std::map<std::string, std::string> redirects;  // from these paths to these addresses
   HttpServer server{[this](const std::string& request) {
     receivedRequests.push_back(request);
-    for (const std::string address : {"http://elsewhere", "file:///etc/hostname", "/new"}) {
-      if (request.starts_with("GET /to?" + address)) {
-        return "HTTP/1.1 302 Found\r\nX-Old: 1\r\nContent-Length: 0\r\nLocation: " + address + "\r\n\r\n";
-      }
+    for (const auto& [path, address] : redirects) {
+      if (request.starts_with("GET " + path + " ")) return redirectTo(address);
     }
     return serverResponse;
   }};
+
+  static std::string redirectTo(const std::string& address) {
+    return "HTTP/1.1 302 Found\r\nX-Old: 1\r\nContent-Length: 0\r\nLocation: " + address + "\r\n\r\n";
+  }
 
   HttpCall send(HttpRequest request) {
     return client.send(std::move(request),
@@ -57,45 +59,58 @@ struct HttpClientTest : testing::Test {
   }
 };
 
-TEST_F(HttpClientTest, httpClientSendsAndReceivesHeadersAndBinaryBodies) {
+TEST_F(HttpClientTest, httpClientReceivesHeadersAndBinaryBodies) {
   serverResponse =
-      "HTTP/1.1 404 Not Found\r\nset-cookie: a=1; path=/\r\nSet-Cookie: b=2\r\nContent-Length: 3\r\n\r\n\0\1\2"s;
-  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/do?x=1"),
-                                                .method = "POST",
-                                                .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
-                                                .body = "\0packed"s});
+      "HTTP/1.1 404 Not Found\r\n"
+      "set-cookie: a=1; path=/\r\n"
+      "Set-Cookie: b=2\r\n"
+      "Content-Length: 3\r\n"
+      "\r\n"
+      "\0\1\2"s;
+  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/")});
 
-  // What the client has received
-  EXPECT_EQ(answer.error, "");
+  EXPECT_EQ(answer.error, "") << "a response with an error status is still a response";
   EXPECT_EQ(answer.status, 404);
   EXPECT_EQ(answer.body, "\0\1\2"s);
   const auto [first, last] = answer.headers.equal_range("SET-COOKIE");
-  EXPECT_THAT(std::vector(first, last),
-              ElementsAre(std::pair("set-cookie", "a=1; path=/"), std::pair("Set-Cookie", "b=2")))
+  const std::vector cookies(first, last);
+  EXPECT_THAT(cookies, ElementsAre(std::pair("set-cookie", "a=1; path=/"), std::pair("Set-Cookie", "b=2")))
       << "header names should be found in any letter case";
+}
 
-  // What the server has received
+TEST_F(HttpClientTest, httpClientSendsHeadersAndBinaryBodies) {
+  sendAndAwaitAnswer({.url = server.url("/do?x=1"),
+                      .method = "POST",
+                      .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
+                      .body = "\0packed"s});
+
   const std::string& request = receivedRequests.front();
   EXPECT_THAT(request, StartsWith("POST /do?x=1 HTTP/1.1\r\n"));
   EXPECT_THAT(request, HasSubstr("\r\nCookie: c=3X-Other: 4\r\n")) << "line breaks can't add another header";
   EXPECT_TRUE(request.ends_with("\r\n\r\n\0packed"s));
-
-  sendAndAwaitAnswer({.url = server.url("/")});
-  EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie"))) << "the client doesn't store cookies";
 }
 
-// The server's redirect to "/new" has a header "X-Old".
+TEST_F(HttpClientTest, httpClientDoesntStoreCookies) {
+  serverResponse = "HTTP/1.1 200 OK\r\nSet-Cookie: b=2\r\nContent-Length: 0\r\n\r\n";
+  sendAndAwaitAnswer({.url = server.url("/")});
+
+  sendAndAwaitAnswer({.url = server.url("/")});
+  EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie")));
+}
+
+// The server's redirects have a header "X-Old".
 TEST_F(HttpClientTest, httpClientFollowsRedirects) {
-  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/to?/new")});
+  redirects = {{"/old", "/new"}};
+  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/old")});
   EXPECT_EQ(answer.body, "fine");
   EXPECT_EQ(answer.headers.count("X-Old"), 0u) << "only the last response's headers should be returned";
 }
 
 TEST_F(HttpClientTest, httpClientRejectsOtherProtocolsEvenInRedirects) {
-  const std::string redirectToFile = server.url("/to?file:///etc/hostname");
+  redirects = {{"/redirect", "file:///etc/hostname"}};
   const std::pair<std::string, std::string> cases[] = {
       // Some messages write "Protocol", others "protocol".
-      {redirectToFile, "rotocol"},
+      {server.url("/redirect"), "rotocol"},
       {"file:///etc/hostname", "rotocol"},
       {"nonsense://x", "rotocol"},
       {"", "URL"},
@@ -108,44 +123,53 @@ TEST_F(HttpClientTest, httpClientRejectsOtherProtocolsEvenInRedirects) {
 }
 
 TEST_F(HttpClientTest, httpClientRejectsResponsesLongerThanTheLimit) {
-  const auto receiveAtMost = [&](std::size_t limit) {
-    return sendAndAwaitAnswer({.url = server.url("/"), .maxLength = limit});
-  };
-  const std::string fourBytes = HttpServer::ok("fine");
-  serverResponse = fourBytes;
-  EXPECT_EQ(receiveAtMost(4).body, "fine");
+  serverResponse = HttpServer::ok("fine");
+  const HttpAnswer fitting = sendAndAwaitAnswer({.url = server.url("/"), .maxLength = 4});
+  EXPECT_EQ(fitting.body, "fine");
 
-  // A compressed response counts with its unpacked length.
+  const HttpAnswer tooLong = sendAndAwaitAnswer({.url = server.url("/"), .maxLength = 3});
+  EXPECT_THAT(tooLong.error, HasSubstr("longer than 3"));
+  EXPECT_EQ(tooLong.body, "");
+}
+
+TEST_F(HttpClientTest, compressedResponseCountsWithItsUnpackedLength) {
   const std::string packed = deflate(std::string(100'000, 'x'));
-  const std::string compressedResponse =
-      "HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\nContent-Length: " + std::to_string(packed.size()) +
-      "\r\n\r\n" + packed;
-  for (const auto& [response, limit] :
-       {std::pair(fourBytes, 4 - 1), std::pair(compressedResponse, 100'000 - 1)}) {
-    serverResponse = response;
-    const HttpAnswer answer = receiveAtMost(static_cast<std::size_t>(limit));
-    EXPECT_THAT(answer.error, HasSubstr("longer than " + std::to_string(limit)));
-    EXPECT_EQ(answer.body, "");
-  }
-  EXPECT_EQ(sendAndAwaitAnswer({.url = server.url("/")}).body.size(), 100'000u)
-      << "a compressed response within the limit is unpacked";
+  serverResponse =
+      "HTTP/1.1 200 OK\r\n"
+      "Content-Encoding: deflate\r\n"
+      "Content-Length: " +
+      std::to_string(packed.size()) + "\r\n\r\n" + packed;
+
+  const HttpAnswer tooLong = sendAndAwaitAnswer({.url = server.url("/"), .maxLength = 99'999});
+  EXPECT_THAT(tooLong.error, HasSubstr("longer than 99999"));
+  EXPECT_EQ(tooLong.body, "");
+
+  const HttpAnswer fitting = sendAndAwaitAnswer({.url = server.url("/")});
+  EXPECT_EQ(fitting.body.size(), 100'000u) << "the response should be unpacked";
 }
 
 TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
-  std::optional<HttpCall> cancelledCall = send({.url = server.url("/cancelled")});
-  application.turn();
-  cancelledCall.reset();
+  bool isCallbackCalled = false;
+  const auto callback = [&](const HttpAnswer&) { isCallbackCalled = true; };
+  {
+    const HttpCall cancelledCall = client.send({.url = server.url("/cancelled")}, callback);
+    application.turn();
+  }  // destroying the call cancels the request
+
   send({.url = server.url("/kept")}).detach();
   awaitAnswers(1);
   EXPECT_THAT(receivedRequests, Contains(StartsWith("GET /kept")));
+  send({.url = server.url("/last")}).detach();  // meanwhile, an answer to the cancelled request would arrive
+  awaitAnswers(2);
+  EXPECT_FALSE(isCallbackCalled);
+}
 
-  // A callback may replace its own call by a new request.
+TEST_F(HttpClientTest, callbackMayReplaceItsOwnCallByANewRequest) {
   HttpCall call;
-  const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); };
-  call = client.send({.url = server.url("/1")}, sendSecondRequest);
-  awaitAnswers(2);  // "/kept" and "/2"; the callback of "/1" sends "/2" instead of storing its answer
-  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /2"))
-      << "if an answer to \"/cancelled\" was counted, this request wasn't awaited";
+  const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/second")}); };
+  call = client.send({.url = server.url("/first")}, sendSecondRequest);
+  awaitAnswers(1);
+  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /second"));
 }
 
 }  // namespace runtime

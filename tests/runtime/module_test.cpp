@@ -27,16 +27,19 @@ struct ModuleTest : testing::Test {
   Application application{options()};
 };
 
+// The module's library creates an object, a guest, and counts how many it has created.
 TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
-    Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
-    // The library counts the guests that it has created. It was unloaded after each round, so its count began
-    // at 0 again.
-    const int numGuests = module->function<int()>("countGuests")();
-    EXPECT_EQ(numGuests, 1);
+    const auto createGuest = module->function<Guest*(Application&)>("createGuest");
+    const auto countGuests = module->function<int()>("countGuests");
+    const auto destroyGuest = module->function<void(Guest*)>("destroyGuest");
+    Guest* guest = createGuest(application);
+    const int numGuests = countGuests();
+    EXPECT_EQ(numGuests, 1) << "the count should begin at 0 again, since the library was unloaded";
     application.turn();
-    module->function<void(Guest*)>("destroyGuest")(guest);
+
+    destroyGuest(guest);
     module.reset();
     EXPECT_TRUE(libraryIsLoaded()) << "it may only be unloaded at the end of the turn";
     application.turn();
@@ -49,6 +52,7 @@ TEST_F(ModuleTest, InvalidModuleNamesAndMissingFunctionsThrow) {
   for (const char* name : {"", "absent", "../tests/guest", "/usr/lib/guest"}) {
     EXPECT_THROW(Module(application, name), std::runtime_error) << name;
   }
+
   const Module module(application, "guest");
   EXPECT_THROW(module.function<void()>("absent"), std::runtime_error);
 }

@@ -22,18 +22,23 @@ TEST(PRNG, sameSeedGivesTheSameNumbers) {
   EXPECT_EQ(PRNG(0).nextUnsignedInt(), 0u) << "with seed 0, all numbers are 0";
 }
 
-// So the number after two draws is always the generator's third.
+// After two draws from any range, the generator's next number is its third.
 TEST(PRNG, everyRandomRangeDrawsExactlyOneNumber) {
-  const auto numberAfterTwo = [](auto draw) {
-    PRNG rng(1);
-    draw(rng);
-    draw(rng);
-    return rng.nextUnsignedInt();
-  };
-  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_EQ(rng.Inclusive(0), 0u); }), thirdNumber);
-  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_EQ(rng.ExclusiveRange(-7, -6), -7); }), thirdNumber);
-  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_LE(rng.UnitRangeNumber(), 1); }), thirdNumber);
-  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_LT(rng.ExclusiveRangeNumber(2, 3), 3); }), thirdNumber);
+  PRNG rng(1);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(rng.Inclusive(0), 0u);
+  EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
+
+  rng = PRNG(1);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(rng.ExclusiveRange(-7, -6), -7);
+  EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
+
+  rng = PRNG(1);
+  for (int i = 0; i < 2; ++i) EXPECT_LE(rng.UnitRangeNumber(), 1);
+  EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
+
+  rng = PRNG(1);
+  for (int i = 0; i < 2; ++i) EXPECT_LT(rng.ExclusiveRangeNumber(2, 3), 3);
+  EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
 }
 
 TEST(PRNG, rangesMayBeAsLargeAsTheirTypeButNotEmpty) {
@@ -41,6 +46,7 @@ TEST(PRNG, rangesMayBeAsLargeAsTheirTypeButNotEmpty) {
   constexpr std::uint32_t distanceToZero = 2147483648;  // from INT_MIN
   EXPECT_EQ(PRNG(1).InclusiveRange(INT_MIN, INT_MAX), static_cast<int>(firstNumber - distanceToZero));
   EXPECT_EQ(PRNG(1).Exclusive(200), firstNumber % 200);
+
   EXPECT_THROW(PRNG(1).Exclusive(0), AssertionError);
   EXPECT_THROW(PRNG(1).InclusiveRange(200, 100), AssertionError);
 }

@@ -46,11 +46,12 @@ TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
     otherArguments = arguments;
     language = application.device.language;
     application.stage.clearColor = 0x112233;
-    return std::make_shared<Listener>(
-        application.stage.frame.add([&](double) { lastFrameAt = application.clock->milliseconds(); }));
+    const auto onFrame = [&](double) { lastFrameAt = application.clock->milliseconds(); };
+    return std::make_shared<Listener>(application.stage.frame.add(onFrame));
   };
   const int exitCode =
       run({"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, scene);
+
   EXPECT_EQ(exitCode, 0) << errorOutput;
   EXPECT_THAT(otherArguments, testing::ElementsAre("duel"));
   EXPECT_EQ(language, "ru");
@@ -67,15 +68,23 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
     return HttpServer::ok("");
   });
   bool isCallbackCalled = false;
-  const SceneFactory scene = [&](Application& application, const auto&) {
-    const auto client = std::make_shared<HttpClient>(application);
-    const auto sendRequest = [&, client](void*) {
-      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isCallbackCalled = true; }).detach();
-    };
-    // A scene that does nothing, except that `sendRequest` is called when the program destroys it
-    return std::shared_ptr<void>(nullptr, sendRequest);
+
+  // A scene that does nothing until the program destroys it
+  struct Scene {
+    ~Scene() {
+      const auto callback = [&isCalled = isCallbackCalled](const HttpAnswer&) { isCalled = true; };
+      client.send({.url = url}, callback).detach();
+    }
+    HttpClient client;
+    std::string url;
+    bool& isCallbackCalled;
   };
-  EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << errorOutput;
+  const SceneFactory makeScene = [&](Application& application, const auto&) {
+    return std::make_shared<Scene>(HttpClient(application), server.url("/"), isCallbackCalled);
+  };
+  const int exitCode = run({"--picture", picture, "--after", "0"}, makeScene);
+
+  EXPECT_EQ(exitCode, 0) << errorOutput;
   EXPECT_EQ(numArrived, 1);
   EXPECT_FALSE(isCallbackCalled) << "the callback's owner has been destroyed";
 }
@@ -83,7 +92,7 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
 // Without a display, or with wrong options, the program must end before it creates its scene.
 TEST_F(Program, StartErrorIsExplainedInOneLine) {
   const SceneFactory scene = [](Application&, const auto&) -> std::shared_ptr<void> {
-    throw std::runtime_error("began");
+    throw std::runtime_error("scene created");
   };
   struct Case {
     std::vector<std::string> arguments;
@@ -92,14 +101,15 @@ TEST_F(Program, StartErrorIsExplainedInOneLine) {
   const Case cases[] = {
       {{}, "--picture FILE.png"},  // the error suggests this option, since there is no display
       {{"--size", "40"}, "--size"},     {{"--size", "0x30"}, "--size"},
-      {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},
+      {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},  // without a file name
   };
   for (const auto& [arguments, expectedInError] : cases) {
     const int exitCode = run(arguments, scene);
     EXPECT_NE(exitCode, 0);
-    EXPECT_THAT(errorOutput, testing::AllOf(testing::HasSubstr(expectedInError),
-                                            testing::Not(testing::HasSubstr("began"))));
-    EXPECT_EQ(std::count(errorOutput.begin(), errorOutput.end(), '\n'), 1) << errorOutput;
+    EXPECT_THAT(errorOutput, testing::HasSubstr(expectedInError));
+    EXPECT_THAT(errorOutput, testing::Not(testing::HasSubstr("scene created")));
+    const auto numLines = std::count(errorOutput.begin(), errorOutput.end(), '\n');
+    EXPECT_EQ(numLines, 1) << errorOutput;
   }
 }
 

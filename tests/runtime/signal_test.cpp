@@ -23,45 +23,62 @@ struct SignalTest : testing::Test {
 };
 
 TEST_F(SignalTest, ListenersAreCalledByPriorityThenRegistrationDespiteErrors) {
-  const Listener a = signal.add(note("a")), failing = signal.add([] { ASSERT(false); });
-  const Listener c = signal.add(note("c"));
-  const Listener d = signal.add(note("d"), /*priority=*/1), e = signal.add(note("e"), /*priority=*/-1);
+  const Listener first = signal.add(note("first"));
+  const Listener failing = signal.add([] { ASSERT(false); });
+  const Listener second = signal.add(note("second"));
+  const Listener important = signal.add(note("important"), /*priority=*/1);
+  const Listener unimportant = signal.add(note("unimportant"), /*priority=*/-1);
+
   signal.dispatch(errors);
-  EXPECT_THAT(notes, ElementsAre("d", "a", "Error: ASSERT failed: null", "c", "e"));
+  EXPECT_THAT(notes,
+              ElementsAre("important", "first", "Error: ASSERT failed: null", "second", "unimportant"));
 }
 
 TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
   Listener first, second, late;
-  const std::shared_ptr<int> captured = std::make_shared<int>();
-  first = signal.add([&, captured] {
+  first = signal.add([&] {
     first.remove();
     second.remove();
     late = signal.add(note("late"));
-    // The listener has been removed, but its captures exist as long as it runs.
-    notes.push_back("first " + std::to_string(captured.use_count()));
+    notes.push_back("first");
   });
   second = signal.add(note("second"));
+
   signal.dispatch(errors);
-  EXPECT_THAT(notes, ElementsAre("first 2"))
-      << "2 is the number of owners: this test and the running listener";
-  EXPECT_EQ(captured.use_count(), 1) << "the removed listener's captures are destroyed after its return";
+  EXPECT_THAT(notes, ElementsAre("first")) << "the late listener should only be called in the next dispatch";
   signal.dispatch(errors);
-  EXPECT_THAT(notes, ElementsAre("first 2", "late"));
+  EXPECT_THAT(notes, ElementsAre("first", "late"));
+}
+
+TEST_F(SignalTest, CapturesOfARemovedListenerExistUntilItReturns) {
+  const auto captured = std::make_shared<int>();
+  long ownersDuringTheCall = 0;
+  Listener listener;
+  listener = signal.add([&, captured] {
+    listener.remove();
+    ownersDuringTheCall = captured.use_count();
+  });
+
+  signal.dispatch(errors);
+  EXPECT_EQ(ownersDuringTheCall, 2) << "this test and the running listener";
+  EXPECT_EQ(captured.use_count(), 1) << "only this test";
 }
 
 TEST_F(SignalTest, SignalMayBeDestroyedDuringItsDispatchAndBeforeItsListeners) {
   auto events = std::make_unique<Events>(errors);
   const Listener destroying = events->on("end", [&] { events.reset(); });
-  Listener after = events->on("end", note("after"));
+  const Listener next = events->on("end", note("next"));
+
   events->dispatch("event without listeners");
   events->dispatch("end");
-  EXPECT_THAT(notes, ElementsAre("after"));
+  EXPECT_THAT(notes, ElementsAre("next")) << "the next listener should still be called";
 }
 
 TEST_F(SignalTest, RepeatedErrorsAreLoggedOnceAndCounted) {
   const Listener failing = signal.add([] { ASSERT(1 > 2, "no card"); });
   int handledErrors = 0;
   errors.handler = [&](const std::string&) { ++handledErrors; };
+
   for (int i = 0; i < 12; ++i) signal.dispatch(errors);
   EXPECT_THAT(notes,
               ElementsAre("Error: ASSERT failed: no card", "Error, 10 times so far: ASSERT failed: no card"));
@@ -74,6 +91,7 @@ TEST_F(SignalTest, ErrorHandlerGetsAStackTraceAndMayThrow) {
   errors.handler = [&](const std::string&) { trace = traceOfCurrentError(); };
   signal.dispatch(errors);
   EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"));
+
   errors.handler = [](const std::string&) { throw 1; };
   signal.dispatch(errors);  // would end the program if the handler's error weren't ignored
 }

@@ -27,18 +27,20 @@ struct StoreTest : testing::Test {
 
 TEST_F(StoreTest, SettingsAreSavedUntilTheyAreRemoved) {
   Store store(application, "options");
-  EXPECT_TRUE(store.get("sound_on").is_null());
+  EXPECT_TRUE(store.get("sound_on").is_null()) << "it isn't set yet";
   store.set("sound_on", 1);
   store.set("name", "Élodie \xFF");
   store.set("stage", 3);
-  store.set("stage", nullptr);
+  store.set("stage", nullptr);  // removes it
 
   const Store storeAfterRestart(application, "options");
   EXPECT_EQ(storeAfterRestart.get("sound_on"), 1);
   EXPECT_EQ(storeAfterRestart.get("name"), "Élodie \uFFFD") << "the invalid byte should be replaced";
   EXPECT_TRUE(storeAfterRestart.get("stage").is_null());
+
   store.clear();
-  EXPECT_TRUE(Store(application, "options").get("sound_on").is_null());
+  const Store storeAfterClearing(application, "options");
+  EXPECT_TRUE(storeAfterClearing.get("sound_on").is_null());
   EXPECT_TRUE(logLines.empty());
 }
 
@@ -48,23 +50,29 @@ TEST_F(StoreTest, EachStoreHasItsOwnFileInTheUsersFolder) {
   store.set("sound_on", 1);
   other.set("sound_on", 0);
   store.clear();
-  EXPECT_EQ(Store(application, nameLikeAPath).get("sound_on"), 0);
+
+  const Store otherAfterRestart(application, nameLikeAPath);
+  EXPECT_EQ(otherAfterRestart.get("sound_on"), 0) << "clearing one store shouldn't change the other";
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
-    EXPECT_TRUE(entry.is_directory() || entry.path().parent_path() == folder / "user") << entry.path();
+    if (entry.is_directory()) continue;
+    EXPECT_EQ(entry.path().parent_path(), folder / "user") << entry.path();
   }
   EXPECT_TRUE(logLines.empty());
 }
 
 TEST_F(StoreTest, DamagedSettingsFileCountsAsEmptyAndIsLogged) {
   Store(application, "options").set("sound_on", 1);
-  for (const std::string damaged : {"{\"sound_on\": 1", "[1, 2]", "7"}) {
+  const std::string truncated = "{\"sound_on\": 1", list = "[1, 2]", number = "7";
+  for (const std::string& damaged : {truncated, list, number}) {
     writeFile(folder / "user/options.json", damaged);
     logLines.clear();
     Store store(application, "options");
     EXPECT_THAT(logLines, testing::ElementsAre(testing::HasSubstr("options.json")));
     EXPECT_TRUE(store.get("sound_on").is_null());
+
     store.set("sound_on", 0);
-    EXPECT_EQ(Store(application, "options").get("sound_on"), 0) << "it should be saved again";
+    const Store storeAfterRestart(application, "options");
+    EXPECT_EQ(storeAfterRestart.get("sound_on"), 0) << "it should be saved again";
   }
 }
 

@@ -40,21 +40,28 @@ struct TcpClientTest : testing::Test {
     close(listener);
     close(peer);
   }
-  // The server's side of the connection is `peer`.
-  void acceptClient() { peer = accept(listener, nullptr, nullptr); }
-  void closePeer() { close(std::exchange(peer, -1)); }
+
   void connect(const std::string& host = "127.0.0.1") {
     client.emplace(application, host, port);
     client->opened = [this] { events.push_back("opened"); };
     client->received = [this](const std::string& bytes) { events.push_back(bytes); };
     client->closed = [this](const std::string&) { events.push_back("closed"); };
   }
-  // Runs the client until it has reported this many events in all.
-  void awaitEvents(std::size_t count) {
-    for (int i = 0; i < 2000 && events.size() < count; ++i) {
+  // Runs the client until this is its latest event.
+  void awaitEvent(const std::string& event) {
+    for (int i = 0; i < 2000 && (events.empty() || events.back() != event); ++i) {
       application.turn();
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+  }
+
+  // The server's side of the connection is `peer`.
+  void acceptClient() { peer = accept(listener, nullptr, nullptr); }
+  void closePeer() { close(std::exchange(peer, -1)); }
+  void openConnection() {
+    connect();
+    awaitEvent("opened");
+    acceptClient();
   }
 };
 
@@ -62,7 +69,7 @@ TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   connect();
   client->send("early ");  // before the connection is open
   EXPECT_THAT(events, IsEmpty());
-  awaitEvents(1);
+  awaitEvent("opened");
   acceptClient();
   client->send("late");
   std::string received(10, ' ');
@@ -70,25 +77,25 @@ TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   EXPECT_EQ(received, "early late");
 
   send(peer, "hello", 5, 0);
-  awaitEvents(2);
+  awaitEvent("hello");
   closePeer();
-  awaitEvents(3);
+  awaitEvent("closed");
   EXPECT_THAT(events, ElementsAre("opened", "hello", "closed"));
   EXPECT_FALSE(client->connected());
   client->send("ignored, since the connection is closed");
 }
 
 TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
-  connect();
-  awaitEvents(1);
-  acceptClient();
+  openConnection();
   const std::string largeMessage(20'000'000, 'x');
   client->send(largeMessage);
+
   std::atomic<std::size_t> numReceived = 0;
-  std::thread reader([&] {
+  std::thread server([&] {
     std::string buffer(1 << 16, ' ');
-    for (ssize_t size;
-         numReceived < largeMessage.size() && (size = recv(peer, buffer.data(), buffer.size(), 0)) > 0;) {
+    while (numReceived < largeMessage.size()) {
+      const ssize_t size = recv(peer, buffer.data(), buffer.size(), 0);
+      if (size <= 0) return;  // the connection has ended
       numReceived += static_cast<std::size_t>(size);
     }
   });
@@ -97,33 +104,33 @@ TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   client.reset();
-  reader.join();
+  server.join();
   EXPECT_EQ(numReceived, largeMessage.size());
 }
 
 TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) {
-  connect();
-  awaitEvents(1);
-  acceptClient();
+  openConnection();
   ASSERT_EQ(write(peer, "farewell", 8), 8);
   closePeer();
   for (int i = 0; i < 3; ++i) {  // the first message makes the closed side reset the connection
     client->send("hello");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  awaitEvents(3);
+
+  awaitEvent("closed");
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
 }
 
 TEST_F(TcpClientTest, tcpClientReportsAFailedConnection) {
   close(listener);  // nobody accepts connections any more
   connect();
-  awaitEvents(1);
+  awaitEvent("closed");
   EXPECT_THAT(events, ElementsAre("closed"));
 
+  events.clear();
   connect("no such host");
-  awaitEvents(2);
-  EXPECT_THAT(events, ElementsAre("closed", "closed"));
+  awaitEvent("closed");
+  EXPECT_THAT(events, ElementsAre("closed"));
 }
 
 TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
@@ -132,7 +139,7 @@ TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
     events.push_back("opened");
     client.reset();
   };
-  awaitEvents(1);
+  awaitEvent("opened");
   application.turn();
   EXPECT_THAT(events, SizeIs(1)) << "a destroyed client shouldn't report anything";
 }
@@ -143,8 +150,9 @@ TEST_F(TcpClientTest, tcpClientReportsItsFailureEvenIfTheCallbackDestroysIt) {
     client.reset();
     events.push_back(reason);
   };
-  awaitEvents(1);
-  EXPECT_THAT(events, ElementsAre(gai_strerror(EAI_NONAME)));
+  const std::string unknownHost = gai_strerror(EAI_NONAME);
+  awaitEvent(unknownHost);
+  EXPECT_THAT(events, ElementsAre(unknownHost));
 }
 
 }  // namespace runtime

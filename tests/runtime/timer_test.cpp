@@ -28,11 +28,12 @@ struct TimerTest : testing::Test {
 
 // The notes contain the time of each call in milliseconds, even if several calls are late.
 TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
-  Timer slow(timers, /*delay=*/20, /*repeatCount=*/2, note("slow"), /*completion=*/note("slow ends"));
   constexpr int endless = 0;
+  Timer slow(timers, /*delay=*/20, /*repeatCount=*/2, note("slow"), /*completion=*/note("slow ends"));
   Timer fast(timers, /*delay=*/10, endless, note("fast"));
   slow.start();
   fast.start();
+
   runTimersAfter(45ms);
   EXPECT_THAT(notes,
               ElementsAre("fast 10", "slow 20", "fast 20", "fast 30", "slow 40", "slow ends 40", "fast 40"));
@@ -42,19 +43,22 @@ TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
 
 // A timer with two ticks is started a second time by its last tick. The notes contain the time of each call.
 TEST_F(TimerTest, LastTickMayRestartItsTimer) {
-  int rounds = 0;
+  bool wasRestarted = false;
   Timer timer(timers, /*delay=*/500, /*repeatCount=*/2);
+  const auto noteTick = note("tick");
   timer.tick = [&] {
-    note("tick")();
+    noteTick();
     const bool isLastTick = timer.currentCount() == 2;
     if (!isLastTick) return;
     EXPECT_FALSE(timer.running()) << "it should stop before its last tick";
-    if (++rounds > 1) return;
+    if (wasRestarted) return;
+    wasRestarted = true;
     timer.reset();
     timer.start();
   };
   timer.completion = note("end");
   timer.start();
+
   for (int i = 0; i < 20; ++i) runTimersAfter(130ms);
   EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
 }
@@ -62,11 +66,13 @@ TEST_F(TimerTest, LastTickMayRestartItsTimer) {
 // Each call starts the next one, 20 ms later. The notes contain the time of each call.
 TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   DelayedCalls calls(timers);
+  const auto noteCall = note("call");
   std::function<void()> callAgain = [&] {
-    note("call")();
+    noteCall();
     if (notes.size() < 4) calls.after(20, callAgain);
   };
   calls.after(20, callAgain);
+
   runTimersAfter(33ms);
   EXPECT_THAT(notes, ElementsAre("call 20")) << "the next call is due at 40 ms";
   runTimersAfter(33ms);
@@ -75,15 +81,15 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
-// Both calls have no delay. The first one is started in a turn, between `beginTurn` and `turn`, and the other
-// one after it. The notes contain the time of each call, which is 0 because the clock stands still.
+// The first call is started during a turn, between `beginTurn` and `turn`, and the other one after it. The
+// notes contain the time of each call, which is 0 because the clock stands still.
 TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
-  DelayedCall early, late;
   timers.beginTurn();
-  early = DelayedCall(timers, /*delay=*/0, note("early"));
+  const DelayedCall early(timers, /*delay=*/0, note("early"));
   timers.turn();
-  late = DelayedCall(timers, /*delay=*/0, note("late"));
+  const DelayedCall late(timers, /*delay=*/0, note("late"));
   EXPECT_THAT(notes, ElementsAre());
+
   timers.beginTurn();
   timers.turn();
   EXPECT_THAT(notes, ElementsAre("early 0", "late 0"));
@@ -99,7 +105,6 @@ TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
   EXPECT_EQ(timer.currentCount(), 3) << "after 250 + 50 ms";
 }
 
-// The second callback also throws an exception, which is logged.
 TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   auto timer = std::make_unique<Timer>(timers, /*delay=*/10, /*repeatCount=*/1);
   // Long enough to have memory of its own, which must not be freed while the callback is running
@@ -110,21 +115,30 @@ TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   };
   timer->completion = note("must not be called");
   timer->start();
+
+  log.sink = [&](const std::string& line) { notes.push_back(line); };
   DelayedCall call(timers, /*delay=*/10, [&] {
     call.cancel();
     throw std::runtime_error("goes to the log");
   });
-  log.sink = [&](const std::string& line) { notes.push_back(line); };
 
-  DelayedCall canceled(timers, /*delay=*/10, note("must not be called"));
-  canceled.cancel();
-  // Ticks at 0, 1 and 2 ms, before the others are due
-  Timer withoutDelay(timers, /*delay=*/0, /*repeatCount=*/3, note("restless"));
-  withoutDelay.start();
   runTimersAfter(10ms);
-  EXPECT_THAT(notes,
-              ElementsAre("restless 0", "restless 1", "restless 2", captured, "Error: goes to the log"))
-      << "a timer without delay ticks once a millisecond";
+  EXPECT_THAT(notes, ElementsAre(captured, "Error: goes to the log"));
+}
+
+TEST_F(TimerTest, CancelledCallIsntCalled) {
+  DelayedCall call(timers, /*delay=*/10, note("must not be called"));
+  call.cancel();
+  runTimersAfter(10ms);
+  EXPECT_THAT(notes, ElementsAre());
+}
+
+// The notes contain the time of each call in milliseconds.
+TEST_F(TimerTest, TimerWithoutDelayTicksOnceAMillisecond) {
+  Timer timer(timers, /*delay=*/0, /*repeatCount=*/3, note("tick"));
+  timer.start();
+  runTimersAfter(10ms);
+  EXPECT_THAT(notes, ElementsAre("tick 0", "tick 1", "tick 2"));
 }
 
 }  // namespace runtime
