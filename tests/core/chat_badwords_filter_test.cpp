@@ -48,21 +48,27 @@ TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
 TEST_F(ChatFilterTest, swearWordsAreMaskedAndOtherWordsKept) {
   const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
   const std::vector<std::string> words = runtime::split(masked, " ");
-  ASSERT_EQ(words.size(), 6u) << "the second word is empty, between two blanks: " << masked;
-  EXPECT_EQ(words[0] + words[1] + words[3] + words[4], "Мойосот!и");
+  ASSERT_EQ(words.size(), 6u) << masked;
+  EXPECT_EQ(words[0], "Мой");
+  EXPECT_EQ(words[1], "") << "there are two blanks before the next word";
+  EXPECT_EQ(words[3], "осот!");
+  EXPECT_EQ(words[4], "и");
+
   constexpr std::size_t maskLength = 5;  // such as "%!<@$"
-  EXPECT_EQ(words[2].size(), maskLength);
-  EXPECT_EQ(words[5].size(), maskLength);
+  EXPECT_EQ(words[2].size(), maskLength) << "\"Сорняк,\" should be masked";
+  EXPECT_EQ(words[5].size(), maskLength) << "\"ОСОТ\" should be masked";
+
   EXPECT_EQ(filter.replaceSwearings(""), "");
 }
 
 TEST_F(ChatFilterTest, addedSwearWordPatternsAndExceptionsApply) {
   filter.addBadPattern("^moss");  // any word that begins with "moss"
   EXPECT_TRUE(filter.containsSwearings("Mossy stones"));
+
   filter.addGoodPattern("^mossy");
   filter.addGoodWord("weed");  // was a swear word before
   EXPECT_FALSE(filter.containsSwearings("Mossy weed"));
-  EXPECT_TRUE(filter.containsSwearings("moss"));
+  EXPECT_TRUE(filter.containsSwearings("moss")) << "only words that begin with \"mossy\" are allowed";
 }
 
 TEST_F(ChatFilterTest, swearWordInsideAVeryLongWordIsFound) {
@@ -78,6 +84,8 @@ TEST(ChatFilter, shippedSwearWordListAcceptsOrdinaryWords) {
   runtime::Random random(1);
   const ChatBadwordsFilter filter(Record::parse(file), random);
   EXPECT_TRUE(filter.containsSwearings("this shit"));
+
+  // Some of these words contain swear words.
   for (const char* text : {"Я застрахую мандарин, хлебану и пойду употреблять",
                            "Небанальный погребальный обряд плохую погоду не исправит",
                            "what a nice battle, well played", "пишите на почта@игра.рф"}) {

@@ -22,7 +22,9 @@ TEST(Formats, digitsAreGroupedOrPaddedWithZeros) {
   EXPECT_EQ(FormatPrice(123), "123");
   EXPECT_EQ(FormatIntegerWithTriplets(1000005), "1 000 005");
   EXPECT_EQ(FormatIntegerWithTriplets(-12345), "-12 345");
-  EXPECT_EQ(Zeropad(7, 3) + Zeropad(1234, 3), "0071234");
+
+  EXPECT_EQ(Zeropad(7, /*min_chars=*/3), "007");
+  EXPECT_EQ(Zeropad(1234, /*min_chars=*/3), "1234");
 }
 
 TEST(Formats, numbersAreShortenedToFit) {
@@ -34,9 +36,11 @@ TEST(Formats, numbersAreShortenedToFit) {
                {12345, 4, "12K"},       {999, 2, "0K"},  // whole units are rounded down
                {999, 1, "999"},                          // nothing fits
                {4294967295, 3, "4B"}};
-  for (const auto& [value, maxCharacters, text] : cases)
+  for (const auto& [value, maxCharacters, text] : cases) {
     EXPECT_EQ(FormatAndFitValue(value, maxCharacters), text);
-  EXPECT_EQ(FormatAndFitValue(12345, 5, is_price), "12.3K") << "the blank in a price counts";
+  }
+  EXPECT_EQ(FormatAndFitValue(12345, /*max_chars=*/5, is_price), "12.3K")
+      << "12 345 has six characters, since the blank in a price counts";
 }
 
 TEST(Formats, currencyAgreesWithTheAmountAndTheGrammaticalCase) {
@@ -51,13 +55,14 @@ TEST(Formats, currencyAgreesWithTheAmountAndTheGrammaticalCase) {
 }
 
 TEST(Formats, shortDurationOnlyShowsTheLargestUnit) {
-  const double oneOfEachUnit = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
-  EXPECT_EQ(FormatRemainingTimeInShortForm(en, oneOfEachUnit), "1D");
-  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, oneOfEachUnit - MS_IN_DAY, /*longUnits=*/true), "1 ч.");
-  EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S");
+  const double oneHourAndMore = MS_IN_HOUR + MS_IN_MINUTE + second;
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, MS_IN_DAY + oneHourAndMore), "1D");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, oneHourAndMore, /*longUnits=*/true), "1 ч.");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S") << "999 ms should be rounded down";
+
   EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 1), "1D") << "a millisecond should be rounded up to a day";
   EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 2 * MS_IN_DAY), "2D");
-  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S") << "the time is over";
 }
 
 TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
@@ -80,27 +85,31 @@ TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
   EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-") << "less than a second";
 }
 
-// In a time zone ten hours ahead of UTC
 TEST(Formats, datesUseThePlayersTimeZone) {
-  setenv("TZ", "East-10", 1);
+  setenv("TZ", "East-10", 1);  // ten hours ahead of UTC
   tzset();
   constexpr double newYearInUtc = 1798761600 * second;  // the beginning of 2027
   const double newYear = newYearInUtc - 10 * MS_IN_HOUR;
   EXPECT_EQ(FormatShortDate(en, newYear), "1/1/27");
   EXPECT_EQ(FormatShortDate(ru, newYear - second), "31.12.26");
+
   unsetenv("TZ");
   tzset();
 }
 
 TEST(Formats, longNamesAreShortenedByCharactersNotBytes) {
-  EXPECT_EQ(TruncateNamePart("Святослав", 9), "Святослав");
-  EXPECT_EQ(TruncateNamePart("Святослав", 8), "Свято...");
-  EXPECT_EQ(TruncateName("Ann", "Lee", 10), "Ann Lee");
-  EXPECT_EQ(TruncateName("Alexandra", "Lee", 10), "Lee A.");
-  EXPECT_EQ(TruncateName("Alexandra", "Montgomery", 10), "Montgom...");
-  EXPECT_EQ(TruncateName("Alexandra", "M", 6), "Ale...") << "a single letter doesn't count as a last name";
-  EXPECT_EQ(TruncateCompositeName("Ann Lee Fox", 20), "Ann Lee") << "only two names are shown";
-  EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError) << "too short for three dots";
+  EXPECT_EQ(TruncateNamePart("Святослав", /*max_len=*/9), "Святослав");
+  EXPECT_EQ(TruncateNamePart("Святослав", /*max_len=*/8), "Свято...");
+  EXPECT_THROW(TruncateNamePart("Ann", /*max_len=*/2), runtime::AssertionError) << "too short for three dots";
+}
+
+TEST(Formats, firstNameIsShortenedBeforeTheLastName) {
+  EXPECT_EQ(TruncateName("Ann", "Lee", /*max_len=*/10), "Ann Lee");
+  EXPECT_EQ(TruncateName("Alexandra", "Lee", /*max_len=*/10), "Lee A.");
+  EXPECT_EQ(TruncateName("Alexandra", "Montgomery", /*max_len=*/10), "Montgom...");
+  EXPECT_EQ(TruncateName("Alexandra", "M", /*max_len=*/6), "Ale...")
+      << "a single letter doesn't count as a last name";
+  EXPECT_EQ(TruncateCompositeName("Ann Lee Fox", /*max_len=*/20), "Ann Lee") << "only two names are shown";
 }
 
 // Compressed JSON is a zlib stream in base64. Plain JSON begins with a brace.
@@ -109,10 +118,12 @@ TEST(Formats, compressedAndPlainJsonIsRead) {
   EXPECT_EQ(DecompressString(packed), R"(["a"])");
   EXPECT_EQ(DecompressJSON(packed)[0], "a");
   EXPECT_EQ(DecompressJSON(R"({"a": 1})")["a"], 1);
+
+  EXPECT_THROW(DecompressJSON("[1]"), std::exception) << "plain JSON has to begin with a brace";
+  EXPECT_THROW(DecompressJSON("{"), std::exception);
+  EXPECT_THROW(DecompressJSON(""), std::exception);
   const std::string truncated = packed.substr(0, 8);
-  for (const std::string& broken : {std::string("[1]"), std::string("{"), std::string(), truncated}) {
-    EXPECT_THROW(DecompressJSON(broken), std::exception) << broken;
-  }
+  EXPECT_THROW(DecompressJSON(truncated), std::exception);
 }
 
 }  // namespace

@@ -5,46 +5,46 @@
 namespace core {
 namespace {
 
-// An animation of four frames in one second. PINGPONG plays it forward, backward and so on, and omits the
-// last frame of each pass, because the next pass begins with it. Only at exactly 1 s, it already shows the
-// last frame of the way back, 1.
+// PINGPONG plays the animation forward, backward and so on, and omits the last frame of each pass, because
+// the next pass begins with it. Only at exactly 1 s, it already shows the last frame of the way back, 1.
 TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
-  struct Case {
+  const struct {
     unsigned type;
-    double time;
-    int frame;
-  };
-  constexpr Case cases[] = {{NORMAL, 0, 0},
-                            {NORMAL, 0.3, 1},
-                            {NORMAL, 0.99, 3},
-                            {NORMAL, 1, 3},
-                            {NORMAL, 7, 3},
-                            {CYCLIC, 1.3, 1},
-                            {CYCLIC, 2, 0},
-                            {PINGPONG, 0.5, 1},
-                            {PINGPONG, 1, 1},
-                            {PINGPONG, 1.05, 3},
-                            {PINGPONG, 1.5, 2},
-                            {PINGPONG, 1.9, 1},
-                            {PINGPONG, 2, 0},
-                            {NORMAL_REVERSE, 0, 0},
-                            {NORMAL_REVERSE, 0.1, 3},
-                            {NORMAL_REVERSE, 0.8, 0},
-                            {NORMAL_REVERSE, 1.5, 0},
-                            {CYCLIC_REVERSE, 1.1, 3},
-                            {PINGPONG_REVERSE, 0.5, 2}};
+    double secondsPlayed;
+    int expectedFrame;
+  } cases[] = {{NORMAL, 0, 0},
+               {NORMAL, 0.3, 1},
+               {NORMAL, 0.99, 3},
+               {NORMAL, 1, 3},
+               {NORMAL, 7, 3},
+               {CYCLIC, 1.3, 1},
+               {CYCLIC, 2, 0},
+               {PINGPONG, 0.5, 1},
+               {PINGPONG, 1, 1},
+               {PINGPONG, 1.05, 3},
+               {PINGPONG, 1.5, 2},
+               {PINGPONG, 1.9, 1},
+               {PINGPONG, 2, 0},
+               {NORMAL_REVERSE, 0, 0},
+               {NORMAL_REVERSE, 0.1, 3},
+               {NORMAL_REVERSE, 0.8, 0},
+               {NORMAL_REVERSE, 1.5, 0},
+               {CYCLIC_REVERSE, 1.1, 3},
+               {PINGPONG_REVERSE, 0.5, 2}};
   GameClock clock;
-  FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
-  FrameBasedPlayback singleFrame(clock, /*num_frames=*/1, /*duration=*/0);
+  FrameBasedPlayback animation(clock, /*num_frames=*/4, /*duration=*/1);
+  FrameBasedPlayback stillPicture(clock, /*num_frames=*/1, /*duration=*/0);
   constexpr double start = 100;
-  for (const auto& [type, time, frame] : cases) {
+  for (const auto& [type, secondsPlayed, expectedFrame] : cases) {
     clock.setGametime(start);
-    playback.start(start, type);
-    singleFrame.start(start, type);
-    clock.setGametime(start + time);
-    EXPECT_EQ(playback.currentFrame(), frame) << "type " << type << " at " << time;
-    EXPECT_EQ(singleFrame.currentFrame(), 0);
+    animation.start(start, type);
+    stillPicture.start(start, type);
+
+    clock.setGametime(start + secondsPlayed);
+    EXPECT_EQ(animation.currentFrame(), expectedFrame)
+        << "type " << type << " after " << secondsPlayed << " s";
+    EXPECT_EQ(stillPicture.currentFrame(), 0);
   }
 }
 
@@ -55,7 +55,8 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   FrameBasedPlayback playback(clock, /*num_frames=*/10, /*duration=*/1);
   playback.setCurrentFrame(2);
   EXPECT_EQ(playback.currentFrame(), 2) << "until it is started";
-  playback.start(0);
+
+  playback.start(/*starttime=*/0);
   clock.setGametime(0.45);
   EXPECT_EQ(playback.currentFrame(), 4);
 
@@ -69,6 +70,7 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   playback.adjustSpeed(0.5);
   EXPECT_NEAR(playback.timeBeingPlayed(10.65), 0.65, 1e-9) << "the new speed shouldn't make it jump";
   EXPECT_NEAR(playback.timeBeingPlayed(10.65 + 0.2), 0.65 + 0.5 * 0.2, 1e-9);
+
   playback.stop();
   EXPECT_EQ(playback.currentFrame(), 6) << "the frame that was shown last";
   EXPECT_THROW(playback.adjustSpeed(1), std::exception) << "it isn't playing";
@@ -76,21 +78,19 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
 
 // An animation with four frames in one second. After 0.3 s, it is 0.3 * 4 = 1.2 frames from its start.
 TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
-  struct Case {
+  const struct {
     unsigned type;
     double time;
     SampleLocationInfo expected;
-  };
-  constexpr Case cases[] = {
-      {Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
-      // Even if it is played once, the last frame leads to the first one.
-      {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
-      // After 0.3 s of the way back, it is 1.2 frames from frame 3: between 2 and 1.
-      {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
+  } cases[] = {{Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
+               // Even if it is played once, the last frame leads to the first one.
+               {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
+               // After 0.3 s of the way back, it is 1.2 frames from frame 3: between 2 and 1.
+               {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
   GameClock clock;
   FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
   for (const auto& [type, time, expected] : cases) {
-    playback.start(0, type);
+    playback.start(/*starttime=*/0, type);
     const SampleLocationInfo found = playback.findSampleLocation(time);
     EXPECT_EQ(found.start_key, expected.start_key);
     EXPECT_EQ(found.end_key, expected.end_key);

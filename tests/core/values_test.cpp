@@ -15,21 +15,32 @@
 namespace core {
 namespace {
 
-TEST(Language, textIsTranslatedAndItsPlaceholdersAreFilled) {
+using testing::ElementsAre;
+
+TEST(Language, textIsTranslated) {
   const Language ru(Language::russian), en = Language::of("en");
   EXPECT_EQ(ru.tr("ДЕНЬ %1", "DAY %1", {3}), "ДЕНЬ 3");
   EXPECT_EQ(en.tr("ДЕНЬ %1", "DAY %1", {3}), "DAY 3");
-  EXPECT_EQ(en.tr("", "DAY %1"), "DAY %1") << "placeholders stay if there are no values";
-  // %1 is filled with 0.5 and %2 with "b". Everything else isn't a placeholder, except %9, which has no
-  // value.
+  EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
+}
+
+TEST(Language, placeholdersInATextAreFilled) {
+  const Language en(Language::english);
   const struct {
     const char *pattern, *filled;
-  } cases[] = {{"%2 of %1", "b of 0.5"}, {"%1%", "0.5%"}, {"%%1, %0, %a, %", "%0.5, %0, %a, %"},
-               {"%12", "0.52"},          {"%9", "$(%9)"}, {"", ""}};
-  for (const auto& [pattern, filled] : cases) EXPECT_EQ(en.tr("", pattern, {0.5, "b"}), filled);
-  EXPECT_EQ(en.tr("", "%1 %2 %3", {1e5, 4294967295., -2e9}), "100000 4294967295 -2000000000")
+  } cases[] = {{"%2 of %1", "b of 0.5"},
+               {"%1%", "0.5%"},
+               {"%%1, %0, %a, %", "%0.5, %0, %a, %"},  // only %1 is a placeholder
+               {"%12", "0.52"},                        // %1, and the digit 2
+               {"%9", "$(%9)"},                        // there is no ninth value
+               {"", ""}};
+  for (const auto& [pattern, filled] : cases) {
+    EXPECT_EQ(en.tr(/*ru=*/"", pattern, {0.5, "b"}), filled);
+  }
+
+  EXPECT_EQ(en.tr(/*ru=*/"", "DAY %1"), "DAY %1") << "placeholders stay if there are no values";
+  EXPECT_EQ(en.tr(/*ru=*/"", "%1 %2 %3", {1e5, 4294967295., -2e9}), "100000 4294967295 -2000000000")
       << "whole numbers are written with all their digits";
-  EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
 // Negative numbers take the form for 2, unless they end with 0.
@@ -44,11 +55,12 @@ TEST(Language, nounAfterANumberHasTheRightPluralForm) {
                {21, "21 карта"},      {25, "25 карт"},    {100, "100 карт"}, {101, "101 карта"},
                {112, "112 карт"},     {122, "122 карты"}, {-1, "-1 карты"},  {-10, "-10 карт"},
                {20000, "20 000 карт"}};
-  for (const auto& [quantity, text] : cases) EXPECT_EQ(ru.trCount(quantity, cards, cards), text);
+  for (const auto& [quantity, text] : cases) EXPECT_EQ(ru.trCount(quantity, cards, /*en=*/{}), text);
+
   const Language en(Language::english);
   const Plural items{"item", "items", "items"};
-  EXPECT_EQ(en.trCount(1, cards, items), "1 item");
-  EXPECT_EQ(en.trCount(21, cards, items), "21 items");
+  EXPECT_EQ(en.trCount(1, /*ru=*/{}, items), "1 item");
+  EXPECT_EQ(en.trCount(21, /*ru=*/{}, items), "21 items");
 }
 
 // `remap(value, a, b, c, d)` maps the range from a to b to the range from c to d.
@@ -61,11 +73,12 @@ TEST(Numbers, valueOfOneRangeIsMappedToAnother) {
 }
 
 TEST(Numbers, numbersAreRoundedToMultiplesAndPowersOfTwo) {
-  EXPECT_EQ(discretize(-3.5, 1), -3) << "rounded towards zero";
-  EXPECT_EQ(discretize(7.25, 0.5), 7);
+  EXPECT_EQ(discretize(-3.5, /*fraction=*/1), -3) << "rounded towards zero";
+  EXPECT_EQ(discretize(7.25, /*fraction=*/0.5), 7);
   EXPECT_EQ(fractionalPart(-0.25), 0.75) << "-0.25 is -1 + 0.75";
-  EXPECT_EQ(snap_up(101, 5), 105);
-  EXPECT_EQ(snap_up(100, 5), 100);
+  EXPECT_EQ(snap_up(101, /*threshold=*/5), 105) << "rounded up to a multiple of 5";
+  EXPECT_EQ(snap_up(100, /*threshold=*/5), 100);
+
   EXPECT_EQ(next_pow2(0), 1u);
   EXPECT_EQ(next_pow2(64), 64u);
   EXPECT_EQ(next_pow2(65), 128u);
@@ -82,9 +95,10 @@ TEST(Numbers, curvesRiseToTheirTopAndFallAfterIt) {
 }
 
 TEST(Numbers, onlyPlainWholeNumbersOf32BitsCountAsIntegers) {
-  for (const char* text : {"0", "12", "-5"}) EXPECT_TRUE(is_int(text)) << text;
-  for (const char* text : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"})
-    EXPECT_FALSE(is_int(text)) << text;
+  for (const char* integer : {"0", "12", "-5"}) EXPECT_TRUE(is_int(integer)) << integer;
+  for (const char* other : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"}) {
+    EXPECT_FALSE(is_int(other)) << other;
+  }
 }
 
 // Dialogs are designed for a stage 720 pixels high, and are usually scaled with its height.
@@ -127,13 +141,18 @@ TEST(Colors, colorsArePackedForVertices) {
 
 TEST(Colors, randomColorsHaveTheRequestedBrightnessAndOpacity) {
   runtime::PRNG rng(1);
-  EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE) << "channels are limited to 255";
-  EXPECT_EQ(HexColor::AlphaNormalized(HexColor::RandomColor(rng, 0, 255, /*b32=*/true)), 1);
+  EXPECT_EQ(HexColor::RandomColor(rng, /*minLum=*/300, /*maxLum=*/400), HexColor::WHITE)
+      << "channels are limited to 255";
+  const std::uint32_t opaqueColor = HexColor::RandomColor(rng, /*minLum=*/0, /*maxLum=*/255, /*b32=*/true);
+  EXPECT_EQ(HexColor::AlphaNormalized(opaqueColor), 1);
 
-  runtime::PRNG same = rng;  // draws the same random numbers
-  const std::uint32_t color = HexColor::RandomColor(rng, 0, 99, /*b32=*/true, /*randAlpha=*/true);
-  EXPECT_EQ(color & 0xFFFFFF, HexColor::RandomColor(same, 0, 99)) << "its opacity is drawn last";
-  EXPECT_EQ(color >> 24, same.Inclusive(255));
+  runtime::PRNG sameNumbers = rng;  // a copy, which draws the same random numbers
+  const std::uint32_t color =
+      HexColor::RandomColor(rng, /*minLum=*/0, /*maxLum=*/99, /*b32=*/true, /*randAlpha=*/true);
+  const std::uint32_t withoutAlpha = HexColor::RandomColor(sameNumbers, /*minLum=*/0, /*maxLum=*/99);
+  const std::uint32_t nextNumber = sameNumbers.Inclusive(255);
+  EXPECT_EQ(color & 0xFFFFFF, withoutAlpha);
+  EXPECT_EQ(color >> 24, nextNumber) << "the opacity, in the highest byte, should be drawn last";
 }
 
 // The selector draws options by weight. Each roll adds to the extra weights of all options, and resets that
@@ -141,22 +160,28 @@ TEST(Colors, randomColorsHaveTheRequestedBrightnessAndOpacity) {
 TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   constexpr std::uint32_t increment = 15;
-  std::vector<std::uint32_t> extra{0, 500, 0, 7};  // the second option has no weight of its own: never chosen
+  std::vector<std::uint32_t> extra{0, 500, 0, 7};
   runtime::PRNG rng(1);
   EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
-      << "the random number is 97, which is in the third option's range of 60 to 99";
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{increment, 500 + increment, /*chosen*/ 0, 7}))
+      << "the random number is 97, which is in the third option's range of 60 to 99; the second option has no "
+         "weight of its own, so it is never chosen";
+  EXPECT_THAT(extra, ElementsAre(increment, 500 + increment, /*chosen*/ 0, 7))
       << "the last value belongs to no option";
 
-  extra = {100 - 60, 0, 100 - 40};  // the first and the third option reach 100, so one of them is drawn
+  // The first and the third option reach 100, so one of them is drawn.
+  extra = {100 - 60, 0, 100 - 40};
   EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the random number chooses the third option";
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{100 - 60 + increment, increment, /*chosen*/ 0}));
+  EXPECT_THAT(extra, ElementsAre(100 - 60 + increment, increment, /*chosen*/ 0));
+}
 
-  extra = {0, 0};
-  EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError)
-      << "two extra weights for three options";
-  EXPECT_THROW(PredictiveRandomnessSelector({0, 0}).roll(), runtime::AssertionError)
-      << "no option is possible";
+TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWeights) {
+  PredictiveRandomnessSelector threeOptions({60, 0, 40});
+  std::vector<std::uint32_t> twoWeights{0, 0};
+  runtime::PRNG rng(1);
+  EXPECT_THROW(threeOptions.roll(rng, twoWeights, /*extra_chance_increment=*/1), runtime::AssertionError);
+
+  PredictiveRandomnessSelector withoutPossibleOptions({0, 0});
+  EXPECT_THROW(withoutPossibleOptions.roll(), runtime::AssertionError);
 }
 
 // The overload is a table of extra weights for all rolls of a selector. Each roll adds 50 to both weights,
@@ -164,20 +189,25 @@ TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
 TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
   PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
+  constexpr std::uint32_t rareOption = 0;
   int timesRare = 0;
-  for (int i = 0; i < 100; ++i) timesRare += selector.roll() == 0;
+  for (int i = 0; i < 100; ++i) {
+    if (selector.roll() == rareOption) ++timesRare;
+  }
   EXPECT_GT(timesRare, 25) << "without the overload, it would be about 1";
   EXPECT_EQ(std::ranges::count(overload, 0u), 1)
       << "the last roll should have reset one weight in the caller's table";
-  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError)
+
+  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, /*seed=*/1, overload), runtime::AssertionError)
       << "two overloads for three options";
 }
 
 TEST(Vector3, vectorRotatesAroundAnAxis) {
   const Vector3 x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
   constexpr double quarterTurn = 1.5707963267948966;
-  EXPECT_LT(Distance(RotateVectorAroundAxis(x, z, quarterTurn), y), 1e-12);
-  EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2) << "the axis itself doesn't move";
+  const Vector3 rotated = RotateVectorAroundAxis(x, /*axis=*/z, quarterTurn);
+  EXPECT_LT(Distance(rotated, y), 1e-12) << "a quarter turn around z should lead from x to y";
+  EXPECT_EQ(RotateVectorAroundAxis(z * 2, /*axis=*/z, 1), z * 2) << "the axis itself doesn't move";
 }
 
 TEST(Vector3, vectorIsProjectedMultipliedAndWrittenAsText) {
@@ -189,13 +219,15 @@ TEST(Vector3, vectorIsProjectedMultipliedAndWrittenAsText) {
 
 TEST(Ids, objectIdsAreNeverReused) {
   ObjectIds ids;
-  auto one = std::make_shared<int>(), other = std::make_shared<int>();
-  EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
-  EXPECT_EQ(ids.GetUniqueObjectId(other), 2u);
-  EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
-  one.reset();
-  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u)
-      << "ids aren't reused after an object was destroyed";
+  auto first = std::make_shared<int>();
+  const auto second = std::make_shared<int>();
+  EXPECT_EQ(ids.GetUniqueObjectId(first), 1u);
+  EXPECT_EQ(ids.GetUniqueObjectId(second), 2u);
+  EXPECT_EQ(ids.GetUniqueObjectId(first), 1u) << "an object keeps its id";
+
+  first.reset();  // destroys the object
+  const auto third = std::make_shared<int>();
+  EXPECT_EQ(ids.GetUniqueObjectId(third), 3u);
 }
 
 // A GUID begins with the lowest bytes of two successive counts, here ff and 00 of 0x40FF and 0x4100. Its
@@ -215,19 +247,29 @@ TEST(Ids, guidsContainACountAndTheTime) {
 TEST(Hex, hexNeighboursAreOneStepAway) {
   for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
     const Hex hex = qoffsetToCube(OffsetCoord::ODD, cell);
-    EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, hex), cell);
-    EXPECT_EQ(roffsetFromCube(OffsetCoord::EVEN, roffsetToCube(OffsetCoord::EVEN, cell)), cell);
     for (int direction = 0; direction < 6; ++direction) {
       EXPECT_EQ(distance(hex, hex.neighbor(direction)), 1);
       EXPECT_EQ(distance(hex, hex.diagonalNeighbor(direction)), 2);
     }
   }
-  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {32, 32}), (Hex{32, 32 - 32 / 2, -48}))
-      << "rows are shifted by half of the column, and the sum is 0";
-  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {-1, 0}), (Hex{-1, 1, 0}));
+
   // Odd columns are half a cell lower, so their neighbour to the lower right is one row down.
-  EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, qoffsetToCube(OffsetCoord::ODD, {3, 3}).neighbor(0)),
-            (OffsetCoord{4, 4}));
+  constexpr int lowerRight = 0;
+  const Hex cellInOddColumn = qoffsetToCube(OffsetCoord::ODD, {.col = 3, .row = 3});
+  EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, cellInOddColumn.neighbor(lowerRight)),
+            (OffsetCoord{.col = 4, .row = 4}));
+}
+
+TEST(Hex, columnsAndRowsAreConvertedToCubeCoordinatesAndBack) {
+  for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
+    const Hex withShiftedColumns = qoffsetToCube(OffsetCoord::ODD, cell);
+    EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, withShiftedColumns), cell);
+    const Hex withShiftedRows = roffsetToCube(OffsetCoord::EVEN, cell);
+    EXPECT_EQ(roffsetFromCube(OffsetCoord::EVEN, withShiftedRows), cell);
+  }
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = 32, .row = 32}), (Hex{32, 32 - 32 / 2, -48}))
+      << "rows are shifted by half of the column, and the sum is 0";
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = -1, .row = 0}), (Hex{-1, 1, 0}));
 }
 
 TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
@@ -253,15 +295,22 @@ TEST(Cell, mapCellIsPackedIntoBitsAndUnpackedAgain) {
                       (cardShard | bossIndex << 2) << 13);
   EXPECT_EQ(Cell::Decode(word), boss);
   EXPECT_EQ(boss.bossIndex(), bossIndex);
-  EXPECT_EQ(boss.bossReward(), Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD);
-  EXPECT_FALSE(boss.isDeadBoss());
-  EXPECT_TRUE(Cell::Decode(Cell::EncodeContent(word, Cell::CONTENT_CONSUMED_ENCOUNTER)).isDeadBoss());
-  EXPECT_EQ(Cell::EncodeState(Cell::BITS_MASK, 0), Cell::BITS_MASK & ~(7u << 6))
-      << "only the three bits of the state should change";
+  EXPECT_EQ(boss.bossReward(), cardShard);
 
-  const std::uint32_t placed = CellWord::PackCellWithCoords(word, /*x=*/63, /*y=*/1);
-  EXPECT_EQ(placed, word << 12 | 1 << 6 | 63);
-  EXPECT_EQ(CellWord::cell(placed), word);
+  EXPECT_FALSE(boss.isDeadBoss());
+  const std::uint32_t wordOfDeadBoss = Cell::EncodeContent(word, Cell::CONTENT_CONSUMED_ENCOUNTER);
+  EXPECT_TRUE(Cell::Decode(wordOfDeadBoss).isDeadBoss());
+
+  constexpr std::uint32_t allBits = Cell::BITS_MASK, bitsOfTheState = 7u << 6;
+  EXPECT_EQ(Cell::EncodeState(allBits, /*state=*/0), allBits & ~bitsOfTheState)
+      << "only the three bits of the state should change";
+}
+
+TEST(Cell, packedCellIsStoredWithItsCoordinates) {
+  constexpr std::uint32_t cell = 256790;  // any packed cell
+  const std::uint32_t placed = CellWord::PackCellWithCoords(cell, /*x=*/63, /*y=*/1);
+  EXPECT_EQ(placed, cell << 12 | 1 << 6 | 63);
+  EXPECT_EQ(CellWord::cell(placed), cell);
   EXPECT_EQ(CellWord::x(placed), 63u);
   EXPECT_EQ(CellWord::y(placed), 1u);
 }
