@@ -36,11 +36,12 @@ Duels playDuels(int number, int seed, const Record& session = Record::object()) 
 }
 
 TEST(Practice, theComputerBeatsRandomPlay) {
-  const Duels duels = playDuels(100, /*seed=*/1);
+  const Duels duels = playDuels(/*number=*/100, /*seed=*/1);
   EXPECT_EQ(duels.failures, 0) << duels.report;
-  const Duels sameDuels = playDuels(100, /*seed=*/1);
-  EXPECT_EQ(duels.report, sameDuels.report) << "duels with the same seed should have the same results";
   EXPECT_GE(duels.result("computer_wins"), 90);
+
+  const Duels sameDuels = playDuels(/*number=*/100, /*seed=*/1);
+  EXPECT_EQ(duels.report, sameDuels.report) << "duels with the same seed should have the same results";
 }
 
 // Duels with these units often reach a stalemate. Some golden cards are only played then.
@@ -51,9 +52,11 @@ TEST(Practice, theComputerUsesEveryGoldenCard) {
       {"spells", {{"d_red_flame", 2u}}}};
   for (const auto& goldenCard : library().cards->specials) {
     cards["special"] = {{goldenCard.id, 6u}};
+    // Plays up to 1000 duels, 10 at a time, until the computer has used the card.
     bool isPlayed = false;
-    for (int seed = 1; !isPlayed && seed < 1000; seed += 10) {
-      const Duels duels = playDuels(10, seed, {{"my_cards", cards}});  // both sides have these cards
+    for (int firstSeed = 1; !isPlayed && firstSeed < 1000; firstSeed += 10) {
+      const Record bothSidesCards = {{"my_cards", cards}};
+      const Duels duels = playDuels(/*number=*/10, firstSeed, bothSidesCards);
       EXPECT_EQ(duels.failures, 0) << duels.report;
       isPlayed = !duels.result("computer_played").empty();  // only lists golden cards
     }
@@ -65,9 +68,9 @@ TEST(Practice, duelEndsEvenIfTheComputerHasNoUnits) {
   const Record noCards = Record::object();
   const Record noUnits = {{"spells", {{"d_red_flame", 9u}}}, {"weapons", {{"w_red_cleaver", 9u}}}};
   for (const Record& computersCards : {noCards, noUnits}) {
-    const Duels duels = playDuels(10, /*seed=*/1, {{"enemy_cards", computersCards}});
+    const Duels duels = playDuels(/*number=*/10, /*seed=*/1, {{"enemy_cards", computersCards}});
     EXPECT_EQ(duels.failures, 0) << duels.report;
-    EXPECT_EQ(duels.result("player_wins"), 10);
+    EXPECT_EQ(duels.result("player_wins"), 10) << "the player should win all duels";
   }
 }
 
@@ -80,22 +83,26 @@ Record with(Record session, const Record& more) {
 const Record botDuel = {{"game_mode", "bossduel"}, {"duel_bot_mode", true}, {"turn_timeout", 30u}};
 const Record botBegins = with(botDuel, {{"first_turn_is_mine", false}});
 
-// A bot chooses its move when its turn begins, but pretends to think before it plays.
-void waitUntilBotThinks(Table& table) {
-  table.waitUntil([&] { return table.game().mode->turnsTotal == 1; });
+// For battles in which the computer begins. A bot chooses its move when its turn begins, but pretends to
+// think before it plays.
+void waitUntilComputersTurnBegins(Table& table) {
+  table.waitUntil([&] { return table.game().mode->turnsTotal == 1; });  // the first phase has begun
 }
 
 // For the first move, the random pause is between 0.875 and 2 seconds.
 TEST(DuelBot, botWaitsOneToTwoSecondsBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad"}, botBegins);
-  waitUntilBotThinks(table);
-  const double seconds = table.waitUntil([&] { return table.game().mode->turn == 1; });  // the player's turn
+  waitUntilComputersTurnBegins(table);
+
+  const auto hasBotMoved = [&] { return table.game().mode->turn == 1; };  // now it is the player's turn
+  const double seconds = table.waitUntil(hasBotMoved);
+
   EXPECT_GT(seconds, 0.8);
   EXPECT_LT(seconds, 2.1);
 }
 
 TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
-  const Duels duels = playDuels(50, /*seed=*/1, botDuel);
+  const Duels duels = playDuels(/*number=*/50, /*seed=*/1, botDuel);
   EXPECT_EQ(duels.failures, 0) << duels.report;
   EXPECT_FALSE(duels.result("ends").contains("a side can't go on"))
       << "this is also the result if a side's turns run out";
@@ -106,15 +113,19 @@ TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
 TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad", "c_blue_sprite"}, botDuel);
   const Mode& mode = *table.game().mode;
-  const bool& canBotAnswer = table.game().ai.canSandEmote;  // false after its answer, until the next turn
+  AI& bot = table.game().ai;
+  const auto hasAnswered = [&] { return !bot.canSandEmote; };  // false again from the next turn on
   table.waitForPlayersTurn();
+
   const int hello = 0;
-  table.game().ai.AnswerToEmote(hello);
-  table.player.place(duel::playerSide, "c_red_musketer", 6);
+  bot.AnswerToEmote(hello);  // called when the player has sent an emote
+  table.placePlayersUnit("c_red_musketer", /*cell=*/6);
   table.waitUntil([&] { return mode.turnsTotal == 2; });  // until the bot's turn begins
-  EXPECT_TRUE(canBotAnswer);
-  table.waitUntil([&] { return !canBotAnswer; });
+  EXPECT_FALSE(hasAnswered());
+
+  table.waitUntil(hasAnswered);
   EXPECT_EQ(mode.turn, 1) << "the bot should answer before its move";
+
   table.waitForPlayersTurn();
   EXPECT_EQ(mode.turn, 2) << "the bot should move after its answer";
   EXPECT_FALSE(mode.isEnded);
@@ -124,34 +135,47 @@ TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
 TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
   Table table({{6, computer, "c_red_knight"}, {7, player, "c_red_musketer"}},
               {"w_red_cleaver", "c_green_driad"}, botBegins);
-  waitUntilBotThinks(table);
-  CardCell &knightsCell = *table.game().scene.cells[6], &playersCell = *table.game().scene.cells[7];
-  table.game().scene.Remove(knightsCell.childCard);
-  // Moves the player's unit into the knight's cell, which is empty now.
-  std::swap(knightsCell.childCard, playersCell.childCard);
-  knightsCell.childCard->parentCell = &knightsCell;
+  Scene& scene = table.game().scene;
+  CardCell& knightsCell = *scene.cells[6];
+  CardCell& musketeersCell = *scene.cells[7];
+  waitUntilComputersTurnBegins(table);
+
+  scene.Remove(knightsCell.childCard);
+  CardObject* musketeer = std::exchange(musketeersCell.childCard, nullptr);
+  knightsCell.childCard = musketeer;
+  musketeer->parentCell = &knightsCell;
   table.waitForPlayersTurn();
+
   EXPECT_THAT(*table.game().enemy.hand, testing::Contains("w_red_cleaver"))
       << "the weapon shouldn't be played";
   EXPECT_EQ(table.game().mode->turn, 1) << "the bot should have made another move";
 }
 
+// Puts another unit of the computer on the board.
+CardObject* addKnight(Game& game, CardCell& cell) {
+  const CardInfo& knight = *game.cards.find("c_red_knight");
+  auto* unit = game.make<CardObjectUnit>(knight, cell.x, cell.y, computer);
+  unit->parentCell = &cell;
+  cell.childCard = unit;
+  return game.scene.Add(unit, game.scene.unitsContainer);
+}
+
 // Only the cells 3 and 4 are free. One of them is occupied while the bot thinks.
 TEST(DuelBot, botTakesAnotherCellIfItsChoiceIsOccupied) {
-  for (const int occupied : {3, 4}) {
-    const int free = occupied == 3 ? 4 : 3;
+  struct Cells {
+    int occupied, free;
+  };
+  for (const Cells& ids : {Cells{.occupied = 3, .free = 4}, Cells{.occupied = 4, .free = 3}}) {
     Table table({{0, computer, "c_red_knight"}, {1, computer, "c_red_knight"}, {2, computer, "c_red_knight"}},
                 {"c_green_driad"}, with(botBegins, {{"map", "l1_one_three_one"}}));
-    waitUntilBotThinks(table);
-    Game& game = table.game();
-    const auto& cells = game.scene.cells;
-    auto* blocker = game.make<CardObjectUnit>(*game.cards.find("c_red_knight"), cells[occupied]->x,
-                                              cells[occupied]->y, computer);
-    blocker->parentCell = cells[occupied];
-    cells[occupied]->childCard = game.scene.Add(blocker, game.scene.unitsContainer);
+    const auto& cells = table.game().scene.cells;
+    waitUntilComputersTurnBegins(table);
+
+    const CardObject* knight = addKnight(table.game(), *cells[ids.occupied]);
     table.waitForPlayersTurn();
-    EXPECT_EQ(cells[occupied]->childCard, blocker);
-    EXPECT_EQ(cells[free]->childCard->name, "c_green_driad");
+
+    EXPECT_EQ(cells[ids.occupied]->childCard, knight) << "the knight should stay in its cell";
+    EXPECT_EQ(cells[ids.free]->childCard->name, "c_green_driad") << "the bot should use the other cell";
   }
 }
 
@@ -160,10 +184,12 @@ TEST(Practice, playerWithoutHealthLosesEvenIfTheComputerCantMove) {
   Table table(emptyBoard, {}, {{"first_turn_is_mine", false}});
   Game& game = table.game();
   game.ai.isDisabled = true;
-  table.waitUntil([&] { return game.mode->turnsTotal == 1; });  // until the computer's turn begins
-  game.user.health = 0;
+  waitUntilComputersTurnBegins(table);
+
+  game.user.health = 0;  // the player's
   game.ai.isDisabled = false;
   game.ai.StartSolve();  // makes the computer move
+
   EXPECT_TRUE(game.mode->isEnded);
   EXPECT_EQ(game.mode->battleResult, "defeat");
 }

@@ -164,18 +164,23 @@ const Position positions[] = {
      .session = cross},
 };
 
+// Returns the moves that the strategy finds, as card and cell, such as "c_green_driad 10".
+std::set<std::string> movesFoundIn(const Position& position) {
+  const Table table(position.board, position.hand, position.session);
+  table.game().mode->phase = position.phase;
+  std::set<std::string> moves;
+  const int attempts = 30;  // because strategies choose between equal moves at random
+  for (int i = 0; i < attempts; ++i) {
+    const Placement move = position.strategy(table.situation());
+    const CardObject* card = move.enemyCard;  // the computer is the player's enemy
+    if (card) moves.insert(card->name + " " + std::to_string(move.targetCell->id));
+  }
+  return moves;
+}
+
 TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
   for (const Position& position : positions) {
-    SCOPED_TRACE(position.shows);
-    const Table table(position.board, position.hand, position.session);
-    table.game().mode->phase = position.phase;
-    std::set<std::string> moves;  // card and cell, such as "c_green_driad 10"
-    const int attempts = 30;      // because strategies choose between equal moves at random
-    for (int i = 0; i < attempts; ++i) {
-      const Placement move = position.strategy(table.situation());
-      if (move.enemyCard) moves.insert(move.enemyCard->name + " " + std::to_string(move.targetCell->id));
-    }
-    EXPECT_EQ(moves, position.moves);
+    EXPECT_EQ(movesFoundIn(position), position.moves) << position.shows;
   }
 }
 
@@ -183,8 +188,11 @@ TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
 TEST(Strategies, weakestUnitThatFitsACellIsSacrificed) {
   const Table table(emptyBoard, {"c_red_knight", "c_blue_sprite"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
+
   const Placement computersMove = DiscardWeakest(table.situation());
-  EXPECT_EQ(computersMove.enemyCard->name, "c_red_knight") << "the computer is the player's enemy";
+
+  const CardObject* sacrificedUnit = computersMove.enemyCard;  // the computer is the player's enemy
+  EXPECT_EQ(sacrificedUnit->name, "c_red_knight");
 }
 
 // Golden cards
@@ -289,14 +297,19 @@ const Target targets[] = {
     {"sp_yellow_sacrifice", "none if the computer has 3 points of health", twoApart, {}},
 };
 
+// Returns the ids of the cells where playing the golden card is worthwhile.
+std::vector<int> cellsFoundFor(const Target& target) {
+  const Table table(target.board, /*hand=*/{}, target.session);
+  std::vector<int> cells;
+  for (const CardCell* cell : targetsForGold(table.situation(), target.card)) cells.push_back(cell->id);
+  return cells;
+}
+
 // Each case has a golden card, the expected target in words, a board, and the cells of such targets there.
 TEST(Strategies, goldenCardsGetTheBestTargets) {
   for (const Target& target : targets) {
-    SCOPED_TRACE(std::string(target.card) + ": " + target.best);
-    const Table table(target.board, {}, target.session);
-    std::vector<int> cells;
-    for (const CardCell* cell : targetsForGold(table.situation(), target.card)) cells.push_back(cell->id);
-    EXPECT_THAT(cells, testing::UnorderedElementsAreArray(target.cells));
+    EXPECT_THAT(cellsFoundFor(target), testing::UnorderedElementsAreArray(target.cells))
+        << target.card << " should target " << target.best;
   }
 }
 

@@ -32,27 +32,31 @@ class Table {
         const Record& session = Record::object())
       : scenario_(describe(board, hand, session)),
         arena_(library(), duel::sessionOf(scenario_, library())),
-        player(arena_, scenario_) {
-    player.begin();
+        player_(arena_, scenario_) {
+    player_.begin();
     for (const Piece& piece : board) {
+      if (piece.mark.empty()) continue;
       auto* unit = unitOn(game().scene.cells[piece.cell]);
       if (piece.mark == "immune") {
         unit->isImmune = true;
-      } else if (!piece.mark.empty()) {
+      } else {
         unit->SetAction(piece.mark);
       }
     }
   }
 
   Game& game() const { return arena_.game(); }
-  Situation situation() const { return {game(), 3}; }
+  Situation situation() const { return {game(), /*startHealth=*/3}; }  // what the strategies consider
 
-  void waitForPlayersTurn() { player.settle(); }  // or for the end of the battle
+  void placePlayersUnit(const std::string& card, int cell) { player_.place(player, card, cell); }
+
+  // The battle starts when one of these functions is called.
+  void waitForPlayersTurn() { player_.settle(); }  // or for the end of the battle
   template <class Condition>
-  double waitUntil(Condition until) {  // returns how many seconds that took
+  double waitUntil(Condition condition) {  // returns how many seconds that took
     const double begin = arena_.seconds();
-    while (!until() && arena_.seconds() < begin + 60) arena_.turn();
-    if (!until()) throw duel::Failure("the battle doesn't get there");
+    while (!condition() && arena_.seconds() < begin + 60) arena_.turn();
+    if (!condition()) throw duel::Failure("the battle doesn't get there");
     return arena_.seconds() - begin;
   }
 
@@ -78,9 +82,7 @@ class Table {
 
   const Record scenario_;
   duel::Arena arena_;
-
- public:
-  duel::Player player;  // the battle starts when its function settle() is called
+  duel::Player player_;
 };
 
 }  // namespace ai
