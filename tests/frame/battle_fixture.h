@@ -45,7 +45,8 @@ struct BattleTest : testing::Test {
     application.turn();
   }
   void wait(double seconds) {
-    for (long frames = std::lround(seconds * 50); frames > 0; --frames) runFrame();
+    const long numFrames = std::lround(seconds * 50);  // of 20 ms
+    for (long i = 0; i < numFrames; ++i) runFrame();
   }
 };
 

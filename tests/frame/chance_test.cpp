@@ -14,8 +14,11 @@ TEST(Chance, randomIntDrawsItsBoundsHalfAsOftenAsOtherNumbers) {
   constexpr int draws = 60000;
   std::map<int, int> counts;  // how often each number was drawn
   for (int i = 0; i < draws; ++i) ++counts[math.RandomInt(/*max=*/3)];
-  for (const auto& [number, share] : {std::pair{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}}) {
-    EXPECT_NEAR(counts[number] / double(draws), share, 0.02) << number;
+
+  const std::map<int, double> expectedShares = {{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}};
+  for (const auto& [number, expectedShare] : expectedShares) {
+    const double share = counts[number] / double(draws);
+    EXPECT_NEAR(share, expectedShare, 0.02) << number;
   }
   EXPECT_EQ(counts.size(), 4u) << "only numbers from 0 to 3 should be drawn";
 }
@@ -31,8 +34,9 @@ TEST(Chance, randomIndexOfAnEmptyListIsMinusOne) {
 TEST(Chance, angleTablesTruncateAngles) {
   EXPECT_EQ(COSINUS_LUT.table.size(), 629u) << "a full turn of 6.283 has steps from 0 to 6.28";
   EXPECT_NEAR(COSINUS_LUT.at(1.2399), std::cos(1.23), 1e-9);
+
   const double fullTurn = 2 * std::acos(-1.0);
-  EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(fullTurn - 0.5));
+  EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(fullTurn - 0.5)) << "both are the same direction";
   EXPECT_NO_THROW(SINUS_LUT.at(-1e-18))
       << "rounding makes this angle a full turn, which is the table's last entry";
 
@@ -50,9 +54,10 @@ TEST(Chance, pointsSnapToTheNearestGridPoint) {
 
 TEST(Chance, isometricPointsAreConvertedToTheScreenAndBack) {
   const double x = 30, y = 10, height = 5;
-  EXPECT_EQ(FMath::Iso2Screen(x, y, height), (runtime::Point{x - y, (x + y) / 2 + height}));
-  EXPECT_EQ(FMath::Screen2Iso(x - y, (x + y) / 2), (FMath::Space{x, y, 0}))
-      << "the point should be on the ground";
+  const double screenX = x - y;
+  const double screenYOfGround = (x + y) / 2;
+  EXPECT_EQ(FMath::Iso2Screen(x, y, height), (runtime::Point{screenX, screenYOfGround + height}));
+  EXPECT_EQ(FMath::Screen2Iso(screenX, screenYOfGround), (FMath::Space{x, y, /*height=*/0}));
 }
 
 TEST(Chance, firstOfTwoEquallyClosePointsIsTheClosest) {

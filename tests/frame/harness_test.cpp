@@ -49,7 +49,7 @@ struct HarnessTest : testing::Test {
   runtime::Application application{{.folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session = sessions.make("pvp");
-  Relay relay{0, [this] { return session; }};
+  Relay relay{/*port=*/0, [this] { return session; }};
   Player one{session, relay.port()}, two{session, relay.port()};
 
   // Runs both games until the condition holds, but for no more than a minute. Returns whether it holds.
@@ -58,21 +58,26 @@ struct HarnessTest : testing::Test {
       for (Player* player : {&one, &two}) {
         player->clock->advance(20);
         player->application.turn();
-        relay.turn(0);
+        relay.turn(/*milliseconds=*/0);
       }
     }
     return condition();
   }
+  bool runUntilCardsAreDealt() {
+    return runUntil([&] { return one.hasCards() && two.hasCards(); });
+  }
+  // During the coin toss, a developer can choose the side that starts.
+  void letPlayerOneStart() { one.application.stage.pressKey('1'); }
 };
 
 TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
-  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
+  ASSERT_TRUE(runUntilCardsAreDealt());
   EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand) << "both games should show the same hand";
   EXPECT_EQ(one.game().environmentID, session.map_setting);
 
   EXPECT_FALSE(runUntil([&] { return one.hasStarted() || two.hasStarted(); }))
       << "the coin should spin until a player chooses the side to start";
-  one.application.stage.pressKey('1');  // player one starts
+  letPlayerOneStart();
   ASSERT_TRUE(runUntil([&] { return one.canPlayCards() && two.hasStarted(); }));
   EXPECT_TRUE(one.game().mode->isPlayerTurn);
   EXPECT_FALSE(two.game().mode->isPlayerTurn);
@@ -82,50 +87,60 @@ TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
   CardObject* card = one.game().gui.myHub->list[0];
   one.game().gui.myHub->SelectCard(card);
   one.game().mode->UseCard(one.game().scene.unitCells[cellIndex]);
-  const auto& sameCell = *two.game().scene.unitCells[cellIndex];
+  const CardCell& sameCell = *two.game().scene.unitCells[cellIndex];
   ASSERT_TRUE(runUntil([&] { return sameCell.childCard; }));
-  EXPECT_EQ(sameCell.childCard->name, card->name);
-  EXPECT_EQ(sameCell.childCard->team, opponent);
-  EXPECT_EQ(sameCell.childCard->rank, card->rank);
+  const CardObject& sameCard = *sameCell.childCard;
+  EXPECT_EQ(sameCard.name, card->name);
+  EXPECT_EQ(sameCard.team, opponent);
+  EXPECT_EQ(sameCard.rank, card->rank);
 
   one.game().lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
   ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
-  EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
+  EXPECT_EQ(two.game().mode->battleResult, "victory") << "player one has retreated";
 }
 
 TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
-  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
-  one.application.stage.pressKey('1');  // player one starts
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  letPlayerOneStart();
   for (int turn = 0; turn < 3; ++turn) {
-    Player &mover = turn % 2 ? two : one, &other = turn % 2 ? one : two;
+    const bool isTurnOfOne = turn % 2 == 0;
+    Player& mover = isTurnOfOne ? one : two;
+    Player& other = isTurnOfOne ? two : one;
     ASSERT_TRUE(runUntil([&] { return mover.canPlayCards() && other.hasStarted(); })) << turn;
+
     mover.game().mode->Skip();
+
     ASSERT_TRUE(runUntil([&] { return other.game().mode->isPlayerTurn; })) << turn;
     EXPECT_EQ(other.game().mode->turn, turn + 1) << "the other game should count the skipped turn, too";
   }
 }
 
 TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
-  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
-  one.application.stage.pressKey('1');  // player one starts
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  letPlayerOneStart();
   ASSERT_TRUE(runUntil([&] { return one.hasStarted() && two.hasStarted(); }));
+
+  // At the end of a duel, a game reports the health of both players.
   constexpr unsigned healthOfOne = 3, healthOfTwo = 0;
+  const Lobby::Commands::AnswerCallback noAnswer;
   ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, healthOfOne,
-                                    healthOfTwo, Lobby::Commands::AnswerCallback()));
+                                    healthOfTwo, noAnswer));
+
   ASSERT_TRUE(runUntil([&] { return one.game().mode->isEnded && two.game().mode->isEnded; }));
-  EXPECT_EQ(one.game().mode->battleResult, bridge::result::VICTORY);
-  EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);
+  EXPECT_EQ(one.game().mode->battleResult, "victory");
+  EXPECT_EQ(two.game().mode->battleResult, "defeat");
 }
 
 // Developers can put cards on the board and into a hand, which both games then show. This still works after
 // invalid messages.
 TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   constexpr int player = 0, opponent = 1;
-  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
-  for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
-                           "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",
-                           "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
-    one.game().sendToPeer(text);
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  for (const char* invalidMessage :
+       {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
+        "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4", "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2",
+        "COMMAND*DATA*a*b*c*d*e"}) {
+    one.game().sendToPeer(invalidMessage);
   }
 
   const PredefinedCard pirate{.cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
@@ -140,11 +155,15 @@ TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   const auto& cells = two.game().scene.unitCells;
   const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
   ASSERT_TRUE(runUntil([&] { return cells[2]->childCard && handOfOne.back()->isSkilled; }));
-  EXPECT_EQ(cells[2]->childCard->team, opponent) << "the player's pirate is the opponent's for player two";
-  EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
-  EXPECT_EQ(cells[1]->childCard->team, player);
+  const CardObject& pirateOnBoard = *cells[2]->childCard;
+  EXPECT_EQ(pirateOnBoard.team, opponent) << "the player's pirate is the opponent's for player two";
+  EXPECT_EQ(pirateOnBoard.params, (Corners{1, 2, 3, 4}));
+  const CardObject& flameOnBoard = *cells[1]->childCard;
+  EXPECT_EQ(flameOnBoard.team, player);
+
   EXPECT_EQ(handOfOne.size(), 6u) << "a replaced card shouldn't change the number of cards";
-  EXPECT_EQ(handOfOne.back()->params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
+  const CardObject& newCard = *handOfOne.back();
+  EXPECT_EQ(newCard.params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
       << "a pirate has the corners 5, 1, 0 and 1, and a corner of 0 isn't raised";
 }
 

@@ -27,15 +27,19 @@ struct InputTest : BattleTest {
 TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   application.stage.press({10.7, 20});
   runFrame();
-  EXPECT_TRUE(wasPressed && !wasReleased);
+  EXPECT_TRUE(wasPressed);
+  EXPECT_FALSE(wasReleased);
   EXPECT_EQ(input().mouseX, 10) << "the position of 10.7 should be truncated";
 
   application.stage.release({30, 20});
   runFrame();
-  EXPECT_TRUE(!wasPressed && wasReleased);
+  EXPECT_FALSE(wasPressed);
+  EXPECT_TRUE(wasReleased);
 
   runFrame();
-  EXPECT_TRUE(!wasPressed && !wasReleased && input().mouseUp) << "only the frame of the release reports it";
+  EXPECT_FALSE(wasPressed);
+  EXPECT_FALSE(wasReleased) << "only the frame of the release reports it";
+  EXPECT_TRUE(input().mouseUp);
 }
 
 // A press becomes a drag when the pointer has moved by more than 14.4 pixels, which is 1/50 of the screen's
@@ -44,23 +48,31 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   constexpr int finger = 1;
   application.stage.move({900, 600});  // the mouse rests somewhere else
   runFrame();
+
   application.stage.press({500, 300}, finger);
   application.stage.move({505, 300}, finger);
-  wait(0.4);
-  EXPECT_TRUE(player().isTap && !player().isDrag)
-      << "a pointer that hardly moves for 0.4 s shouldn't drag the board";
+  wait(/*seconds=*/0.4);
+  EXPECT_TRUE(player().isTap) << "a short press that hardly moves can still become a tap";
+  EXPECT_FALSE(player().isDrag);
+
   application.stage.move({515, 300}, finger);
   runFrame();
-  EXPECT_TRUE(!player().isTap && player().isDrag);
+  EXPECT_FALSE(player().isTap);
+  EXPECT_TRUE(player().isDrag);
   EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{505 - 515, 0}))
       << "this is the previous position minus the new one";
+
   application.stage.release({500, 300}, finger);
   runFrame();
   EXPECT_FALSE(player().isDrag);
+}
 
+// A press that lasts longer than 0.5 s isn't a tap, and without a movement it isn't a drag either.
+TEST_F(InputTest, restingThumbNeitherTapsNorDrags) {
   application.stage.press({500, 300});
-  wait(0.6);
-  EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb should neither tap nor drag";
+  wait(/*seconds=*/0.6);
+  EXPECT_FALSE(player().isTap);
+  EXPECT_FALSE(player().isDrag);
 
   game->playerInput.isTouched = true;  // the player touches the interface
   application.stage.move({600, 300});
@@ -97,7 +109,10 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   constexpr int unknownKey = 300;  // the input only knows codes up to 255
   application.stage.pressKey(unknownKey);
   runFrame();
-  EXPECT_TRUE(wasDigitPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
+  EXPECT_TRUE(wasDigitPressed);
+  EXPECT_TRUE(input().check("digits"));
+  EXPECT_FALSE(input().check('1'));
+  EXPECT_FALSE(input().check("letters")) << "there is no such group";
 
   runFrame();
   EXPECT_FALSE(wasDigitPressed) << "a key that is held should only be reported as pressed for one frame";
@@ -112,14 +127,17 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
   constexpr runtime::Point onButton{450, 320}, besideButton{600, 320};
   int presses = 0;  // of the button
-  const auto pressCounter = button.pointer().add(
-      [&](const runtime::PointerEvent& event) { presses += event.kind == runtime::PointerEvent::press; });
+  const auto countPress = [&](const runtime::PointerEvent& event) {
+    if (event.kind == runtime::PointerEvent::press) ++presses;
+  };
+  const auto pressCounter = button.pointer().add(countPress);
 
   application.stage.press(onButton);
   runFrame();
   application.stage.move(besideButton);  // while it is still pressed
   runFrame();
-  EXPECT_TRUE(!wasPressed && !input().mouseDown) << "the press belongs to the button";
+  EXPECT_FALSE(wasPressed) << "the press belongs to the button";
+  EXPECT_FALSE(input().mouseDown);
   application.stage.release(besideButton);
   runFrame();
   EXPECT_EQ(presses, 1);
@@ -129,11 +147,13 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   runFrame();
   application.stage.move(onButton);
   runFrame();
-  EXPECT_TRUE(!input().mouseDown && !input().mouseUp)
-      << "above the button, the pointer should count as outside the window";
+  const char* reason = "above the button, the pointer should count as outside the window";
+  EXPECT_FALSE(input().mouseDown) << reason;
+  EXPECT_FALSE(input().mouseUp) << reason;
   application.stage.move(besideButton);
   runFrame();
-  EXPECT_TRUE(wasPressed && input().mouseDown);
+  EXPECT_TRUE(wasPressed);
+  EXPECT_TRUE(input().mouseDown);
 }
 
 }  // namespace

@@ -61,6 +61,7 @@ TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
       << "the constructor should send nothing, since the lobby may answer by closing the battle";
   finishLoading();
   ASSERT_TRUE(hasLoaded());
+
   const auto loadedAssets = std::count(commands.begin(), commands.end(), "loading.resource_loaded");
   EXPECT_GT(loadedAssets, 100);
   EXPECT_EQ(commands.front(), "loading.start");
@@ -78,7 +79,8 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
     finishLoading();
     ASSERT_TRUE(main && hasLoaded()) << testing::PrintToString(log);
     EXPECT_FALSE(main->game().scene.cells.empty());
-    wait(2);
+
+    wait(/*seconds=*/2);
     closeBattle();
     EXPECT_EQ(application.stage.numChildren(), 0) << "a closed battle should leave nothing on the screen";
     EXPECT_THAT(errors, IsEmpty());
@@ -92,6 +94,7 @@ TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
     startBattle();
     for (int i = 0; i < frames; ++i) runFrame();
     closeBattle();
+
     const std::size_t commandsBefore = commands.size();
     runFrame();
     EXPECT_EQ(commands.size(), commandsBefore) << "a destroyed battle should send no more commands";
@@ -121,11 +124,14 @@ TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
                 session.gameMode = "power";
                 session.my_hand = {"d_red_flame"};
               }}}) {
-    commands.clear(), log.clear();
+    commands.clear();
+    log.clear();
     session = sessions.make();
     fault.addTo(session);
+
     startBattle(session);
     finishLoading();
+
     EXPECT_FALSE(main) << "the lobby should have closed the battle: " << fault.loggedText;
     EXPECT_THAT(commands, Not(Contains("loading.finish")));
     EXPECT_EQ(commands.back(), "localsession.retreat");
@@ -136,20 +142,27 @@ TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
 TEST_F(MainTest, invalidMapIsReportedWithItsError) {
   startBattle();
   finishLoading();  // fills the cache of assets, to which the invalid maps are added
-  for (const auto& [cellAttributes, error] :
-       {std::pair{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
-        {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
-        {"", "has no cells"}}) {  // as in a truncated file
+  struct Fault {
+    const char* cellAttributes;  // of the map's only cell
+    const char* error;
+  };
+  for (const Fault& fault : {Fault{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
+                             Fault{R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
+                             Fault{"", "has no cells"}}) {  // as in a truncated file
     closeBattle();
-    commands.clear(), log.clear();
+    commands.clear();
+    log.clear();
+    const std::string cell = "<cell " + std::string(fault.cellAttributes) + "/>";
     const auto map = std::make_shared<pugi::xml_document>();
-    map->load_string(("<map><cells><cell " + std::string(cellAttributes) + "/></cells></map>").c_str());
+    map->load_string(("<map><cells>" + cell + "</cells></map>").c_str());
     assets.files->addXml("invalid_map", map);
     session.map_filename = "invalid_map";
+
     startBattle(session);
     finishLoading();
+
     EXPECT_THAT(commands, Contains("localsession.retreat"));
-    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map invalid_map"), HasSubstr(error))));
+    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map invalid_map"), HasSubstr(fault.error))));
   }
 }
 
@@ -161,8 +174,10 @@ TEST_F(MainTest, decksAndTheirPicturesFollowTheSession) {
   session.my_cards[weapons] = {{"w_red_hatchet", 1}};
   session.my_hand = {"c_red_pyroman", "c_yellow_imp"};
   session.my_grinds[units]["c_blue_naga"] = {1, 2, 3, 4};  // upgrades of its four corners
+
   startBattle(session);
   finishLoading();
+
   const User& user = main->game().user;
   EXPECT_THAT(user.DECK[units], testing::SizeIs(1))
       << "one of the two pyromancers is in the hand, so one should be in the deck";
@@ -174,8 +189,8 @@ TEST_F(MainTest, decksAndTheirPicturesFollowTheSession) {
   const Cache& cache = main->game().CACHE;
   EXPECT_TRUE(cache.unitAtlas->get("c_red_pyroman"));
   EXPECT_TRUE(cache.unitAtlas->get("c_yellow_imp")) << "cards that are only in the hand need a picture, too";
-  EXPECT_TRUE(cache.unitAtlas->get("params_7") && cache.spellAtlas->get("params_7"))
-      << "both atlases need the digits of card values";
+  EXPECT_TRUE(cache.unitAtlas->get("params_7")) << "both atlases need the digits of card values";
+  EXPECT_TRUE(cache.spellAtlas->get("params_7")) << "both atlases need the digits of card values";
   EXPECT_TRUE(cache.spellAtlas->get("d_red_flame"))
       << "the pyromancer's skill needs the picture of its flames";
   EXPECT_FALSE(cache.unitAtlas->get("my_name")) << "the player's name doesn't belong to a card";
@@ -186,11 +201,13 @@ TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   finishLoading();
   closeBattle();
   commands.clear();
-  const auto atlas = assets.unitAtlas;
+  const auto atlasOfFirstBattle = assets.unitAtlas;
+
   startBattle(session);
   runFrame();
+
   EXPECT_THAT(commands, ElementsAre("loading.start", "loading.finish")) << "no asset should be loaded again";
-  EXPECT_EQ(main->game().CACHE.unitAtlas, atlas);
+  EXPECT_EQ(main->game().CACHE.unitAtlas, atlasOfFirstBattle);
 }
 
 TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
@@ -202,30 +219,39 @@ TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
   runFrame();
   runFrame();
   EXPECT_FALSE(second->game().scene.cells.empty());
-  closeBattle();
-  wait(4);
+
+  closeBattle();  // the first one
+  wait(/*seconds=*/4);
   EXPECT_FALSE(second->game().isDestroyed());
   EXPECT_FALSE(second->game().scene.cells.empty());
   EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
-  startBattle();
-  finishLoading();
-  std::size_t usedAfterTheSecond = 0;       // bytes; the first two battles fill caches
-  constexpr std::size_t tolerance = 50000;  // bytes for all battles together
-  for (int closedBattles = 1; closedBattles <= 100; ++closedBattles) {
+  const auto closeAndForget = [&] {
     closeBattle();
     commands.clear();
     log.clear();
     runFrame();
-    if (closedBattles == 2) usedAfterTheSecond = mallinfo2().uordblks;
-    if (closedBattles == 100) {
-      EXPECT_LT(mallinfo2().uordblks, usedAfterTheSecond + tolerance);
+  };
+  const auto playShortBattles = [&](int number) {
+    for (int i = 0; i < number; ++i) {
+      startBattle(session);
+      wait(/*seconds=*/1);
+      closeAndForget();
     }
-    startBattle(session);
-    wait(1);
-  }
+  };
+  // The first two battles fill caches.
+  startBattle();
+  finishLoading();
+  closeAndForget();
+  playShortBattles(1);
+  const std::size_t memoryBefore = mallinfo2().uordblks;  // bytes
+
+  playShortBattles(98);
+
+  constexpr std::size_t tolerance = 50000;  // bytes for all battles together
+  EXPECT_LT(mallinfo2().uordblks, memoryBefore + tolerance);
 }
 
 TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
@@ -233,6 +259,7 @@ TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
   finishLoading();
   int keysInLobby = 0;
   const auto lobbysListener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++keysInLobby; });
+
   application.stage.pressKey(runtime::keyBack);
   application.stage.pressKey('a');
   runFrame();
@@ -266,13 +293,16 @@ TEST_F(MainTest, replayRestartsInPlace) {
   startBattle(session);
   finishLoading();
   ASSERT_TRUE(hasLoaded()) << testing::PrintToString(log);
+
   Game& game = main->game();
   const auto atlas = game.CACHE.unitAtlas;
   for (int restarts = 0; restarts < 2; ++restarts) {
     commands.clear();
     const auto restart = game.restartFunction;
     game.ClearAll(/*restarting=*/true);
-    EXPECT_TRUE(game.isDestroyed() && !game.isDestroying());
+    EXPECT_TRUE(game.isDestroyed());
+    EXPECT_FALSE(game.isDestroying()) << "this should only stay true if the battle doesn't restart";
+
     restart();
     runFrame();
     EXPECT_THAT(commands, IsEmpty()) << "the lobby shouldn't notice the restart";
@@ -280,7 +310,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_EQ(game.user.name, "Ann");
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
-    EXPECT_EQ(game.CACHE.unitAtlas, atlas);
+    EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
     EXPECT_FALSE(game.scene.cells.empty());
   }
 
