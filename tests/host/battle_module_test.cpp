@@ -63,25 +63,32 @@ struct BattleModuleTest : testing::Test {
     return library != nullptr;
   }
 
+  // Returns the session for a short battle.
   bridge::Session sessionFor(const std::string& kind) {
     application.random.seed(5);
     bridge::Session session = sessions.make(kind);
     session.my_hp = session.enemy_hp = 1;
-    session.turn_timeout = kind == "pvp" ? 4 : 60;
-    if (kind == "pvp") session.map_filename = "tutorial";  // a map so small that the player can fill it alone
+    session.turn_timeout = 60;  // seconds
+    if (kind == "pvp") {
+      session.turn_timeout = 4;
+      session.map_filename = "tutorial";  // a map so small that the player can fill it alone
+    }
     sessions.drawPlayers(session);
     return session;
   }
 
   void tapSomewhere(runtime::Random& random) {
     const runtime::Point place = randomTap(random, playsOnlyCards);
+    const bool isLongPress = random.next() < 0.1;
+    const int framesUntilRelease = isLongPress ? 60 : 1;
     application.stage.press(place);
-    for (int held = random.next() < 0.1 ? 60 : 1; held > 0; --held) turn();
+    for (int i = 0; i < framesUntilRelease; ++i) turn();
     application.stage.release(place);
   }
 
-  std::set<std::string> playToTheEnd(const std::string& kind) {
-    return destroyDuringAndExpectCleanup(kind, "");
+  std::set<std::string> playToTheEndAndExpectCleanup(const std::string& kind) {
+    const std::string noCommand;
+    return destroyDuringAndExpectCleanup(kind, noCommand);
   }
   // Plays until the battle is closed, or destroys it inside the first command called `lastCommand`. Returns
   // the names of all commands. Checks that the battle then sends nothing, and that it leaves nothing behind.
@@ -96,19 +103,22 @@ struct BattleModuleTest : testing::Test {
       if (command == lastCommand) battle.reset();
     };
     lobby.onClosed = [&] { battle.reset(); };
+
     runtime::Random random;
     random.seed(3);
-    for (int i = 0; i < 9000 && battle; ++i) {
-      const bool isAway = !playsOnlyCards && i % 2000 < 900;  // sometimes the player runs out of time
-      if (i % 5 == 0 && !isAway) tapSomewhere(random);
-      if (kind == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
+    for (int frame = 0; frame < 9000 && battle; ++frame) {
+      const bool isPlayerAway = !playsOnlyCards && frame % 2000 < 900;  // sometimes runs out of time
+      if (frame % 5 == 0 && !isPlayerAway) tapSomewhere(random);
+      const bool skipsOpponentsTurn = kind == "pvp" && frame % 300 == 299;  // nobody plays for the opponent
+      if (skipsOpponentsTurn) lobby.push(bridge::EnemySkip{});
       turn();
     }
+
     battle.reset();
     turn();
     EXPECT_FALSE(isModuleLoaded()) << kind << ": " << lastCommand;
     EXPECT_EQ(application.stage.numChildren(), 0) << kind << ": " << lastCommand;
-    for (const auto& call : lobby.hoard) call();  // must do nothing, since the battle has ended
+    for (const auto& callback : lobby.hoard) callback();  // must do nothing, since the battle has ended
     turn();
     return commands;
   }
@@ -120,14 +130,16 @@ struct BattleModuleTest : testing::Test {
 TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
   std::set<std::string> testedCommands;
   const auto destroyDuringEachCommand = [&](const std::string& kind) {
-    const auto commands = playToTheEnd(kind);
+    const std::set<std::string> commands = playToTheEndAndExpectCleanup(kind);
     EXPECT_THAT(commands, testing::Contains("loading.finish")) << kind;
     for (const std::string& command : commands) destroyDuringAndExpectCleanup(kind, command);
     testedCommands.insert(commands.begin(), commands.end());
   };
+
   for (const bridge::BattleRow& battle : bridge::battles) destroyDuringEachCommand(battle.name);
   playsOnlyCards = true;  // so that a duel also ends without a retreat
   destroyDuringEachCommand("pvp");
+
   EXPECT_THAT(testedCommands,
               testing::IsSupersetOf({"loading.start", "loading.resource_loaded", "loading.finish",
                                      "check.enemy_bootstrap", "bootstrap.finished", "multiplayerpvp.turn",
@@ -149,31 +161,47 @@ TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
   }
 }
 
-// In a copy of the application's folder, the knight's picture is missing and the imp's can't be read.
-TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
-  namespace fs = std::filesystem;
-  const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
-  const fs::path assets = applicationFolder() / "assets";
-  fs::remove_all(folder);  // left over from a test run that was killed
-  fs::create_directories(folder / "assets/cards");
-  for (const char* name : {"data", "sounds"}) fs::create_symlink(assets / name, folder / "assets" / name);
-  for (const auto& card : fs::directory_iterator(assets / "cards")) {
-    const std::string name = card.path().stem();
-    const fs::path copy = folder / "assets/cards" / card.path().filename();
-    if (name == "c_yellow_imp") std::ofstream(copy) << "no picture";
-    if (name != "c_yellow_imp" && name != "c_red_knight") fs::create_symlink(card.path(), copy);
+// A copy of the application's folder, in which the knight's picture is missing and the imp's can't be read.
+struct FolderWithFaultyPictures {
+  FolderWithFaultyPictures() {
+    std::filesystem::remove_all(path);  // left over from a test run that was killed
+    std::filesystem::create_directories(path / "assets/cards");
+    const std::filesystem::path assets = applicationFolder() / "assets";
+    for (const char* name : {"data", "sounds"}) {
+      std::filesystem::create_symlink(assets / name, path / "assets" / name);
+    }
+    for (const auto& picture : std::filesystem::directory_iterator(assets / "cards")) {
+      const std::string card = picture.path().stem();
+      const std::filesystem::path copy = path / "assets/cards" / picture.path().filename();
+      if (card == "c_red_knight") continue;
+      if (card == "c_yellow_imp") {
+        std::ofstream(copy) << "no picture";
+      } else {
+        std::filesystem::create_symlink(picture.path(), copy);
+      }
+    }
   }
-  runtime::Application application{{.folder = folder}};
+  ~FolderWithFaultyPictures() { std::filesystem::remove_all(path); }
+
+  const std::filesystem::path path =
+      std::filesystem::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
+};
+
+TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
+  const FolderWithFaultyPictures folder;
+  runtime::Application application{{.folder = folder.path}};
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line + "\n"; };
+
   const bridge::Session session = loadFiles(application);
-  for (const char* card : {"c_red_knight", "c_yellow_imp"}) {
-    EXPECT_THAT(log, testing::HasSubstr(std::string(card) + ".png"));
+
+  const int usualWidth = session.cardImages.at("c_red_monk")->width();
+  for (const std::string card : {"c_red_knight", "c_yellow_imp"}) {
+    EXPECT_THAT(log, testing::HasSubstr(card + ".png"));
     ASSERT_TRUE(session.cardImages.contains(card));
-    EXPECT_EQ(session.cardImages.at(card)->width(), session.cardImages.at("c_red_monk")->width())
+    EXPECT_EQ(session.cardImages.at(card)->width(), usualWidth)
         << "the replacement should be as wide as the picture of another card";
   }
-  fs::remove_all(folder);
 }
 
 }  // namespace

@@ -9,17 +9,18 @@ namespace {
 using runtime::Record;
 
 TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
-  constexpr int units = 0, spells = 1, specials = 2,
-                weapons = 3;  // positions of these kinds of cards in decks
+  constexpr int units = 0, spells = 1, specials = 2, weapons = 3;  // positions of these cards in decks
   bridge::Session session = bridge::Session::standAlone();
-  readSession(runtime::parse(R"({
+  const runtime::Record file = runtime::parse(R"({
     "my_hp": 9, "enemy_name": "Ann", "duel_bot_mode": true, "stupid_move_chance": 0.5, "low_end": false,
     "my_hand": ["c_red_imp"], "safearea_insets": [1, 2, 3, 4],
     "my_cards": {"units": {"c_red_imp": 2}, "special": {"sp_red_smash": 1}},
     "my_grinds": {"units": {"c_red_imp": [1, 0, 0, 2]}, "spells": {"d_red_flame": 3}},
     "replay_content": {"log": ""}
-  })"),
-              "test", session);
+  })");
+
+  readSession(file, /*source=*/"test", session);
+
   EXPECT_EQ(session.my_hp, 9u);
   EXPECT_EQ(session.enemy_hp, 6u) << "a value that isn't in the file should stay";
   EXPECT_EQ(session.enemy_name, "Ann");
@@ -27,7 +28,7 @@ TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
   EXPECT_TRUE(session.lowEndDevice) << "the key counts whatever its value is";
   EXPECT_EQ(session.stupidMoveChance, 0.5);
   EXPECT_EQ(session.my_hand, std::vector<std::string>{"c_red_imp"});
-  EXPECT_EQ(session.safeAreaInsets[3], 4u);
+  EXPECT_EQ(session.safeAreaInsets[3], 4u) << "this is the last of the four";
   EXPECT_EQ(session.my_cards[units].at(0).count, 2);
   EXPECT_EQ(session.my_cards[specials].at(0).id, "sp_red_smash");
   EXPECT_TRUE(session.my_cards[weapons].empty());
@@ -37,21 +38,24 @@ TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
 }
 
 TEST(SessionFile, errorNamesTheFileAndTheKey) {
-  for (const auto& [content, expectedError] :
-       {std::pair{"{", "x.json: not a JSON object"},
-        {"[]", "x.json: not a JSON object"},
-        {R"({"hp": 3})", R"(x.json: unknown key "hp")"},
-        {R"({"my_hp": -3})", R"(x.json: "my_hp": a whole number from 0 is needed)"},
-        {R"({"seed": 4294967296})", R"(x.json: "seed": a whole number from 0 is needed)"},
-        {R"({"map": null})", R"(x.json: "map": a text is needed)"},
-        {R"({"my_cards": {"units": {"c_red_imp": "2"}}})",
-         R"(x.json: "my_cards": a whole number from 0 is needed)"}}) {
+  struct Fault {
+    const char* content;
+    const char* expectedError;
+  };
+  for (const Fault& fault :
+       {Fault{"{", "x.json: not a JSON object"}, Fault{"[]", "x.json: not a JSON object"},
+        Fault{R"({"hp": 3})", R"(x.json: unknown key "hp")"},
+        Fault{R"({"my_hp": -3})", R"(x.json: "my_hp": a whole number from 0 is needed)"},
+        Fault{R"({"seed": 4294967296})", R"(x.json: "seed": a whole number from 0 is needed)"},
+        Fault{R"({"map": null})", R"(x.json: "map": a text is needed)"},
+        Fault{R"({"my_cards": {"units": {"c_red_imp": "2"}}})",
+              R"(x.json: "my_cards": a whole number from 0 is needed)"}}) {
     bridge::Session session;
     try {
-      readSession(runtime::parseOrNull(content), "x.json", session);
-      ADD_FAILURE() << "this file should be rejected: " << content;
+      readSession(runtime::parseOrNull(fault.content), "x.json", session);
+      ADD_FAILURE() << "this file should be rejected: " << fault.content;
     } catch (const std::runtime_error& error) {
-      EXPECT_STREQ(error.what(), expectedError);
+      EXPECT_STREQ(error.what(), fault.expectedError);
     }
   }
 }
