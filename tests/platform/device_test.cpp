@@ -58,7 +58,7 @@ struct DeviceTest : testing::Test {
     clock->advance(50);
     application->turn();
   }
-  void runUntilTheDeviceHasAnsweredEverything() {
+  void runUntilEverythingIsAnswered() {
     for (int i = 0; i < 4; ++i) runLoopTurn();
   }
   ~DeviceTest() override {
@@ -121,7 +121,7 @@ TEST_F(DeviceTest, alertIsAnsweredAtOnceIfNothingCanShowIt) {
   startGame("Linux");
   int answer = 99;  // any number that isn't a valid answer
   backend->alertDialog([&](int button) { answer = button; }, "Title", "Text", "OK");
-  EXPECT_EQ(answer, -1) << "this means that no button was pressed";
+  EXPECT_EQ(answer, -1) << "this means that there was no alert";
 }
 
 TEST_F(DeviceTest, purchaseIsAnsweredWithTheReceiptOfTheStore) {
@@ -149,7 +149,7 @@ TEST_F(DeviceTest, steamPurchasesNeedTheConfirmationOfThePaymentGateway) {
   Record receipt;
   const auto onAnswer = [&](const Record& answer) { receipt = answer; };
   backend->purchaseItem(onAnswer, {.id = "emeralds.0"}, {.order_id = "7"});
-  runUntilTheDeviceHasAnsweredEverything();
+  runUntilEverythingIsAnswered();
   EXPECT_EQ(receipt, Record(false)) << "the purchase should count as cancelled";
 }
 
@@ -208,7 +208,7 @@ struct DeviceFilesTest : DeviceTest {
 // read it.
 TEST_F(DeviceFilesTest, deviceIdentityIsPrivateAndNeverReplaced) {
   const std::string identity = readIdentity();
-  EXPECT_EQ(identity.size(), 32u);
+  EXPECT_EQ(identity.size(), 32u) << "it should have 32 hexadecimal digits";
   EXPECT_EQ(readIdentity(), identity) << "it should be the same at the next start";
 
   constexpr std::filesystem::perms ofOtherUsers{077};
@@ -281,7 +281,7 @@ TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
   FacebookMobileAPI facebook(*device, config, /*language=*/"en");
   bool isLoggedIn = false;
   facebook.login([&](bool success, const Record&) { isLoggedIn = success; });
-  runUntilTheDeviceHasAnsweredEverything();
+  runUntilEverythingIsAnswered();
   EXPECT_TRUE(isLoggedIn);
   EXPECT_EQ(loggedInUser(facebook)->uid, "1");
 
@@ -334,7 +334,7 @@ TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
   uids[indexOfAnna] = "7";
   std::optional<ISocialNetworkAPI::Users> users;
   vk.requestUsers([&](const auto& found) { users = found; }, uids);
-  runUntilTheDeviceHasAnsweredEverything();
+  runUntilEverythingIsAnswered();
 
   EXPECT_EQ(calls.size(), 3u) << "for 100, 100 and 50 users";
   ASSERT_TRUE(users);
@@ -359,7 +359,7 @@ TEST_F(DeviceTest, vkontakteFriendsAreFetchedOnceForAllRequests) {
                        ISocialNetworkAPI::noLimit);
   vk.requestAppFriendList([&](const auto& friends) { numPlayingFriends = friends->size(); }, /*max_count=*/1);
   runLoopTurn();
-  EXPECT_EQ(numFriends, 3u);
+  EXPECT_EQ(numFriends, 3u) << "the two who play and the one who can be invited";
   EXPECT_EQ(numPlayingFriends, 1u) << "only one friend was requested";
 
   const auto isSentToVkontakte = [](const std::string& call) { return call.starts_with("VK_request"); };
@@ -390,8 +390,8 @@ struct SteamTest : DeviceTest {
   // The block of bytes in which Steam returns an avatar named "face"
   static std::string avatarOfTwoPixels() {
     const std::string width("\2\0\0\0", 4), height("\1\0\0\0", 4), name = "face" + std::string(12, '\0');
-    const std::string pixels("\x33\x22\x11\0\x66\x55\x44\0",
-                             8);  // blue, green, red and an unused byte for each
+    // Each pixel has blue, green, red and an unused byte.
+    const std::string pixels("\x33\x22\x11\0\x66\x55\x44\0", 8);
     return width + height + name + pixels;
   }
 
