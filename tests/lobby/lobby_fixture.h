@@ -143,6 +143,31 @@ struct LobbyFixture : testing::Test {
     stopServer();
     startServer();
   }
+  // Restarts the server. Accounts that are created from now on resemble this sample player, such as "rich".
+  // The dialog of the daily bonus won't cover the views under test.
+  void restartServerForPlayersLike(const std::string& sample) {
+    newPlayersAre = sample;
+    hasDailyBonus = false;
+    restartServerWith();
+  }
+  // Restarts the server with other settings: `change` edits a copy of its files.
+  void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
+    stopServer();
+    const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
+    std::filesystem::create_directories(to);
+    std::filesystem::copy_file(from / "cards.json", to / "cards.json",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy(
+        applicationFolder() / "assets/maps", folder / "assets/maps",
+        std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
+    std::ifstream stream(from / "server.json");
+    Record settings = Record::parse(stream);
+    if (!hasDailyBonus) settings["players"]["rich"]["session"].erase("dailybonus_slot");
+    change(settings);
+    std::ofstream(to / "server.json") << settings;
+    rules = std::make_unique<server::Rules>(folder / "assets", networkSecrets);
+    startServer();
+  }
   // The server doesn't answer, but connections stay open. It carries out all requests when it resumes.
   void pauseServer(Milliseconds duration = Milliseconds(std::numeric_limits<double>::infinity())) {
     serverResumesAt_ = clock->milliseconds() + duration.count();
@@ -180,39 +205,12 @@ struct LobbyFixture : testing::Test {
     itemsOf(player)[building]["U"] = player.now / 1000 + seconds;
   }
 
+  // Devices
+
   // Returns the signature with which a social network confirms a player's login.
   std::string networkSignature(const std::string& player) const {
     return runtime::signature(player, runtime::toText(rules->value("rules.network_secret")));
   }
-
-  // Restarts the server. Accounts that are created from now on resemble this sample player, such as "rich".
-  // The dialog of the daily bonus won't cover the views under test.
-  void restartServerForPlayersLike(const std::string& sample) {
-    newPlayersAre = sample;
-    hasDailyBonus = false;
-    restartServerWith();
-  }
-  // Restarts the server with other settings: `change` edits a copy of its files.
-  void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
-    stopServer();
-    const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
-    std::filesystem::create_directories(to);
-    std::filesystem::copy_file(from / "cards.json", to / "cards.json",
-                               std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::copy(
-        applicationFolder() / "assets/maps", folder / "assets/maps",
-        std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
-    std::ifstream stream(from / "server.json");
-    Record settings = Record::parse(stream);
-    if (!hasDailyBonus) settings["players"]["rich"]["session"].erase("dailybonus_slot");
-    change(settings);
-    std::ofstream(to / "server.json") << settings;
-    rules = std::make_unique<server::Rules>(folder / "assets", networkSecrets);
-    startServer();
-  }
-
-  // Devices
-
   // Returns what the social networks of a sample device answer, such as "facebook_anna"; for `startGame`.
   static Record answersOfDevice(const std::string& sample) {
     std::ifstream file(projectFolder() / "tests/lobby/devices" / (sample + ".json"));
@@ -266,7 +264,11 @@ struct LobbyFixture : testing::Test {
     for (const auto& device : devices) {
       if (!device->isStopped) device->application->turn();
     }
-    if (connection) awaitSentPackets(), connection->carry(clock->milliseconds()), awaitSentPackets();
+    if (connection) {
+      awaitSentPackets();
+      connection->forwardData(clock->milliseconds());
+      awaitSentPackets();
+    }
     if (server && clock->milliseconds() >= serverResumesAt_) server->turn(0);
     awaitSentPackets();
   }
