@@ -12,15 +12,23 @@ struct CardsTest : GameFixture {
       for (const std::string& line : serverLog) std::puts(line.c_str());
     }
   }
-  // The card's entry in a player's record: "N" copies of level "L"
-  static const Record& cardIn(const Record& player, const char* id) {
-    return member(member(member(member(player, "user"), "inv_items"), "items"), id);
+  // Free and bought coins, which are saved apart
+  std::uint32_t savedCoinsInAll() {
+    const Record user = savedUser("anna");
+    return runtime::toUnsigned(user["free_soft_currency"]) + runtime::toUnsigned(user["paid_soft_currency"]);
+  }
+  // Makes a new card from a unit and a golden or black card.
+  Record fuse(Client& client, const std::string& newCard, const std::string& recipe) {
+    return client.request("fuse.card", {{"desired_sku", newCard}, {"recipe", recipe}});
+  }
+  // One attempt, which can fail
+  Record upgradeUnit(Client& client, const char* card, bool useCatalyst) {
+    return client.request("unit_card.upgrade", {{"id", card}, {"use_catalyst", useCatalyst}});
   }
 };
 
 TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   Client& anna = logInRichPlayer();
-  deliverMessages();
   const Record before = savedPlayer("anna");
   const struct {
     const char *request, *fault;
@@ -52,63 +60,79 @@ TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   EXPECT_EQ(savedPlayer("anna"), before);
 }
 
+// A value in a player's record, such as a number of coins
+struct SavedValue {
+  std::string place;  // a JSON pointer in the record's "user"
+  Record value;
+};
+static SavedValue coins(int amount) { return {"/free_soft_currency", amount}; }
+static SavedValue emeralds(int amount) { return {"/free_hard_currency", amount}; }
+static SavedValue resource(const std::string& name, int amount) { return {"/" + name, amount}; }
+static SavedValue copiesOf(const std::string& card, int copies) {
+  return {"/inv_items/items/" + card + "/N", copies};
+}
+static SavedValue levelOf(const std::string& cardOrBuilding, int level) {
+  return {"/inv_items/items/" + cardOrBuilding + "/L", level};
+}
+static SavedValue onlyFoundRecipe(const std::string& card) { return {"/fuse2_recipes", card}; }
+
 // Each request succeeds if the player has exactly the `sufficient` values, and fails if one of them is
 // replaced by a value from `insufficient`.
 TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   Client& anna = logInRichPlayer();
-  using Values = std::vector<std::pair<const char*, Record>>;  // by their JSON pointer in the player's record
   const struct {
     const char* request;
     Record data;
-    Values sufficient, insufficient;
+    std::vector<SavedValue> sufficient, insufficient;
   } cases[] = {
       {.request = "fuse.card",
        .data = {{"desired_sku", "c_blue_angel"}, {"recipe", "c_blue_archont+sp_blue_mirror"}},
-       .sufficient = {{"/free_soft_currency", 15000},
-                      {"/inv_items/items/sp_blue_mirror/N", 15},
-                      {"/inv_items/items/c_blue_archont/L", 4}},
-       .insufficient = {{"/free_soft_currency", 14999},
-                        {"/inv_items/items/sp_blue_mirror/N", 14},
-                        {"/inv_items/items/c_blue_archont/L", 3},
-                        {"/inv_items/items/bld_alchemylab/L", 3},
-                        {"/fuse2_recipes", "c_red_cerberus"}}},
+       .sufficient = {coins(15000), copiesOf("sp_blue_mirror", 15), levelOf("c_blue_archont", 4)},
+       .insufficient = {coins(14999), copiesOf("sp_blue_mirror", 14), levelOf("c_blue_archont", 3),
+                        levelOf("bld_alchemylab", 3), onlyFoundRecipe("c_red_cerberus")}},
       {.request = "unit_card.upgrade",
        .data = {{"id", "c_blue_archont"}, {"use_catalyst", true}},
-       .sufficient = {{"/free_soft_currency", 180000}},
-       .insufficient = {{"/free_soft_currency", 1}, {"/catalysts", 0}, {"/inv_items/items/bld_smith/L", 3}}},
+       .sufficient = {coins(180000)},
+       .insufficient = {coins(1), resource("catalysts", 0), levelOf("bld_smith", 3)}},
       {.request = "support_card.upgrade",
        .data = {{"id", "w_blue_dragon"}},
-       .sufficient = {{"/inv_items/items/bld_arsenal/L", 4}},
-       .insufficient = {{"/scrolls", 1}, {"/inv_items/items/bld_arsenal/L", 3}}},
+       .sufficient = {levelOf("bld_arsenal", 4)},
+       .insufficient = {resource("scrolls", 1), levelOf("bld_arsenal", 3)}},
       {.request = "unit_card.unlock_skill",
        .data = {{"id", "c_green_golem"}, {"tomes", 3}},
-       .sufficient = {{"/free_hard_currency", 30}},
-       .insufficient = {{"/free_hard_currency", 29}, {"/tomes", 2}}},
+       .sufficient = {emeralds(30)},
+       .insufficient = {emeralds(29), resource("tomes", 2)}},
       {.request = "card.increase_limit",
        .data = {{"card_id", "d_red_arrow"}},
        .sufficient = {},
-       .insufficient = {{"/runes", 0}}},
+       .insufficient = {resource("runes", 0)}},
   };
-  const auto set = [](Record& player, const char* place, const Record& value) {
-    player["user"][Record::json_pointer(place)] = value;
+  const auto change = [](Record& player, const SavedValue& changed) {
+    player["user"][Record::json_pointer(changed.place)] = changed.value;
   };
   const auto save = [&](const Record& player) { editPlayer("anna", [&](Record& saved) { saved = player; }); };
   for (const auto& [request, data, sufficient, insufficient] : cases) {
     Record ablePlayer = savedPlayer("anna");
-    for (const char* bought : {"/paid_soft_currency", "/paid_hard_currency"}) set(ablePlayer, bought, 0);
-    for (const auto& [place, value] : sufficient) set(ablePlayer, place, value);
-    for (const auto& [place, value] : insufficient) {
+    // Bought coins and emeralds are saved apart. They would replace missing ones.
+    for (const char* bought : {"/paid_soft_currency", "/paid_hard_currency"}) change(ablePlayer, {bought, 0});
+    for (const SavedValue& value : sufficient) change(ablePlayer, value);
+
+    for (const SavedValue& missing : insufficient) {
       Record unablePlayer = ablePlayer;
-      set(unablePlayer, place, value);
+      change(unablePlayer, missing);
       save(unablePlayer);
-      EXPECT_TRUE(isRejected(anna.request(request, data))) << request << " with " << place << " = " << value;
-      EXPECT_EQ(savedPlayer("anna"), unablePlayer) << request << " with " << place << " = " << value;
+      const std::string situation =
+          std::string(request) + " with " + missing.place + " = " + missing.value.dump();
+      EXPECT_TRUE(isRejected(anna.request(request, data))) << situation;
+      EXPECT_EQ(savedPlayer("anna"), unablePlayer) << situation << " should change nothing";
     }
+
     save(ablePlayer);
-    EXPECT_FALSE(isRejected(anna.request(request, data))) << request;
+    EXPECT_FALSE(isRejected(anna.request(request, data))) << request << " with sufficient values";
   }
 }
 
+// New players are in the first league.
 TEST_F(CardsTest, DecksWithCardsOfHigherLeaguesAreRejected) {
   Client& anna = logIn("anna");
   const char *cardOfNextLeague = "c_red_duelist:1", *cardOfFirstLeague = "c_red_musketer:1";
@@ -120,81 +144,76 @@ TEST_F(CardsTest, DecksWithCardsOfHigherLeaguesAreRejected) {
 // keeps, and golden cards.
 TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
   Client& anna = logInRichPlayer();
-  const auto coinsOf = [&](const Record& player) {
-    return runtime::toUnsigned(player["user"]["free_soft_currency"]) +
-           runtime::toUnsigned(player["user"]["paid_soft_currency"]);
-  };
-  const char *golden = "sp_red_banish", *black = "sp_blue_clone";
-  const Record before = savedPlayer("anna");
-  ASSERT_EQ(cardIn(before, golden)["N"], 5) << "the fusion needs five";
-  EXPECT_FALSE(isRejected(
-      anna.request("fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}})));
-  Record afterGolden = savedPlayer("anna");
-  EXPECT_EQ(coinsOf(before) - coinsOf(afterGolden), 5000u) << "the price of a card of tier 5";
-  EXPECT_EQ(cardIn(afterGolden, "c_red_mekka"), Record({{"N", 1}}));
-  EXPECT_TRUE(cardIn(afterGolden, golden).is_null());
-  EXPECT_EQ(cardIn(afterGolden, "c_red_knight"), cardIn(before, "c_red_knight"));
+  const char *unit = "c_red_knight", *golden = "sp_red_banish", *black = "sp_blue_clone";
+  ASSERT_EQ(savedCopies("anna", golden), 5) << "the fusion needs five";
+  const Record unitBefore = savedItem("anna", unit), blackBefore = savedItem("anna", black);
+
+  const std::uint32_t coinsBefore = savedCoinsInAll();
+  EXPECT_FALSE(isRejected(fuse(anna, "c_red_mekka", "c_red_knight+sp_red_banish")));
+  const std::uint32_t coinsAfterFirst = savedCoinsInAll();
+  EXPECT_EQ(coinsBefore - coinsAfterFirst, 5000u) << "the price of a card of tier 5";
+  EXPECT_EQ(savedItem("anna", "c_red_mekka"), Record({{"N", 1}})) << "one copy of the new card";
+  EXPECT_TRUE(savedItem("anna", golden).is_null()) << "the golden cards are used up";
+  EXPECT_EQ(savedItem("anna", unit), unitBefore) << "the player keeps the unit";
   for (const char* deck : {"deck1", "deck2", "deck3"}) {
-    EXPECT_EQ(runtime::toText(member(afterGolden["user"], deck)).find(golden), std::string::npos)
-        << deck << " still has the golden card";
+    EXPECT_THAT(runtime::toText(member(savedUser("anna"), deck)), testing::Not(testing::HasSubstr(golden)))
+        << "used up cards should leave " << deck;
   }
 
-  EXPECT_FALSE(isRejected(anna.request(
-      "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}})));
-  const Record afterBlack = savedPlayer("anna");
-  EXPECT_EQ(coinsOf(afterGolden) - coinsOf(afterBlack), 2500u) << "the price of a card of tier 4";
-  EXPECT_EQ(cardIn(afterBlack, black), cardIn(before, black));
+  EXPECT_FALSE(isRejected(fuse(anna, "c_blue_naga", "c_blue_wizard+sp_blue_clone")));
+  EXPECT_EQ(coinsAfterFirst - savedCoinsInAll(), 2500u) << "the price of a card of tier 4";
+  EXPECT_EQ(savedItem("anna", black), blackBefore) << "the player keeps the black card";
 }
 
 TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
-  constexpr std::uint32_t highestLevel = 5;
+  const char* card = "c_red_musketer";
+  constexpr int highestLevel = 5;
   Client& anna = logInRichPlayer();
-  std::uint32_t level = runtime::toUnsigned(member(cardIn(savedPlayer("anna"), "c_red_musketer"), "L"));
+  int level = savedLevel("anna", card);
   int upgrades = 0;
   for (int i = 0; i < 40 && level < highestLevel; ++i) {
     const bool useCatalyst = i < 5;
-    const Record answer =
-        anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", useCatalyst}});
-    ASSERT_TRUE(answer.is_object()) << i;
+    const Record answer = upgradeUnit(anna, card, useCatalyst);
+    ASSERT_TRUE(answer.is_object()) << "attempt " << i;
     EXPECT_TRUE(answer.contains("softcurrency")) << "each attempt is paid, and returns the new balance";
     const bool hasSucceeded = answer.contains("new_level");
     if (!hasSucceeded) continue;
-    const auto newLevel = runtime::toUnsigned(answer["new_level"]);
-    EXPECT_EQ(newLevel, level + 1) << i;
+
     ++upgrades;
+    const int newLevel = answer["new_level"];
+    EXPECT_EQ(newLevel, level + 1) << "attempt " << i;
     level = newLevel;
   }
   EXPECT_GT(upgrades, 0);
-  EXPECT_EQ(cardIn(savedPlayer("anna"), "c_red_musketer")["L"], level);
-  EXPECT_GE(cardIn(savedPlayer("anna"), "c_red_musketer")["N"], 1) << "the next login needs an amount";
-  EXPECT_EQ(isRejected(anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}})), level == highestLevel)
+  EXPECT_EQ(savedLevel("anna", card), level);
+  EXPECT_GE(savedCopies("anna", card), 1) << "the next login needs an amount";
+
+  const bool isHighest = level == highestLevel;
+  EXPECT_EQ(isRejected(upgradeUnit(anna, card, /*useCatalyst=*/false)), isHighest)
       << "there is no higher level";
 }
 
 // Upgrades succeed by chance, and failed ones can lower the level. So each case is tried 30 times.
 TEST_F(CardsTest, CatalystsAndVipProtectCardsDuringUpgrades) {
   Client& anna = logInRichPlayer();
+  // Returns null if the level hasn't changed.
   const auto levelAfterUpgrade = [&](const char* card, int level, bool useCatalyst) {
-    editPlayer("anna", [&](Record& player) {
-      player["user"]["free_soft_currency"] = 100'000;
-      player["user"]["inv_items"]["items"][card]["L"] = level;
-    });
-    return member(anna.request("unit_card.upgrade", {{"id", card}, {"use_catalyst", useCatalyst}}),
-                  "new_level");  // null if the level hasn't changed
+    setCoins("anna", 100'000);
+    editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card]["L"] = level; });
+    return member(upgradeUnit(anna, card, useCatalyst), "new_level");
   };
   for (int i = 0; i < 30; ++i) {
-    EXPECT_EQ(levelAfterUpgrade("c_red_musketer", 1, /*useCatalyst=*/true), 2)
+    EXPECT_EQ(levelAfterUpgrade("c_red_musketer", /*level=*/1, /*useCatalyst=*/true), 2)
         << "with a catalyst and the clan's help it is certain";
-    EXPECT_NE(levelAfterUpgrade("c_red_knight", 4, /*useCatalyst=*/false), 3)
+    EXPECT_NE(levelAfterUpgrade("c_red_knight", /*level=*/4, /*useCatalyst=*/false), 3)
         << "VIPs' cards keep their level";
   }
-  editPlayer("anna", [](Record& player) {
-    player["session"]["vip_ends_ms"] = 0;
-    player["user"]["catalysts"] = 1000;
-  });
+
+  editPlayer("anna", [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
+  editUser("anna", {{"catalysts", 1000}});
   for (int i = 0; i < 30; ++i) {
-    EXPECT_NE(levelAfterUpgrade("c_red_alchemist", 4, /*useCatalyst=*/true), 3)
-        << "a catalyst protects the level";
+    EXPECT_NE(levelAfterUpgrade("c_red_alchemist", /*level=*/4, /*useCatalyst=*/true), 3)
+        << "without VIP, a catalyst protects the level";
   }
 }
 
@@ -206,13 +225,15 @@ TEST_F(CardsTest, UpgradingUnitsNeedsASmith) {
 
 TEST_F(CardsTest, GoldenCardsCanBeTurnedIntoScrolls) {
   Client& anna = logInRichPlayer();
-  const auto scrolls = runtime::toUnsigned(savedUser("anna")["scrolls"]);
-  const Record answer = anna.request("card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});
-  EXPECT_EQ(answer["cards_dissipated"], 5);
-  EXPECT_EQ(answer["scrolls"], scrolls + 5 * 2) << "two scrolls for each card";
-  EXPECT_TRUE(cardIn(savedPlayer("anna"), "sp_red_banish").is_null());
-  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", "sp_red_banish"}})))
-      << "no copy is left";
+  const char* golden = "sp_red_banish";
+  constexpr int copies = 5, scrollsForEach = 2;
+  const int scrollsBefore = savedUser("anna")["scrolls"];
+
+  const Record answer = anna.request("card.dissipate", {{"card_id", golden}, {"all", true}});
+  EXPECT_EQ(answer["cards_dissipated"], copies);
+  EXPECT_EQ(answer["scrolls"], scrollsBefore + copies * scrollsForEach);
+  EXPECT_TRUE(savedItem("anna", golden).is_null());
+  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}}))) << "no copy is left";
 }
 
 // The limit is how many copies of a card a deck can have. Anna has three runes, and this card costs one.
@@ -221,5 +242,6 @@ TEST_F(CardsTest, LimitOfACardCanBeRaisedOnceForRunes) {
   const Record answer = anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
   EXPECT_EQ(answer["limit_bonus"], 1);
   EXPECT_EQ(answer["runes"], 3 - 1) << "the price comes from the catalogue, not from the client";
-  EXPECT_TRUE(isRejected(anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}})));
+  EXPECT_TRUE(isRejected(anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}})))
+      << "the limit can be raised only once";
 }

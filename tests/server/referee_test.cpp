@@ -8,7 +8,7 @@ struct RefereeTest : GameFixture {
   static constexpr char imp[] = "c_yellow_imp", titan[] = "c_blue_titan", flame[] = "d_red_flame",
                         catpaw[] = "w_yellow_catpaw";  // two units, a spell and a weapon
 
-  static Record player(const std::vector<std::string>& hand) {
+  static Record playerWithHand(const std::vector<std::string>& hand) {
     return {{"deck", "c_yellow_imp:5;c_blue_titan:2;w_yellow_catpaw:2;d_red_flame:3"},
             {"hand", hand},
             {"hp", 1},
@@ -17,8 +17,8 @@ struct RefereeTest : GameFixture {
   }
   const Record battle = {{"session_uuid", "duel"},
                          {"players", {"one", "two"}},
-                         {"one", player({imp, flame, flame, catpaw})},
-                         {"two", player({titan, imp, catpaw})},
+                         {"one", playerWithHand({imp, flame, flame, catpaw})},
+                         {"two", playerWithHand({titan, imp, catpaw})},
                          {"snapshot_id", "l1_morv_4x4"},
                          {"snapshot_setting", "air"},
                          {"turn_timeout", 40},
@@ -64,15 +64,40 @@ struct RefereeTest : GameFixture {
                             {"my_turn_is_over", true},
                             {"fetched_card_id", nullptr}});
   }
+  static int opponentOf(int side) { return side == one ? two : one; }
+
+  // Lets the referee play these moves.
+  static server::Ruling settle(const Record& battle, const std::vector<Move>& moves, int nextMover) {
+    return server::settle(rules(), battle, logOf(moves), nextMover);
+  }
+
+  // A duel on the server. The test sends what the clients would send.
+  struct ServersDuel {
+    server::Game& game;
+    std::string result;  // such as "P2_VICTORY"; empty until the duel ends
+    server::Duel duel;
+
+    ServersDuel(server::Game& game, const Record& battle, bool againstBot)
+        : game(game),
+          duel(game,
+               {.battle = runtime::share(battle), .salt = "salt", .againstBot = againstBot, .version = 20},
+               [this](const std::string& code) { result = code; }) {}
+    void send(int side, const Record& request) {
+      game.runTransaction([&] { duel.command(side, request); });
+    }
+    void leave(int side) {
+      game.runTransaction([&] { duel.leave(side); });
+    }
+  };
 };
 
 // Each player has one health left, so the first lost fight decides.
 TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
-  const Move impInCell0{.side = one, .card = imp, .cell = 0},
-      titanBesideIt{.side = two, .card = titan, .cell = 1, .drawnCard = imp},
-      spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1},
-      skippedTurn{.side = two, .kind = "skip"},
-      exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
+  const Move impInCell0{.side = one, .card = imp, .cell = 0};
+  const Move titanBesideIt{.side = two, .card = titan, .cell = 1, .drawnCard = imp};
+  const Move spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1};
+  const Move skippedTurn{.side = two, .kind = "skip"};
+  const Move exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
   const struct {
     const char* what;
     std::vector<Move> moves;
@@ -88,7 +113,7 @@ TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
        "the board goes on"},
   };
   for (const auto& [what, moves, nextMover, winner, reason] : cases) {
-    const server::Ruling ruling = server::settle(rules(), battle, logOf(moves), nextMover);
+    const server::Ruling ruling = settle(battle, moves, nextMover);
     EXPECT_EQ(ruling.reason, reason) << what;
     EXPECT_EQ(ruling.winner.value_or(nobody), winner) << what;
   }
@@ -96,12 +121,13 @@ TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
 
 // In a turn, a player may place one spell or weapon, and then has to place a unit, which ends the turn.
 TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
-  const Move impInCell0{.side = one, .card = imp, .cell = 0},
-      titanInCell0{.side = two, .card = titan, .cell = 0},
-      weaponInCell0{.side = two, .card = catpaw, .cell = 0, .placeInHand = 2},
-      spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1},  // cells 12 and 13 are for spells
-      secondSpell{.side = one, .card = flame, .cell = 13, .placeInHand = 1},
-      spellAfterUnit{.side = one, .card = flame, .cell = 12};
+  const Move impInCell0{.side = one, .card = imp, .cell = 0};
+  const Move titanInCell0{.side = two, .card = titan, .cell = 0};
+  const Move weaponInCell0{.side = two, .card = catpaw, .cell = 0, .placeInHand = 2};
+  const Move spell{
+      .side = one, .card = flame, .cell = 12, .placeInHand = 1};  // cells 12 and 13 are for spells
+  const Move secondSpell{.side = one, .card = flame, .cell = 13, .placeInHand = 1};
+  const Move spellAfterUnit{.side = one, .card = flame, .cell = 12};
   const struct {
     const char* what;
     std::vector<Move> moves;
@@ -119,32 +145,32 @@ TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
       {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}, true},
   };
   for (const auto& [what, moves, lastMoveEndsTurn, impossibleMove] : cases) {
-    const int lastMover = moves.back().side, opponent = lastMover == one ? two : one;
-    const int nextMover = lastMoveEndsTurn ? opponent : lastMover;
-    const server::Ruling ruling = server::settle(rules(), battle, logOf(moves), nextMover);
+    const int lastMover = moves.back().side;
+    const int nextMover = lastMoveEndsTurn ? opponentOf(lastMover) : lastMover;
+    const server::Ruling ruling = settle(battle, moves, nextMover);
     EXPECT_EQ(ruling.reason, "move " + std::to_string(impossibleMove) + " can't be played") << what;
+
     const int cheater = moves[impossibleMove - 1].side;
-    EXPECT_EQ(ruling.winner.value_or(nobody), cheater == one ? two : one) << what;
+    EXPECT_EQ(ruling.winner.value_or(nobody), opponentOf(cheater)) << what;
   }
 }
 
-TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
+TEST_F(RefereeTest, RefereeDecidesNothingIfTheMapIsUnknown) {
   Record battleOnUnknownMap = battle;
   battleOnUnknownMap["snapshot_id"] = "nowhere";
-  EXPECT_EQ(server::settle(rules(), battleOnUnknownMap, /*moves=*/"", /*nextMover=*/one).reason,
-            "the referee can't begin");
+  const server::Ruling ruling = settle(battleOnUnknownMap, /*moves=*/{}, /*nextMover=*/one);
+  EXPECT_EQ(ruling.reason, "the referee can't begin");
+}
 
+TEST_F(RefereeTest, RefereeDecidesNothingWithoutTheBattleModule) {
   // An installation with the game's assets, but without its battle module
-  const std::filesystem::path folder =
-      std::filesystem::temp_directory_path() / ("without_battles" + std::to_string(getpid()));
-  std::filesystem::create_directories(folder);
-  std::filesystem::remove(folder / "assets");
-  std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
-  const server::Ruling ruling =
-      server::settle(server::Rules(folder / "assets"), battle, /*moves=*/"", /*nextMover=*/one);
+  const TemporaryFolder folder("without_battles");
+  std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder.path / "assets");
+  const server::Rules rulesOfInstallation(folder.path / "assets");
+
+  const server::Ruling ruling = server::settle(rulesOfInstallation, battle, /*moves=*/"", /*nextMover=*/one);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
-  EXPECT_FALSE(ruling.winner || ruling.isUnfinished);
-  std::filesystem::remove_all(folder);
+  EXPECT_FALSE(ruling.winner || ruling.isUnfinished) << "nothing should be decided";
 }
 
 // The winner's last move ends the board. The winner gets the victory even if the loser's client reports
@@ -153,51 +179,54 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = one, winner = two;
   struct Report {
     int side;
-    Record data;
+    Record request;
   };
   const auto endWithHealth = [](int own, int opponents) {
     return request("endgame_check", {{"my_hp", own}, {"enemy_hp", opponents}});
   };
-  const Report victory{winner, endWithHealth(1, 0)}, losersBoardGoesOn{loser, request("anim_done")},
-      loserSkipsTurn{loser, request("skip_turn")};
+  const Report victory{winner, endWithHealth(1, 0)};
+  const Report winnerReconnects{winner, request("anim_done")};
+  const Report winnerGivesUp{winner, request("retreat")};
+  const Report loserClaimsVictory{loser, endWithHealth(1, 0)};
+  const Report loserCantPlayLastMove{loser, endWithHealth(2, 2)};
+  const Report losersBoardGoesOn{loser, request("anim_done")};
+  const Report loserSkipsTurn{loser, request("skip_turn")};
   const struct {
     const char* what;
     std::vector<Report> reports;
+    bool winnerLeaves = false;  // after the reports
   } cases[] = {
-      {"the loser claims a victory, too", {victory, {loser, endWithHealth(1, 0)}}},
-      {"the loser claims that the last move can't be played", {victory, {loser, endWithHealth(2, 2)}}},
+      {"the loser claims a victory, too", {victory, loserClaimsVictory}},
+      {"the loser claims that the last move can't be played", {victory, loserCantPlayLastMove}},
       {"the loser's board goes on", {victory, losersBoardGoesOn}},
-      {"the loser is silent, and the winner loses the connection", {{winner, request("anim_done")}, victory}},
+      {"the loser is silent, and the winner loses the connection", {winnerReconnects, victory}},
       {"the loser plays on", {victory, losersBoardGoesOn, loserSkipsTurn}},
-      {"the loser is silent until the winner leaves", {victory, {winner, request("leave")}}},
-      {"the loser is silent until the winner gives up", {victory, {winner, request("retreat")}}},
+      {"the loser is silent until the winner leaves", {victory}, /*winnerLeaves=*/true},
+      {"the loser is silent until the winner gives up", {victory, winnerGivesUp}},
       {"the loser plays on, and the winner loses the connection", {loserSkipsTurn}},
   };
-  for (const auto& [what, reports] : cases) {
-    std::string result;  // empty until the duel ends
-    server::Game& game = server->game();
-    server::Duel duel(game,
-                      {.battle = runtime::share(battle), .salt = "salt", .againstBot = false, .version = 20},
-                      [&](const std::string& code) { result = code; });
-    const auto send = [&](int side, const Record& data) {
-      if (!result.empty()) return;
-      const bool leaves = data["command"] == "leave";
-      game.runTransaction([&] { leaves ? duel.leave(side) : void(duel.command(side, data)); });
-    };
+  for (const auto& [what, reports, winnerLeaves] : cases) {
+    ServersDuel duel(server->game(), battle, /*againstBot=*/false);
     for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {  // both load the battle
-      for (const int side : {one, two}) send(side, request(command));
+      for (const int side : {one, two}) duel.send(side, request(command));
     }
-    send(loser, requestToPlace(imp, 0, 1));
-    send(winner, requestToPlace(titan, 1, 2));
-    for (const auto& [side, data] : reports) send(side, data);
-    if (result.empty()) letTimePass(101s);  // a turn of 40 s, and 60 s overtime
-    EXPECT_EQ(result, "P2_VICTORY") << what;
+    duel.send(loser, requestToPlace(imp, /*cell=*/0, /*turn=*/1));
+    duel.send(winner, requestToPlace(titan, /*cell=*/1, /*turn=*/2));
+
+    for (const auto& [side, report] : reports) {
+      const bool isRunning = duel.result.empty();
+      if (isRunning) duel.send(side, report);
+    }
+    if (winnerLeaves) duel.leave(winner);
+    if (duel.result.empty()) letTimePass(101s);  // a turn of 40 s, and 60 s overtime
+    EXPECT_EQ(duel.result, "P2_VICTORY") << what;
   }
 }
 
 // Players may close the game shortly before the end, so that their clients don't report it. Both sides have
 // one health left, so the titan's side wins by beating the imp beside it.
 TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
+  constexpr int player = one, bot = two;
   struct PlacedCard {
     const char* card;
     int cell;
@@ -206,32 +235,29 @@ TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   const struct {
     const char* what;
     std::vector<PlacedCard> cards;  // placed in turns; the titan belongs to the side that moves second
-    int firstMover;                 // side one is the player, side two the bot
-    const char* result;
+    int firstMover;
+    const char* result;  // P1 is the player
   } cases[] = {
-      {"a defeat", {impInCell0, titanBesideIt}, one, "P2_VICTORY"},
-      {"a victory", {impInCell0, titanBesideIt}, two, "P1_VICTORY"},
-      {"it goes on", {impInCell0}, one, "BROKEN_OFF"},
-      {"a move got lost", {impInCell0, titanInTheSameCell}, one, "BROKEN_OFF"},
-      {"nothing has happened", {}, one, "NOT_STARTED"},
+      {"a defeat", {impInCell0, titanBesideIt}, player, "P2_VICTORY"},
+      {"a victory", {impInCell0, titanBesideIt}, bot, "P1_VICTORY"},
+      {"it goes on", {impInCell0}, player, "BROKEN_OFF"},
+      {"a move got lost", {impInCell0, titanInTheSameCell}, player, "BROKEN_OFF"},
+      {"nothing has happened", {}, player, "NOT_STARTED"},
   };
   for (const auto& [what, cards, firstMover, expectedResult] : cases) {
     Record botBattle = battle;
     botBattle["first_turn_player_index"] = firstMover;
     // The side that moves first has the imp, and the other one the titan.
-    if (firstMover == two) std::swap(botBattle["one"], botBattle["two"]);
-    std::string result;
-    server::Game& game = server->game();
-    server::Duel duel(
-        game, {.battle = runtime::share(botBattle), .salt = "salt", .againstBot = true, .version = 20},
-        [&](const std::string& code) { result = code; });
+    if (firstMover == bot) std::swap(botBattle["one"], botBattle["two"]);
+    ServersDuel duel(server->game(), botBattle, /*againstBot=*/true);
+
     int turn = 0;
     for (const auto& [card, cell] : cards) {
-      // The player's client also reports the bot's moves.
-      const Record move = requestToPlace(card, cell, ++turn);
-      game.runTransaction([&] { duel.command(one, move); });
+      ++turn;
+      duel.send(player,
+                requestToPlace(card, cell, turn));  // the player's client also reports the bot's moves
     }
-    game.runTransaction([&] { duel.leave(one); });
-    EXPECT_EQ(result, expectedResult) << what;
+    duel.leave(player);
+    EXPECT_EQ(duel.result, expectedResult) << what;
   }
 }
