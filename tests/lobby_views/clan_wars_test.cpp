@@ -41,23 +41,24 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   const Screen_ClanWarList::Slot notRegistered = {}, registered = "0", threeRegistered = "3",
                                  otherWar = "WOLVES@1@2@BEARS@3@4@lava@8@1",
                                  ownWar = "own@1@2@BEARS@3@4@snow@6@1";
+  lobby.session.user.activeClanWar = ownWar;
+
   const struct {
-    Screen_ClanWarList::Slot id;
+    Screen_ClanWarList::Slot slot;
     std::string name, action;
   } cases[] = {{notRegistered, "WAR 5x5", "REQUEST"},
                {registered, "WAITING...", "REFRESH..."},
                {threeRegistered, "REQUESTS 3/5", "REFRESH..."},
                {otherWar, "LAVALAND 8x8", "WATCH..."},
                {ownWar, "SNOWFIELDS 6x6", "PLAY..."}};
-  lobby.session.user.activeClanWar = ownWar;
-  for (const auto& [id, name, action] : cases) {
-    screen.fillup(lobby.session, {id}, {}, {});
-    const gui::Symbol& slot = screen.symbol("wg_slot1");
-    EXPECT_EQ(slot.textField("lbl_name").text(), name);
-    EXPECT_EQ(slot.button("btn_action").text(), action);
-    EXPECT_EQ(slot.displayObject("wg_register_exclamation").visible, !id.has_value())
-        << "only marks that the player can register";
-    EXPECT_GT(slot.x, leftmost) << "a single slot is centered";
+  for (const auto& [slot, name, action] : cases) {
+    screen.fillup(lobby.session, {slot}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
+    const gui::Symbol& shown = screen.symbol("wg_slot1");
+    EXPECT_EQ(shown.textField("lbl_name").text(), name);
+    EXPECT_EQ(shown.button("btn_action").text(), action);
+    const bool canRegister = slot == notRegistered;
+    EXPECT_EQ(shown.displayObject("wg_register_exclamation").visible, canRegister) << name;
+    EXPECT_GT(shown.x, leftmost) << "a single slot is centered";
   }
 }
 
@@ -65,9 +66,10 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
 // number counts as a war, even if its id can't be read.
 TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
+  const Screen_ClanWarList::Slot notRegistered = {};
   for (const char* unreadable : {"007", "+3", "a@b", "WOLVES@1@2@BEARS@3@4@moon@8@1"}) {
     EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(unreadable));
-    screen.fillup(lobby.session, {{}, unreadable}, {}, {});
+    screen.fillup(lobby.session, {notRegistered, unreadable}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
     EXPECT_FALSE(screen.symbol("wg_slot2").visible) << unreadable;
   }
 }
@@ -77,10 +79,9 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const auto& [move, weaken, strengthen] = screen.action_buttons;
-  const auto rewardOf = [](const gui::Button& button) { return button.textField("lbl_reward").text(); };
-  constexpr int reward = 5;
   const Screen_WorldMap_ClanWar::Actions allButMove{false, true, true};
-  screen.fillup(*map, war(), reward, allButMove);
+  screen.fillup(*map, war(), /*action_reward=*/5, allButMove);
+
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);  // the player chooses to weaken an enemy
   EXPECT_FALSE(move->enabled()) << "the player has moved already";
   EXPECT_EQ(move->alpha, 1) << "only available actions are faded while another one is chosen";
@@ -91,10 +92,12 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
 
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
-  EXPECT_TRUE(weaken->filters.empty());
-  EXPECT_EQ(rewardOf(*weaken), "+5");
+  EXPECT_TRUE(weaken->filters.empty()) << "the action shouldn't glow any more";
+  const gui::TextField& reward = weaken->textField("lbl_reward");
+  EXPECT_EQ(reward.text(), "+5");
+
   screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);  // the player has weakened an enemy
-  EXPECT_EQ(rewardOf(*weaken), "0");
+  EXPECT_EQ(reward.text(), "0");
   EXPECT_FALSE(weaken->enabled());
   map->removeFromParent();
 }
@@ -112,9 +115,10 @@ TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
     EXPECT_TRUE(screen.displayObject("wg_history").visible);
     EXPECT_FALSE(screen.displayObject("wg_actions").visible) << "spectators have no actions";
   }
-  screen.update(/*team1_damage=*/7, /*team2_damage=*/7, {});
+
+  screen.update(/*team1_damage=*/7, /*team2_damage=*/7, /*next_turn_ms=*/{});
   EXPECT_TRUE(screen.displayObject("wg_clan1.wg_damage").visible);
-  EXPECT_FALSE(screen.displayObject("wg_clan1.wg_mark").visible) << "nobody leads";
+  EXPECT_FALSE(screen.displayObject("wg_clan1.wg_mark").visible) << "this mark is for the leading clan";
   map->removeFromParent();
 }
 

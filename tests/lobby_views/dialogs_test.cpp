@@ -29,7 +29,7 @@ TEST_F(Dialogs, DialogsAreCreatedOnceWhenFirstRequested) {
 
 TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
-  TextField& message = box.textField("lbl_message");
+  const TextField& message = box.textField("lbl_message");
   const double middle = message.y + message.height() / 2;
   const auto& background = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
   constexpr double margin = 4;
@@ -42,63 +42,78 @@ TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
     EXPECT_GE(background.size().y, previousHeight) << "the box is as high as its text needs";
     previousHeight = background.size().y;
   }
-  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "TITLE");
-  box.fillup({}, "Really?");
-  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION") << "the default title";
+}
+
+TEST_F(Dialogs, ConfirmationHasADefaultTitle) {
+  auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
+  const TextField& title = box.textField("wg_title_bar.lbl_title");
+  box.fillup("TITLE", "Really?");
+  EXPECT_EQ(title.text(), "TITLE");
+  box.fillup(/*title=*/{}, "Really?");
+  EXPECT_EQ(title.text(), "CONFIRMATION");
 }
 
 TEST_F(Dialogs, OpponentSearchShowsItsDuration) {
   auto& search = dialogs.get<Dialog_LFGProgress>();
   search.startTimer();
-  double now = 0;
-  const std::pair<double, const char*> times[] = {
-      {5.25, "05:250"}, {65.5, "01:05:500"}, {3725, "01:02:05:000"}, {90000, "1:01:00:00:000"}};
-  for (const auto& [seconds, text] : times) {
-    advanceGameClock(Seconds(seconds - now));
-    now = seconds;
+  const struct {
+    double secondsSinceStart;
+    const char* expectedText;
+  } cases[] = {{5.25, "05:250"}, {65.5, "01:05:500"}, {3725, "01:02:05:000"}, {90000, "1:01:00:00:000"}};
+  for (const auto& [secondsSinceStart, expectedText] : cases) {
+    loop.clock.setGametime(secondsSinceStart);  // the search began at 0
     search.update();
-    EXPECT_EQ(search.textField("lbl_timer").text(), text);
+    EXPECT_EQ(search.textField("lbl_timer").text(), expectedText);
   }
 }
 
 TEST_F(Dialogs, ArenaSearchCantBeCancelledFor15Seconds) {
   auto& search = dialogs.get<Dialog_ArenaLFGProgress>();
-  const auto caption = [&] {
+  const auto captionOfCancelButton = [&] {
     search.update();
-    return search.btn_cancel.text() + (search.btn_cancel.enabled() ? "" : " (disabled)");
+    const gui::Button& button = search.btn_cancel;
+    return button.enabled() ? button.text() : button.text() + " (disabled)";
   };
   search.startTimer();
-  EXPECT_EQ(caption(), "00:15 (disabled)");
+  EXPECT_EQ(captionOfCancelButton(), "00:15 (disabled)");
   advanceGameClock(0.25s);
-  EXPECT_EQ(caption(), "00:14 (disabled)");
+  EXPECT_EQ(captionOfCancelButton(), "00:14 (disabled)");
   advanceGameClock(14.5s);
-  EXPECT_EQ(caption(), "00:00 (disabled)");
+  EXPECT_EQ(captionOfCancelButton(), "00:00 (disabled)");
   advanceGameClock(0.25s);
-  EXPECT_EQ(caption(), "CANCEL");
+  EXPECT_EQ(captionOfCancelButton(), "CANCEL");
 }
 
 TEST_F(Dialogs, ProcessDialogShowsWaitingOrFailure) {
   auto& process = dialogs.get<Dialog_Process>();
-  // The title, whether the request to wait is shown, and whether the error and the button to close it are
-  const auto shown = [&] {
-    return std::tuple(process.textField("wg_title_bar.lbl_title").text(),
-                      process.textField("lbl_message").visible,
-                      process.textField("lbl_error").visible && process.btn_close.visible);
+  const TextField& title = process.textField("wg_title_bar.lbl_title");
+  const TextField& requestToWait = process.textField("lbl_message");
+  const TextField& error = process.textField("lbl_error");
+  const auto expectWaiting = [&] {
+    EXPECT_EQ(title.text(), "WAITING");
+    EXPECT_TRUE(requestToWait.visible);
+    EXPECT_FALSE(error.visible);
+    EXPECT_FALSE(process.btn_close.visible);
   };
-  const std::tuple waiting("WAITING", true, false), failure("FAILURE", false, true);
-  EXPECT_EQ(shown(), waiting);
+  expectWaiting();
+
   process.onFailure(/*refused=*/false);
-  EXPECT_EQ(shown(), failure);
-  process.onShow();
-  EXPECT_EQ(shown(), waiting);
+  EXPECT_EQ(title.text(), "FAILURE");
+  EXPECT_FALSE(requestToWait.visible);
+  EXPECT_TRUE(error.visible);
+  EXPECT_TRUE(process.btn_close.visible);
+
+  process.onShow();  // the dialog is opened for another request
+  expectWaiting();
 }
 
 TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
   auto& dialog = dialogs.get<Dialog_ChangeName>();
   application.stage.addChild(dialog.shared_from_this());
   dialog.lbl_name.takeFocus();
-  const auto& caution = dialog.textField("lbl_caution");
-  const runtime::Rgb usual = caution.style().color;
+  const TextField& rule = dialog.textField("lbl_caution");
+  const runtime::Rgb usualColor = rule.style().color;
+
   const struct {
     const char* typed;
     bool isRejected;
@@ -108,41 +123,52 @@ TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
     runFrame();
     runGameTasksAfter(0.2s);
     EXPECT_EQ(dialog.lbl_name.text(), "Ann");
-    EXPECT_EQ(caution.style().color != usual, isRejected) << typed;
+    const bool isHighlighted = rule.style().color != usualColor;
+    EXPECT_EQ(isHighlighted, isRejected) << typed;
     runGameTasksAfter(1s);  // the highlight ends
   }
 }
 
 TEST_F(Dialogs, RewardDialogShowsAnAmountOrGoldenCards) {
-  auto& income = dialogs.get<Dialog_CollectedResources>();
-  const auto shown = [&](const char* type, std::uint32_t gain) {
-    income.fillup({}, "", type, gain);
-    return (income.textField("lbl_amount").visible
-                ? income.textField("lbl_amount").text()
-                : "x" + income.textField("wg_specialcard_image.lbl_amount").text()) +
-           " " + income.btn_close.text();
+  auto& dialog = dialogs.get<Dialog_CollectedResources>();
+  const TextField& amount = dialog.textField("lbl_amount");
+  const auto showReward = [&](const char* type, std::uint32_t gain) {
+    dialog.fillup(/*title=*/{}, /*text=*/"", type, gain);
   };
-  EXPECT_EQ(shown("coins", 12345), "12 345 OK");
-  EXPECT_EQ(shown("specialcards", 3), "x3 NEXT");
-  EXPECT_EQ(shown("honor", 7), "7 OK");
-  EXPECT_THROW(shown("mud", 1), runtime::AssertionError);
+
+  showReward("coins", 12345);
+  EXPECT_TRUE(amount.visible);
+  EXPECT_EQ(amount.text(), "12 345");
+  EXPECT_EQ(dialog.btn_close.text(), "OK");
+
+  showReward("specialcards", 3);
+  EXPECT_FALSE(amount.visible) << "the picture of the golden cards shows their amount";
+  EXPECT_EQ(dialog.textField("wg_specialcard_image.lbl_amount").text(), "3");
+  EXPECT_EQ(dialog.btn_close.text(), "NEXT");
+
+  showReward("honor", 7);
+  EXPECT_TRUE(amount.visible);
+  EXPECT_EQ(amount.text(), "7");
+  EXPECT_EQ(dialog.btn_close.text(), "OK");
+
+  EXPECT_THROW(showReward("mud", 1), runtime::AssertionError) << "there is no such reward";
 }
 
 // The card's icon lies directly below the label with its name. It must replace that of the previous card.
 TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   ItemIcons icons(gui);
-  const auto slot = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
+  const auto placeholder = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
   InventoryUnitCardSKU kind("c_blue_sprite");
   constexpr std::uint32_t water = 1, air = 3;
   for (const std::uint32_t element : {water, air}) {
     kind.element_type = element;
-    fillupCardPlaceholder(*slot, icons, InventoryUnitCard(kind));
-    EXPECT_EQ(slot->childAt(1).name, "wg_icon");
-    EXPECT_NE(slot->childAt(2).name, "wg_icon") << "the slot contains two icons";
-    EXPECT_EQ(slot->displayObject("wg_element_water").visible, element == water);
-    EXPECT_EQ(slot->displayObject("wg_element_air").visible, element == air);
+    fillupCardPlaceholder(*placeholder, icons, InventoryUnitCard(kind));
+    EXPECT_EQ(placeholder->childAt(1).name, "wg_icon");
+    EXPECT_NE(placeholder->childAt(2).name, "wg_icon") << "the placeholder contains two icons";
+    EXPECT_EQ(placeholder->displayObject("wg_element_water").visible, element == water);
+    EXPECT_EQ(placeholder->displayObject("wg_element_air").visible, element == air);
   }
-  EXPECT_EQ(slot->textField("lbl_cardlevel").text(), "Lvl. 1");
+  EXPECT_EQ(placeholder->textField("lbl_cardlevel").text(), "Lvl. 1");
 }
 
 struct Screens : LayoutFolder, GuiFixture {
@@ -154,8 +180,9 @@ TEST_F(Screens, BrokenLayoutIsLoggedAndTheProgramContinues) {
   std::string logged;
   application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
   writeLayout("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
+
   runtime::DelayedCalls calls(application.timers);
-  calls.inNextTurn([&] { dialogs.get<Dialog_LFGProgress>(); });
+  calls.inNextTurn([&] { dialogs.get<Dialog_LFGProgress>(); });  // reads the broken layout
   calls.inNextTurn([&] { logged += "and the next call"; });
   runFrames(2);
   EXPECT_THAT(logged, testing::HasSubstr("assets/layouts/asset_dlg_lfg_progress.xml:2: there is no <txt>"));
@@ -174,16 +201,35 @@ TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
       <button name="btn_back" style="red" at="20 630" size="240 70" text="BACK"/>
     </symbol>)");
   const auto shop = std::make_shared<Shop>(gui);
-  const auto positionsAt = [&](double height) {
-    shop->layoutControls(height);
-    return std::pair(shop->displayObject("wg_pad").y, shop->displayObject("btn_back").y);
-  };
-  // Both boxes together are 200 high, so the upper one begins 100 above the display's middle, 360 or 460.
-  const std::pair at720(360. - 100, 630.), at920(460. - 100, 630. + 200);
-  EXPECT_EQ(positionsAt(720), at720);
+  const runtime::DisplayObject& upperBox = shop->displayObject("wg_pad");
+  const runtime::DisplayObject& backButton = shop->displayObject("btn_back");
+
+  // Both boxes together are 200 high, so the upper one begins 100 above the display's middle.
+  shop->layoutControls(/*height=*/720);
+  EXPECT_EQ(upperBox.y, 720 / 2 - 100);
+  EXPECT_EQ(backButton.y, 630);
+
   shop->displayObject("wg_note").visible = false;
-  EXPECT_EQ(positionsAt(920), at920) << "hiding a control shouldn't move the others";
-  EXPECT_EQ(positionsAt(720), at720);
+  shop->layoutControls(/*height=*/920);
+  EXPECT_EQ(upperBox.y, 920 / 2 - 100) << "hiding a control shouldn't move the others";
+  EXPECT_EQ(backButton.y, 630 + 200);
+
+  shop->layoutControls(/*height=*/720);
+  EXPECT_EQ(upperBox.y, 720 / 2 - 100);
+  EXPECT_EQ(backButton.y, 630);
+}
+
+// Returns the text field within `container` that shows this text, or null if there is none.
+const TextField* findText(const runtime::Container& container, const std::string& wanted) {
+  for (const auto& child : container.children()) {
+    const auto* text = dynamic_cast<const TextField*>(child.get());
+    if (text && text->text() == wanted) return text;
+
+    const auto* innerContainer = dynamic_cast<const runtime::Container*>(child.get());
+    const TextField* found = innerContainer ? findText(*innerContainer, wanted) : nullptr;
+    if (found) return found;
+  }
+  return nullptr;
 }
 
 TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
@@ -198,25 +244,19 @@ TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
     constexpr int talk = 0, rank = 0;
     chat.onNewMessage(firstTab, ChatMessage({talk, name, name, rank, 1.7e12, text}, *deviceClock));
   };
-  for (int i = 0; i < 12; ++i) receiveLine(i, "line");
+  for (int sender = 0; sender < 12; ++sender) receiveLine(sender, "line");
   runFrames(30);
+
   receiveLine(1, "first");
   runFrame();  // the chat is still scrolling when the next line arrives
   receiveLine(2, "newest");
   runFrames(30);
 
-  const runtime::DisplayObject* newestLine = nullptr;
-  const std::function<void(const runtime::Container&)> findNewestLine = [&](const runtime::Container& in) {
-    for (const auto& child : in.children()) {
-      const auto* text = dynamic_cast<const TextField*>(child.get());
-      if (text && text->text() == "newest") newestLine = text;
-      if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) findNewestLine(*inner);
-    }
-  };
-  findNewestLine(chat);
+  const TextField* newestLine = findText(chat, "newest");
   ASSERT_TRUE(newestLine);
-  EXPECT_LE(newestLine->getBounds(&chat).bottom(), chat.displayObject("wg_pad").getBounds(&chat).bottom())
-      << "the line is below the visible part";
+  const double bottomOfLine = newestLine->getBounds(&chat).bottom();
+  const double bottomOfChat = chat.displayObject("wg_pad").getBounds(&chat).bottom();
+  EXPECT_LE(bottomOfLine, bottomOfChat) << "the line is below the visible part";
 }
 
 }  // namespace

@@ -38,8 +38,8 @@ class Icons : private LayoutFolder, public GuiFixture {
 TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   const auto iconOfSize = [&](double size) { return icons.getIcon(unit, size, size); };
   const auto first = iconOfSize(170);
-  EXPECT_NE(icons.createIcon(unit, 170, 170), first);
-  EXPECT_EQ(iconOfSize(170), first);
+  EXPECT_NE(icons.createIcon(unit, 170, 170), first) << "createIcon always creates a new icon";
+  EXPECT_EQ(iconOfSize(170), first) << "getIcon returns the same icon again";
   EXPECT_NE(iconOfSize(90), first);
   const auto iconWithFraction = iconOfSize(90.5);
   EXPECT_NE(iconOfSize(90.5), iconWithFraction) << "only icons with whole sizes are reused";
@@ -50,11 +50,12 @@ TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   EXPECT_NE(iconOfSize(170), iconOfOwned);
 }
 
-// An icon shows each number as one picture for each digit.
+// An icon shows each number as one picture for each digit. The knight's first corner is 3.
 TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   InventoryUnitCard knight(unit);
-  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 0);
-  knight.fused_skill_level = 1;
+  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 0) << "the skill is locked";
+
+  knight.fused_skill_level = 1;  // unlocks the skill
   knight.corners_grind = {7, 0, 0, 0};
   EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 1);
   EXPECT_EQ(cardIcon(unit, &knight)->corners[0]->numChildren(), 2) << "3 + 7 has two digits";
@@ -64,21 +65,24 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
 TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
   constexpr runtime::Rgb red = 0xFF0000, white = 0xFFFFFF;
   InventorySpecialCardSKU smash{"sp_red_smash"};
-  InventorySpecialCard owned(smash);
   EXPECT_EQ(cardIcon(smash)->look.numberColor, red) << "the player has none";
+
+  InventorySpecialCard owned(smash);
   EXPECT_EQ(cardIcon(smash, &owned)->look.numberColor, white);
   EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1) << "the amount has one digit";
+
   owned.black = true;
   EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "black cards aren't used up";
   EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1) << "a disc should mark the card as black";
 }
 
 TEST_F(Icons, iconsOfSpellsAndWeaponsHaveTheColorOfTheirElement) {
+  const InventorySpellCardSKU spell{"d_red_flame"};
+  EXPECT_EQ(cardIcon(spell)->look.element, "fire") << "the default element";
+
   constexpr std::uint32_t water = 1;
-  InventorySpellCardSKU spell{"d_red_flame"};
   InventoryWeaponCardSKU weapon{"w_blue_wand"};
   weapon.element_type = water;
-  EXPECT_EQ(cardIcon(spell)->look.element, "fire") << "the default element";
   EXPECT_EQ(cardIcon(weapon)->look.frameColor, bridge::colorOfElement("water"));
 }
 
@@ -92,9 +96,11 @@ TEST_F(Icons, iconsOfBuildingsKeepTheirSizeAndHideTheirTitle) {
 
 TEST_F(Icons, iconsOfElixirsAreStretchedAndThoseOfVipKeepTheirProportions) {
   InventoryElixirSKU elixir{"elixir_1"};
-  InventoryVIPSKU vip{"vip_1"};
-  elixir.icon_symbol = vip.icon_symbol = "flask";  // 40 by 80
+  elixir.icon_symbol = "flask";  // 40 by 80
   EXPECT_EQ(sizeOf(*icons.getIcon(elixir, 100, 100)), (runtime::Point{100, 100}));
+
+  InventoryVIPSKU vip{"vip_1"};
+  vip.icon_symbol = "flask";
   EXPECT_EQ(sizeOf(*icons.getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
 }
 
@@ -119,7 +125,8 @@ TEST_F(Icons, iconOfAShardShowsItsPictureInTheMiddleOfTheGlow) {
 }
 
 TEST_F(Icons, trophyChestsHaveNoIcon) {
-  EXPECT_THROW(icons.getIcon(InventoryTrophySKU("tr_1"), 9, 9), std::exception);
+  const InventoryTrophySKU chest("tr_1");
+  EXPECT_THROW(icons.getIcon(chest, /*width=*/9, /*height=*/9), std::exception);
 }
 
 }  // namespace

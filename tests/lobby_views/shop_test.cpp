@@ -18,6 +18,13 @@ struct ShopViews : testing::Test {
   runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   SampleLobby lobby{application, core::Language::english};
 
+  static int numItemsIn(Screen_Shop& shop) {
+    int visibleSlots = 0;
+    for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) {
+      if (shop.displayObject(slot).visible) ++visibleSlots;
+    }
+    return visibleSlots;
+  }
   // Runs the lobby for this time, with 50 frames a second.
   void wait(Seconds time) {
     for (int frame = 0; frame < time.count() * 50; ++frame) {
@@ -28,60 +35,72 @@ struct ShopViews : testing::Test {
 };
 
 TEST_F(ShopViews, ResourceIconShortensLargeAmounts) {
-  const auto shown = [&](const char* type, std::uint32_t amount) {
+  const struct {
+    const char* type;
+    std::uint32_t amount;
+    bool hasPicture;
+    const char* text;  // null if the amount isn't shown
+  } cases[] = {{"coins", 1, true, nullptr},
+               {"emeralds", 5, true, "x5"},
+               {"lottery", 250, true, "250"},
+               {"expts", 12345, true, "12K"},
+               {"mud", 2, false, "x2"}};
+  for (const auto& [type, amount, hasPicture, text] : cases) {
     const auto icon = createResourceIcon(lobby.gui, type, "icon", amount, /*width=*/90, /*height=*/90,
                                          /*enable_frame=*/false);
-    const TextField& text = icon->textField("lbl_amount");
-    return std::string(icon->displayObject("wg_icon").visible ? "picture " : "") +
-           (text.visible ? text.text() : "");
-  };
-  const std::tuple<const char*, std::uint32_t, const char*> icons[] = {{"coins", 1, "picture "},
-                                                                       {"emeralds", 5, "picture x5"},
-                                                                       {"lottery", 250, "picture 250"},
-                                                                       {"expts", 12345, "picture 12K"},
-                                                                       {"mud", 2, "x2"}};
-  for (const auto& [type, amount, expected] : icons) EXPECT_EQ(shown(type, amount), expected);
+    const TextField& shownAmount = icon->textField("lbl_amount");
+    EXPECT_EQ(icon->displayObject("wg_icon").visible, hasPicture) << type;
+    EXPECT_EQ(shownAmount.visible, text != nullptr) << type;
+    if (text) {
+      EXPECT_EQ(shownAmount.text(), text);
+    }
+  }
 }
 
 // There is room for six characters. If the digits don't fit with a blank between their groups, it is left
 // out. If they still don't fit, the amount is shown in thousands (K).
 TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
-  auto& chest = lobby.dialogs.get<Dialog_ChestCoins>();
-  const std::pair<std::uint32_t, const char*> coins[] = {
+  auto& dialog = lobby.dialogs.get<Dialog_ChestCoins>();
+  const auto& chest = *lobby.session.items.find<InventoryChestSKU>("chest_1");
+  const std::pair<std::uint32_t, const char*> cases[] = {
       {999, "999"}, {12345, "12 345"}, {123456, "123456"}, {1234567, "1234K"}, {12345678, "12345K"}};
-  for (const auto& [amount, text] : coins) {
-    chest.fillup(lobby.icons, *lobby.session.items.find<InventoryChestSKU>("chest_1"), amount);
-    EXPECT_EQ(chest.textField("lbl_coins").text(), text);
+  for (const auto& [coins, text] : cases) {
+    dialog.fillup(lobby.icons, chest, coins);
+    EXPECT_EQ(dialog.textField("lbl_coins").text(), text);
   }
 }
 
-// `shown` returns the number of visible items, or 10 if the player's VIP account is shown instead.
 TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
-  constexpr int nothing = 0, oneItem = 1, threeItems = 3, vipAccount = 10;
-  const auto shown = [&] {
-    int items = 0;
-    for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) items += shop.displayObject(slot).visible;
-    return items + (shop.displayObject("wg_vip").visible ? vipAccount : 0);
-  };
-  EXPECT_EQ(shown(), threeItems);
-  shop.activateCategory(ShopItemType::CATEGORY_VIP);
-  EXPECT_EQ(shown(), oneItem);
-  constexpr double vipEnd = 1.7e12;
-  shop.activateCategory(ShopItemType::CATEGORY_VIP, vipEnd);
-  EXPECT_EQ(shown(), vipAccount);
+  const runtime::DisplayObject& vipAccount = shop.displayObject("wg_vip");
+  EXPECT_EQ(numItemsIn(shop), 3);
+  EXPECT_FALSE(vipAccount.visible);
 
-  // The packs on offer can change. An open category is only updated after resetCategory.
+  shop.activateCategory(ShopItemType::CATEGORY_VIP);
+  EXPECT_EQ(numItemsIn(shop), 1);
+  EXPECT_FALSE(vipAccount.visible);
+
+  shop.activateCategory(ShopItemType::CATEGORY_VIP, /*generic_vip_ends=*/1.7e12);
+  EXPECT_EQ(numItemsIn(shop), 0);
+  EXPECT_TRUE(vipAccount.visible);
+}
+
+// The packs on offer can change. An open category is only updated after resetCategory.
+TEST_F(ShopViews, ShopUpdatesItsPacksAfterAReset) {
+  lobby.show("screen_shop");
+  Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
   shop.packs_category = {"fuse1pack"};
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), oneItem);
+  EXPECT_EQ(numItemsIn(shop), 1);
+
   shop.packs_category = {};
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), oneItem) << "the category is open already";
+  EXPECT_EQ(numItemsIn(shop), 1) << "the category is open already";
   shop.resetCategory();
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), nothing);
+  EXPECT_EQ(numItemsIn(shop), 0);
+
   shop.packs_category = {"tut_fd"};
   shop.resetCategory();
   EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError)
@@ -97,7 +116,8 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   products[1].bonus_amount = 20;  // the base amount is missing, so no discount can be shown
   constexpr int bigGift = 2;
   lobby.session.server_vars.lootbox_mapping = {bigGift};  // the gifts of all packages: only the first has one
-  bank.fillup(lobby.session, products, {}, {});
+
+  bank.fillup(lobby.session, products, /*on_purchase_attempt=*/{}, /*on_gamblechest_info=*/{});
   EXPECT_EQ(bank.textField("wg_slot1.lbl_currency").text(), "150\ngreen")
       << "only the number and the next word of the title are shown";
   EXPECT_EQ(bank.textField("wg_slot1.wg_discount.lbl_discount").text(), "15%\nfor free") << "20 / 130";
@@ -106,7 +126,7 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   EXPECT_FALSE(bank.displayObject("wg_slot2.wg_gacha_block").visible);
 
   products.resize(2);
-  bank.fillup(lobby.session, products, {}, {});
+  bank.fillup(lobby.session, products, /*on_purchase_attempt=*/{}, /*on_gamblechest_info=*/{});
   EXPECT_FALSE(bank.displayObject("wg_slot3").visible) << "only two packages are left";
 }
 
@@ -118,28 +138,33 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
     std::string names;
     for (int slot = 1; slot <= 12; ++slot) {
       const std::string name = "wg_slot" + std::to_string(slot);
-      if (wheel.displayObject(name + ".wg_selector").visible) names += name + " ";
+      const bool isHighlighted = wheel.displayObject(name + ".wg_selector").visible;
+      if (isHighlighted) names += name + " ";
     }
     return names;
   };
-  int stops = 0;
-  wheel.launchSelectionAnim("coins_big", [&] { ++stops; });
+  int timesFinished = 0;
+  wheel.launchSelectionAnim("coins_big", [&] { ++timesFinished; });
+
   wait(5s);
   EXPECT_NE(highlightedSlots(), "") << "the wheel is turning";
   EXPECT_TRUE(application.stage.isInputBlocked());
+
   wait(5.2s);
   EXPECT_EQ(highlightedSlots(), "wg_slot4 ") << "the prize is blinking";
-  EXPECT_EQ(stops, 0);
+  EXPECT_EQ(timesFinished, 0);
+
   wait(1.6s);
   EXPECT_EQ(highlightedSlots(), "");
-  EXPECT_EQ(stops, 1);
+  EXPECT_EQ(timesFinished, 1);
   EXPECT_FALSE(application.stage.isInputBlocked());
 }
 
 TEST_F(ShopViews, UnknownLotteryPrizeHasNoAmount) {
   lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
-  const std::vector<LotterySlot> prizes(12, {"mud", 7});
+  const LotterySlot unknownPrize{"mud", 7};
+  const std::vector<LotterySlot> prizes(12, unknownPrize);
   wheel.fillup(lobby.session.items, lobby.icons, /*spin_price=*/1, prizes, /*lottery_sku=*/nullptr, {});
   EXPECT_FALSE(wheel.displayObject("wg_slot1.lbl_amount").visible);
 }

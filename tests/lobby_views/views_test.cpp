@@ -17,10 +17,13 @@ class Views : public testing::TestWithParam<core::Language::Index> {};
 
 TEST_P(Views, ViewsShowAllTheirTextsAndButtons) {
   runtime::Application application({.folder = applicationFolder()});
-  SampleLobby lobby(application, GetParam());
-  for (const std::string& name : lobby.names())
-    for (const double height : {720, 960})  // the heights of displays with 16:9 and 4:3
-      EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
+  SampleLobby lobby(application, /*language=*/GetParam());
+  for (const std::string& name : lobby.names()) {
+    for (const double height : {720, 960}) {  // the heights of displays with 16:9 and 4:3
+      const gui::Symbol& view = lobby.show(name, height);
+      EXPECT_THAT(faultsOf(view, height), IsEmpty()) << name << ", " << height << " high";
+    }
+  }
 }
 
 // The buildings must also be in the right place if the dialog still has the position and scale at which it
@@ -33,10 +36,13 @@ TEST(Buildings, BuildingsStandOnTheirPads) {
     dialog.setPosition({300, 200});
     dialog.setScale(0.5);
     lobby.show(name);
+
     const runtime::DisplayObject& picture = dialog.displayObject("wg_picture");
+    const runtime::Point middleOfBuilding = picture.getBounds(&dialog).center();
     const runtime::Rectangle pad = dialog.displayObject("wg_pad").getBounds(&dialog);
-    EXPECT_TRUE(pad.contains(picture.getBounds(&dialog).center())) << name;
-    EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(dialog.displayObject("wg_pad_frame")))
+    EXPECT_TRUE(pad.contains(middleOfBuilding)) << name;
+    const runtime::DisplayObject& frame = dialog.displayObject("wg_pad_frame");
+    EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(frame))
         << name << ": the building is behind the frame";
   }
 }
@@ -47,70 +53,98 @@ TEST(Resources, ResourcesHaveIconsAndNames) {
   for (const lobby::Resource& resource : lobby::resources) {
     EXPECT_TRUE(lobby.gui.picture(resource.icon)) << resource.name;
     for (const core::Plural& forms : {resource.ru, resource.en}) {
-      EXPECT_FALSE(forms.one.empty() || forms.two.empty() || forms.five.empty()) << resource.name;
+      EXPECT_FALSE(forms.one.empty()) << resource.name;
+      EXPECT_FALSE(forms.two.empty()) << resource.name;
+      EXPECT_FALSE(forms.five.empty()) << resource.name;
     }
-    EXPECT_EQ(resource.isInInventory(), !resource.help.ru.empty() && !resource.help.en.empty())
+    const bool isExplained = !resource.help.ru.empty() && !resource.help.en.empty();
+    EXPECT_EQ(resource.isInInventory(), isExplained)
         << resource.name << ": the inventory should explain what it is for";
   }
 }
 
-TEST_P(Views, TextsOfEachCardFitIntoItsViews) {
+TEST_P(Views, TextsOfEachCardFitIntoTheCardsDialog) {
   runtime::Application application({.folder = applicationFolder()});
-  SampleLobby lobby(application, GetParam());
+  SampleLobby lobby(application, /*language=*/GetParam());
   const lobby::AllItemsDatabase& items = lobby.session.items;
   lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
-  lobby::Screen_SkillUnlock& screen = lobby.screens.get<lobby::Screen_SkillUnlock>();
-  const auto checkCardInfo = [&](const lobby::InventoryCardSKU& sku, const lobby::InventoryCard* card) {
-    dialog.fillup(lobby.icons, lobby.session, {.sku = sku, .item = card, .raise_limit_price = 9});
-    EXPECT_THAT(faultsOf(dialog), IsEmpty()) << sku.id;
+  const auto checkDialogOf = [&](const lobby::InventoryCardSKU& kind, const lobby::InventoryCard* card) {
+    dialog.fillup(lobby.icons, lobby.session, {.sku = kind, .item = card, .raise_limit_price = 9});
+    EXPECT_THAT(faultsOf(dialog), IsEmpty()) << kind.id;
   };
+
   for (const std::string& id : items.unit_cards) {
     const lobby::InventoryUnitCard card(*items.find<lobby::InventoryUnitCardSKU>(id));
-    EXPECT_TRUE(!card.sku().tierless() || lobby.gui.picture(card.sku().card_shard_id))
-        << id << ": no picture of its shards";
-    checkCardInfo(card.sku(), &card);
-    screen.fillup(lobby.icons, card, /*upgrade_price=*/75, /*tomes=*/4, /*max_tomes=*/5);
-    EXPECT_THAT(faultsOf(screen), IsEmpty()) << id;
+    checkDialogOf(card.sku(), &card);
   }
   for (const std::string& id : items.special_cards) {
     const lobby::InventorySpecialCard card(*items.find<lobby::InventorySpecialCardSKU>(id));
-    checkCardInfo(card.sku(), &card);
+    checkDialogOf(card.sku(), &card);
   }
-  for (const auto& ids : {items.spell_cards, items.weapon_cards}) {
+  for (const lobby::ItemIds& ids : {items.spell_cards, items.weapon_cards}) {
     for (const std::string& id : ids) {
-      checkCardInfo(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
+      checkDialogOf(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
     }
+  }
+}
+
+TEST_P(Views, TextsOfEachUnitFitIntoTheScreenThatUnlocksItsSkill) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, /*language=*/GetParam());
+  lobby::Screen_SkillUnlock& screen = lobby.screens.get<lobby::Screen_SkillUnlock>();
+  for (const std::string& id : lobby.session.items.unit_cards) {
+    const lobby::InventoryUnitCard card(*lobby.session.items.find<lobby::InventoryUnitCardSKU>(id));
+    screen.fillup(lobby.icons, card, /*upgrade_price=*/75, /*tomes=*/4, /*max_tomes=*/5);
+    EXPECT_THAT(faultsOf(screen), IsEmpty()) << id;
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
                          testing::Values(core::Language::russian, core::Language::english));
 
+TEST(ViewsTogether, ShardsOfEachTierlessUnitHaveAPicture) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  for (const std::string& id : lobby.session.items.unit_cards) {
+    const auto* unit = lobby.session.items.find<lobby::InventoryUnitCardSKU>(id);
+    if (unit->tierless()) {
+      EXPECT_TRUE(lobby.gui.picture(unit->card_shard_id)) << id;
+    }
+  }
+}
+
 TEST(ViewsTogether, EveryItemThatCanBeBoughtOrBuiltHasAnIcon) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   const lobby::AllItemsDatabase& items = lobby.session.items;
-  std::vector<std::string> ids{"ratingpack",  "fuse1pack",   "fuse2pack", "dhero_fire",
-                               "dhero_water", "dhero_earth", "dhero_air"};
-  for (const auto* list :
+  const auto expectIcons = [&](const lobby::ItemIds& ids) {
+    for (const std::string& id : ids) {
+      const auto icon = lobby.icons.getIcon(*items.find(id), /*width=*/170, /*height=*/170);
+      EXPECT_GT(icon->width(), 1) << id;
+    }
+  };
+  expectIcons(
+      {"ratingpack", "fuse1pack", "fuse2pack", "dhero_fire", "dhero_water", "dhero_earth", "dhero_air"});
+  for (const lobby::ItemIds* list :
        {&items.boosters, &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
-        &items.factioncardshards, &items.military_ranks, &items.buildings})
-    ids.insert(ids.end(), list->begin(), list->end());
-  for (const std::string& id : ids)
-    EXPECT_GT(lobby.icons.getIcon(*items.find(id), 170, 170)->width(), 1) << id;
+        &items.factioncardshards, &items.military_ranks, &items.buildings}) {
+    expectIcons(*list);
+  }
 }
 
 TEST(ViewsTogether, LoadedPicturesFitIntoAPhonesMemory) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
-  lobby.gui.picture("asset_morvane_background_jpg");
+  lobby.gui.picture("asset_morvane_background_jpg");  // loads it
   lobby.show("panel_lobby_top");
   lobby.show("screen_lobby");
   EXPECT_LT(lobby.gui.loadedPixels(), 8'000'000);
+
   for (const std::string& name : lobby.names()) {
-    const long before = lobby.gui.loadedPixels();
+    const long pixelsBefore = lobby.gui.loadedPixels();
     lobby.show(name);
-    EXPECT_LT(lobby.gui.loadedPixels() - before, 5'000'000) << name;
+    const long pixelsOfView = lobby.gui.loadedPixels() - pixelsBefore;
+    EXPECT_LT(pixelsOfView, 5'000'000) << name;
   }
 }
 
@@ -122,7 +156,9 @@ TEST_F(GuiFixture, RefillingAViewWithTheSameTextsNeitherAllocatesNorRedraws) {
       "And a message that takes more than one line, because it goes on and on and on.";
   box->fillup(title, message);
   runFrame();
-  const int framesBefore = application.framesDrawn(), allocationsBefore = allocations;
+  const int framesBefore = application.framesDrawn();
+  const int allocationsBefore = allocations;  // counts those of the whole program
+
   box->fillup(title, message);
   EXPECT_EQ(allocations, allocationsBefore);
   runFrame();
