@@ -14,53 +14,71 @@ class Reader {
   void read() {
     while (at_ < code_.size()) {
       const char c = code_[at_];
-      if (code_.compare(at_, 2, "//") == 0)
+      const bool isInNumber = isWord(last_);  // such as 10'000
+      if (code_.compare(at_, 2, "//") == 0) {
         skipTo("\n");
-      else if (code_.compare(at_, 2, "/*") == 0)
+      } else if (code_.compare(at_, 2, "/*") == 0) {
         skipTo("*/");
-      else if (c == '"')
+      } else if (c == '"') {
         readText();
-      else if (c == '\'' && !isWord(last_))
+      } else if (c == '\'' && !isInNumber) {
         readCharacter();
-      else
+      } else {
         readOther(c);
+      }
     }
   }
 
  private:
   static bool isWord(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
 
-  void skipTo(const char* end) {
+  // Continues after the end of a comment.
+  void skipTo(const std::string& end) {
     const size_t found = code_.find(end, at_);
-    const size_t next =
-        found == std::string::npos ? code_.size() : found + std::char_traits<char>::length(end);
-    for (; at_ < next; ++at_) line_ += code_[at_] == '\n';
+    const size_t next = found == std::string::npos ? code_.size() : found + end.size();
+    for (; at_ < next; ++at_) {
+      if (code_[at_] == '\n') ++line_;
+    }
   }
 
   void readText() {
-    SourceText text{{}, file_ + ":" + std::to_string(line_), calls_, false, last_ == '+'};
-    if (last_ == '=') text.calls.push_back(word_);
-    for (++at_; at_ < code_.size() && code_[at_] != '"'; ++at_) {
-      if (code_[at_] == '\\') ++at_;
+    SourceText text{.place = file_ + ":" + std::to_string(line_), .calls = calls_};
+    text.isSuffix = last_ == '+';
+    const bool isAssigned = last_ == '=';
+    if (isAssigned) text.calls.push_back(word_);  // the variable or member counts as a call
+
+    ++at_;  // skips the quotation mark
+    for (; at_ < code_.size() && code_[at_] != '"'; ++at_) {
+      const bool isEscaped = code_[at_] == '\\';
+      if (isEscaped) ++at_;
       text.text += code_[at_];
     }
     ++at_;
+
     const size_t next = code_.find_first_not_of(" \n", at_);
     text.isPrefix = next != std::string::npos && code_[next] == '+';
     texts_.push_back(text);
     last_ = '"';
   }
 
+  // Skips a literal such as 'a'.
   void readCharacter() {
-    for (++at_; at_ < code_.size() && code_[at_] != '\''; ++at_)
-      if (code_[at_] == '\\') ++at_;
-    last_ = code_[at_++];
+    ++at_;
+    for (; at_ < code_.size() && code_[at_] != '\''; ++at_) {
+      const bool isEscaped = code_[at_] == '\\';
+      if (isEscaped) ++at_;
+    }
+    last_ = code_[at_];
+    ++at_;
   }
 
+  // Reads a character that isn't part of a comment or literal.
   void readOther(char c) {
     if (c == '\n') ++line_;
     if (isWord(c)) {
-      word_ = isWord(last_) && !gap_ ? word_ + c : std::string(1, c);
+      const bool continuesWord = isWord(last_) && !gap_;
+      if (!continuesWord) word_.clear();
+      word_ += c;
     } else if (c == '(') {
       calls_.push_back(word_);
     } else if (c == ')' && !calls_.empty()) {
@@ -73,12 +91,12 @@ class Reader {
 
   const std::string code_, file_;
   std::vector<SourceText>& texts_;
-  size_t at_ = 0;
+  size_t at_ = 0;  // the next character
   int line_ = 1;
-  std::string word_;
-  char last_ = ' ';  // the last character that isn't a blank
-  bool gap_ = true;
-  std::vector<std::string> calls_;
+  std::string word_;                // the current or last one
+  char last_ = ' ';                 // the last character that isn't a blank
+  bool gap_ = true;                 // whether a blank follows it
+  std::vector<std::string> calls_;  // those whose parentheses are open, outermost first
 };
 
 }  // namespace
@@ -89,7 +107,9 @@ std::vector<SourceText> readSourceTexts(const std::filesystem::path& folder) {
     const std::string type = entry.path().extension();
     if (type != ".cpp" && type != ".h") continue;
     std::ifstream in(entry.path());
-    Reader({std::istreambuf_iterator<char>(in), {}}, entry.path().lexically_relative(folder), texts).read();
+    const std::string code(std::istreambuf_iterator<char>(in), {});
+    const std::string file = entry.path().lexically_relative(folder);
+    Reader(code, file, texts).read();
   }
   return texts;
 }
