@@ -42,7 +42,9 @@ class Reader {
   }
 
   void readText() {
-    SourceText text{.place = file_ + ":" + std::to_string(line_), .calls = calls_};
+    SourceText text;
+    text.place = file_ + ":" + std::to_string(line_);
+    text.calls = calls_;
     text.isSuffix = last_ == '+';
     const bool isAssigned = last_ == '=';
     if (isAssigned) text.calls.push_back(word_);  // the variable or member counts as a call
