@@ -103,40 +103,52 @@ TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
 }
 
 TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
-  struct Fault {
-    const char* loggedText;
-    void (*addTo)(bridge::Session&);
-  };
-  for (const Fault& fault :
-       {Fault{"card database", [](auto& session) { session.cardDatabase = nullptr; }},
-        Fault{"card_armed", [](auto& session) { session.gameplayImages.erase("card_armed"); }},
-        Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},  // can't be played yet
-        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }},      // without a recorded duel
-        Fault{"there is no map mode_nowhere",
-              [](auto& session) {
-                session.gameMode = "mortal";
-                session.map_filename = "mode_nowhere";
-              }},
-        Fault{"my_hp: 2000000000", [](auto& session) { session.my_hp = 2'000'000'000; }},
-        Fault{"enemy_grinds, c_red_pirate",
-              [](auto& session) { session.enemy_grinds[0]["c_red_pirate"] = {-1}; }},
-        Fault{"d_red_flame is no unit", [](auto& session) {
-                session.gameMode = "power";
-                session.my_hand = {"d_red_flame"};
-              }}}) {
+  const auto expectFailedStart = [&](const std::string& loggedText) {
+    SCOPED_TRACE(loggedText);
     commands.clear();
     log.clear();
-    session = sessions.make();
-    fault.addTo(session);
-
     startBattle(session);
     finishLoading();
-
-    EXPECT_FALSE(main) << "the lobby should have closed the battle: " << fault.loggedText;
+    EXPECT_FALSE(main) << "the lobby should have closed the battle";
     EXPECT_THAT(commands, Not(Contains("loading.finish")));
     EXPECT_EQ(commands.back(), "localsession.retreat");
-    EXPECT_THAT(log, Contains(HasSubstr(fault.loggedText)));
-  }
+    EXPECT_THAT(log, Contains(HasSubstr(loggedText)));
+  };
+
+  session = sessions.make();
+  session.cardDatabase = nullptr;
+  expectFailedStart("card database");
+
+  session = sessions.make();
+  session.gameplayImages.erase("card_armed");
+  expectFailedStart("card_armed");
+
+  session = sessions.make();
+  session.gameMode = "team_pvp";  // can't be played yet
+  expectFailedStart("team_pvp");
+
+  session = sessions.make();
+  session.gameMode = "replay";  // without a recorded duel
+  expectFailedStart("replay");
+
+  session = sessions.make();
+  session.gameMode = "mortal";
+  session.map_filename = "mode_nowhere";
+  expectFailedStart("there is no map mode_nowhere");
+
+  session = sessions.make();
+  session.my_hp = 2'000'000'000;
+  expectFailedStart("my_hp: 2000000000");
+
+  session = sessions.make();
+  constexpr int units = 0;  // the position of this kind of cards
+  session.enemy_grinds[units]["c_red_pirate"] = {-1};
+  expectFailedStart("enemy_grinds, c_red_pirate");
+
+  session = sessions.make();
+  session.gameMode = "power";
+  session.my_hand = {"d_red_flame"};
+  expectFailedStart("d_red_flame is no unit");
 }
 
 TEST_F(MainTest, invalidMapIsReportedWithItsError) {
