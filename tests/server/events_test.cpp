@@ -1,7 +1,8 @@
-#include <fstream>
-
 #include "game_fixture.h"
 
+using testing::HasSubstr;
+
+// Weekly events, the monthly lottery and the secret chest. Anna logs in at certain times.
 struct EventsTest : GameFixture {
   // All times are in milliseconds.
   static constexpr double second = 1000, minute = 60 * second, hour = 60 * minute, day = 24 * hour,
@@ -17,25 +18,46 @@ struct EventsTest : GameFixture {
   void logInAgainAfter(double milliseconds) { logInAt(clock->unixTime() + milliseconds); }
   // Logs in at the beginning of the next week with this event, "GOBLINS" or "WARLOCK".
   void logInDuring(const char* event) {
-    for (logInAt(monday); weeklyEvent()["type"] != event;) logInAgainAfter(week);
+    logInAt(monday);
+    while (weeklyEvent()["type"] != event) logInAgainAfter(week);
   }
-  Record weeklyEvent() { return member(savedPlayer("anna")["session"], "weeklyevent"); }
+  Record weeklyEvent() { return member(savedSession("anna"), "weeklyevent"); }
   // Clients count all times from the player's registration.
   double registrationTime() { return savedUser("anna")["reg_date"]; }
-  // Players have to wait for hours between two attempts at an event's game.
-  static void skipWaitingTime(Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); }
-
-  static constexpr int riddlesInClient = 67;  // of which the server chooses one
-  Record requestRiddle() {
-    return anna->request("misc: start_weeklyevent_goblin_session", {{"nq", riddlesInClient}});
+  // After an attempt to win something in an event, players have to wait for hours until the next one.
+  Record savedEndOfWaitingTime() { return savedUser("anna")["weeklyevent_cd_end_ms"]; }
+  void endWaitingTime() {
+    editPlayer("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   }
+
+  // During the goblins' event, players solve a riddle, and then choose a card as their prize. They get two
+  // shards of it.
+  static constexpr int riddlesInClient = 67;  // of which the server chooses one
+  const std::string goblinCard = rules().items.goblin_cards[0];
+  const std::string goblinShards = lobby::AllItemsDatabase::ExtractShardId(goblinCard);
+
+  static Record riddleRequest() { return {{"nq", riddlesInClient}}; }
+  Record requestRiddle(const Record& data = riddleRequest()) {
+    return anna->request("misc: start_weeklyevent_goblin_session", data);
+  }
+  // `cards` should be a list with a single card.
   Record claimPrize(const Record& cards) {
     return anna->request("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
   }
+
+  // During the warlock's event, players bet catalysts to win shards of a card.
+  static constexpr int priceOfBet = 3;
   Record betOnCard(const char* card) {
     return anna->request("misc: start_weeklyevent_warlock_session", {{"target_card_id", card}});
   }
+
   Record openSecretChest() { return anna->request("misc: consume_secret_chest"); }
+  // When the chest can be opened, since the player's registration; null if there is no chest
+  Record openingTimeOfChest() { return member(savedUser("anna"), "secret_end_time_ms"); }
+
+  // When this month's lottery closes, as Unix time
+  double lotteryEnd() { return double(savedUser("anna")["lottery_end_time_ms"]) + registrationTime(); }
+
   Client* anna = nullptr;
 };
 
@@ -54,169 +76,182 @@ TEST_F(EventsTest, EventsAlternateWeekly) {
   }
 }
 
-// Clients number their requests. A new request names those whose answer got lost.
+// Clients number their requests. A new request names the earlier ones whose answer got lost.
 TEST_F(EventsTest, RiddleCanBeRequestedAgainIfTheServersAnswerGotLost) {
   logInDuring("GOBLINS");
-  const auto requestSucceeds = [&](const char* number, const Record& unanswered) {
-    return !isRejected(
-        anna->request("misc: start_weeklyevent_goblin_session",
-                      {{"nq", riddlesInClient}, {"__once", number}, {"given_up", unanswered}}));
-  };
-  EXPECT_TRUE(requestSucceeds("1", nullptr));
-  EXPECT_FALSE(requestSucceeds("2", nullptr)) << "the player has to wait for the next riddle";
-  EXPECT_TRUE(requestSucceeds("3", {"1"}));
-  EXPECT_FALSE(isRejected(claimPrize({rules().items.goblin_cards[0]})));
-  EXPECT_FALSE(requestSucceeds("4", {"3"})) << "the prize of riddle 3 has been taken";
+  EXPECT_FALSE(isRejected(requestRiddle(numbered(riddleRequest(), "1"))));
+  EXPECT_TRUE(isRejected(requestRiddle(numbered(riddleRequest(), "2"))))
+      << "the player has to wait for the next riddle";
+
+  const Record afterLostAnswer = numbered(riddleRequest(), "3", /*givenUpNumbers=*/{"1"});
+  EXPECT_FALSE(isRejected(requestRiddle(afterLostAnswer)));
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard})));
+
+  const Record afterPrize = numbered(riddleRequest(), "4", /*givenUpNumbers=*/{"3"});
+  EXPECT_TRUE(isRejected(requestRiddle(afterPrize))) << "the prize of riddle 3 has been taken";
 }
 
 TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   constexpr double december1 = 1701392400000, january1 = december1 + 31 * day;  // at 1:00, when days begin
-  const auto lotteryEnd = [&] {
-    return double(savedUser("anna")["lottery_end_time_ms"]) + registrationTime();
-  };
-  logInAt(monday);
+  logInAt(monday);  // registers the player, in November
+
   logInAt(december1 - 2 * minute);
   EXPECT_LT(lotteryEnd(), clock->unixTime()) << "a new player's three days are over";
   logInAt(december1 + minute);
   EXPECT_EQ(lotteryEnd(), december1 + 3 * day);
+
   logInAt(january1 - minute);
   EXPECT_EQ(lotteryEnd(), december1 + 3 * day) << "January's lottery hasn't begun yet";
   logInAt(january1 + 2 * day);
   EXPECT_EQ(lotteryEnd(), january1 + 3 * day);
+}
 
-  // Ben registers on the third day of the month, and logs in again.
-  for (int i = 0; i < 2; ++i) logIn("ben");
-  const Record ben = savedUser("ben");
-  EXPECT_NEAR(ben["lottery_end_time_ms"], 3 * day, minute)
+TEST_F(EventsTest, NewPlayersHaveThreeDaysForTheLottery) {
+  constexpr double january3 = 1704243600000;  // at 1:00
+  logInAt(january3);
+  logInAgainAfter(0);  // each login updates the time
+  EXPECT_NEAR(savedUser("anna")["lottery_end_time_ms"], 3 * day, minute)
       << "new players should have three days, even if this month's lottery closes earlier";
 }
 
-// During the goblins' event, players solve a riddle and then choose a card, of which they get two shards.
 TEST_F(EventsTest, EachGoblinPaysOnePrize) {
-  const auto& items = rules().items;
-  const std::string card = items.goblin_cards[0], shards = lobby::AllItemsDatabase::ExtractShardId(card);
   logInDuring("GOBLINS");
+  EXPECT_TRUE(isRejected(claimPrize({goblinCard}))) << "a prize needs a riddle";
 
-  EXPECT_TRUE(isRejected(claimPrize({card}))) << "a prize needs a riddle";
-  EXPECT_TRUE(isRejected(anna->request("misc: start_weeklyevent_goblin_session", {{"nq", 0}})))
-      << "the client has no riddles";
+  requestRiddle();
+  EXPECT_EQ(claimPrize({goblinCard})["shards_gain"], 2);
+  EXPECT_TRUE(isRejected(claimPrize({goblinCard}))) << "each prize is paid once";
+  EXPECT_EQ(savedCopies("anna", goblinShards), 2);
+}
+
+TEST_F(EventsTest, PlayersHaveToWaitForTheNextRiddle) {
+  logInDuring("GOBLINS");
+  EXPECT_TRUE(isRejected(requestRiddle({{"nq", 0}}))) << "the client has no riddles";
+
   const Record riddle = requestRiddle();
-  EXPECT_LT(riddle["qidx"], riddlesInClient);
-  EXPECT_EQ(riddle["new_cd_ms"], savedUser("anna")["weeklyevent_cd_end_ms"]);
+  EXPECT_LT(riddle["qidx"], riddlesInClient) << "the riddle's index";
+  EXPECT_EQ(riddle["new_cd_ms"], savedEndOfWaitingTime());
+
   letTimePass(1s);
-  EXPECT_TRUE(isRejected(requestRiddle())) << "one at a time";
-  EXPECT_EQ(savedUser("anna")["weeklyevent_cd_end_ms"], riddle["new_cd_ms"])
+  EXPECT_TRUE(isRejected(requestRiddle())) << "the waiting time has just begun";
+  EXPECT_EQ(savedEndOfWaitingTime(), riddle["new_cd_ms"])
       << "a rejected request shouldn't prolong the waiting time";
 
-  const Record noCard = Record::array(), twoCards = Record::array({card, items.goblin_cards[1]}),
-               warlocksCard = Record::array({"c_red_general"}),
-               everybodysCard = Record::array({items.default_cards[0]}), notAList = card, missing;
-  for (const Record& wrong : {noCard, twoCards, warlocksCard, everybodysCard, notAList, missing}) {
-    EXPECT_TRUE(isRejected(claimPrize(wrong))) << wrong;
-  }
-  EXPECT_EQ(claimPrize({card})["shards_gain"], 2);
-  EXPECT_TRUE(isRejected(claimPrize({card}))) << "each prize is paid once";
-  EXPECT_EQ(savedCopies("anna", shards), 2);
-
+  claimPrize({goblinCard});
   logInAgainAfter(2 * minute);
   EXPECT_TRUE(isRejected(requestRiddle())) << "the waiting time isn't over";
 }
 
+TEST_F(EventsTest, GoblinPrizeMustBeExactlyOneOfTheirCards) {
+  logInDuring("GOBLINS");
+  requestRiddle();
+
+  const auto& items = rules().items;
+  const Record noCard = Record::array(), twoCards = Record::array({goblinCard, items.goblin_cards[1]}),
+               warlocksCard = Record::array({"c_red_general"}),
+               everybodysCard = Record::array({items.default_cards[0]}), notAList = goblinCard, missing;
+  for (const Record& wrong : {noCard, twoCards, warlocksCard, everybodysCard, notAList, missing}) {
+    EXPECT_TRUE(isRejected(claimPrize(wrong))) << wrong;
+  }
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the player should still have a prize to claim";
+}
+
 // Clients show the event's end a minute early, so that players can finish a riddle that they have begun.
 TEST_F(EventsTest, GoblinsLastRiddleCanBeFinishedUntilTheEventEnds) {
-  const std::string card = rules().items.goblin_cards[0];
   logInDuring("GOBLINS");
-  const double shownEnd = weeklyEvent()["finish_time_ms"].get<double>() + registrationTime(),
-               end = shownEnd + minute;
+  const double shownEnd = double(weeklyEvent()["finish_time_ms"]) + registrationTime();
+  const double end = shownEnd + minute;
 
   logInAt(shownEnd - second);
   EXPECT_FALSE(isRejected(requestRiddle())) << "clients still show the event";
   logInAt(end - 10 * second);
-  EXPECT_FALSE(isRejected(claimPrize({card}))) << "the event hasn't ended yet";
-  editPlayer("anna", skipWaitingTime);
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the event hasn't ended yet";
+
+  endWaitingTime();
   logInAt(end - second / 2);
   EXPECT_TRUE(isRejected(requestRiddle())) << "clients already show the event as over";
-  EXPECT_EQ(savedCopies("anna", lobby::AllItemsDatabase::ExtractShardId(card)), 2)
-      << "one prize has two shards";
+  EXPECT_EQ(savedCopies("anna", goblinShards), 2) << "one prize has two shards";
 
   // The goblins return after a week of the warlock.
   logInAt(end + week);
   EXPECT_FALSE(isRejected(requestRiddle()));
   logInAgainAfter(10 * minute);
-  EXPECT_FALSE(isRejected(claimPrize({card}))) << "a claim may arrive late";
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "a claim may arrive late";
 }
 
 TEST_F(EventsTest, GoblinsHaveNoRiddlesForPlayersWhoOwnAllTheirCards) {
   logInDuring("GOBLINS");
-  editPlayer("anna", [&](Record& player) {
-    for (const std::string& card : rules().items.goblin_cards) {
-      player["user"]["inv_items"]["items"][card] = {{"N", 1}};
-    }
-  });
+  for (const std::string& card : rules().items.goblin_cards) giveItem("anna", card, {});
   EXPECT_TRUE(isRejected(requestRiddle()));
 }
 
-// New players have three catalysts, which is the price of one bet.
 TEST_F(EventsTest, WarlockBetsCostThreeCatalysts) {
   logInDuring("WARLOCK");
   EXPECT_TRUE(isRejected(betOnCard("c_red_hammerite"))) << "that card is a goblin's prize";
-  EXPECT_EQ(betOnCard("c_red_general")["catalysts"], 3 - 3);
+  const int catalystsOfNewPlayer = 3;
+  EXPECT_EQ(betOnCard("c_red_general")["catalysts"], catalystsOfNewPlayer - priceOfBet);
+
   // Only the catalysts prevent another bet: there is no waiting time, and the first attempt is over.
-  editPlayer("anna", skipWaitingTime);
+  endWaitingTime();
   logInAgainAfter(minute + 1);
   EXPECT_TRUE(isRejected(betOnCard("c_red_general"))) << "no catalysts are left";
 }
 
 TEST_F(EventsTest, WarlockBetsWinOneOfThreeTimes) {
   logInDuring("WARLOCK");
-  int won = 0;
+  int wonBets = 0;
   for (int i = 0; i < 90; ++i) {
     logInAgainAfter(minute + 1);
-    // The player can pay one bet, and has none of the prizes yet.
-    editPlayer("anna", [](Record& player) {
-      skipWaitingTime(player);
-      player["user"]["inv_items"]["items"].erase("c_red_general");
-      player["user"]["inv_items"]["items"].erase("shrd_general");
-      player["user"]["catalysts"] = 3;
-    });
+    // The player can bet again, and has none of the prizes yet.
+    endWaitingTime();
+    takeItemAway("anna", "c_red_general");
+    takeItemAway("anna", "shrd_general");
+    editUser("anna", {{"catalysts", priceOfBet}});
+
     const Record answer = betOnCard("c_red_general");
-    ASSERT_EQ(answer["catalysts"], 3 - 3) << "the price is three catalysts";
+    ASSERT_EQ(answer["catalysts"], 0) << "the bet should cost all catalysts";
     const bool hasWon = answer.contains("card_id");
     EXPECT_EQ(savedCopies("anna", "shrd_general"), hasWon ? 6 : 0) << "a prize has six shards of the card";
-    won += hasWon;
+    if (hasWon) ++wonBets;
   }
   // About 30 of the 90 bets should win. It is practically impossible that chance alone exceeds these limits.
-  EXPECT_GT(won, 10);
-  EXPECT_LT(won, 55);
+  EXPECT_GT(wonBets, 10);
+  EXPECT_LT(wonBets, 55);
 }
 
-// A new chest can be opened after an hour.
-TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
-  // Since the player's registration, in milliseconds; null if there is no chest
-  const auto openingTime = [&] { return member(savedUser("anna"), "secret_end_time_ms"); };
-  logInAt(monday + week);  // registers the player
+// The player registers, and gets the first chest at once.
+TEST_F(EventsTest, SecretChestCanBeOpenedOnceAfterAnHour) {
+  logInAt(monday);
   EXPECT_TRUE(isRejected(openSecretChest())) << "too early";
-  EXPECT_EQ(openingTime(), hour);
-  logInAgainAfter(hour - 500);  // the client's clock may be slightly fast
-  const int coins = savedCoins("anna"), gain = openSecretChest()["softcurrency_gain"];
-  EXPECT_TRUE(isRejected(openSecretChest())) << "the chest is already open";
+  EXPECT_EQ(openingTimeOfChest(), hour);
+
+  logInAgainAfter(hour - second / 2);  // the client's clock may be slightly fast
+  const int coins = savedCoins("anna");
+  const int gain = openSecretChest()["softcurrency_gain"];
   EXPECT_EQ(savedCoins("anna"), coins + gain);
-  EXPECT_TRUE(openingTime().is_null()) << "one chest a week";
+  EXPECT_TRUE(isRejected(openSecretChest())) << "the chest is already open";
+
+  EXPECT_TRUE(openingTimeOfChest().is_null()) << "one chest a week";
   logInAgainAfter(2 * minute);
   EXPECT_TRUE(isRejected(openSecretChest())) << "there is no chest until next week";
+}
 
-  // The player leaves the second week's chest unopened.
-  logInAt(monday + 2 * week);
-  const Record secondChest = openingTime();
+TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
+  logInAt(monday);
+  logInAgainAfter(hour);
+  openSecretChest();
+
+  logInAt(monday + week);
+  const Record secondChest = openingTimeOfChest();
   EXPECT_FALSE(secondChest.is_null());
-  logInAt(monday + 3 * week);
-  EXPECT_EQ(openingTime(), secondChest) << "no other chest comes while one is unopened";
+  logInAt(monday + 2 * week);
+  EXPECT_EQ(openingTimeOfChest(), secondChest) << "no other chest comes while one is unopened";
 
   // Players who come once a week open the last chest, and then this week's appears.
-  for (int visit = 4; visit < 8; ++visit) {
+  for (int visit = 3; visit < 7; ++visit) {
     const Record opened = openSecretChest();
     EXPECT_GT(opened["softcurrency_gain"], 0) << visit;
-    EXPECT_EQ(opened["secret_end_time_ms"], openingTime())
+    EXPECT_EQ(opened["secret_end_time_ms"], openingTimeOfChest())
         << "the answer names the time of this week's chest";
     EXPECT_TRUE(isRejected(openSecretChest())) << "this week's chest can't be opened yet";
     logInAt(monday + visit * week);
@@ -224,36 +259,27 @@ TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
 }
 
 TEST(Calendar, ErrorsNameTheInvalidEventRule) {
-  struct Case {
-    const char *events, *invalidRule;
-  };
-  const Case cases[] = {{R"({"order": []})", "rules.events.order"},
-                        {R"({"order": ["GOBLINS", "DRAGONS"]})", "rules.events.order.1"},
-                        {R"({"days": 0})", "rules.events.days"},
-                        {R"({"days": null})", "rules.events.days"},
-                        {R"({"wait": 60})", "rules.events.wait"}};  // must be more than 60 s
-  const auto file = std::filesystem::temp_directory_path() / ("calendar" + std::to_string(getpid()));
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"order": []})", "rules.events.order"},
+      {R"({"order": ["GOBLINS", "DRAGONS"]})", "rules.events.order.1"},
+      {R"({"days": 0})", "rules.events.days"},
+      {R"({"days": null})", "rules.events.days"},
+      {R"({"wait": 60})", "rules.events.wait"}};  // must be more than 60 s
   for (const auto& [events, invalidRule] : cases) {
-    std::ofstream(file) << R"({"rules": {"events": )" << events << "}}";
-    const server::Rules rules(applicationFolder() / "assets", file);
-    try {
-      server::Calendar{rules};
-      ADD_FAILURE() << "accepted: " << events;
-    } catch (const std::runtime_error& error) {
-      EXPECT_THAT(error.what(), testing::HasSubstr(invalidRule));
-    }
+    const server::Rules rules = rulesWith(R"({"rules": {"events": )" + std::string(events) + "}}");
+    EXPECT_THAT(errorThrownBy([&] { server::Calendar{rules}; }), HasSubstr(invalidRule)) << events;
   }
-  std::filesystem::remove(file);
 }
 
 // These files let developers try an event in any week.
 TEST(Calendar, SampleRulesHaveOnlyTheirOwnEvent) {
   const std::pair<const char*, std::string> samples[] = {{"goblins.json", "GOBLINS"},
                                                          {"warlock.json", "WARLOCK"}};
+  const double inFirstWeek = 0, inSecondWeek = EventsTest::week;  // Unix time
   for (const auto& [file, event] : samples) {
     const server::Rules rules(applicationFolder() / "assets", projectFolder() / "tests/server" / file);
     const server::Calendar calendar(rules);
-    for (const double unixTime : {0., EventsTest::week})
-      EXPECT_EQ(calendar.eventAt(unixTime).type, event) << file;
+    EXPECT_EQ(calendar.eventAt(inFirstWeek).type, event) << file;
+    EXPECT_EQ(calendar.eventAt(inSecondWeek).type, event) << file;
   }
 }

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
@@ -34,6 +35,24 @@ struct TemporaryFolder {
   TemporaryFolder(const TemporaryFolder&) = delete;
   TemporaryFolder& operator=(const TemporaryFolder&) = delete;
 };
+
+// The rules of the game with some other values, such as R"({"rules": {"events": {"days": 3}}})"
+inline server::Rules rulesWith(const std::string& otherValues) {
+  const TemporaryFolder folder("rules");
+  const std::filesystem::path file = folder.path / "rules.json";
+  std::ofstream(file) << otherValues;
+  return server::Rules(applicationFolder() / "assets", file);
+}
+
+// Returns the message of the std::runtime_error that this function throws, or "" if it throws none.
+inline std::string errorThrownBy(const std::function<void()>& function) {
+  try {
+    function();
+    return "";
+  } catch (const std::runtime_error& error) {
+    return error.what();
+  }
+}
 
 // Runs a complete game server and the players' clients, which send it real requests. Nobody is logged in yet.
 // The server starts with an empty database and the rules of the game. Server and clients share a clock, which

@@ -5,35 +5,66 @@
 
 namespace {
 
-constexpr double minute = 60e3;
-
-// Anna is a new player with a castle of level 0, 4000 coins and 30 emeralds.
+// Anna is a new player with a castle of level 0, 4000 coins, 30 emeralds and a key for chests.
 struct KingdomTest : GameFixture {
   Client& anna = logIn("anna");
 
-  // Items are saved with their amount "N", level "L", and the ends of waiting times "T" and upgrades "U" in
-  // seconds since the player's registration.
-  void give(const std::string& item, Record entry) {
+  // Buildings
+
+  Record upgrade(Client& client, const char* building) {
+    return client.request("building.upgrade", {{"sku_id", building}});
+  }
+  // The building's level, after the server has updated it as at the start of the game
+  int updatedLevel(const char* building) {
+    fetchDataAfterStart(anna);
+    return savedLevel("anna", building);
+  }
+  // Gives the player a building whose upgrade ends at this time, in seconds since the registration.
+  void giveBuildingInUpgrade(const std::string& building, int level, double upgradeEnd) {
+    giveItem("anna", building, {.copies = 1, .level = level});
     editPlayer("anna",
-               [&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
+               [&](Record& player) { player["user"]["inv_items"]["items"][building]["U"] = upgradeEnd; });
   }
-  // The saved item, after a login has updated it
-  Record item(const char* id) {
-    anna.request("users.fetch_own_data");
-    return member(savedUser("anna")["inv_items"]["items"], id);
+
+  // The gold mine. Friends and the player's robots can work there.
+
+  Record collectFromGoldMine(Client& client) {
+    return client.request("building.mine_collect", {{"building_id", "bld_goldmine"}});
   }
-  Record buy(const char* id) { return anna.request("shop.purchase", {{"sku_id", id}}); }
-  Record upgrade(const char* building) { return anna.request("building.upgrade", {{"sku_id", building}}); }
-  Record collectFromGoldMine() {
-    return anna.request("building.mine_collect", {{"building_id", "bld_goldmine"}});
-  }
-  // Puts a worker into the mine: a friend or, if `friendId` is null, one of the player's robots.
-  Record assignToGoldMine(unsigned slot, const Record& friendId) {
+  const Record robot = nullptr;
+  // The worker is a friend's id, or `robot`.
+  Record assignToGoldMine(unsigned slot, const Record& worker) {
     return anna.request("building.mine_assign_slot",
-                        {{"building_id", "bld_goldmine"}, {"index", slot}, {"uid", friendId}});
+                        {{"building_id", "bld_goldmine"}, {"index", slot}, {"uid", worker}});
   }
+  void giveRobots(int count) { editUser("anna", {{"miners", count}}); }
+
+  // Trophy chests, which the player keeps in a warehouse. Their ids are "tr_1" to "tr_12".
+
+  void giveWarehouse() { giveItem("anna", "bld_warehouse", {.copies = 1, .level = 0}); }
+  // Gives the player a small chest with three catalysts, which can be opened after this time.
+  void giveChest(const std::string& id, std::chrono::seconds lockedFor) {
+    const double msSinceRegistration = clock->unixTime() - runtime::toNumber(savedUser("anna")["reg_date"]);
+    const double opensAt = msSinceRegistration / 1000 + static_cast<double>(lockedFor.count());
+    const Record chest = {{"N", 1}, {"c", "SMALL"}, {"ct", "catalysts"}, {"n", 3}, {"T", opensAt}};
+    editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][id] = chest; });
+  }
+  Record openChest(const char* id) { return anna.request("trophy.open", {{"sku_id", id}}); }
+  Record unlockWithKeys(const char* chest) { return anna.request("trophy.speedup", {{"sku_id", chest}}); }
+  Record buyPlaceForChest() { return anna.request("trophy.unlock_slot"); }
+  Record sendKey(Client& sender, const char* receiver) {
+    return sender.request("misc: send_chestkey", {{"target_uid", receiver}});
+  }
+
+  // The library sells four things for scrolls.
+
   enum LibraryGoods { bonusHealth, tome, rune, blackCard };
+  static constexpr int bonusHealthPrice = 10, tomePrice = 12, runePrice = 40, blackCardPrice = 120;
+  void giveLibrary(int level) { giveItem("anna", "bld_library", {.copies = 1, .level = level}); }
+  void setScrolls(int scrolls) { editUser("anna", {{"scrolls", scrolls}}); }
   Record buyFromLibrary(const Record& goods) { return anna.request("library.use", {{"sku_idx", goods}}); }
+
+  Record pickUpDragonEgg(Client& client) { return client.request("misc: pickup_dragonegg"); }
 
   // The achievements of a player are saved as a number with three bits for each category.
   static unsigned achievementsIn(unsigned category, const Record& user) {
@@ -44,42 +75,46 @@ struct KingdomTest : GameFixture {
 
 TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   constexpr int minePrice = 600, castleUpgradePrice = 500, mineUpgradePrice = 500;
-  const int coins = savedCoins("anna");
-  EXPECT_EQ(buy("bld_goldmine")["softcurrency"], coins - minePrice);
-  EXPECT_TRUE(isRejected(buy("bld_goldmine"))) << "it is already built";
-  EXPECT_TRUE(isRejected(upgrade("bld_goldmine"))) << "the castle must be higher";
-  EXPECT_TRUE(isRejected(upgrade("bld_smith"))) << "it isn't built yet";
+  int coins = savedCoins("anna");
+  coins -= minePrice;
+  EXPECT_EQ(buyInShop(anna, "bld_goldmine")["softcurrency"], coins);
+  EXPECT_TRUE(isRejected(buyInShop(anna, "bld_goldmine"))) << "it is already built";
+  EXPECT_TRUE(isRejected(upgrade(anna, "bld_goldmine"))) << "the castle must be higher";
+  EXPECT_TRUE(isRejected(upgrade(anna, "bld_smith"))) << "it isn't built yet";
 
-  EXPECT_EQ(upgrade("bld_castle")["softcurrency"], coins - minePrice - castleUpgradePrice);
-  EXPECT_TRUE(isRejected(upgrade("bld_castle"))) << "it is already being upgraded";
-  skipTime(5min - 1.2s);  // a second early, since the client's clock may be ahead
-  EXPECT_EQ(upgrade("bld_goldmine")["softcurrency"],
-            coins - minePrice - castleUpgradePrice - mineUpgradePrice);
-  EXPECT_EQ(item("bld_castle")["L"], 1);
+  coins -= castleUpgradePrice;
+  EXPECT_EQ(upgrade(anna, "bld_castle")["softcurrency"], coins);
+  EXPECT_TRUE(isRejected(upgrade(anna, "bld_castle"))) << "it is already being upgraded";
+
+  constexpr auto castleUpgradeTime = 5min;
+  skipTime(castleUpgradeTime - 1.2s);  // a second early, since the client's clock may be ahead
+  coins -= mineUpgradePrice;
+  EXPECT_EQ(upgrade(anna, "bld_goldmine")["softcurrency"], coins);
+  EXPECT_EQ(updatedLevel("bld_castle"), 1);
 }
 
 // The mine's upgrade takes 5 minutes. Skipping all of them costs 3 emeralds.
 TEST_F(KingdomTest, EmeraldsCompleteAnUpgradeAtOnce) {
-  give("bld_castle", {{"N", 1}, {"L", 1}});
-  buy("bld_goldmine");
-  upgrade("bld_goldmine");
-  const int emeralds = savedEmeralds("anna");
   const auto completeUpgrade = [&] {
     return anna.request("building.speedup_upgrade", {{"sku_id", "bld_goldmine"}});
   };
+  const int emeralds = savedEmeralds("anna");
+  giveItem("anna", "bld_castle", {.copies = 1, .level = 1});
+  buyInShop(anna, "bld_goldmine");
+  upgrade(anna, "bld_goldmine");
+
   skipTime(2min);
   EXPECT_EQ(completeUpgrade()["hardcurrency"], emeralds - 2) << "3 of 5 minutes are left, for 1.8 emeralds";
   EXPECT_EQ(completeUpgrade()["hardcurrency"], emeralds - 2) << "the upgrade is already complete";
-  EXPECT_EQ(item("bld_goldmine")["L"], 1);
+  EXPECT_EQ(updatedLevel("bld_goldmine"), 1);
 }
 
 // Anna has one robot, and Vera is her friend. The mine saves its workers as a text such as "m;-;vera;", where
 // "m" is a robot and "-" a free slot.
 TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
-  buy("bld_goldmine");
-  editPlayer("anna", [](Record& player) { player["user"]["miners"] = 1; });
+  buyInShop(anna, "bld_goldmine");
+  giveRobots(1);
   logIn("vera");
-  const Record robot = nullptr;
   const struct {
     const char* situation;
     unsigned slot;
@@ -106,62 +141,65 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
 
 // A cycle of the mine takes 30 minutes and produces 150 coins, and 10 percent more for each worker.
 TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
-  buy("bld_goldmine");
-  EXPECT_EQ(collectFromGoldMine()["gain"], 150);
-  EXPECT_TRUE(isRejected(collectFromGoldMine())) << "the next cycle has just begun";
+  buyInShop(anna, "bld_goldmine");
+  EXPECT_EQ(collectFromGoldMine(anna)["gain"], 150);
+  EXPECT_TRUE(isRejected(collectFromGoldMine(anna))) << "the next cycle has just begun";
 
-  editPlayer("anna", [](Record& player) { player["user"]["miners"] = 1; });
+  giveRobots(1);
   logIn("vera");
-  assignToGoldMine(0, nullptr);
-  assignToGoldMine(1, "vera");
-  // Anna joins a clan whose masonry shortens cycles by 10 percent.
-  give("bld_clanhall", {{"N", 1}, {"L", 0}});
-  server->game().runTransaction([&] {
-    Record& clan = server->game().clan("Green Oath")->mutableRecord();
-    clan["snapshot"]["inv_items"]["items"]["bld_clanmasonry"] = {{"N", 1}, {"L", 1}};
-  });
-  anna.request("clan: join", {{"tag", "Green Oath"}});
+  assignToGoldMine(/*slot=*/0, robot);
+  assignToGoldMine(/*slot=*/1, "vera");
   skipTime(3 * 30min);
-  EXPECT_EQ(collectFromGoldMine()["gain"], 150 * 120 / 100) << "one cycle, however much time has passed";
-  skipTime(27min);
-  EXPECT_FALSE(isRejected(collectFromGoldMine())) << "the clan's masonry shortens the cycle";
+  EXPECT_EQ(collectFromGoldMine(anna)["gain"], 150 * 120 / 100)
+      << "one cycle with two workers, however much time has passed";
 }
 
-// Two chests with 3 catalysts each can be opened in 30 minutes. Anna has one key, which opens one at once.
+TEST_F(KingdomTest, MasonryOfTheClanShortensCyclesOfMines) {
+  giveItem("anna", "bld_clanhall", {.copies = 1, .level = 0});  // needed to join a clan
+  giveClanBuilding("Green Oath", "bld_clanmasonry", /*level=*/1);
+  joinClan(anna, "Green Oath");
+  buyInShop(anna, "bld_goldmine");
+  collectFromGoldMine(anna);
+
+  const auto regularCycle = 30min;
+  skipTime(regularCycle * 0.9);
+  EXPECT_FALSE(isRejected(collectFromGoldMine(anna))) << "this masonry saves 10 percent of the time";
+}
+
 TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
-  give("bld_warehouse", {{"N", 1}, {"L", 0}});
-  const double msSinceRegistration = clock->unixTime() - runtime::toNumber(savedUser("anna")["reg_date"]);
-  const double opensAt = msSinceRegistration * 0.001 + 30 * 60;  // in seconds
-  const Record chest = {{"N", 1}, {"c", "SMALL"}, {"ct", "catalysts"}, {"n", 3}, {"T", opensAt}};
-  give("tr_1", chest);
-  give("tr_2", chest);
-  const int catalysts = savedUser("anna")["catalysts"];
-  const auto open = [&](const char* id) { return anna.request("trophy.open", {{"sku_id", id}}); };
-  const auto unlock = [&](const char* id) { return anna.request("trophy.speedup", {{"sku_id", id}}); };
-  EXPECT_TRUE(isRejected(open("tr_1"))) << "it is still locked";
-  EXPECT_EQ(unlock("tr_1")["chestkeys"], 0);
-  EXPECT_TRUE(isRejected(unlock("tr_2"))) << "no key is left";
-  EXPECT_EQ(open("tr_1")["catalysts"], catalysts + 3);
-  EXPECT_TRUE(isRejected(open("tr_1"))) << "it was already opened";
+  giveWarehouse();
+  giveChest("tr_1", /*lockedFor=*/30min);
+  giveChest("tr_2", /*lockedFor=*/30min);
+  const int catalysts = savedUser("anna")["catalysts"], catalystsInChest = 3;
+  EXPECT_TRUE(isRejected(openChest("tr_1"))) << "it is still locked";
+
+  // Anna has one key.
+  EXPECT_EQ(unlockWithKeys("tr_1")["chestkeys"], 0);
+  EXPECT_TRUE(isRejected(unlockWithKeys("tr_2"))) << "no key is left";
+  EXPECT_EQ(openChest("tr_1")["catalysts"], catalysts + catalystsInChest);
+  EXPECT_TRUE(isRejected(openChest("tr_1"))) << "it was already opened";
+
   skipTime(30min);
-  EXPECT_EQ(open("tr_2")["catalysts"], catalysts + 3 + 3);
-  EXPECT_TRUE(isRejected(open("bld_warehouse"))) << "it isn't a chest";
+  EXPECT_EQ(openChest("tr_2")["catalysts"], catalysts + 2 * catalystsInChest);
+  EXPECT_TRUE(isRejected(openChest("bld_warehouse"))) << "it isn't a chest";
 }
 
 // A warehouse has two places for chests, and ten others can be bought.
 TEST_F(KingdomTest, WarehouseHasUpToTwelvePlacesForChests) {
-  give("bld_warehouse", {{"N", 1}, {"L", 0}});
+  giveWarehouse();
   int emeralds = 10000;
-  editPlayer("anna", [&](Record& player) { player["user"]["free_hard_currency"] = emeralds; });
+  setEmeralds("anna", emeralds);
   for (const int price : {20, 20, 50, 50, 100, 100, 200, 200, 400, 400}) {
     emeralds -= price;
-    EXPECT_EQ(anna.request("trophy.unlock_slot")["hardcurrency"], emeralds);
+    EXPECT_EQ(buyPlaceForChest()["hardcurrency"], emeralds);
   }
-  EXPECT_TRUE(isRejected(anna.request("trophy.unlock_slot"))) << "there are only twelve places";
+  EXPECT_TRUE(isRejected(buyPlaceForChest())) << "there are only twelve places";
+
   server->game().runTransaction([&] {
+    server::Player& player = server->game().player("se@anna");
     Record answer;
     for (int i = 0; i < 12; ++i) {
-      EXPECT_TRUE(server::giveTrophyChest(server->game(), server->game().player("se@anna"), "SMALL", answer))
+      EXPECT_TRUE(server::giveTrophyChest(server->game(), player, "SMALL", answer))
           << "no place for chest " << i;
     }
   });
@@ -169,188 +207,201 @@ TEST_F(KingdomTest, WarehouseHasUpToTwelvePlacesForChests) {
 
 // Waiting times that begin while the clock is ahead would otherwise last for years.
 TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
-  buy("bld_goldmine");
-  const auto crackEgg = [&] { return anna.request("misc: pickup_dragonegg"); };
-  const auto practise = [&] { return anna.request("misc: practice_reward"); };
+  buyInShop(anna, "bld_goldmine");
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
-  EXPECT_FALSE(hasFailed(collectFromGoldMine()));
-  EXPECT_FALSE(hasFailed(crackEgg()));
-  EXPECT_FALSE(hasFailed(practise()));
-  EXPECT_FALSE(hasFailed(upgrade("bld_castle")));
+  EXPECT_FALSE(hasFailed(collectFromGoldMine(anna)));
+  EXPECT_FALSE(hasFailed(pickUpDragonEgg(anna)));
+  EXPECT_FALSE(hasFailed(reportPracticeVictory(anna)));
+  EXPECT_FALSE(hasFailed(upgrade(anna, "bld_castle")));
 
   moveSystemClock(-threeYears);
-  for (const bool isReady : {true, false}) {  // at once, and then the normal waiting times begin
-    EXPECT_EQ(!hasFailed(collectFromGoldMine()), isReady);
-    EXPECT_EQ(!hasFailed(crackEgg()), isReady);
-  }
-  EXPECT_FALSE(hasFailed(practise()));
-  EXPECT_EQ(item("bld_castle")["L"], 1) << "the upgrade should be complete";
+  EXPECT_FALSE(hasFailed(collectFromGoldMine(anna)));
+  EXPECT_FALSE(hasFailed(pickUpDragonEgg(anna)));
+  EXPECT_FALSE(hasFailed(reportPracticeVictory(anna)));
+  EXPECT_EQ(updatedLevel("bld_castle"), 1) << "the upgrade should be complete";
+
+  // Now the normal waiting times have begun.
+  EXPECT_TRUE(hasFailed(collectFromGoldMine(anna)));
+  EXPECT_TRUE(hasFailed(pickUpDragonEgg(anna)));
 }
 
 TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears) {
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
-  Client& benDuringError = logIn("ben");
+  Client& clientDuringError = logIn("ben");
   moveSystemClock(-threeYears);
-  // Ben's client is still running, and updates its data.
-  benDuringError.request("users.fetch_own_data", {{"given_up", Record::array()}});
+  refreshData(clientDuringError);  // the game is still running
+
   Client& ben = logIn("ben");
-  EXPECT_FALSE(savedPlayer("ben")["session"].contains("vip_ends_ms")) << "the player has never had VIP";
-  EXPECT_FALSE(hasFailed(ben.request("misc: pickup_dragonegg")));
+  EXPECT_FALSE(savedSession("ben").contains("vip_ends_ms")) << "the player has never had VIP";
+  EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben)));
   skipTime(24h);
-  EXPECT_FALSE(hasFailed(ben.request("misc: pickup_dragonegg")));
+  EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben))) << "the next egg should be ready";
 }
 
 // If the battery of their clock is empty, some machines start in 1970, and others in the year of their
 // operating system. The clock is right again when they get the time from the network.
-TEST_F(KingdomTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
-  moveSystemClock(3 * 365 * 24h);
-  logIn("ben");
-  const double since1970 = clock->startedAt, twoYears = 2 * 365 * 24 * 60 * minute;
-  for (const double behind : {since1970, twoYears}) {
-    // Ben has VIP for a month, and a subscription that prolongs it.
-    const double month = 30 * 24 * 60 * minute;  // after his registration, which was just now
-    editPlayer("ben", [&](Record& player) {
-      player["session"]["vip_ends_ms"] = month;
-      player["subscription"] = {{"period_days", 30}, {"ends_ms", month}};
-    });
+struct ClockBehindTest : KingdomTest {
+  static constexpr double hour = 60 * 60e3, month = 30 * 24 * hour;  // milliseconds
+  static constexpr auto twoYears = 2 * 365 * 24h;
 
-    moveSystemClock(-Milliseconds(behind));
-    Client& ben = logIn("ben");
-    ben.request("shop.purchase", {{"sku_id", "bld_goldmine"}});
-    const auto collect = [&] {
-      return ben.request("building.mine_collect", {{"building_id", "bld_goldmine"}});
-    };
-    EXPECT_FALSE(hasFailed(collect()));
-    EXPECT_TRUE(hasFailed(collect())) << "the mine should be working again";
-    EXPECT_FALSE(hasFailed(ben.request("building.upgrade", {{"sku_id", "bld_castle"}})));
-
-    moveSystemClock(Milliseconds(behind));
+  // Ben registers in November 2026. Two years earlier, the date is still later than November 2023, before
+  // which the server assumes that the clock isn't set.
+  ClockBehindTest() {
+    moveSystemClock(3 * 365 * 24h);
     logIn("ben");
-    const Record player = savedPlayer("ben");
-    const double now = clock->unixTime() - runtime::toNumber(player["user"]["reg_date"]);
-    EXPECT_NEAR(now + month, player["session"]["vip_ends_ms"].get<double>(), 60 * minute)
-        << "VIP should still last a month after the clock was behind by " << behind << " ms";
-    for (const auto& [id, item] : player["user"]["inv_items"]["items"].items()) {
-      for (const char* waitingTime : {"T", "U"}) {  // "U" is for upgrades
-        EXPECT_EQ(runtime::toNumber(member(item, waitingTime)), 0) << id << " should be ready";
-      }
+  }
+  Milliseconds timeSince1970() { return Milliseconds(clock->startedAt); }
+  // On the clock of Ben's game, which begins with his registration
+  double timeInBensGame() { return clock->unixTime() - runtime::toNumber(savedUser("ben")["reg_date"]); }
+  // Gives Ben VIP for a month, and a subscription that prolongs it.
+  void giveVipForAMonth() {
+    const double end = month;  // after his registration, which was just now
+    editPlayer("ben", [&](Record& player) {
+      player["session"]["vip_ends_ms"] = end;
+      player["subscription"] = {{"period_days", 30}, {"ends_ms", end}};
+    });
+  }
+};
+
+TEST_F(ClockBehindTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
+  for (const Milliseconds behind : {timeSince1970(), Milliseconds(twoYears)}) {
+    giveVipForAMonth();
+
+    moveSystemClock(-behind);
+    Client& ben = logIn("ben");
+    buyInShop(ben, "bld_goldmine");
+    EXPECT_FALSE(hasFailed(collectFromGoldMine(ben)));
+    EXPECT_TRUE(hasFailed(collectFromGoldMine(ben))) << "the mine should be working again";
+    EXPECT_FALSE(hasFailed(upgrade(ben, "bld_castle")));
+
+    moveSystemClock(behind);
+    logIn("ben");
+    EXPECT_NEAR(timeInBensGame() + month, savedSession("ben")["vip_ends_ms"].get<double>(), hour)
+        << "VIP should still last a month after the clock was behind by " << behind.count() << " ms";
+    for (const auto& [id, item] : savedUser("ben")["inv_items"]["items"].items()) {
+      EXPECT_EQ(runtime::toNumber(member(item, "T")), 0) << id << " should have no waiting time";
+      EXPECT_EQ(runtime::toNumber(member(item, "U")), 0) << "the upgrade of " << id << " should be complete";
     }
   }
 }
 
-// The library sells four things for scrolls. Each of its levels adds one of them.
+// Each level of the library adds one of its four goods. At level 0, it only sells bonus health.
 TEST_F(KingdomTest, LibrarySellsOnlyItemsThatItsLevelAllows) {
-  give("bld_library", {{"N", 1}, {"L", 0}});
-  editPlayer("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
-  EXPECT_EQ(buyFromLibrary(bonusHealth)["scrolls"], 500 - 10);
+  giveLibrary(/*level=*/0);
+  setScrolls(500);
+  EXPECT_EQ(buyFromLibrary(bonusHealth)["scrolls"], 500 - bonusHealthPrice);
   EXPECT_TRUE(isRejected(buyFromLibrary(bonusHealth))) << "the bonus health wasn't used yet";
-  for (const Record& goods :
-       {Record(tome), Record(blackCard), Record(4), Record(-1), Record("hp"), Record()}) {
-    EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods;
-  }
+  const Record higherLevel[] = {tome, blackCard}, invalid[] = {4, -1, "hp", nullptr};
+  for (const Record& goods : higherLevel) EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods;
+  for (const Record& goods : invalid) EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods;
 
-  give("bld_library", {{"N", 1}, {"L", 3}});
+  giveLibrary(/*level=*/3);
   EXPECT_EQ(buyFromLibrary(tome)["tomes"], 1);
   EXPECT_EQ(buyFromLibrary(rune)["runes"], 1);
   const std::string card = buyFromLibrary(blackCard)["card_id"];
-  EXPECT_EQ(item(card.c_str())["L"], 1) << "black cards have level 1";
-  EXPECT_EQ(savedUser("anna")["scrolls"], 500 - 10 - 12 - 40 - 120) << "the prices of the four items";
+  EXPECT_EQ(savedLevel("anna", card), 1) << "black cards have level 1";
+  EXPECT_EQ(savedUser("anna")["scrolls"], 500 - bonusHealthPrice - tomePrice - runePrice - blackCardPrice);
 }
 
-// Anna has all golden cards in black, except for one that she has 12 times. A black card is never used up, so
-// one copy is enough. Golden cards have level 0, and black ones level 1 ("L").
+// Special cards are golden at level 0, and black at level 1. A black card is never used up, so one copy is
+// enough. Anna has all of them in black, except for one that she has 12 times in gold.
 TEST_F(KingdomTest, FurtherCopiesOfBlackCardsBecomeScrolls) {
-  give("bld_library", {{"N", 1}, {"L", 3}});
-  editPlayer("anna", [](Record& player) {
-    player["user"]["scrolls"] = 500;
-    for (const std::string& special : rules().items.special_cards)
-      player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
-    player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 12}};
-  });
-  constexpr int price = 120, scrollsForCopies = 11 * 2;  // two for each other copy
+  const std::string goldenCard = "sp_red_smash";
+  for (const std::string& card : rules().items.special_cards) {
+    giveItem("anna", card, {.copies = 1, .level = 1});
+  }
+  giveItem("anna", goldenCard, {.copies = 12});
+  giveLibrary(/*level=*/3);
+  setScrolls(500);
+
+  constexpr int scrollsForCopies = 11 * 2;  // two for each other copy
   const Record answer = buyFromLibrary(blackCard);
-  EXPECT_EQ(answer["card_id"], "sp_red_smash");
+  EXPECT_EQ(answer["card_id"], goldenCard);
   EXPECT_EQ(answer["scrolls_gain"], scrollsForCopies);
-  EXPECT_EQ(item("sp_red_smash"), Record({{"N", 1}, {"L", 1}}));
+  const Record oneBlackCopy = {{"N", 1}, {"L", 1}};
+  EXPECT_EQ(savedItem("anna", goldenCard), oneBlackCopy);
   EXPECT_TRUE(isRejected(buyFromLibrary(blackCard))) << "all golden cards are already black";
-  const int scrolls = 500 - price + scrollsForCopies;
+  const int scrolls = 500 - blackCardPrice + scrollsForCopies;
   EXPECT_EQ(savedUser("anna")["scrolls"], scrolls);
 
-  const Record booster = buy("booster_1");  // a pack of random golden cards
+  const Record booster = buyInShop(anna, "booster_1");  // a pack of random golden cards
   EXPECT_GT(booster["scrolls_gain"], 0) << "later copies become scrolls, too";
   EXPECT_EQ(booster["scrolls"], scrolls + int(booster["scrolls_gain"]));
 }
 
 TEST_F(KingdomTest, BuildingsCantBeUsedDuringTheirUpgrade) {
-  const double upgradeEnd = 2e6;  // seconds after the registration, in 23 days
-  const Record busyBuilding = {{"N", 1}, {"L", 3}, {"U", upgradeEnd}, {"T", 0}};
-  for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) give(building, busyBuilding);
-  give("tr_1", {{"N", 1}, {"c", "SMALL"}, {"ct", "coins"}, {"n", 3}});  // a chest that isn't locked
-  editPlayer("anna", [](Record& player) { player["user"]["scrolls"] = player["user"]["miners"] = 500; });
+  const double upgradeEnd = 2e6;  // in 23 days
+  for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) {
+    giveBuildingInUpgrade(building, /*level=*/3, upgradeEnd);
+  }
+  giveChest("tr_1", /*lockedFor=*/0s);
+  giveRobots(500);
+  setScrolls(500);
   const Record before = savedUser("anna");
-  const std::pair<const char*, Record> requests[] = {
-      {"library.use", {{"sku_idx", 1}}},
-      {"trophy.open", {{"sku_id", "tr_1"}}},
-      {"trophy.unlock_slot", Record::object()},
-      {"building.mine_collect", {{"building_id", "bld_goldmine"}}},
-      {"building.mine_assign_slot", {{"building_id", "bld_goldmine"}, {"index", 0}}},
-      {"building.upgrade", {{"sku_id", "bld_library"}}},
-  };
-  for (const auto& [request, data] : requests)
-    EXPECT_TRUE(isRejected(anna.request(request, data))) << request;
-  EXPECT_EQ(savedUser("anna"), before);
+
+  EXPECT_TRUE(isRejected(buyFromLibrary(tome)));
+  EXPECT_TRUE(isRejected(openChest("tr_1")));
+  EXPECT_TRUE(isRejected(buyPlaceForChest()));
+  EXPECT_TRUE(isRejected(collectFromGoldMine(anna)));
+  EXPECT_TRUE(isRejected(assignToGoldMine(/*slot=*/0, robot)));
+  EXPECT_TRUE(isRejected(upgrade(anna, "bld_library"))) << "it is already being upgraded";
+  EXPECT_EQ(savedUser("anna"), before) << "rejected requests should change nothing";
 }
 
-// Anna has one key at the beginning.
 TEST_F(KingdomTest, EachFriendCanSendOneChestKeyADay) {
   Client& vera = logIn("vera");
-  const auto sendKey = [](Client& sender, const char* receiver) {
-    return sender.request("misc: send_chestkey", {{"target_uid", receiver}});
-  };
+  const int keysAtFirst = 1;
   EXPECT_FALSE(isRejected(sendKey(vera, "anna")));
-  EXPECT_EQ(anna.takeMessage("resource.add")["amount"], 1 + 1) << "an online player is notified at once";
+  EXPECT_EQ(anna.takeMessage("resource.add")["amount"], keysAtFirst + 1)
+      << "an online player is notified at once";
   EXPECT_TRUE(isRejected(sendKey(vera, "anna"))) << "she has already sent one today";
-  EXPECT_TRUE(isRejected(sendKey(vera, "vera")));
-  EXPECT_TRUE(isRejected(sendKey(vera, "nobody")));
-  EXPECT_EQ(savedUser("anna")["chestkeys"], 1 + 1);
-  EXPECT_EQ(savedPlayer("anna")["session"]["chestkey_senders"], Record::array({"vera"}));
-  anna.request("users.fetch_own_data");
-  EXPECT_FALSE(savedPlayer("anna")["session"].contains("chestkey_senders")) << "the senders were shown";
+  EXPECT_TRUE(isRejected(sendKey(vera, "vera"))) << "players can't send keys to themselves";
+  EXPECT_TRUE(isRejected(sendKey(vera, "nobody"))) << "there is no such player";
+  EXPECT_EQ(savedUser("anna")["chestkeys"], keysAtFirst + 1);
+
+  // Anna's client shows who has sent keys.
+  EXPECT_EQ(savedSession("anna")["chestkey_senders"], Record::array({"vera"}));
+  fetchDataAfterStart(anna);
+  EXPECT_FALSE(savedSession("anna").contains("chestkey_senders")) << "the senders were shown";
 
   skipTime(24h);
   EXPECT_FALSE(isRejected(sendKey(vera, "anna")));
-  int keysToday = 1;
-  for (int i = 0; i < 12; ++i) {  // anybody can create accounts to get keys
-    Client& friendOfAnna = logIn("friend" + std::to_string(i));
-    keysToday += !isRejected(sendKey(friendOfAnna, "anna"));
-  }
-  EXPECT_EQ(keysToday, rules().number("rules.friends_keys_a_day")) << "no player gets more keys in a day";
 }
 
-// All mines have level 1 ("L"), the emerald mine only since its upgrade ended ("U") and the client has
-// fetched the player's data.
+// Otherwise players could create accounts to get keys.
+TEST_F(KingdomTest, PlayersCanReceiveTenChestKeysADay) {
+  int receivedKeys = 0;
+  for (int i = 0; i < 13; ++i) {
+    Client& friendOfAnna = logIn("friend" + std::to_string(i));
+    const bool isAccepted = !isRejected(sendKey(friendOfAnna, "anna"));
+    if (isAccepted) ++receivedKeys;
+  }
+  EXPECT_EQ(receivedKeys, 10);
+}
+
+// All mines have level 1, the emerald mine only since its upgrade ended and the client has fetched the
+// player's data.
 TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
   constexpr unsigned builder = 3;  // the achievement's category
-  for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
-  const double upgradeEnd = 1;  // a second after the registration
-  give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", upgradeEnd}});
-  anna.request("users.fetch_own_data");
+  for (const std::string& mine : rules().items.mines) giveItem("anna", mine, {.copies = 1, .level = 1});
+  giveBuildingInUpgrade("bld_emeraldmine", /*level=*/0, /*upgradeEnd=*/1);
+  fetchDataAfterStart(anna);
   EXPECT_EQ(achievementsIn(builder, savedUser("anna")), firstAchievement);
 }
 
-// One revived boss and several others, just enough for the first achievement
 TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
-  constexpr unsigned hunter = 6;
+  constexpr unsigned hunter = 6;  // the achievement's category
   const std::uint32_t neededBosses = rules().variables.achievement_thresholds[hunter][0];
-  anna.request("users.fetch_own_data");
   server->game().runTransaction([&] {
     server::Player& player = server->game().player("se@anna");
-    player.increment(lobby::StatisticKey::RESBOSS_KILLS);
+    player.increment(lobby::StatisticKey::RESBOSS_KILLS);  // a revived boss
     Record answer;
     player.addQuestProgress(answer);
     EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
+
+    // The others are regular bosses.
     for (std::uint32_t i = 1; i < neededBosses; ++i) player.increment(lobby::StatisticKey::BOSS_KILLS);
     EXPECT_EQ(achievementsIn(hunter, player.user()), firstAchievement);
   });
