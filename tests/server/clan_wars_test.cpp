@@ -6,47 +6,71 @@
 #include "server/clan_war.h"
 
 using server::ClanWar, server::DrawnField, server::WarField;
-using testing::ElementsAre, testing::HasSubstr;
+using testing::ElementsAre;
 
-// Turns, on an open field of six by six cells. Neighbours of (2, 2) are (2, 1), (2, 3), and in the columns
-// beside it (1, 1), (1, 2), (3, 1) and (3, 2).
+// The turns of a war, without players and clans. All fighters are named by their index, the blue team first.
+//
+// The field has six columns and rows, and no obstacles. Its cells are hexagons. The neighbours of column 2,
+// row 2 are rows 1 and 3 of the same column, and rows 1 and 2 of the columns beside it.
 struct WarTurnsTest : GameFixture {
+  using Cell = WarField::Cell;  // column, row
   struct Fighter {
     int health;
-    WarField::Cell cell;      // column, row
-    int weakeningPower = 10;  // health that the fighter takes from an enemy
-    int strengtheningPower = 20;
+    std::optional<Cell> cell = {};  // by default, far from all enemies
+    int weakeningPower = 10;        // health that the fighter takes from an enemy
+    int strengtheningPower = 20;    // health that the fighter gives to an ally
   };
-  // Actions name fighters by their index, the blue team first.
-  static ClanWar war(const std::vector<Fighter>& blue, const std::vector<Fighter>& red, int turns = 9) {
-    const Record tiles = {{"data", std::vector<int>(36, 1)}}, marks = {{"data", std::vector<int>(36, 0)}};
-    const Record lands = {{{"source", "tiles/grass.tsx"}, {"firstgid", 1}},
-                          {{"source", "tiles/marks.tsx"}, {"firstgid", 101}}};
-    const Record map = {{"width", 6}, {"height", 6}, {"tilesets", lands}, {"layers", {tiles, marks}}};
-    Record snapshot = {{"turn", 1}, {"total_turns", turns}, {"map_file", map.dump()}};
-    for (const auto* team : {&blue, &red}) {
-      for (const auto& [health, cell, weakeningPower, strengtheningPower] : *team) {
-        snapshot["players_info"].push_back(
-            {{"team", team == &red ? 1 : 0}, {"spells", weakeningPower}, {"weapons", strengtheningPower}});
-        snapshot["players_state"].push_back(
-            {{"hp", health}, {"x", cell.col}, {"y", cell.row}, {"nx", cell.col}, {"ny", cell.row}});
-      }
-    }
+  static ClanWar beginWar(const std::vector<Fighter>& blueTeam, const std::vector<Fighter>& redTeam,
+                          int turns = 9) {
+    Record snapshot = {{"turn", 1}, {"total_turns", turns}, {"map_file", openField().dump()}};
+    addTeam(snapshot, /*team=*/0, blueTeam);
+    addTeam(snapshot, /*team=*/1, redTeam);
     return {rules(), {{"id", "war"}, {"snapshot", snapshot}}};
   }
-  // These return a value of each fighter.
-  static std::vector<std::uint32_t> health(const ClanWar& war) { return of(war, &ClanWar::Fighter::hp); }
-  static std::vector<std::uint32_t> damageDone(const ClanWar& war) { return of(war, &ClanWar::Fighter::dmg); }
-  static std::vector<std::uint32_t> columns(const ClanWar& war) { return of(war, &ClanWar::Fighter::x); }
-  static std::vector<std::uint32_t> rows(const ClanWar& war) { return of(war, &ClanWar::Fighter::y); }
-  static std::vector<std::uint32_t> of(const ClanWar& war, std::uint32_t ClanWar::Fighter::*value) {
-    std::vector<std::uint32_t> values;
-    for (const auto& fighter : war.fighters()) values.push_back(fighter.*value);
-    return values;
+  // The field in the format of a tile editor. It consists of grass, without any marks.
+  static Record openField() {
+    const Record grass = {{"source", "tiles/grass.tsx"}, {"firstgid", 1}};
+    const Record marks = {{"source", "tiles/marks.tsx"}, {"firstgid", 101}};
+    constexpr int cells = 6 * 6, grassTile = 1, noMark = 0;
+    const Record landLayer = {{"data", std::vector<int>(cells, grassTile)}};
+    const Record markLayer = {{"data", std::vector<int>(cells, noMark)}};
+    return {{"width", 6}, {"height", 6}, {"tilesets", {grass, marks}}, {"layers", {landLayer, markLayer}}};
   }
-  // The error code with which the war rejects the action; "" if it accepts it
-  template <class Action>
-  static std::string errorOf(Action&& action) {
+  static void addTeam(Record& snapshot, int team, const std::vector<Fighter>& fighters) {
+    int row = 0;
+    for (const Fighter& fighter : fighters) {
+      const Cell farFromEnemies{.col = team == 0 ? 0 : 5, .row = row++};
+      const Cell cell = fighter.cell.value_or(farFromEnemies);
+      snapshot["players_info"].push_back(
+          {{"team", team}, {"spells", fighter.weakeningPower}, {"weapons", fighter.strengtheningPower}});
+      snapshot["players_state"].push_back(
+          {{"hp", fighter.health}, {"x", cell.col}, {"y", cell.row}, {"nx", cell.col}, {"ny", cell.row}});
+    }
+  }
+
+  // The current state of a fighter
+  static std::uint32_t healthOf(const ClanWar& war, std::size_t fighter) {
+    return war.fighters()[fighter].hp;
+  }
+  static std::uint32_t damageDoneBy(const ClanWar& war, std::size_t fighter) {
+    return war.fighters()[fighter].dmg;
+  }
+  static std::string cellOf(const ClanWar& war, std::size_t fighter) {
+    const Cell cell = war.fighters()[fighter].cell();
+    return "column " + std::to_string(cell.col) + ", row " + std::to_string(cell.row);
+  }
+
+  // These plan an action, and return the error code with which the war rejects it; "" if it is possible.
+  static std::string errorOfMove(ClanWar& war, std::size_t fighter, Cell to) {
+    return errorOfAction([&] { war.move(fighter, to); });
+  }
+  static std::string errorOfWeakening(ClanWar& war, std::size_t fighter, std::size_t target) {
+    return errorOfAction([&] { war.weaken(fighter, target); });
+  }
+  static std::string errorOfStrengthening(ClanWar& war, std::size_t fighter, std::size_t target) {
+    return errorOfAction([&] { war.strengthen(fighter, target); });
+  }
+  static std::string errorOfAction(const std::function<void()>& action) {
     try {
       action();
       return "";
@@ -56,98 +80,143 @@ struct WarTurnsTest : GameFixture {
   }
 };
 
-// Planned actions take effect together at the end of the turn, whatever their order. Strengthening adds 20 to
-// a fighter's health. Weakening takes 10 from it, or 30 if the red helper does it.
+// Planned actions take effect at the end of the turn, whatever their order.
 TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
-  constexpr std::size_t blueHelper = 0, blueVictim = 1, redVictim = 2, redHelper = 3;
-  ClanWar war =
-      this->war({{.health = 100, .cell = {0, 0}}, {.health = 5, .cell = {0, 1}}},
-                {{.health = 15, .cell = {4, 0}}, {.health = 100, .cell = {4, 1}, .weakeningPower = 30}});
-  war.strengthen(blueHelper, blueVictim);
-  war.weaken(redHelper, blueVictim);
-  war.weaken(blueHelper, redVictim);
-  war.weaken(blueVictim, redVictim);
-  war.strengthen(redHelper, redVictim);
-  const auto fallen = war.endTurn();
-  EXPECT_THAT(health(war), ElementsAre(100, 0, 15 + 20 - 10 - 10, 100));
-  EXPECT_THAT(damageDone(war), ElementsAre(10, 10, 0, 5 + 20))
-      << "damage of 30 only counts as far as the victim had health left";
-  ASSERT_EQ(fallen.size(), 1u);
-  EXPECT_EQ(fallen[0].victim, blueVictim);
-  EXPECT_FALSE(fallen[0].killer.has_value()) << "only strikes count as kills";
+  constexpr std::size_t firstEnemy = 0, secondEnemy = 1, victim = 2, ally = 3;
+  ClanWar war = beginWar({{.health = 100, .weakeningPower = 10}, {.health = 100, .weakeningPower = 10}},
+                         {{.health = 15}, {.health = 100, .strengtheningPower = 20}});
+
+  war.weaken(firstEnemy, victim);
+  war.weaken(secondEnemy, victim);
+  war.strengthen(ally, victim);
+  war.endTurn();
+
+  EXPECT_EQ(healthOf(war, victim), 15 + 20 - 10 - 10) << "it should survive, since it was strengthened first";
+  EXPECT_EQ(damageDoneBy(war, firstEnemy), 10);
+  EXPECT_EQ(damageDoneBy(war, secondEnemy), 10);
+  EXPECT_EQ(damageDoneBy(war, ally), 0);
+  for (const std::size_t other : {firstEnemy, secondEnemy, ally}) EXPECT_EQ(healthOf(war, other), 100);
+}
+
+TEST_F(WarTurnsTest, DeadlyWeakeningIsNoKillAndCountsOnlyTheHealthThatWasLeft) {
+  constexpr std::size_t victim = 0, ally = 1, enemy = 2;
+  ClanWar war = beginWar({{.health = 5}, {.health = 100, .strengtheningPower = 20}},
+                         {{.health = 100, .weakeningPower = 30}});
+
+  war.strengthen(ally, victim);
+  war.weaken(enemy, victim);
+  const std::vector<ClanWar::Fall> deaths = war.endTurn();
+
+  EXPECT_EQ(healthOf(war, victim), 0);
+  EXPECT_EQ(damageDoneBy(war, enemy), 5 + 20)
+      << "the victim had less health than the 30 that the enemy takes";
+  ASSERT_EQ(deaths.size(), 1u);
+  EXPECT_EQ(deaths[0].victim, victim);
+  EXPECT_FALSE(deaths[0].killer.has_value()) << "only strikes count as kills";
 }
 
 // The damage of a strike is a fifth of the striker's health, that of striking back a tenth.
 TEST_F(WarTurnsTest, MovingToAnEnemysCellStrikesTheEnemy) {
-  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}}, {{.health = 60, .cell = {2, 3}}});
-  constexpr std::size_t striker = 0;
+  constexpr std::size_t striker = 0, enemy = 1;
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}}, {{.health = 60, .cell = Cell{2, 3}}});
+
   war.move(striker, {2, 3});
-  EXPECT_TRUE(war.endTurn().empty()) << "nobody should die";
-  EXPECT_THAT(health(war), ElementsAre(100 - 60 / 10, 60 - 100 / 5));
-  EXPECT_THAT(damageDone(war), ElementsAre(100 / 5, 60 / 10));
-  EXPECT_THAT(rows(war), ElementsAre(2, 3)) << "the striker can't move while the enemy lives";
+  const std::vector<ClanWar::Fall> deaths = war.endTurn();
+
+  constexpr int strike = 100 / 5, strikeBack = 60 / 10;
+  EXPECT_EQ(healthOf(war, striker), 100 - strikeBack);
+  EXPECT_EQ(healthOf(war, enemy), 60 - strike);
+  EXPECT_EQ(damageDoneBy(war, striker), strike);
+  EXPECT_EQ(damageDoneBy(war, enemy), strikeBack);
+  EXPECT_TRUE(deaths.empty()) << "nobody should die";
+  EXPECT_EQ(cellOf(war, striker), "column 2, row 2") << "it can't move while the enemy lives";
+  EXPECT_EQ(cellOf(war, enemy), "column 2, row 3");
 }
 
-// Two blue fighters strike the same red one. Another red fighter is far away.
 TEST_F(WarTurnsTest, StrongestStrikerKillsTheEnemyAndGetsItsCell) {
-  constexpr std::size_t strong = 0, weak = 1;
-  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}, {.health = 40, .cell = {1, 2}}},
-                          {{.health = 21, .cell = {2, 3}}, {.health = 50, .cell = {5, 5}}});
+  constexpr std::size_t strong = 0, weak = 1, victim = 2, distantEnemy = 3;
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}, {.health = 40, .cell = Cell{1, 2}}},
+                         {{.health = 21, .cell = Cell{2, 3}}, {.health = 50, .cell = Cell{5, 5}}});
+
   war.move(strong, {2, 3});
   war.move(weak, {2, 3});
-  const auto fallen = war.endTurn();
+  const std::vector<ClanWar::Fall> deaths = war.endTurn();
+
   constexpr int strongStrike = 100 / 5, weakStrike = 40 / 5;  // a fifth of the striker's health
-  constexpr int strikeBack = 3;                               // a tenth of 21, rounded up
-  EXPECT_THAT(health(war), ElementsAre(100 - strikeBack, 40 - strikeBack, 0, 50));
-  EXPECT_THAT(damageDone(war), ElementsAre(21 * strongStrike / (strongStrike + weakStrike),
-                                           21 * weakStrike / (strongStrike + weakStrike), 2 * strikeBack, 0))
-      << "the victim's health of 21 is divided in proportion to the strikes";
-  EXPECT_EQ(fallen[0].killer, strong);
-  EXPECT_THAT(rows(war), ElementsAre(3, 2, 3, 5)) << "only the stronger one moves to the free cell";
+  constexpr int strikeBack = 3;                               // a tenth of the victim's 21, rounded up
+  EXPECT_EQ(healthOf(war, strong), 100 - strikeBack);
+  EXPECT_EQ(healthOf(war, weak), 40 - strikeBack);
+  EXPECT_EQ(healthOf(war, victim), 0);
+  EXPECT_EQ(deaths[0].killer, strong);
+
+  // The victim only had a health of 21, which is divided in proportion to the strikes.
+  EXPECT_EQ(damageDoneBy(war, strong), 21 * strongStrike / (strongStrike + weakStrike));
+  EXPECT_EQ(damageDoneBy(war, weak), 21 * weakStrike / (strongStrike + weakStrike));
+  EXPECT_EQ(damageDoneBy(war, victim), 2 * strikeBack) << "it strikes back at both";
+
+  EXPECT_EQ(cellOf(war, strong), "column 2, row 3") << "it should move to the victim's cell";
+  EXPECT_EQ(cellOf(war, weak), "column 1, row 2") << "it should stay";
+
+  EXPECT_EQ(healthOf(war, distantEnemy), 50);
+  EXPECT_EQ(damageDoneBy(war, distantEnemy), 0);
+  EXPECT_EQ(cellOf(war, distantEnemy), "column 5, row 5");
 }
 
 TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
-  constexpr std::size_t blueRival = 1, redRival = 2, other = 3;
-  ClanWar war = this->war({{.health = 50, .cell = {2, 2}}, {.health = 40, .cell = {1, 3}}},
-                          {{.health = 40, .cell = {3, 3}}, {.health = 40, .cell = {2, 5}}});
+  constexpr std::size_t bystander = 0, blueRival = 1, redRival = 2, other = 3;
+  ClanWar war = beginWar({{.health = 50, .cell = Cell{2, 2}}, {.health = 40, .cell = Cell{1, 3}}},
+                         {{.health = 40, .cell = Cell{3, 3}}, {.health = 40, .cell = Cell{2, 5}}});
+
   war.move(blueRival, {2, 3});
   war.move(redRival, {2, 3});
   war.move(other, {2, 4});
   war.endTurn();
-  EXPECT_THAT(columns(war), ElementsAre(2, 1, 3, 2)) << "the rivals should stay in columns 1 and 3";
-  EXPECT_THAT(rows(war), ElementsAre(2, 3, 3, 4)) << "only the last fighter should move, from row 5 to 4";
+
+  EXPECT_EQ(cellOf(war, blueRival), "column 1, row 3") << "it should stay";
+  EXPECT_EQ(cellOf(war, redRival), "column 3, row 3") << "it should stay";
+  EXPECT_EQ(cellOf(war, other), "column 2, row 4") << "nobody else wanted this cell";
+  EXPECT_EQ(cellOf(war, bystander), "column 2, row 2") << "it has planned nothing";
 }
 
 TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
   constexpr std::size_t self = 0, ally = 1, deadAlly = 2, enemy = 3, deadEnemy = 5, nobody = 6;
-  ClanWar war = this->war(
-      {{.health = 100, .cell = {2, 2}}, {.health = 100, .cell = {2, 1}}, {.health = 0, .cell = {0, 0}}},
-      {{.health = 100, .cell = {2, 3}}, {.health = 100, .cell = {5, 5}}, {.health = 0, .cell = {1, 1}}});
-  const auto before = war.record();
-  const auto errorOfMove = [&](WarField::Cell to) { return errorOf([&] { war.move(self, to); }); };
-  EXPECT_EQ(errorOfMove({4, 2}), "no_way") << "the cell is two steps away";
-  EXPECT_EQ(errorOfMove({1, 3}), "no_way") << "a cell has only six neighbours";
-  EXPECT_EQ(errorOfMove({2, 2}), "no_way") << "the fighter is already there";
-  EXPECT_EQ(errorOfMove({2, 1}), "no_room") << "an ally is there";
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}},
+                          {.health = 100, .cell = Cell{2, 1}},
+                          {.health = 0, .cell = Cell{0, 0}}},
+                         {{.health = 100, .cell = Cell{2, 3}},
+                          {.health = 100, .cell = Cell{5, 5}},
+                          {.health = 0, .cell = Cell{1, 1}}});
+  const Record before = war.record();
+
+  EXPECT_EQ(errorOfMove(war, self, {4, 2}), "no_way") << "the cell is two steps away";
+  EXPECT_EQ(errorOfMove(war, self, {1, 3}), "no_way") << "a cell has only six neighbours";
+  EXPECT_EQ(errorOfMove(war, self, {2, 2}), "no_way") << "the fighter is already there";
+  EXPECT_EQ(errorOfMove(war, self, {2, 1}), "no_room") << "an ally is there";
+
   for (const std::size_t target : {self, ally, deadAlly, deadEnemy, nobody}) {
-    EXPECT_EQ(errorOf([&] { war.weaken(self, target); }), "no_target") << target;
+    EXPECT_EQ(errorOfWeakening(war, self, target), "no_target")
+        << "only living enemies can be weakened, not fighter " << target;
   }
   for (const std::size_t target : {self, deadAlly, enemy, deadEnemy, nobody}) {
-    EXPECT_EQ(errorOf([&] { war.strengthen(self, target); }), "no_target") << target;
+    EXPECT_EQ(errorOfStrengthening(war, self, target), "no_target")
+        << "only other living allies can be strengthened, not fighter " << target;
   }
-  EXPECT_EQ(errorOf([&] { war.weaken(deadAlly, enemy); }), "dead");
+  EXPECT_EQ(errorOfWeakening(war, deadAlly, enemy), "dead") << "dead fighters can't do anything";
+
   EXPECT_EQ(war.record(), before) << "rejected actions shouldn't change anything";
 }
 
 TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
-  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}},
-                          {{.health = 100, .cell = {2, 3}}, {.health = 0, .cell = {1, 1}}});
-  const auto errorOfMove = [&](WarField::Cell to) { return errorOf([&] { war.move(0, to); }); };
-  EXPECT_EQ(errorOfMove({1, 1}), "") << "a dead enemy's cell is free";
-  EXPECT_EQ(errorOfMove({2, 3}), "repeat_action");
+  constexpr std::size_t fighter = 0;
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}},
+                         {{.health = 100, .cell = Cell{2, 3}}, {.health = 0, .cell = Cell{1, 1}}});
+
+  EXPECT_EQ(errorOfMove(war, fighter, {1, 1}), "") << "a dead enemy's cell is free";
+  EXPECT_EQ(errorOfMove(war, fighter, {2, 3}), "repeat_action");
+
   war.endTurn();
-  EXPECT_EQ(errorOfMove({1, 2}), "") << "the next turn allows another move";
-  EXPECT_EQ(war.fighters()[0].lastActed, 1u) << "the second turn, counted from 0";
+  EXPECT_EQ(errorOfMove(war, fighter, {1, 2}), "") << "the next turn allows another move";
+  EXPECT_EQ(war.fighters()[fighter].lastActed, 1u) << "the second turn, counted from 0";
 }
 
 // Wars of two turns, one against one. Both fighters survive.
@@ -160,31 +229,30 @@ TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
     bool weakenEachOther;
     int winner;
   };
-  const Case cases[] = {
-      {.difference = "red does more damage, 10 instead of 9",
-       .blue = {.health = 50, .cell = {0, 0}, .weakeningPower = 9},
-       .red = {.health = 90, .cell = {5, 5}, .weakeningPower = 10},
-       .weakenEachOther = true,
-       .winner = redTeam},
-      {.difference = "no damage, but red has more health",
-       .blue = {.health = 50, .cell = {0, 0}},
-       .red = {.health = 60, .cell = {5, 5}},
-       .weakenEachOther = false,
-       .winner = redTeam},
-      {.difference = "none, so blue wins",
-       .blue = {.health = 50, .cell = {0, 0}},
-       .red = {.health = 50, .cell = {5, 5}},
-       .weakenEachOther = false,
-       .winner = blueTeam},
-  };
+  const Case cases[] = {{.difference = "red does more damage, 10 instead of 9",
+                         .blue = {.health = 50, .weakeningPower = 9},
+                         .red = {.health = 90, .weakeningPower = 10},
+                         .weakenEachOther = true,
+                         .winner = redTeam},
+                        {.difference = "no damage, but red has more health",
+                         .blue = {.health = 50},
+                         .red = {.health = 60},
+                         .weakenEachOther = false,
+                         .winner = redTeam},
+                        {.difference = "none, so blue wins",
+                         .blue = {.health = 50},
+                         .red = {.health = 50},
+                         .weakenEachOther = false,
+                         .winner = blueTeam}};
   for (const auto& [difference, blue, red, weakenEachOther, winner] : cases) {
-    ClanWar war = this->war({blue}, {red}, /*turns=*/2);
+    ClanWar war = beginWar({blue}, {red}, /*turns=*/2);
     if (weakenEachOther) {
       war.weaken(blueFighter, redFighter);
       war.weaken(redFighter, blueFighter);
     }
     war.endTurn();
     EXPECT_FALSE(war.over()) << difference;
+
     war.endTurn();
     ASSERT_TRUE(war.over()) << difference;
     EXPECT_EQ(war.results()["winner"], winner) << difference;
@@ -192,49 +260,80 @@ TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
 }
 
 TEST_F(WarTurnsTest, WarEndsEarlyWhenATeamIsDefeated) {
-  ClanWar war = this->war({{.health = 50, .cell = {0, 0}, .weakeningPower = 60}},
-                          {{.health = 60, .cell = {5, 5}}}, /*turns=*/9);
   constexpr std::size_t blueFighter = 0, redFighter = 1;
+  ClanWar war = beginWar({{.health = 50, .weakeningPower = 60}}, {{.health = 60}}, /*turns=*/9);
+
   war.weaken(blueFighter, redFighter);
   war.endTurn();
+
   ASSERT_TRUE(war.over());
   EXPECT_EQ(war.results()["turns"], 1);
-  EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
+  EXPECT_EQ(war.results()["team_damage"], Record({60, 0})) << "of the blue and the red team";
 }
 
-// Draws fields for teams of one to seven fighters. Enemies who are 4 or 5 steps apart meet in the third turn,
-// since both go one step in each turn.
-TEST(WarFields, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
-  std::mt19937 random(1);
-  std::set<std::string> lands;
-  for (int i = 0; i < 60; ++i) {
-    const std::size_t teamSize = 1 + static_cast<std::size_t>(i % 7);
-    const DrawnField drawn(teamSize, [&](std::size_t choices) { return random() % choices; });
-    const WarField field(drawn.packed);
-    lands.insert(drawn.land);
+// Draws 60 random fields for wars, with teams of one to seven fighters.
+struct WarFieldsTest : testing::Test {
+  struct FieldForTeams {
+    std::size_t teamSize;
+    DrawnField drawn;  // lists the cells where fighters start, the blue team first
+    WarField field{drawn.packed};
+  };
+  const std::vector<FieldForTeams> fields = drawFields();
 
-    int freeCells = 0;
+  static std::vector<FieldForTeams> drawFields() {
+    std::mt19937 random(1);
+    const auto pick = [&](std::size_t choices) { return random() % choices; };
+    std::vector<FieldForTeams> fields;
+    for (std::size_t i = 0; i < 60; ++i) {
+      const std::size_t teamSize = 1 + i % 7;
+      fields.push_back({teamSize, DrawnField(teamSize, pick)});
+    }
+    return fields;
+  }
+  // The steps from one of the blue team's starts to the nearest start of the red team
+  static int stepsToNearestEnemy(const FieldForTeams& teams, std::size_t blueFighter) {
+    const std::vector<WarField::Cell>& starts = teams.drawn.starts;
+    const std::vector<int> stepsToCells = teams.field.stepsFrom(starts[blueFighter]);
+    int fewestSteps = WarField::unreachable;
+    for (std::size_t enemy = teams.teamSize; enemy < starts.size(); ++enemy) {
+      const int steps = stepsToCells[teams.field.indexOf(starts[enemy])];
+      fewestSteps = std::min(fewestSteps, steps);
+    }
+    return fewestSteps;
+  }
+};
+
+// Enemies who are 4 or 5 steps apart meet in the third turn, since both go one step in each turn.
+TEST_F(WarFieldsTest, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
+  for (const FieldForTeams& teams : fields) {
+    ASSERT_EQ(teams.drawn.starts.size(), 2 * teams.teamSize);
+    for (std::size_t fighter = 0; fighter < teams.teamSize; ++fighter) {
+      const int steps = stepsToNearestEnemy(teams, fighter);
+      EXPECT_TRUE(steps == 4 || steps == 5) << steps;
+    }
+  }
+}
+
+TEST_F(WarFieldsTest, RandomClanWarFieldsHaveObstaclesButNoIsolatedCells) {
+  for (const auto& [teamSize, drawn, field] : fields) {
     const std::vector<int> stepsFromFirstFighter = field.stepsFrom(drawn.starts[0]);
+    int freeCells = 0;
     for (int row = 0; row < drawn.size; ++row) {
-      for (int col = 0; col < drawn.size; ++col) {
-        if (!field.isFree({col, row})) continue;
+      for (int column = 0; column < drawn.size; ++column) {
+        const WarField::Cell cell{column, row};
+        if (!field.isFree(cell)) continue;
         ++freeCells;
-        EXPECT_LT(stepsFromFirstFighter[field.indexOf({col, row})], WarField::unreachable)
+        EXPECT_LT(stepsFromFirstFighter[field.indexOf(cell)], WarField::unreachable)
             << "all free cells should be connected";
       }
     }
-    EXPECT_LT(freeCells, drawn.size * drawn.size) << "some cells are blocked";
-
-    ASSERT_EQ(drawn.starts.size(), 2 * teamSize);
-    for (std::size_t fighter = 0; fighter < teamSize; ++fighter) {
-      int stepsToNearestEnemy = WarField::unreachable;
-      for (std::size_t enemy = teamSize; enemy < 2 * teamSize; ++enemy) {
-        const int steps = field.stepsFrom(drawn.starts[fighter])[field.indexOf(drawn.starts[enemy])];
-        stepsToNearestEnemy = std::min(stepsToNearestEnemy, steps);
-      }
-      EXPECT_TRUE(stepsToNearestEnemy == 4 || stepsToNearestEnemy == 5) << stepsToNearestEnemy;
-    }
+    EXPECT_LT(freeCells, drawn.size * drawn.size) << "some cells should be blocked";
   }
+}
+
+TEST_F(WarFieldsTest, RandomClanWarFieldsAreInFourLands) {
+  std::set<std::string> lands;
+  for (const FieldForTeams& teams : fields) lands.insert(teams.drawn.land);
   EXPECT_THAT(lands, ElementsAre("grass", "lava", "sand", "snow"));
 }
 
@@ -250,6 +349,14 @@ struct ClanWarsTest : GameFixture {
   static constexpr char wolvesMember[] = "rich";  // in the clan "WOLVES", which can fight wars
   static constexpr char superuser[] = "keeper";   // in the same clan
 
+  // Messages of the server
+  static constexpr char warStarted[] = "clanwar.started";
+  static constexpr char warFinished[] = "clanwar.finished";
+
+  // Wars list their fighters in the order in which their clans have registered. In the wars of Anna and Otto,
+  // Anna's clan is the first one.
+  static constexpr std::size_t annasFighter = 0, ottosFighter = 1;
+
   ClanWarsTest() { restartWithShortWars(founder); }
   // Restarts the server, where new players start like `model`.
   void restartWithShortWars(const std::string& model, const std::string& database = ":memory:") {
@@ -258,199 +365,264 @@ struct ClanWarsTest : GameFixture {
     restartServer({.port = 0, .database = database, .newPlayersModel = model}, shortWars);
   }
 
-  // A player who has founded a clan with gates
-  Client& leader(const std::string& name, const std::string& tag) {
+  // Clans
+
+  Client& logInAsLeaderOf(const std::string& tag, const std::string& name) {
     Client& client = logIn(name);
-    client.request("clan: create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
+    createClan(client, tag);
     buildGates(tag);
     return client;
   }
-  void buildGates(const std::string& tag) {  // without them, members can't register for wars
-    editClan(tag, [](Record& clan) {
-      clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
-    });
-  }
+  // Members can only register for wars if their clan has gates.
+  void buildGates(const std::string& tag) { giveClanBuilding(tag, "bld_clangates", /*level=*/0); }
+
+  // Beginning a war
+
   // Registers a player for the clan's next war. The server ignores these powers, and computes them from the
   // player's cards.
-  Record enlist(Client& client) {
+  Record registerForWar(Client& client) {
     return client.request("clanwar: register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
   }
-  // Registers a player whose clan finds no enemy and fights a clan of bots. Returns the war's id.
-  std::string startWarAgainstBots(Client& client) {
-    enlist(client);
-    letTimePass(botDelay);
-    return client.takeMessage("clanwar.started")["id"];
+  // Registers two players of different clans, whose war begins at once. Returns the war's id.
+  std::string beginWar(Client& first, Client& second) {
+    registerForWar(first);
+    return registerForWar(second)["started_war_id"];
   }
+  // Registers a player whose clan finds no enemy, and waits until it fights a clan of bots. Returns the war's
+  // id.
+  std::string beginWarAgainstBots(Client& client) {
+    registerForWar(client);
+    letTimePass(botDelay);
+    return client.takeMessage(warStarted)["id"];
+  }
+
+  // During a war
+
+  // The id of the war in which the player fights; null if there is none
+  Record currentWarOf(const std::string& name) { return member(savedUser(name), "clanwar_id"); }
   // The war as this player sees it
-  lobby::ClanWar fetch(Client& client, const std::string& id) {
+  lobby::ClanWar fetchWar(Client& client, const std::string& id) {
     const Record answer = client.request("clanwar: fetch", {{"id", id}, {"full", true}});
     return lobby::ClanWar(runtime::parse(answer["clanwar"].get<std::string>()));
   }
-  // Plans an action for this turn: "move", "debuff" (weaken an enemy) or "buff" (strengthen an ally).
-  Record act(Client& client, const lobby::ClanWar& war, const char* action, Record data) {
-    data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
-    return client.request("clanwar: player_action", data);
+  // These plan an action for the turn that `war` shows, and return the server's answer.
+  Record weaken(Client& client, const lobby::ClanWar& war, std::size_t enemy) {
+    return planAction(client, war, "debuff", enemy);
+  }
+  Record strengthen(Client& client, const lobby::ClanWar& war, std::size_t ally) {
+    return planAction(client, war, "buff", ally);
+  }
+  Record planAction(Client& client, const lobby::ClanWar& war, const std::string& action,
+                    std::size_t target) {
+    return client.request("clanwar: player_action",
+                          {{"war_id", war.id}, {"turn", war.turn}, {"action", action}, {"target", target}});
   }
 };
 
-TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
-  Client &anna = leader("anna", "Night Owls"), &otto = logIn("otto"), &vera = logIn("vera");
-  EXPECT_EQ(enlist(otto)["error"], "no_clan");
-  otto.request("clan: create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
-  EXPECT_EQ(enlist(otto)["error"], "no_gates");
-  vera.request("clan: join", {{"tag", "Night Owls"}});
+TEST_F(ClanWarsTest, OnlyClansWithGatesCanRegisterForWars) {
+  Client& otto = logIn("otto");
+  EXPECT_EQ(errorOf(registerForWar(otto)), "no_clan");
+  createClan(otto, "Day Larks");
+  EXPECT_EQ(errorOf(registerForWar(otto)), "no_gates");
+}
 
-  // Anna's clan is the first to register.
-  const Record registration = enlist(anna);
-  EXPECT_EQ(registration["regqueue_size"], 1);
-  EXPECT_EQ(registration["started_war_id"], "") << "there is no enemy yet";
+TEST_F(ClanWarsTest, LeavingTheClanCancelsTheRegistrationForItsWar) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+
+  const Record registration = registerForWar(anna);
+  EXPECT_EQ(registration["regqueue_size"], 1) << "one player is registered";
   EXPECT_EQ(savedUser("anna")["clanwar_reg"], registration["reg"]);
-  EXPECT_EQ(enlist(anna)["error"], "registered_already");
+  EXPECT_EQ(errorOf(registerForWar(anna)), "registered_already");
 
-  // Leaving the clan cancels the registration.
-  enlist(vera);
-  EXPECT_EQ(anna.request("clanwar: query_queue_size")["queue_size"], 2);
-  EXPECT_FALSE(vera.request("clan: leave_clan").contains("error"));
+  registerForWar(vera);
+  EXPECT_EQ(anna.request("clanwar: query_queue_size")["queue_size"], 2) << "Anna and Vera are registered";
+
+  EXPECT_EQ(errorOf(leaveClan(vera)), "");
   EXPECT_FALSE(savedUser("vera").contains("clanwar_reg"));
-  vera.request("clan: join", {{"tag", "Night Owls"}});
+}
 
-  // Otto's clan registers, too, which starts the war.
+TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logIn("otto"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  createClan(otto, "Day Larks", {.faction = 1, .insignia = 5});
   buildGates("Day Larks");
-  const std::string id = enlist(otto)["started_war_id"];
+
+  EXPECT_EQ(registerForWar(anna)["started_war_id"], "") << "there is no enemy yet";
+  const std::string id = registerForWar(otto)["started_war_id"];
+  deliverMessages();
+
   // For each clan its tag, the strength of its army and its insignia; then the field's land and size, and the
   // time
   EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
-  deliverMessages();
-  EXPECT_EQ(anna.takeMessage("clanwar.started")["id"], id);
-  EXPECT_TRUE(vera.takeMessage("clanwar.started").is_null()) << "Vera doesn't fight in this war";
-  EXPECT_EQ(savedUser("anna")["clanwar_id"], id);
-  EXPECT_EQ(savedMail("anna")[0]["kind"], "CLANWAR_STARTED");
-  EXPECT_EQ(enlist(anna)["error"], "in_war");
+  EXPECT_EQ(currentWarOf("anna"), id);
   EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
+  EXPECT_EQ(errorOf(registerForWar(anna)), "in_war");
+
+  EXPECT_EQ(anna.takeMessage(warStarted)["id"], id);
+  EXPECT_EQ(savedMail("anna")[0]["kind"], "CLANWAR_STARTED");
+  EXPECT_FALSE(vera.hasMessage(warStarted)) << "Vera doesn't fight in this war";
 }
 
-// Anna fights against Otto. Vera is in Anna's clan, but only watches.
-TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
-  constexpr std::size_t annasFighter = 0, ottosFighter = 1;
-  constexpr unsigned army = 827, spells = 65;  // each fighter's health, and what a debuff takes from it
-  Client &anna = leader("anna", "Night Owls"), &otto = leader("otto", "Day Larks"), &vera = logIn("vera");
-  vera.request("clan: join", {{"tag", "Night Owls"}});
-  enlist(anna);
-  const std::string id = enlist(otto)["started_war_id"];
-
-  // Anna plans to weaken Otto's fighter. Further actions are rejected.
-  lobby::ClanWar war = fetch(anna, id);
+TEST_F(ClanWarsTest, FightersCanPlanEachActionOnceInATurn) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  Client& vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  const lobby::ClanWar war = fetchWar(anna, beginWar(anna, otto));
   EXPECT_EQ(war.turn, 1u);
-  EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
-  EXPECT_TRUE(war.map_raw);
+  EXPECT_TRUE(war.map_raw) << "clients need the map";
+
   const int honor = savedUser("anna")["honor"];
-  const Record reward = act(anna, war, "debuff", {{"target", ottosFighter}});
+  const Record reward = weaken(anna, war, ottosFighter);
   EXPECT_EQ(reward["honor_reward"], 2);
   EXPECT_EQ(reward["honor"], honor + 2);
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "repeat_action");
-  EXPECT_EQ(act(anna, war, "buff", {{"target", annasFighter}})["error"], "no_target");
-  EXPECT_EQ(act(anna, war, "dance", {})["error"], "no_action");
-  EXPECT_EQ(act(vera, war, "debuff", {{"target", ottosFighter}})["error"], "no_fighter");
 
-  // Only Anna can see her plan.
-  constexpr unsigned debuffPlanned = 2;  // a bit for each kind of action
-  EXPECT_EQ(fetch(anna, id).players[ottosFighter].debuff(), spells);
-  EXPECT_EQ(fetch(anna, id).players[annasFighter].act, debuffPlanned);
-  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[ottosFighter].debuff(), 0u);
-  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[annasFighter].act, 0u);
+  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "repeat_action");
+  EXPECT_EQ(errorOf(strengthen(anna, war, annasFighter)), "no_target")
+      << "fighters can't strengthen themselves";
+  EXPECT_EQ(errorOf(planAction(anna, war, "dance", ottosFighter)), "no_action") << "there is no such action";
+  EXPECT_EQ(errorOf(weaken(vera, war, ottosFighter)), "no_fighter") << "Vera only watches the war";
+
+  letTimePass(warTurn);
+  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "invalid_turn")
+      << "her game still shows the first turn";
+}
+
+TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  Client& vera = logIn("vera");  // a member of Anna's clan, who only watches the war
+  joinClan(vera, "Night Owls");
+  const std::string id = beginWar(anna, otto);
+  constexpr unsigned health = 827;    // of each fighter
+  constexpr unsigned weakening = 65;  // health that a fighter loses when another one weakens it
+
+  lobby::ClanWar war = fetchWar(anna, id);
+  EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
+  weaken(anna, war, ottosFighter);
+
+  // Anna sees her plan.
+  constexpr unsigned hasPlannedWeakening = 2;  // a bit for each kind of action
+  war = fetchWar(anna, id);
+  EXPECT_EQ(war.players[ottosFighter].debuff(), weakening);
+  EXPECT_EQ(war.players[annasFighter].act, hasPlannedWeakening);
+
+  // Others don't see it.
+  for (Client* other : {&otto, &vera}) {
+    war = fetchWar(*other, id);
+    EXPECT_EQ(war.players[ottosFighter].debuff(), 0u) << other->playerId();
+    EXPECT_EQ(war.players[annasFighter].act, 0u) << other->playerId();
+  }
 
   // After the turn, everybody can play it back.
   letTimePass(warTurn);
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "invalid_turn")
-      << "her game still shows the first turn";
-  war = fetch(otto, id);
+  war = fetchWar(otto, id);
   EXPECT_EQ(war.turn, 2u);
   EXPECT_EQ(war.turns_data_available, 1u) << "one turn can be played back";
-  EXPECT_EQ(war.players[ottosFighter].hp(), army - spells);
+  EXPECT_EQ(war.players[ottosFighter].hp(), health - weakening);
   war.players[ottosFighter].setTime(0);  // plays back the first turn
-  EXPECT_EQ(war.players[ottosFighter].debuff(), spells);
+  EXPECT_EQ(war.players[ottosFighter].debuff(), weakening);
+}
 
-  act(anna, war, "debuff", {{"target", ottosFighter}});
-  EXPECT_EQ(fetch(anna, id).players[annasFighter].history_turn_mark, 1u)
+// Clients play back all turns since the player's last action.
+TEST_F(ClanWarsTest, OnlyTheOwnTeamSeesWhenAFighterHasActedLast) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  const std::string id = beginWar(anna, otto);
+  letTimePass(warTurn);
+  weaken(anna, fetchWar(anna, id), ottosFighter);
+
+  EXPECT_EQ(fetchWar(anna, id).players[annasFighter].history_turn_mark, 1u)
       << "her last action was in the second turn, counted from 0";
-  EXPECT_EQ(fetch(otto, id).players[annasFighter].history_turn_mark, 0u)
+  EXPECT_EQ(fetchWar(otto, id).players[annasFighter].history_turn_mark, 0u)
       << "the enemy can't see whether she has planned anything";
 }
 
 // Anna and Otto are equally strong and do the same damage. The clan that registered first wins such a tie.
-TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
-  constexpr std::size_t annasFighter = 0, ottosFighter = 1;
-  constexpr int coinsForVictory = 5000, pointsForVictory = 100;  // for the clan
-  constexpr unsigned allTurns = 8;
-  Client &anna = leader("anna", "Night Owls"), &otto = leader("otto", "Day Larks");
-  enlist(anna);
-  const std::string id = enlist(otto)["started_war_id"];
+struct FinishedWarTest : ClanWarsTest {
+  Client& anna = logInAsLeaderOf("Night Owls", "anna");
+  Client& otto = logInAsLeaderOf("Day Larks", "otto");
+  const std::string id = beginWar(anna, otto);
+  int treasuryBeforeEnd = 0;  // of Anna's clan
 
   // Anna weakens Otto's fighter in two turns, and Otto hers in one. The server plays the others.
-  act(anna, fetch(anna, id), "debuff", {{"target", ottosFighter}});
-  letTimePass(warTurn);
-  lobby::ClanWar war = fetch(otto, id);
-  act(anna, war, "debuff", {{"target", ottosFighter}});
-  act(otto, war, "debuff", {{"target", annasFighter}});
+  FinishedWarTest() {
+    weaken(anna, fetchWar(anna, id), ottosFighter);
+    letTimePass(warTurn);
+    const lobby::ClanWar secondTurn = fetchWar(otto, id);
+    weaken(anna, secondTurn, ottosFighter);
+    weaken(otto, secondTurn, annasFighter);
+    treasuryBeforeEnd = savedClan("Night Owls")["realtime"]["softcurrency"];
+    letTimePass(wholeWar - warTurn);
+  }
+};
 
-  const int treasury = savedClan("Night Owls")["realtime"]["softcurrency"];
-  letTimePass(7 * warTurn);  // the rest of the war
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "war_is_over");
-  war = fetch(otto, id);
+TEST_F(FinishedWarTest, FinishedWarShowsTheWinnerAndAllTurns) {
+  constexpr unsigned annasTeam = 0, allTurns = 8;
+  const lobby::ClanWar war = fetchWar(otto, id);
   ASSERT_TRUE(war.final_results);
-  EXPECT_EQ(war.final_results->winner, 0u) << "the team of the clan that registered first";
+  EXPECT_EQ(war.final_results->winner, annasTeam);
   EXPECT_EQ(war.final_results->turns, allTurns);
   EXPECT_EQ(war.turns_data_available, allTurns) << "all turns can be played back";
+  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "war_is_over");
+}
 
-  const Record clanInMessage =
-      runtime::parse(anna.takeMessage("clanwar.finished")["clan"].get<std::string>());
-  EXPECT_EQ(clanInMessage["tag"], "Night Owls");
-  EXPECT_TRUE(clanInMessage["realtime"].contains("active_wars") &&
-              clanInMessage["realtime"]["active_wars"].is_null())
-      << "the message should say that no war is active";
-  const Record owls = savedClan("Night Owls");
-  EXPECT_EQ(owls["realtime"]["softcurrency"], treasury + coinsForVictory);
-  EXPECT_EQ(owls["snapshot"]["points"], pointsForVictory);
-  EXPECT_EQ(owls["snapshot"]["stats"]["clanwars_victories"], 1);
-  EXPECT_EQ(owls["log"][0]["type"], "WAR_VICTORY");
-  EXPECT_EQ(owls["log"][0]["id"], id);
-  EXPECT_EQ(savedClan("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
-  EXPECT_EQ(savedClan("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
-  EXPECT_FALSE(savedUser("otto").contains("clanwar_id"));
-  EXPECT_EQ(savedMail("otto")[0]["kind"], "CLANWAR_FINISHED");
-  EXPECT_EQ(savedMail("otto")[0]["resource"]["amount"], 20)
-      << "for his only action; winners get 40 coins for each";
+TEST_F(FinishedWarTest, FightersAreNotifiedWhenTheirWarIsOver) {
+  const Record message = anna.takeMessage(warFinished);
+  const Record clan = runtime::parse(message["clan"].get<std::string>());
+  EXPECT_EQ(clan["tag"], "Night Owls");
+  ASSERT_TRUE(clan["realtime"].contains("active_wars"));
+  EXPECT_TRUE(clan["realtime"]["active_wars"].is_null()) << "the message should say that no war is active";
+}
+
+TEST_F(FinishedWarTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
+  constexpr int coinsForVictory = 5000, pointsForVictory = 100;  // for the clan
+  const Record winners = savedClan("Night Owls");
+  EXPECT_EQ(winners["realtime"]["softcurrency"], treasuryBeforeEnd + coinsForVictory);
+  EXPECT_EQ(winners["snapshot"]["points"], pointsForVictory);
+  EXPECT_EQ(winners["snapshot"]["stats"]["clanwars_victories"], 1);
+  EXPECT_EQ(winners["log"][0]["type"], "WAR_VICTORY");
+  EXPECT_EQ(winners["log"][0]["id"], id);
+
+  const Record losers = savedClan("Day Larks");
+  EXPECT_EQ(losers["log"][0]["type"], "WAR_DEFEAT");
+  EXPECT_EQ(losers["snapshot"]["stats"]["clanwars"], 1) << "one war, which was lost";
+
+  EXPECT_FALSE(savedUser("otto").contains("clanwar_id")) << "he should be free for the next war";
+  const Record ottosMail = savedMail("otto")[0];
+  EXPECT_EQ(ottosMail["kind"], "CLANWAR_FINISHED");
+  EXPECT_EQ(ottosMail["resource"]["amount"], 20) << "for his only action; winners get 40 coins for each";
 }
 
 TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   constexpr std::size_t ruthsTeam = 0, botsTeam = 1, bot = 1;
   restartWithShortWars(wolvesMember);
   Client& ruth = logIn("ruth");
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "there is no enemy yet";
+  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "there is no enemy yet";
   letTimePass(botDelay);
-  const std::string id = ruth.takeMessage("clanwar.started")["id"];
-  EXPECT_THAT(id, HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
+  const std::string id = ruth.takeMessage(warStarted)["id"];
+  EXPECT_THAT(id, testing::HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
 
   // Ruth weakens the bot in each turn, but doesn't move. The bot also moves and strikes.
-  for (int turn = 1; turn <= 8; ++turn) {
-    const lobby::ClanWar war = fetch(ruth, id);
-    if (war.final_results) break;
-    EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
-    act(ruth, war, "debuff", {{"target", bot}});
+  for (std::uint32_t turn = 1; turn <= 8; ++turn) {
+    const lobby::ClanWar war = fetchWar(ruth, id);
+    if (war.final_results) break;  // a fighter has died
+    EXPECT_EQ(war.turn, turn);
+    weaken(ruth, war, bot);
     letTimePass(warTurn);
   }
-  const lobby::ClanWar war = fetch(ruth, id);
+
+  const lobby::ClanWar war = fetchWar(ruth, id);
   ASSERT_TRUE(war.final_results);
   const auto& damageDone = war.final_results->team_damage;
   EXPECT_GT(damageDone[ruthsTeam], 80) << "weakening the bot once takes 65";
   EXPECT_GT(damageDone[botsTeam], 200) << "the bot also strikes";
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register for the next war";
+  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   restartWithShortWars(wolvesMember);
-  const std::string id = startWarAgainstBots(logIn("ruth"));
+  const std::string id = beginWarAgainstBots(logIn("ruth"));
   letTimePass(2 * warTurn);
+
   const Record war = server->database.find(server::Database::Table::wars, id).value();
   const Record &ruth = war["snapshot"]["players_state"][0], &bot = war["snapshot"]["players_state"][1];
   EXPECT_GT(ruth["dmg"], 0) << "her fighter should have done damage";
@@ -459,138 +631,154 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   EXPECT_GT(bot["dmg"], 0) << "the bot should have done damage";
 }
 
-// Ruth leads the clan. Rolf is a member, and registers for a war, which begins against bots after `botDelay`.
+// Ruth leads the clan, and Rolf is a member.
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   restartWithShortWars(wolvesMember);
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
-  enlist(rolf);
-  letTimePass(botDelay);
-  EXPECT_EQ(rolf.request("clan: leave_clan")["error"], "in_war");
-  closeClient(rolf);  // since leaders can't expel players who are online
-  letTimePass(sessionTimeout);
-  const auto expelRolf = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
-  EXPECT_EQ(expelRolf()["error"], "in_war");
+  beginWarAgainstBots(rolf);
+  EXPECT_EQ(errorOf(leaveClan(rolf)), "in_war");
+
+  logOut(rolf);  // since leaders can't expel players who are online
+  EXPECT_EQ(errorOf(expel(ruth, "se@rolf")), "in_war");
+
   letTimePass(wholeWar);
-  EXPECT_TRUE(expelRolf().contains("clan")) << "the war is over";
+  EXPECT_TRUE(expel(ruth, "se@rolf").contains("clan")) << "the war is over";
 }
 
 // A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   restartWithShortWars(wolvesMember);
-  enlist(logIn("ruth"));
-  closeAllClients();
-  letTimePass(sessionTimeout);
-  const Record id = savedUser("ruth")["clanwar_id"];
+  Client& ruth = logIn("ruth");
+  registerForWar(ruth);
+  logOut(ruth);
+  const Record id = currentWarOf("ruth");
   ASSERT_TRUE(id.is_string()) << "the war should have started while she was offline";
-  const auto messageAfterLogin = [&](const char* name) {
-    Client& ruth = logIn("ruth");
-    deliverMessages();
-    const Record message = ruth.takeMessage(name);
-    closeAllClients();
-    letTimePass(sessionTimeout);
-    return message;
-  };
-  EXPECT_EQ(messageAfterLogin("clanwar.started")["id"], id);
+
+  Client& ruthDuringWar = logIn("ruth");
+  deliverMessages();
+  EXPECT_EQ(ruthDuringWar.takeMessage(warStarted)["id"], id);
+  logOut(ruthDuringWar);
+
   letTimePass(wholeWar);
-  EXPECT_TRUE(messageAfterLogin("clanwar.finished").contains("clan"));
-  EXPECT_TRUE(messageAfterLogin("clanwar.finished").is_null()) << "the news is sent only once";
+  Client& ruthAfterWar = logIn("ruth");
+  deliverMessages();
+  EXPECT_TRUE(ruthAfterWar.takeMessage(warFinished).contains("clan"));
+  logOut(ruthAfterWar);
+
+  Client& ruthLater = logIn("ruth");
+  deliverMessages();
+  EXPECT_FALSE(ruthLater.hasMessage(warFinished)) << "the news is sent only once";
 }
 
 TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
   restartWithShortWars(superuser);
   Client& ruth = logIn("ruth");
-  const std::string id = startWarAgainstBots(ruth);
-  const auto deleteWar = [&](const std::string& war) {
-    return ruth.request("admin: delete_clan_war", {{"id", war}});
-  };
-  EXPECT_TRUE(deleteWar("an unknown id").contains("error_msg"));
-  EXPECT_FALSE(deleteWar(id).contains("error_msg"));
-  EXPECT_FALSE(ruth.takeMessage("clanwar.finished").is_null()) << "fighters should be notified";
+  const std::string id = beginWarAgainstBots(ruth);
+
+  EXPECT_TRUE(ruth.request("admin: delete_clan_war", {{"id", "an unknown id"}}).contains("error_msg"));
+  EXPECT_FALSE(ruth.request("admin: delete_clan_war", {{"id", id}}).contains("error_msg"));
+
+  EXPECT_TRUE(ruth.hasMessage(warFinished)) << "fighters should be notified";
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
-  EXPECT_EQ(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})["error"], "no_war");
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register again";
+  EXPECT_EQ(errorOf(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})), "no_war");
+  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register again";
 }
 
 // Old wars are deleted when another one ends. Mail and the clans' logs have links to play back a war.
-TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
+struct OldWarsTest : ClanWarsTest {
   using Table = server::Database::Table;
-  restartWithShortWars(wolvesMember);
-  Client& ruth = logIn("ruth");
-  const std::string id = startWarAgainstBots(ruth);
-  const auto deleteOldWars = [&] {
+
+  // Deletes wars in the same way as the end of another war.
+  void deleteOldWars() {
     // Each call checks the next few wars. If the last one has been checked, the second call begins again.
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 2; ++i) {
       server->game().runTransaction([&] { server->game().replays.forgetOldWars(); });
-  };
-  const auto isKept = [&] { return server->database.find(Table::wars, id).has_value(); };
+    }
+  }
+  bool isKept(const std::string& war) { return server->database.find(Table::wars, war).has_value(); }
+  void setMail(const std::string& name, const Record& mails) {
+    server->database.save(Table::mailboxes, "se@" + name, mails);
+  }
+  void clearClanLog(const std::string& tag) {
+    editClan(tag, [](Record& clan) { clan["log"] = Record::array(); });
+  }
+};
+
+TEST_F(OldWarsTest, WarsAreKeptWhileMailLinksToThem) {
+  restartWithShortWars(wolvesMember);
+  const std::string war = beginWarAgainstBots(logIn("ruth"));
   letTimePass(wholeWar);
   closeAllClients();
-
   const Record mailWithLink = savedMail("ruth"), noMail = Record::array();
-  const std::string enemy = runtime::toText(member(savedClan("WOLVES")["log"][0], "tag"));
-  server->database.save(Table::mailboxes, "se@ruth", noMail);
-  for (const std::string& clanTag : {std::string("WOLVES"), enemy}) {
-    editClan(clanTag, [](Record& clan) { clan["log"] = Record::array(); });
-  }
+
+  const std::string enemy = savedClan("WOLVES")["log"][0]["tag"];
+  for (const std::string& clan : {std::string("WOLVES"), enemy}) clearClanLog(clan);
+  setMail("ruth", noMail);
   deleteOldWars();
-  EXPECT_TRUE(isKept()) << "the war was today";
+  EXPECT_TRUE(isKept(war)) << "the war was today";
 
   skipTime(30 * 24h);
-  server->database.save(Table::mailboxes, "se@ruth", mailWithLink);
+  setMail("ruth", mailWithLink);
   deleteOldWars();
-  EXPECT_TRUE(isKept()) << "a mail links to it";
+  EXPECT_TRUE(isKept(war)) << "a mail links to it";
 
-  server->database.save(Table::mailboxes, "se@ruth", noMail);
+  setMail("ruth", noMail);
   deleteOldWars();
-  EXPECT_FALSE(isKept()) << "nothing links to it any more";
+  EXPECT_FALSE(isKept(war)) << "nothing links to it any more";
+}
+
+// Wars while somebody sets the server's clock
+struct WarClockTest : ClanWarsTest {
+  static constexpr auto year = 365 * 24h;
+  WarClockTest() { restartWithShortWars(wolvesMember); }
+};
+
+// Otherwise, the clan would wait until that date.
+TEST_F(WarClockTest, WarStartsEvenIfTheClockWasAheadAtTheRegistration) {
+  Client& ruth = logIn("ruth");
+  moveSystemClock(year);
+  registerForWar(ruth);
+  moveSystemClock(-year);
+
+  letTimePass(botDelay);
+  EXPECT_TRUE(ruth.takeMessage(warStarted)["id"].is_string()) << "the war should have started";
 }
 
 // A war that began while the clock was ahead would otherwise last until that date, and its players couldn't
 // leave their clan.
-TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
-  restartWithShortWars(wolvesMember);
-  constexpr auto year = 365 * 24h;
-
-  // The clock is set back while Ruth's clan is waiting for an enemy.
-  Client& ruth = logIn("ruth");
+TEST_F(WarClockTest, WarsEndEvenIfTheSystemClockWasAhead) {
+  Client& rolf = logIn("rolf");
   moveSystemClock(year);
-  enlist(ruth);
-  moveSystemClock(-year);
-  letTimePass(botDelay);
-  EXPECT_TRUE(ruth.takeMessage("clanwar.started")["id"].is_string()) << "the war should have started";
+  const std::string id = beginWarAgainstBots(rolf);
+  letTimePass(3 * warTurn);
+  moveSystemClock(-year);  // during the fourth turn
+  EXPECT_EQ(fetchWar(rolf, id).turn, 4u);
 
-  // The clock is set back during the fourth turn of Rolf's war.
-  moveSystemClock(year);
-  enlist(logIn("rolf"));
-  letTimePass(botDelay + 3 * warTurn);
-  const Record rolfsWar = savedUser("rolf")["clanwar_id"];
-  moveSystemClock(-year);
-  EXPECT_EQ(fetch(ruth, rolfsWar).turn, 4u);
   letTimePass(warTurn);
-  EXPECT_EQ(fetch(ruth, rolfsWar).turn, 5u);
+  EXPECT_EQ(fetchWar(rolf, id).turn, 5u);
+
   letTimePass(4 * warTurn);
   EXPECT_FALSE(savedUser("rolf").contains("clanwar_id")) << "the war should have ended after 8 turns";
 }
 
 // For a second of each turn, the clock is a year behind.
-TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
-  restartWithShortWars(wolvesMember);
-  constexpr auto year = 365 * 24h;
+TEST_F(WarClockTest, WarsContinueAfterTheSystemClockWasBehind) {
   Client& ruth = logIn("ruth");
-  enlist(ruth);
-  letTimePass(botDelay + warTurn);
-  const Record id = savedUser("ruth")["clanwar_id"];
+  const std::string id = beginWarAgainstBots(ruth);
+  letTimePass(warTurn);
+
   for (const std::uint32_t turn : {2, 3}) {
-    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    EXPECT_EQ(fetchWar(ruth, id).turn, turn);
     moveSystemClock(-year);
     letTimePass(1s);
-    EXPECT_EQ(fetch(ruth, id).turn, turn) << "while the clock is behind";
+    EXPECT_EQ(fetchWar(ruth, id).turn, turn) << "while the clock is behind";
     moveSystemClock(year);
     letTimePass(1s);
-    EXPECT_EQ(fetch(ruth, id).turn, turn) << "after the clock was corrected";
+    EXPECT_EQ(fetchWar(ruth, id).turn, turn) << "after the clock was corrected";
     letTimePass(warTurn);
   }
+
   letTimePass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "the war should be over";
 }
@@ -599,69 +787,78 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
 // player.
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   restartServerWithPlayersLike(wolvesMember);
-  EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5) << "four bots of her clan should join her";
+  EXPECT_EQ(registerForWar(logIn("ruth"))["regqueue_size"], 5) << "four bots of her clan should join her";
   closeAllClients();
+
   skipTime(60s);  // until bots fight against a clan that finds no enemy
   runLoopTurn();
-  const std::string id = savedUser("ruth")["clanwar_id"];
-  skipTime(12 * 30min);
+  const std::string id = currentWarOf("ruth");
+  skipTime(12 * 30min);  // the whole war
   runLoopTurn();
-  const lobby::ClanWar war = fetch(logIn("ruth"), id);
+
+  const lobby::ClanWar war = fetchWar(logIn("ruth"), id);
   EXPECT_EQ(war.players.size(), 10u);
   ASSERT_TRUE(war.final_results);
   EXPECT_GT(war.final_results->turns, 6u) << "the war takes several turns";
-  for (const double damage : war.final_results->team_damage) EXPECT_GT(damage, 1000);
+  for (const double damage : war.final_results->team_damage) {
+    EXPECT_GT(damage, 1000) << "both teams should have fought";
+  }
 }
 
-// With the game's normal rules, a team has five places. Anna and five others register, and no. 2 is the
-// weakest.
+// With the game's normal rules, a team has five places.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   restartServerWithPlayersLike(founder);
-  Client& anna = leader("anna", "Night Owls");
-  editClan("Night Owls", [&](Record& clan) {
-    for (int i = 0; i < 5; ++i) {
-      const std::string id = "se@" + std::to_string(i);
-      server->database.save(server::Database::Table::players, id, savedPlayer("anna"));
-      const int army = i == 2 ? 1 : 900, spells = 1, weapons = 1;
-      clan["registrations"].push_back({{"qvuid", id}, {"powers", {army, spells, weapons}}});
-    }
-  });
-  enlist(anna);
+  Client& anna = logInAsLeaderOf("Night Owls", "anna");
+  // Registers a player who is like Anna, but has these powers.
+  const auto addVolunteer = [&](const std::string& name, int army) {
+    const int spells = 1, weapons = 1;
+    server->database.save(server::Database::Table::players, "se@" + name, savedPlayer("anna"));
+    editClan("Night Owls", [&](Record& clan) {
+      clan["registrations"].push_back({{"qvuid", "se@" + name}, {"powers", {army, spells, weapons}}});
+    });
+  };
+
+  for (const char* name : {"strong1", "strong2"}) addVolunteer(name, /*army=*/900);
+  addVolunteer("weak", /*army=*/1);  // neither the first nor the last one to register
+  for (const char* name : {"strong3", "strong4"}) addVolunteer(name, /*army=*/900);
+  registerForWar(anna);
   letTimePass(60s);  // until the war begins, against bots
-  std::string waitingPlayers;
+
+  std::vector<std::string> waitingPlayers;
   const Record clan = savedClan("Night Owls");
-  for (const Record& entry : clan["registrations"]) waitingPlayers += entry["qvuid"].get<std::string>();
-  EXPECT_EQ(waitingPlayers, "se@2") << "the weakest volunteer waits for the next war";
+  for (const Record& registration : clan["registrations"]) waitingPlayers.push_back(registration["qvuid"]);
+  EXPECT_THAT(waitingPlayers, ElementsAre("se@weak")) << "the weakest volunteer waits for the next war";
 }
 
 TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
-  const std::filesystem::path file =
-      std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
-  std::filesystem::remove(file);
-  restartWithShortWars(wolvesMember, file);
-  enlist(logIn("ruth"));
-  letTimePass(botDelay);
-  const std::string id = savedUser("ruth")["clanwar_id"];
+  const TemporaryFolder folder("wars");
+  const std::string database = folder.path / "server.db";
+  restartWithShortWars(wolvesMember, database);
+  const std::string id = beginWarAgainstBots(logIn("ruth"));
+
   const auto restartAfter = [&](std::chrono::seconds timeOff) {
     closeAllClients();
     stopServer();
     skipTime(timeOff);
-    restartWithShortWars(wolvesMember, file);
+    restartWithShortWars(wolvesMember, database);
     runLoopTurn();
   };
-  const auto currentTurn = [&] {  // 0: the war is over
-    const Record war = server->database.find(server::Database::Table::wars, id).value();
-    return war["snapshot"].contains("results") ? 0 : war["snapshot"]["turn"].get<int>();
+  const auto savedWar = [&] {
+    return server->database.find(server::Database::Table::wars, id).value()["snapshot"];
   };
+
   restartAfter(65s);
-  EXPECT_EQ(currentTurn(), 4) << "three turns of 20 s have passed";
+  EXPECT_EQ(savedWar()["turn"], 4) << "three turns of 20 s have passed";
+
   letTimePass(warTurn);
   restartAfter(0s);
-  EXPECT_EQ(currentTurn(), 5) << "turns continue after a restart";
+  EXPECT_EQ(savedWar()["turn"], 5) << "turns continue after a restart";
+
   restartAfter(1000s);
-  EXPECT_EQ(currentTurn(), 0) << "all 8 turns have passed";
+  EXPECT_TRUE(savedWar().contains("results")) << "all 8 turns have passed";
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
-  EXPECT_EQ(fetch(logIn("ruth"), id).final_results.has_value(), true);
+  EXPECT_TRUE(fetchWar(logIn("ruth"), id).final_results.has_value());
+
+  closeAllClients();
   stopServer();
-  std::filesystem::remove(file);
 }
