@@ -129,7 +129,7 @@ TEST(Session, newDayResetsDailyQuestsUntilTheServerReportsProgress) {
   EXPECT_EQ(core::FormatClockTimeInterval(secondsLeft * 1000), "--:--")
       << "the end of the new day isn't known yet";
 
-  const bool isQuestKnown = session.updateQuest({"daily_duels", 1, 5000});
+  const bool isQuestKnown = session.updateQuest({"daily_duels", /*progress=*/1, /*next_day_ms=*/5000});
   EXPECT_TRUE(isQuestKnown);
   EXPECT_EQ(duels.progress, 1);
   EXPECT_EQ(session.login->next_day_time, 5) << "in seconds";
@@ -140,7 +140,7 @@ TEST(Session, progressOfAnUnknownQuestIsIgnored) {
   GameSession& session = lobby.logInAs("rich");
   const double endOfDay = session.login->next_day_time;
 
-  const bool isQuestKnown = session.updateQuest({"daily_dishes", 1, 5000});
+  const bool isQuestKnown = session.updateQuest({"daily_dishes", /*progress=*/1, /*next_day_ms=*/5000});
   EXPECT_FALSE(isQuestKnown);
   EXPECT_EQ(session.login->next_day_time, endOfDay);
 }
@@ -233,14 +233,14 @@ TEST(Clan, invalidRecordDoesNotChangeTheClan) {
   const struct {
     const char* fault;
     Record record;
-  } cases[] = {
-      {"the snapshot is missing", {{"tag", "WOLVES"}}},
-      {"the leader's name isn't a text", wolves({{"points", 8}, {"leader_name", {1, 2}}})},
-      {"factions are 0 to 3", wolves({{"points", 8}, {"faction", 4}})},
-      {"the second member's id is missing",
-       wolves({{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}})},
-      {"clans own buildings, but no cards", wolves({{"points", 8}, {"inv_items", cardOfAClan}})},
-      {"a building's entry is an object", wolves({{"points", 8}, {"inv_items", buildingWithoutAnEntry}})}};
+  } cases[] = {{"the snapshot is missing", {{"tag", "WOLVES"}}},
+               {"the leader's name isn't a text", wolves({{"points", 8}, {"leader_name", {1, 2}}})},
+               {"there is no faction 4", wolves({{"points", 8}, {"faction", 4}})},
+               {"the second member's id is missing",
+                wolves({{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}})},
+               {"clans can't own cards", wolves({{"points", 8}, {"inv_items", cardOfAClan}})},
+               {"the building's entry isn't an object",
+                wolves({{"points", 8}, {"inv_items", buildingWithoutAnEntry}})}};
   for (const auto& [fault, record] : cases) {
     EXPECT_THROW(session.precacheClan(record), std::runtime_error) << fault;
     EXPECT_EQ(clan.points, 7u) << fault;
@@ -365,7 +365,8 @@ TEST(ClanWar, clanWarKnowsTheTimeLeftInTheCurrentTurn) {
 }
 
 TEST(ClanWar, clanWarIdContainsClansLandAndMapSize) {
-  const auto id = ClanWarId::parse("WOLVES@120@7@BEARS@90@8@lava@6@1700000000");
+  const ClanWar clanWar(war());
+  const auto id = ClanWarId::parse(clanWar.id);  // "WOLVES@120@7@BEARS@90@8@lava@6@1700000000"
   EXPECT_EQ(id->sides[1].tag, "BEARS");
   EXPECT_EQ(id->setting, "lava");
   EXPECT_EQ(id->map_size, 6u);
@@ -384,8 +385,8 @@ TEST(ClanWar, inconsistentClanWarRecordsAreRejected) {
                {"/snapshot/team_size", tooLarge, "there aren't so many players"},
                {"/snapshot/players_state", Record::array(), "the players' states are missing"},
                {"/snapshot/players_state/0/x", tooLarge, "this column isn't on the map"},
-               {"/snapshot/players_info/0/team", 2, "the teams are 0 and 1"},
-               {"/snapshot/history", "[[1]]", "a turn needs a complete state for each player"},
+               {"/snapshot/players_info/0/team", 2, "there is no team 2"},
+               {"/snapshot/history", "[[1]]", "the turn lacks the players' states"},
                {"/snapshot/map_file", "x", "the map can't be unpacked"}};
   for (const auto& [path, value, fault] : cases) {
     Record raw = war();

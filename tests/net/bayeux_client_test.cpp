@@ -78,6 +78,12 @@ struct BayeuxClientTest : Peer {
     session->handshake({});
     expectAndAnswer(aLogin, loginAccepted(more));
   }
+  // Logs in. The server doesn't answer the poll that follows, so all further requests contain messages.
+  void logInAndPoll() {
+    logIn();
+    openPoll = nextRequest();
+  }
+  Exchange openPoll;
 };
 
 TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
@@ -111,8 +117,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginFailIfTheLoginFails) {
 }
 
 TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrows) {
-  logIn();
-  const Exchange poll = nextRequest();
+  logInAndPoll();
 
   const auto publishToBAndThrow = [&] {
     session->publish("/b", 2);
@@ -223,8 +228,7 @@ TEST_F(BayeuxClientTest, LoginReportsTheServersReply) {
 }
 
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
-  logIn();
-  const Exchange poll = nextRequest();
+  logInAndPoll();
   const auto ownField = runtime::share({{"own", 1}});  // is added to some of the messages
 
   session->publish("/a", 1, reportReply("message"), ownField);
@@ -247,8 +251,7 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
 }
 
 TEST_F(BayeuxClientTest, SenderIsNotifiedOfALostMessage) {
-  logIn();
-  const Exchange poll = nextRequest();
+  logInAndPoll();
   session->publish("/b", 2, reportReply("message"));
   expectAndFail(aMessage);
   EXPECT_THAT(replies, ElementsAre("message failed"));
@@ -256,8 +259,7 @@ TEST_F(BayeuxClientTest, SenderIsNotifiedOfALostMessage) {
 }
 
 TEST_F(BayeuxClientTest, SessionEndsEvenIfTheServerRejectsThat) {
-  logIn();
-  const Exchange poll = nextRequest();
+  logInAndPoll();
   const net::Subscription room = session->subscribe("/room", {});
   serverAccepts();
   listen("/meta/disconnect");

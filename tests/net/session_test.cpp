@@ -38,15 +38,15 @@ struct SessionTest : Peer {
     nextRequest()->answer("0({\"node_url\":\"" + url("") + "\"})");
   }
 
-  // Returns the messages of the next request, which `serverAnswers` then answers. Logins, polls and logouts
+  // Returns the message in the next request, which `serverAnswers` then answers. Logins, polls and logouts
   // have the paths "handshake", "connect" and "disconnect".
   Exchange currentRequest;
   Record serverReceives(const std::string& path = "") {
     currentRequest = nextRequest();
     EXPECT_TRUE(currentRequest) << "there was no request for " << path;
-    if (!currentRequest) return Record::array({Record::object()});
+    if (!currentRequest) return Record::object();
     EXPECT_EQ(currentRequest->path, "/pavlyte_release/bayeux/" + path);
-    return runtime::parse(currentRequest->body);
+    return runtime::parse(currentRequest->body)[0];
   }
   void serverAnswers(const std::vector<Record>& messages) { serverAnswers(currentRequest, messages); }
   // Answers an earlier request, such as a poll.
@@ -83,12 +83,16 @@ struct SessionTest : Peer {
     return {{"channel", channel}, {"data", data}};
   }
 
+  // Logs in. The server has answered the first poll, but not the second one.
+  Exchange openPoll;
   void logIn() {
     serverReceives(aLogin);
     serverAnswers({loginAccepted()});
     serverReceives(aPoll);
     serverAnswers({pollAnswer(0)});
     reports.clear();
+    serverReceives(aPoll);
+    openPoll = currentRequest;
   }
   // Returns a callback that adds an answer to `reports`, such as `time.sync {"a":2}`, or "time.sync failed".
   net::AnswerCallback reportAnswer(const std::string& name) {
@@ -100,7 +104,7 @@ struct SessionTest : Peer {
     return connection->enqueueRequest(name, {}, reportAnswer(name));
   }
   // Expects a request of the game, and returns its name.
-  std::string requestNameAtServer() { return serverReceives(aMessage)[0]["data"]["__cmd"]; }
+  std::string requestNameAtServer() { return serverReceives(aMessage)["data"]["__cmd"]; }
   // Removes the requests that are neither logins nor polls from those that have reached the server.
   void dropOrdinaryRequests() {
     std::erase_if(requestsAtServer,
@@ -123,7 +127,7 @@ TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   net::BayeuxServerBackend direct(application, client, http, config);
   direct.start({}, {});
 
-  const Record login = serverReceives(aLogin)[0];
+  const Record login = serverReceives(aLogin);
   EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben");
 }
 
@@ -144,7 +148,7 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
 }
 
 TEST_F(SessionTest, LoginContainsThePlayerAndTheDevice) {
-  const Record login = serverReceives(aLogin)[0];
+  const Record login = serverReceives(aLogin);
   EXPECT_EQ(login["id"], "1");
   EXPECT_EQ(login["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
   EXPECT_EQ(login["supportedConnectionTypes"], Record::array({"long-polling"}));
@@ -158,7 +162,7 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
   serverReceives(aLogin);
   serverAnswers({loginAccepted()});
 
-  const Record firstPoll = serverReceives(aPoll)[0];
+  const Record firstPoll = serverReceives(aPoll);
   EXPECT_EQ(firstPoll["clientId"], "c1") << "the client's id in the answer to the login";
   EXPECT_EQ(firstPoll["ext"]["ack"], -1) << "there is nothing to acknowledge yet";
   EXPECT_EQ(firstPoll["advice"]["timeout"], 0) << "the server should answer immediately";
@@ -166,7 +170,7 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
   serverAnswers({pollAnswer(/*ack=*/0), message("/notification", {{"__cmd", "resource.add"}})});
   EXPECT_THAT(reports, ElementsAre("connected", "push resource.add"));
 
-  const Record secondPoll = serverReceives(aPoll)[0];
+  const Record secondPoll = serverReceives(aPoll);
   EXPECT_EQ(secondPoll["ext"]["ack"], 0) << "the number in the answer to the first poll";
   EXPECT_FALSE(secondPoll.contains("advice")) << "the server may delay its answer";
 }
@@ -175,11 +179,9 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
 // the poll.
 TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
   logIn();
-  serverReceives(aPoll);
-  const Exchange poll = currentRequest;
 
   EXPECT_TRUE(sendRequest("time.sync").sent());
-  const Record sentRequest = serverReceives(aMessage)[0];
+  const Record sentRequest = serverReceives(aMessage);
   constexpr int requestNumber = 0;  // the first one since the login
   EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", requestNumber}}));
   EXPECT_TRUE(sentRequest["ext"]["sig"].is_string()) << "requests are signed";
@@ -187,14 +189,13 @@ TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
   serverAnswers({requestAccepted()});
   const Record firstAnswer = {{"__cbid", requestNumber}, {"a", 2}};
   const Record secondAnswer = {{"__cbid", requestNumber}, {"a", 3}};
-  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", secondAnswer)});
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", secondAnswer)});
   EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":0,"a":2})"));
 }
 
 // Requests are sent one after the other. The server doesn't answer the second one, "b".
 TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
-  serverReceives(aPoll);
   for (const char* name : {"a", "b", "c", "d"}) sendRequest(name);
   EXPECT_EQ(requestNameAtServer(), "a");
   EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should send \"b\" only after the answer to \"a\"";
@@ -238,7 +239,6 @@ TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
 TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
   sendRequest("waiting");
-  serverReceives(aPoll);
 
   // These count as failures because they contain no answer to the poll, whatever their HTTP status.
   const struct {
@@ -248,14 +248,14 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
                   {"{}", 4s}, {"[1]", 5s},    {R"([{"channel":"/do","data":{"__cbid":0}}])", 5s}};
   for (const auto& [invalidAnswer, longestDelay] : failures) {
     constexpr int httpError = 500;
-    currentRequest->answer(invalidAnswer, httpError);
+    currentRequest->answer(invalidAnswer, httpError);  // to the latest poll
     deliverMessages();
     wait(longestDelay / 2 - 100ms);
     dropOrdinaryRequests();  // such as "waiting"
     EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << invalidAnswer;
 
     wait(longestDelay / 2 + 200ms);
-    const Record poll = serverReceives(aPoll)[0];
+    const Record poll = serverReceives(aPoll);
     EXPECT_EQ(poll["advice"]["timeout"], 0) << "the server should answer immediately";
     EXPECT_EQ(poll["ext"]["ack"], 0) << "the number in the last valid answer";
   }
@@ -269,17 +269,16 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
 // The server rejects a poll, and advises a new login.
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
-  serverReceives(aPoll);
   serverAnswers({pollRejected()});
   wait(10ms);
-  const Record login = serverReceives(aLogin)[0];
+  const Record login = serverReceives(aLogin);
   EXPECT_FALSE(login.contains("clientId")) << "the id of the lost session is invalid";
 
   Record reply = loginAccepted();
   reply.erase("advice");  // the advice of the lost session mustn't apply any more
   serverAnswers({reply});
   wait(10ms);
-  const Record poll = serverReceives(aPoll)[0];
+  const Record poll = serverReceives(aPoll);
   EXPECT_EQ(poll["ext"]["ack"], -1) << "the new session has no messages to acknowledge yet";
 
   serverAnswers({pollAnswer(/*ack=*/0)});
@@ -321,8 +320,6 @@ TEST_F(SessionTest, RejectedLoginIsRetriedIfTheOwnerWantsThat) {
 // "b" is critical.
 TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
-  serverReceives(aPoll);
-  const Exchange poll = currentRequest;
   for (const char* name : {"a", "b"}) {
     sendRequest(name);
     serverReceives(aMessage);
@@ -332,8 +329,8 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   // The answers name their request by its number (__cbid).
   const Record answerToA = {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}};
   const Record answerToB = {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}};
-  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", answerToA), message("/do", answerToB),
-                       message("/notification", {{"__cmd", "session.conflict"}})});
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answerToA), message("/do", answerToB),
+                           message("/notification", {{"__cmd", "session.conflict"}})});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a failed", "push server.error", "b failed"))
@@ -346,7 +343,6 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
 // The server reports twice that the player has logged in on another device.
 TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
-  serverReceives(aPoll);
   const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
   serverAnswers({pollAnswer(/*ack=*/1), conflict, conflict});
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
@@ -356,7 +352,6 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
 // If it continued, this device would take over the session after the battle.
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
-  serverReceives(aPoll);
   serverAnswers({pollRejected()});
   EXPECT_THAT(reports, IsEmpty());
 
@@ -377,11 +372,9 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
 // message at once, but sends its answers later, together with the answer to the poll.
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
-  serverReceives(aPoll);
-  const Exchange poll = currentRequest;
   auto room = connection->subscribeChannel(
       "/room", [this](const Record& message) { reports.push_back("room " + message.dump()); });
-  EXPECT_EQ(serverReceives(aMessage)[0]["subscription"], "/room");
+  EXPECT_EQ(serverReceives(aMessage)["subscription"], "/room");
   serverAnswers({{{"channel", "/meta/subscribe"}, {"successful", true}, {"subscription", "/room"}}});
 
   for (const char* name : {"first", "second"}) {
@@ -389,21 +382,19 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
     serverReceives(aMessage);
     serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});
   }
-  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/fetch", 1), message("/room", 2), message("/fetch", 3),
-                       message("/fetch", 4)});
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/fetch", 1), message("/room", 2),
+                           message("/fetch", 3), message("/fetch", 4)});
   EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3")) << "nobody waits for the third answer";
 
   serverReceives(aPoll);
   room.reset();  // unsubscribes
-  EXPECT_EQ(serverReceives(aMessage)[0]["channel"], "/meta/unsubscribe");
+  EXPECT_EQ(serverReceives(aMessage)["channel"], "/meta/unsubscribe");
 }
 
 // The answer to the first request destroys the connection. The answer to the second one is ignored. Both
 // arrive together with the answer to the poll, and name their request by its number (__cbid).
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
-  serverReceives(aPoll);
-  const Exchange poll = currentRequest;
   bool isSecondCallbackCalled = false;
   connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
   net::SentRequest second =
@@ -413,11 +404,11 @@ TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   serverReceives(aMessage);
   serverAnswers({requestAccepted()});
   serverReceives(aMessage);
-  serverAnswers(poll,
+  serverAnswers(openPoll,
                 {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
   EXPECT_FALSE(connection);
   EXPECT_FALSE(isSecondCallbackCalled);
-  EXPECT_EQ(serverReceives(aLogout)[0]["clientId"], "c1");
+  EXPECT_EQ(serverReceives(aLogout)["clientId"], "c1");
 }
 
 // Adds the news in answers to `reports`.
@@ -441,9 +432,8 @@ TEST_F(SessionTest, RequestsAreOnlySentWhileAConnectionIsUsed) {
 
   logIn();
   server.transport = connection;
-  serverReceives(aPoll);
   EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, reportAnswer("clan")).sent());
-  EXPECT_EQ(serverReceives(aMessage)[0]["data"],
+  EXPECT_EQ(serverReceives(aMessage)["data"],
             Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
 
   server.Suspend();
@@ -458,8 +448,6 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   net::Server server(time, news);
   logIn();
   server.transport = connection;
-  serverReceives(aPoll);
-  const Exchange poll = currentRequest;
 
   const auto reportThatItIsAnswered = [this](const runtime::RecordPtr&) { reports.push_back("answer"); };
   server.Request("a", {}, reportThatItIsAnswered);
@@ -472,7 +460,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   const Record firstAnswer = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
                               {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
   const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
-  serverAnswers(poll,
+  serverAnswers(openPoll,
                 {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", answerToWithdrawn)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
       << "an empty __m means no mail; news in the answer to a withdrawn request is ignored";
