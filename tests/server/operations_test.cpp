@@ -1,4 +1,7 @@
 #include "server/operations.h"
+
+#include <map>
+
 #include "core/cell.h"
 #include "core/duel_signature.h"
 #include "core/game_clock.h"
@@ -9,6 +12,7 @@
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
+#include "runtime/text.h"
 
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 using testing::Contains, testing::HasSubstr, testing::Not;
@@ -19,21 +23,23 @@ static constexpr int questProgress = 0, questThreshold = 1;
 struct OperationsTest : GameFixture {
   Client& anna = logIn("anna");
 
-  void setEmeralds(int emeralds) {
-    editPlayer("anna", [&](Record& player) { player["user"]["free_hard_currency"] = emeralds; });
+  // Only players with a clan hall can join a clan.
+  void joinAnyClan() {
+    giveItem("anna", "bld_clanhall", {.level = 0});
+    EXPECT_TRUE(joinClan(anna, "Green Oath").contains("clan"));
   }
-  void joinClan() {
-    editPlayer("anna", [](Record& player) {
-      player["user"]["inv_items"]["items"]["bld_clanhall"] = {{"N", 1}, {"L", 0}};
-    });
-    EXPECT_TRUE(anna.request("clan: join", {{"tag", "Green Oath"}}).contains("clan"));
+  void setQuestProgress(const std::string& quest, int progress) {
+    editPlayer("anna",
+               [&](Record& player) { player["session"]["daily_quests"][quest][questProgress] = progress; });
+  }
+  Record collectQuestReward(const std::string& quest) {
+    return anna.request("misc: consume_quest_reward", {{"id", quest}});
   }
   // Texts of players must not add lines or control characters to the server's log.
   void expectNoForgedLogLines() {
     for (const std::string& line : serverLog) {
-      EXPECT_THAT(line, testing::Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B")))
-          << "a forged line in the log";
-      EXPECT_LT(line.size(), 2500u);
+      EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B"))) << "a forged line in the log";
+      EXPECT_LT(line.size(), 2500u) << "too long a line in the log";
     }
   }
 };
@@ -45,92 +51,97 @@ TEST_F(OperationsTest, EachTutorialLessonIsPaidOnce) {
   constexpr int stepsOfFirstDuel = 15;
   const int coinsPerStep = rules().variables.TUTORIAL_STEP_REWARD;
   // The end of a lesson is rewarded like another step.
-  const int coins = savedCoins("anna") + (stepsOfFirstDuel + 1) * coinsPerStep;
-  EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], coins) << "the lesson has fewer steps";
-  EXPECT_EQ(finish("tut_fd", stepsOfFirstDuel)["softcurrency"], coins)
+  const int coinsAfterLesson = savedCoins("anna") + (stepsOfFirstDuel + 1) * coinsPerStep;
+
+  EXPECT_EQ(finish("tut_fd", /*steps=*/1000)["softcurrency"], coinsAfterLesson)
+      << "only the steps that the lesson has are paid";
+  EXPECT_EQ(finish("tut_fd", stepsOfFirstDuel)["softcurrency"], coinsAfterLesson)
       << "another device has already reported it";
+
   constexpr int skipped = -1;
-  EXPECT_EQ(finish("tut_complex", skipped)["softcurrency"], coins) << "a skipped lesson isn't paid";
-  EXPECT_TRUE(isRejected(finish("bld_castle", 5))) << "a building is not a lesson";
-  EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], coins) << "an impossible number of steps";
+  EXPECT_EQ(finish("tut_complex", skipped)["softcurrency"], coinsAfterLesson)
+      << "a skipped lesson isn't paid";
+  EXPECT_TRUE(isRejected(finish("bld_castle", /*steps=*/5))) << "a building is not a lesson";
+  EXPECT_EQ(finish("tut_goldmine", /*steps=*/-214748366)["softcurrency"], coinsAfterLesson)
+      << "an impossible number of steps isn't paid";
 }
 
 TEST_F(OperationsTest, CompletedDailyQuestIsPaidOnce) {
-  const auto collect = [&] { return anna.request("misc: consume_quest_reward", {{"id", "daily_duels"}}); };
-  EXPECT_TRUE(isRejected(collect())) << "the quest isn't complete";
+  EXPECT_TRUE(isRejected(collectQuestReward("daily_duels"))) << "the quest isn't complete";
+
   constexpr int duelsNeeded = 3, coins = 300, rating = 10;  // as in the rules of this quest
-  editPlayer("anna", [&](Record& player) {
-    player["session"]["daily_quests"]["daily_duels"][questProgress] = duelsNeeded;
-  });
-  const Record reward = collect();
+  setQuestProgress("daily_duels", duelsNeeded);
+  const Record reward = collectQuestReward("daily_duels");
   EXPECT_EQ(reward["softcurrency_gain"], coins);
   EXPECT_EQ(reward["rating_gain"], rating);
-  EXPECT_TRUE(isRejected(collect())) << "the reward was already collected";
+  EXPECT_TRUE(isRejected(collectQuestReward("daily_duels"))) << "the reward was already collected";
+}
 
-  // Clients add a price, which is empty, if the quests that they show may be outdated, such as when a new day
-  // has begun. Then the reward was paid overnight, and any other error would be shown as a failure.
-  const Record outdated{{"id", "daily_duels"}, {"__price", Record::object()}};
-  EXPECT_EQ(anna.request("misc: consume_quest_reward", outdated)["error"], "other_price");
+// A client may still show yesterday's quests, whose rewards were paid overnight. It then adds an empty price.
+// Any error but "other_price" would be shown to the player as a failure.
+TEST_F(OperationsTest, CollectingAnOutdatedQuestRewardFailsWithOtherPrice) {
+  setQuestProgress("daily_duels", 3);
+  collectQuestReward("daily_duels");
+  const Record quest = {{"id", "daily_duels"}, {"__price", Record::object()}};
+  EXPECT_EQ(errorOf(anna.request("misc: consume_quest_reward", quest)), "other_price");
 }
 
 // Days end at 01:00. The player registers at 22:13.
 TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
   const Record newQuests = rules().value("players.new.session.daily_quests");
-  // This quest still has a threshold of older rules, which only the next day's quests replace.
   editPlayer("anna", [](Record& player) {
+    // This quest still has a threshold of older rules, which only the next day's quests replace.
     player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
   });
-  const struct {
-    const char* time;
-    Milliseconds sinceLastLogin;
-    bool isNextDay;
-  } logins[] = {{"00:55", 2.7h, false}, {"01:07", 0.2h, true}};
-  for (const auto& [time, sinceLastLogin, isNextDay] : logins) {
+  const auto logInAfter = [&](Milliseconds time) {
     editPlayer("anna", [](Record& player) {
       // In older records, the day ends 24 hours after the registration. It must end at 01:00 nevertheless.
       player["session"]["next_day_time_ms"] = 24 * 3600e3;
     });
-    skipTime(sinceLastLogin);
+    skipTime(time);
     deliverMessages();
     EXPECT_TRUE(logIn("anna").isLoggedIn);
-    EXPECT_EQ(savedPlayer("anna")["session"]["daily_quests"] == newQuests, isNextDay) << "login at " << time;
-  }
+  };
+
+  logInAfter(2.7h);
+  EXPECT_NE(savedSession("anna")["daily_quests"], newQuests) << "at 00:55, the day hasn't ended";
+
+  logInAfter(0.2h);
+  EXPECT_EQ(savedSession("anna")["daily_quests"], newQuests) << "at 01:07, the next day has begun";
   constexpr int firstBonus = 0;
-  EXPECT_EQ(savedPlayer("anna")["session"]["dailybonus_slot"], firstBonus);
+  EXPECT_EQ(savedSession("anna")["dailybonus_slot"], firstBonus);
 }
 
+// Some quests are hidden until the reward of another one was collected.
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   constexpr int collected = lobby::DailyQuest::CONSUMED;
-  editPlayer("anna", [&](Record& player) {
-    for (const auto& [quest, progress] :
-         {std::pair("daily_duels", 3),  // complete, so it is paid
-          {"daily_duel_victories", 2},  // complete, and paid after the duels, which have hidden it
-          {"daily_boss_fights", 1},     // one of two, so it isn't paid
-          {"daily_raids", 3},           // complete, but not paid, since the quest for bosses hides it
-          {"daily_upgrades", collected}})
-      player["session"]["daily_quests"][quest][questProgress] = progress;
-  });
-  EXPECT_TRUE(isRejected(anna.request("misc: consume_quest_reward", {{"id", "daily_raids"}})))
-      << "hidden behind the quest for bosses";
-  const Record before = savedUser("anna");
-  skipTime(24h);
+  setQuestProgress("daily_duels", 3);           // complete, so it is paid
+  setQuestProgress("daily_duel_victories", 2);  // complete, and paid after the duels, which have hidden it
+  setQuestProgress("daily_boss_fights", 1);     // one of two, so it isn't paid
+  setQuestProgress("daily_raids", 3);           // complete, but not paid, since the quest for bosses hides it
+  setQuestProgress("daily_upgrades", collected);
+  EXPECT_TRUE(isRejected(collectQuestReward("daily_raids"))) << "hidden behind the quest for bosses";
 
   // The quest for duels gives coins, the one for victories emeralds, and both give rating, which was 0.
   constexpr int coins = 300, emeralds = 5, rating = 10 + 10;
+  const int coinsBefore = savedCoins("anna"), emeraldsBefore = savedEmeralds("anna");
+  skipTime(24h);
   for (const char* login : {"first login of the day", "second login: nothing is paid again"}) {
     logIn("anna");
-    EXPECT_EQ(savedCoins("anna"), int(before["free_soft_currency"]) + coins) << login;
-    EXPECT_EQ(savedEmeralds("anna"), int(before["free_hard_currency"]) + emeralds) << login;
+    EXPECT_EQ(savedCoins("anna"), coinsBefore + coins) << login;
+    EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore + emeralds) << login;
     EXPECT_EQ(savedUser("anna")["rating"], rating) << login;
     EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 2) << login;
   }
-  EXPECT_EQ(savedPlayer("anna")["session"]["daily_quests"], rules().value("players.new.session.daily_quests"))
+  EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"))
       << "the new day has new quests";
-  const Record letters = savedMail("anna");  // newest first
-  EXPECT_EQ(letters[0]["kind"], "DAILY_QUESTS");
-  EXPECT_EQ(letters[0]["attachment"],
+
+  const Record mail = savedMail("anna");
+  const Record &newest = mail[0], &secondNewest = mail[1];
+  EXPECT_EQ(newest["kind"], "DAILY_QUESTS");
+  EXPECT_EQ(newest["attachment"],
             Record({{"softcurrency_gain", coins}, {"rating_gain", rating}, {"hardcurrency_gain", emeralds}}));
-  EXPECT_NE(letters[1]["kind"], "DAILY_QUESTS") << "the rewards are paid once";
+  EXPECT_NE(secondNewest["kind"], "DAILY_QUESTS") << "the rewards are paid once";
 }
 
 // Clients show the achievements in six rows with four columns, and collect the rewards of a row together.
@@ -139,8 +150,10 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
     return anna.request("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", columns}});
   };
   constexpr int firstRow = 0, earnedRow = 3, rowCount = 6;
-  constexpr int achievements = 1 << 12 | 1 << 15;  // those in the first two columns of row 3
-  editPlayer("anna", [&](Record& player) { player["user"]["achievements"] = achievements; });
+  // Saved as one bit for each achievement. The player has earned those in the first two columns of row 3.
+  constexpr int earnedAchievements = 1 << 12 | 1 << 15;
+  editUser("anna", {{"achievements", earnedAchievements}});
+
   const struct {
     Record columns;
     const char* reason;
@@ -152,35 +165,38 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
   for (const auto& [columns, reason] : rejected) {
     EXPECT_TRUE(isRejected(collect(earnedRow, columns))) << columns << ": " << reason;
   }
-  EXPECT_TRUE(isRejected(collect(firstRow, {0}))) << "not earned";
-  EXPECT_TRUE(isRejected(collect(rowCount, {0}))) << "no such row";
+  EXPECT_TRUE(isRejected(collect(firstRow, /*columns=*/{0}))) << "not earned";
+  EXPECT_TRUE(isRejected(collect(rowCount, /*columns=*/{0}))) << "no such row";
+
   const std::uint32_t emeraldsForEach = rules().variables.ACHIEVEMENT_REWARDS[earnedRow];
-  EXPECT_EQ(collect(earnedRow, {0, 1})["hardcurrency_gain"], 2 * emeraldsForEach);
-  EXPECT_TRUE(isRejected(collect(earnedRow, {1}))) << "already collected";
+  EXPECT_EQ(collect(earnedRow, /*columns=*/{0, 1})["hardcurrency_gain"], 2 * emeraldsForEach);
+  EXPECT_TRUE(isRejected(collect(earnedRow, /*columns=*/{1}))) << "already collected";
 }
 
 TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
-  const auto collect = [&] { return anna.request("misc: collect_dailybonus"); };
-  EXPECT_TRUE(isRejected(collect())) << "no bonus on the first day";
+  const auto collectBonus = [&] { return anna.request("misc: collect_dailybonus"); };
+  EXPECT_TRUE(isRejected(collectBonus())) << "no bonus on the first day";
+
+  const std::map<std::string, const char*> gainFields = {{"SOFTCURRENCY", "softcurrency_gain"},
+                                                         {"HARDCURRENCY", "hardcurrency_gain"},
+                                                         {"LOYALTY_CARD_SHARDS", "shards_gain"}};
   const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
-  for (std::uint32_t day = 0; day < bonuses.size(); ++day) {
+  for (std::size_t day = 0; day < bonuses.size(); ++day) {
     // The first login of each day saves which bonus the player can collect.
     editPlayer("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
-    const Record answer = collect();
-    const char* const gain = bonuses[day].kind == "SOFTCURRENCY"   ? "softcurrency_gain"
-                             : bonuses[day].kind == "HARDCURRENCY" ? "hardcurrency_gain"
-                                                                   : "shards_gain";
-    EXPECT_EQ(answer[gain], bonuses[day].amount) << "bonus " << day;
-    EXPECT_TRUE(isRejected(collect())) << "already collected today";
+    const auto& [kind, amount] = bonuses[day];
+    EXPECT_EQ(collectBonus()[gainFields.at(kind)], amount) << "bonus " << day;
+    EXPECT_TRUE(isRejected(collectBonus())) << "already collected today";
   }
 }
 
 TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
+  for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"}) {
+    giveItem("anna", card, {.copies = 4});
+  }
   editPlayer("anna", [](Record& player) {
-    Record& items = player["user"]["inv_items"]["items"];
-    for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
-      items[card] = {{"N", 4}};
-    items["w_red_hatchet"] = {{"N", 1}, {"M", 1}};  // "M": decks can contain one more than the usual four
+    // "M": decks can contain one more than the usual four.
+    player["user"]["inv_items"]["items"]["w_red_hatchet"] = {{"N", 1}, {"M", 1}};
   });
   const struct {
     const char* deck;  // cards with their number of copies
@@ -219,75 +235,117 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
       << "an incomplete deck can't be used in duels";
 }
 
-TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
-  const auto savedData = [&] { return savedPlayer("anna")["session"]["personal_data"]; };
-  const std::string tooLong(1000, 'x'), allowedPicture = server->address() + "/images/b.jpg";
-  anna.request("personal_data.update",
-               {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", allowedPicture}});
-  EXPECT_EQ(savedData()["name"], "Анна" + tooLong.substr(0, 40 - 4)) << "names have at most 40 characters";
-  EXPECT_EQ(savedData()["avatar_url"], allowedPicture);
-
-  // With "fixate", the player has chosen the name. Without it, the client sends one from a social network.
-  anna.request("personal_data.update", {{"name", "Anna"}, {"fixate", true}});
-  for (const std::string url :
-       {"file:///etc/passwd", "default://../../secret", "javascript:1", tooLong.c_str()}) {
-    anna.request("personal_data.update", {{"name", "Somebody"}, {"avatar_url", url}});
-    EXPECT_EQ(savedData()["avatar_url"], "?") << "this picture isn't allowed: " << url;
+// The name and the picture that others see
+struct PersonalDataTest : OperationsTest {
+  void chooseName(const std::string& name) {
+    anna.request("personal_data.update", {{"name", name}, {"fixate", true}});
   }
-  anna.request("personal_data.update", {{"avatar_url", "default://avatar_1.png"}});
-  EXPECT_EQ(savedData()["avatar_url"], "default://avatar_1.png");
-  EXPECT_EQ(savedData()["name"], "Anna") << "the player has chosen this name";
+  // Clients also send the player's name in a social network.
+  void sendNameOfSocialNetwork(const std::string& name) {
+    anna.request("personal_data.update", {{"name", name}});
+  }
+  void sendPicture(const std::string& url) { anna.request("personal_data.update", {{"avatar_url", url}}); }
+  Record savedName() { return savedSession("anna")["personal_data"]["name"]; }
+  Record savedPicture() { return savedSession("anna")["personal_data"]["avatar_url"]; }
+};
 
+TEST_F(PersonalDataTest, NamesHaveAtMost40CharactersAndAreVisible) {
+  sendNameOfSocialNetwork("Анна" + std::string(1000, 'x'));
+  EXPECT_EQ(savedName(), "Анна" + std::string(40 - 4, 'x')) << "a longer name should be truncated";
+
+  chooseName("Anna");
   for (const char* invisible :
        {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301", "\uE000", "\U0001BCA0"}) {
-    anna.request("personal_data.update", {{"name", invisible}, {"fixate", true}});
-    EXPECT_EQ(savedData()["name"], "Anna") << "the name would be invisible";
+    chooseName(invisible);
+    EXPECT_EQ(savedName(), "Anna") << "an invisible name shouldn't replace it";
   }
   expectNoForgedLogLines();
 }
 
-// The texts contain line breaks and control characters, which mustn't forge lines in the log.
+TEST_F(PersonalDataTest, NameOfASocialNetworkDoesNotReplaceAChosenName) {
+  chooseName("Anna");
+  sendNameOfSocialNetwork("Somebody");
+  EXPECT_EQ(savedName(), "Anna");
+}
+
+TEST_F(PersonalDataTest, OthersSeeOnlyPicturesFromAllowedPlaces) {
+  const std::string pictureOnServer = server->address() + "/images/b.jpg";
+  sendPicture(pictureOnServer);
+  EXPECT_EQ(savedPicture(), pictureOnServer);
+
+  const std::string longText(1000, 'x'), defaultPicture = "?";
+  for (const char* url : {"file:///etc/passwd", "default://../../secret", "javascript:1", longText.c_str()}) {
+    sendPicture(url);
+    EXPECT_EQ(savedPicture(), defaultPicture) << "this picture isn't allowed: " << url;
+  }
+
+  const std::string pictureOfGame = "default://avatar_1.png";
+  sendPicture(pictureOfGame);
+  EXPECT_EQ(savedPicture(), pictureOfGame);
+  expectNoForgedLogLines();
+}
+
 TEST_F(OperationsTest, OneSupportRequestIn20HoursIsLogged) {
-  const auto askForHelp = [&](const std::string& text) {
-    return anna.request("misc: support_ticket", {{"text", text}});
-  };
-  askForHelp("help\nse@otto may \u009B31m" + std::string(100000, 'x'));
-  EXPECT_TRUE(isRejected(askForHelp("Помогите"))) << "too early for another one";
+  const auto askForHelp = [&] { return anna.request("misc: support_ticket", {{"text", "Помогите"}}); };
+  askForHelp();
+  EXPECT_TRUE(isRejected(askForHelp())) << "too early for another one";
+
   skipTime(20h);
   for (int i = 0; i < 15; ++i) {  // more than the log allows for a client
     anna.request("misc: client.uncaught_error", {{"error", std::string(2000, 'x')}});
   }
-  EXPECT_FALSE(isRejected(askForHelp("Помогите")));
-  EXPECT_THAT(serverLog.back(), testing::HasSubstr("\"Помогите\"")) << "support requests have no log limit";
+  EXPECT_FALSE(isRejected(askForHelp()));
+  EXPECT_THAT(serverLog.back(), HasSubstr("\"Помогите\"")) << "support requests have no log limit";
+  expectNoForgedLogLines();
+}
+
+// The server logs these texts. Line breaks and control characters in them could forge other messages.
+TEST_F(OperationsTest, PlayersCannotForgeLinesInTheLog) {
+  const std::string longText(100000, 'x');
+  anna.request("misc: support_ticket", {{"text", "help\nse@otto may \u009B31m" + longText}});
   anna.request("deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
   expectNoForgedLogLines();
 }
 
-TEST_F(OperationsTest, DungeonRunIsChargedAndRewardedOnce) {
-  EXPECT_TRUE(isRejected(anna.request("misc: enter_dungeon"))) << "only for clan members";
-  setEmeralds(500);
-  joinClan();
-  const Record run = anna.request("misc: enter_dungeon");
-  EXPECT_EQ(run["hardcurrency"], 500 - rules().variables.DUNGEON_PRICE);
+struct DungeonTest : OperationsTest {
+  static constexpr int emeralds = 500;  // each run costs some
+  DungeonTest() { setEmeralds("anna", emeralds); }
+
+  Record enter() { return anna.request("misc: enter_dungeon"); }
+  // Claims the highest possible loot.
+  Record exitWithAllLoot() {
+    return anna.request("misc: exit_dungeon",
+                        {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}});
+  }
+};
+
+TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
+  EXPECT_TRUE(isRejected(enter())) << "only for clan members";
+  joinAnyClan();
+  const Record run = enter();
+  EXPECT_EQ(run["hardcurrency"], emeralds - rules().variables.DUNGEON_PRICE);
+
   skipTime(15s);
-  const Record allLoot = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};
-  const Record loot = anna.request("misc: exit_dungeon", allLoot);
-  constexpr int noRoom = -1;  // this run has no boss, or no chest
-  EXPECT_EQ(loot.contains("recipe_reward"), run["boss_encounter_room"] != noRoom);
-  EXPECT_EQ(loot.contains("chest_reward_type"), run["chest_encounter_room"] != noRoom);
-  EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
-  EXPECT_TRUE(isRejected(anna.request("misc: exit_dungeon", allLoot))) << "the run is over";
+  const Record loot = exitWithAllLoot();
+  constexpr int noRoom = -1;
+  const bool hadBoss = run["boss_encounter_room"] != noRoom;
+  const bool hadChest = run["chest_encounter_room"] != noRoom;
+  EXPECT_EQ(loot.contains("recipe_reward"), hadBoss) << "the boss guards a recipe";
+  EXPECT_EQ(loot.contains("chest_reward_type"), hadChest);
+  EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"))
+      << "the player has beaten ten enemies";
+  EXPECT_TRUE(isRejected(exitWithAllLoot())) << "the run is over";
 }
 
-TEST_F(OperationsTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
-  setEmeralds(100'000);
-  joinClan();
-  const Record allLoot = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};
-  for (int i = 0; i < 100; ++i) {
-    const Record run = anna.request("misc: enter_dungeon");
+TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
+  joinAnyClan();
+  setEmeralds("anna", 100'000);
+  for (int i = 0; i < 100; ++i) {  // the rooms are random
+    const Record run = enter();
     EXPECT_NE(run["boss_encounter_room"], run["chest_encounter_room"])
         << "boss and chest must be in different rooms";
-    const Record loot = anna.request("misc: exit_dungeon", allLoot);
+
+    const Record loot = exitWithAllLoot();
     EXPECT_EQ(loot["mobs_reward"], 0) << "no reward without any time in the dungeon";
     EXPECT_FALSE(loot.contains("recipe_reward") || loot.contains("chest_reward_type"));
   }
@@ -295,59 +353,71 @@ TEST_F(OperationsTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
 
 // A client that gets no answer to its entry gives this request up, and can enter again for free. Here, it
 // claims this only after the run.
-TEST_F(OperationsTest, FinishedDungeonRunCantBeRepeatedForFree) {
-  setEmeralds(500);
-  joinClan();
-  anna.request("misc: enter_dungeon", {{"__once", "entry"}});
+TEST_F(DungeonTest, FinishedDungeonRunCantBeRepeatedForFree) {
+  joinAnyClan();
+  anna.request("misc: enter_dungeon", numbered({}, "entry"));
   skipTime(1h);
   const Record loot = anna.request("misc: exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
   EXPECT_EQ(loot["mobs_reward"], 0) << "a negative number of enemies";
-  EXPECT_FALSE(savedPlayer("anna")["session"].contains("dungeon_is_paid"))
+  EXPECT_FALSE(savedSession("anna").contains("dungeon_is_paid"))
       << "otherwise the lobby would offer the next run for free";
-  const int emeralds = savedEmeralds("anna");
-  EXPECT_TRUE(anna.request("misc: enter_dungeon").contains("boss_encounter_room"));
-  EXPECT_EQ(savedEmeralds("anna"), emeralds - rules().variables.DUNGEON_PRICE) << "the next run isn't free";
+
+  const int emeraldsBefore = savedEmeralds("anna");
+  EXPECT_TRUE(enter().contains("boss_encounter_room"));
+  EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore - rules().variables.DUNGEON_PRICE)
+      << "the next run isn't free";
 }
 
 // Each of the portal's trials needs a complete seal. The white seal of the first trial regenerates. The
 // others consist of four shards, and a victory gives a shard for the next trial.
-TEST_F(OperationsTest, EachPortalTrialUsesUpASeal) {
-  constexpr int firstTrial = 0, secondTrial = 1;
-  const auto finish = [&](int trial, bool victory) {
+struct PortalTest : OperationsTest {
+  static constexpr int firstTrial = 0, secondTrial = 1, lastTrial = 2;
+
+  Record finishTrial(int trial, bool victory) {
     return anna.request("portal: challenge_result",
                         {{"challenge_idx", trial}, {"victory", victory}, {"extra", 0}});
-  };
-  EXPECT_GT(finish(firstTrial, true)["softcurrency_gain"], 0);
-  EXPECT_EQ(savedCopies("anna", "seal2"), 1) << "a shard of the second seal";
-  EXPECT_TRUE(isRejected(finish(firstTrial, true))) << "the white seal regenerates slowly";
-  setEmeralds(1000);
-  const Record completed = anna.request("portal: speedup_white_seal");
-  EXPECT_LT(completed["hardcurrency"], 1000) << "completing the seal costs emeralds";
-  EXPECT_EQ(anna.request("portal: speedup_white_seal")["hardcurrency"], completed["hardcurrency"])
-      << "a complete seal costs nothing";
-  EXPECT_FALSE(isRejected(finish(firstTrial, false)));
-  EXPECT_TRUE(isRejected(finish(secondTrial, true))) << "one shard is not a complete seal";
+  }
+  // Completes the white seal for emeralds, and returns how many are left.
+  int completeWhiteSeal() { return anna.request("portal: speedup_white_seal")["hardcurrency"]; }
+
+  // The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
+  Record winLastTrial(int progress) {
+    giveItem("anna", "seal3", {.copies = 5});  // more shards than this trial needs
+    return anna.request("portal: challenge_result",
+                        {{"challenge_idx", lastTrial}, {"victory", true}, {"extra", progress}});
+  }
+};
+
+TEST_F(PortalTest, EachPortalTrialUsesUpASeal) {
+  EXPECT_GT(finishTrial(firstTrial, /*victory=*/true)["softcurrency_gain"], 0);
+  EXPECT_EQ(savedCopies("anna", "seal2"), 1) << "the victory gives a shard of the second seal";
+  EXPECT_TRUE(isRejected(finishTrial(firstTrial, /*victory=*/true))) << "the white seal regenerates slowly";
+
+  constexpr int emeralds = 1000;
+  setEmeralds("anna", emeralds);
+  const int emeraldsLeft = completeWhiteSeal();
+  EXPECT_LT(emeraldsLeft, emeralds) << "completing the seal costs emeralds";
+  EXPECT_EQ(completeWhiteSeal(), emeraldsLeft) << "a complete seal costs nothing";
+  EXPECT_FALSE(isRejected(finishTrial(firstTrial, /*victory=*/false)));
+
+  EXPECT_TRUE(isRejected(finishTrial(secondTrial, /*victory=*/true))) << "one shard is not a complete seal";
   EXPECT_EQ(runtime::toInteger(member(savedUser("anna")["stats"], "portals_completed")), 0)
       << "only the last trial completes the portal";
 }
 
-// The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
-TEST_F(OperationsTest, RewardOfTheLastPortalTrialDependsOnTheProgress) {
-  const auto finishLastTrial = [&](int progress) {
-    editPlayer("anna", [](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
-    return anna.request("portal: challenge_result",
-                        {{"challenge_idx", 2}, {"victory", true}, {"extra", progress}});
-  };
-  const Record halfway = finishLastTrial(12);
+TEST_F(PortalTest, RewardOfTheLastPortalTrialDependsOnTheProgress) {
+  const Record halfway = winLastTrial(/*progress=*/12);
   EXPECT_EQ(savedCopies("anna", "seal3"), 0) << "the seal is used up";
-  EXPECT_EQ(savedCopies("anna", halfway["reward_shard_id"]), halfway["reward_shards"]);
+  EXPECT_EQ(savedCopies("anna", halfway["reward_shard_id"]), halfway["reward_shards"])
+      << "the player gets shards of a card";
   EXPECT_EQ(savedUser("anna")["stats"]["portals_completed"], 1);
 
-  const Record early = finishLastTrial(5);
+  const Record early = winLastTrial(/*progress=*/5);
   EXPECT_LT(early["softcurrency_gain"], halfway["softcurrency_gain"]);
   EXPECT_LT(early["reward_shards"], halfway["reward_shards"]);
   EXPECT_GT(early["reward_shards"], 0);
-  const Record complete = finishLastTrial(21);
+
+  const Record complete = winLastTrial(/*progress=*/21);
   EXPECT_FALSE(complete.contains("reward_shards"));
   EXPECT_EQ(savedCopies("anna", complete["reward_card_id"]), 1) << "the whole way gives the complete card";
 }
@@ -355,6 +425,8 @@ TEST_F(OperationsTest, RewardOfTheLastPortalTrialDependsOnTheProgress) {
 struct RaidOperationsTest : OperationsTest {
   static constexpr bool victory = true, defeat = false;
   const int mostAttempts = rules().variables.RAID_MAX_TRIALS;
+  // After the last attempt was used, all are restored after this time.
+  const std::chrono::minutes waitForAttempts{rules().variables.RAID_RENEWAL_PERIOD};
 
   // The three players and bots from which the player can choose a victim. Each has a slot: 0, 1 or 2.
   Record findVictims() { return anna.request("raid: search_candidates")["candidates"]; }
@@ -368,100 +440,95 @@ struct RaidOperationsTest : OperationsTest {
                         {{"retreat", false}, {"victory", isVictory}, {"signature", signature}});
   }
   int savedAttempts() { return savedUser("anna")["raid_trials"]; }
-  void giveUnitCard(const char* card, int level) {
-    editPlayer("anna", [&](Record& player) {
-      player["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", level}};
-    });
-  }
 };
 
 TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
   logIn("vera").request("personal_data.update", {{"name", "Vera"}});
-  server->game().runTransaction([&] {  // nobody else has such a high rating
-    for (const char* player : {"se@anna", "se@vera"}) server->game().player(player).user()["rating"] = 9000;
-  });
-  const Record victims = findVictims();
+  constexpr int rating = 9000;  // nobody else has such a high one
+  for (const char* player : {"anna", "vera"}) editUser(player, {{"rating", rating}});
+
+  std::vector<std::string> victims;
+  for (const Record& victim : findVictims()) victims.push_back(victim["qvuid"]);
   ASSERT_EQ(victims.size(), 3u) << "bots fill the list";
-  const auto hasId = [](const char* id) {
-    return testing::ResultOf([](const Record& victim) { return victim["qvuid"]; }, id);
-  };
-  EXPECT_THAT(victims, Contains(hasId("se@vera")));
-  EXPECT_THAT(victims, Not(Contains(hasId("se@anna")))) << "players can't raid themselves";
+  EXPECT_THAT(victims, Contains("se@vera"));
+  EXPECT_THAT(victims, Not(Contains("se@anna"))) << "players can't raid themselves";
 }
 
 // The player chooses one of three victims, in the slots 0 to 2. Each slot has its own reward.
 TEST_F(RaidOperationsTest, EachRaidIsPaidOnce) {
   const Record victims = findVictims();
-  EXPECT_TRUE(isRejected(beginRaid(victims[1], 0))) << "the wrong slot";
+  EXPECT_TRUE(isRejected(beginRaid(victims[1], /*slot=*/0))) << "the wrong slot";
 
-  const Record questUpdate = finishRaid(beginRaid(victims[0], 0), defeat)["quest_update"];
+  const Record firstRaid = beginRaid(victims[0], /*slot=*/0);
+  const Record questUpdate = finishRaid(firstRaid, defeat)["quest_update"];
   EXPECT_EQ(questUpdate[0], "daily_raids") << "progress of a hidden quest counts, too";
   EXPECT_EQ(questUpdate[1], 1) << "a lost raid counts, too";
 
-  const int coins = savedCoins("anna");
-  const Record raid = beginRaid(victims[1], 1);
+  const int coinsBefore = savedCoins("anna");
+  const Record raid = beginRaid(victims[1], /*slot=*/1);
   EXPECT_EQ(savedAttempts(), mostAttempts - 2) << "each raid costs an attempt";
   EXPECT_TRUE(isRejected(finishRaid({{"salt", "guessed"}}, victory))) << "a forged signature";
   EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "too fast for a victory";
+
   skipTime(15s);
   const Record won = finishRaid(raid, victory);
-  EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]) << "the reward of this slot";
-  EXPECT_EQ(won["softcurrency"], coins + won["softcurrency_gain"].get<int>());
+  const int reward = won["softcurrency_gain"];
+  EXPECT_EQ(reward, rules().variables.REWARD_RAID[1]) << "the reward of this slot";
+  EXPECT_EQ(won["softcurrency"], coinsBefore + reward);
   EXPECT_EQ(won["quest_update"][1], 2) << "the second raid of the day";
   EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "paid already";
-  EXPECT_EQ(finishRaid(beginRaid(victims[2], 2), defeat)["softcurrency"], won["softcurrency"])
-      << "a lost raid isn't paid";
+
+  const Record lostRaid = beginRaid(victims[2], /*slot=*/2);
+  EXPECT_EQ(finishRaid(lostRaid, defeat)["softcurrency"], won["softcurrency"]) << "a lost raid isn't paid";
 }
 
 // All attempts are restored together: some hours after the last one was used, or earlier for emeralds.
 TEST_F(RaidOperationsTest, PriceOfNewRaidAttemptsFallsWithTheRemainingTime) {
-  while (!isRejected(beginRaid(findVictims()[0], 0))) continue;
+  for (int i = 0; i < mostAttempts; ++i) beginRaid(findVictims()[0], /*slot=*/0);
   EXPECT_EQ(savedAttempts(), 0);
-  deliverMessages();
-  setEmeralds(100);
-  const auto wholeWait = rules().variables.RAID_RENEWAL_PERIOD * 1min;
-  skipTime(wholeWait / 2);
-  Client& newSession = logIn("anna");
-  const auto restoreAttempts = [&] { return newSession.request("raid: speedup_renewal"); };
 
+  constexpr int emeralds = 100;
+  setEmeralds("anna", emeralds);
+  skipTime(waitForAttempts / 2);
+  Client& newSession = logIn("anna");  // the former one has ended meanwhile
+  const auto restoreAttempts = [&] { return newSession.request("raid: speedup_renewal"); };
   const int halfPrice = (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;  // rounded up
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], 100 - halfPrice);
+  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice);
   EXPECT_EQ(savedAttempts(), mostAttempts);
   EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms")) << "there is nothing to wait for";
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], 100 - halfPrice) << "nothing to pay if no attempt is missing";
+  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice)
+      << "nothing to pay if no attempt is missing";
 
-  editPlayer("anna", [&](Record& player) {
-    player["user"]["raid_trials"] = 0;
-    player["user"]["raid_trials_reset_ms"] = 1;  // this time has passed
-  });
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], 100 - halfPrice) << "the attempts were restored by time";
+  constexpr int timeInThePast = 1;
+  editUser("anna", {{"raid_trials", 0}, {"raid_trials_reset_ms", timeInThePast}});
+  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice) << "the attempts were restored by time";
   EXPECT_EQ(savedAttempts(), mostAttempts);
 }
 
 // Bots get the attacker's cards, some of them one level higher.
 TEST_F(RaidOperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
-  editPlayer("anna", [](Record& player) {
-    player["user"]["rating"] = 1200;
-    player["user"]["league"] = 2;
-  });
-  constexpr int highestLevel = 8;
-  giveUnitCard("c_red_exorcist", 2);
-  giveUnitCard("c_red_musketer", highestLevel);
+  constexpr int league = 2, exorcistLevel = 2, highestLevel = 8;
+  editUser("anna", {{"rating", 1200}, {"league", league}});
+  giveItem("anna", "c_red_exorcist", {.level = exorcistLevel});
+  giveItem("anna", "c_red_musketer", {.level = highestLevel});
+
   std::size_t improvedCards[3] = {};  // by slot: number of cards above level 0
   for (int i = 0; i < 20; ++i) {
-    const Record victims = findVictims();
-    for (std::size_t slot = 0; slot < victims.size(); ++slot) {
-      const Record& bot = victims[slot];
-      const Record& levels = bot["grinds"];  // only of cards above level 0
-      EXPECT_EQ(bot["league"], 2);
-      EXPECT_NE(GetAvatarUrl(bot["qvuid"].get<std::string>(), bot["avatar"].get<std::string>()),
-                GenerateDefaultAvatarUrl("se@anna"))
-          << "the bot has the player's picture";
+    const Record bots = findVictims();
+    for (std::size_t slot = 0; slot < bots.size(); ++slot) {
+      const Record& bot = bots[slot];
+      EXPECT_EQ(bot["league"], league);
       EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "only fused units, which musketeers aren't";
+
+      const Record& levels = bot["grinds"];  // only of cards above level 0
       EXPECT_EQ(levels["c_red_musketer"], highestLevel);
       const int level = levels["c_red_exorcist"];
-      EXPECT_TRUE(level == 2 || level == 3) << level;
+      EXPECT_TRUE(level == exorcistLevel || level == exorcistLevel + 1) << level;
       improvedCards[slot] += levels.size();
+
+      const std::string picture =
+          GetAvatarUrl(bot["qvuid"].get<std::string>(), bot["avatar"].get<std::string>());
+      EXPECT_NE(picture, GenerateDefaultAvatarUrl("se@anna")) << "the bot has the player's picture";
     }
   }
   EXPECT_LT(improvedCards[0], improvedCards[1]) << "later slots have stronger bots";
@@ -469,62 +536,72 @@ TEST_F(RaidOperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
 }
 
 TEST_F(RaidOperationsTest, PlayersWhoLoseAllRaidsMeetWeakerBots) {
-  constexpr int attackersLevel = 2, slot = 2;  // the last of the three victims
-  giveUnitCard("c_red_exorcist", attackersLevel);
+  constexpr int attackersLevel = 2;
+  giveItem("anna", "c_red_exorcist", {.level = attackersLevel});
   for (int i = 0; i < 6; ++i) {
-    editPlayer("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });  // enough attempts
-    EXPECT_FALSE(hasFailed(finishRaid(beginRaid(findVictims()[slot], slot), defeat)));
+    editUser("anna", {{"raid_trials", 5}});  // enough attempts
+    constexpr int slot = 2;                  // the last of the three victims
+    const Record raid = beginRaid(findVictims()[slot], slot);
+    EXPECT_FALSE(hasFailed(finishRaid(raid, defeat)));
   }
+
   int weakerBots = 0;
   for (int i = 0; i < 20; ++i) {
-    const Record victims = findVictims();
-    for (const Record& bot : victims) {
-      const int level = bot["grinds"]["c_red_exorcist"];
+    const Record bots = findVictims();
+    for (const Record& bot : bots) {
+      const int level = bot["grinds"]["c_red_exorcist"];  // "grinds" has the levels of the bot's cards
       EXPECT_LE(level, attackersLevel);
-      weakerBots += level < attackersLevel;
+      if (level < attackersLevel) ++weakerBots;
     }
   }
   EXPECT_GT(weakerBots, 0);
 }
 
 // Players who lose a raid could claim that an answer got lost, to get the attempt back.
-TEST_F(RaidOperationsTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
+struct InterruptedRaidTest : RaidOperationsTest {
   const Record victim = findVictims()[0];
-  std::string lastRequest;
-  // Begins a raid, and claims that the answer to the previous request got lost. Returns the attempts left.
-  const auto raidAgain = [&](const std::string& requestNumber) {
-    clients.back()->request(
-        "raid: choose_opponent",
-        {{"qvuid", victim["qvuid"]}, {"index", 0}, {"__once", requestNumber}, {"given_up", {lastRequest}}});
-    lastRequest = requestNumber;
-    return savedAttempts();
-  };
-  EXPECT_EQ(raidAgain("1"), mostAttempts - 1);
-  EXPECT_EQ(raidAgain("2"), mostAttempts - 1) << "the first attempt is refunded";
-  EXPECT_EQ(raidAgain("3"), mostAttempts - 1) << "the second attempt is refunded";
-  EXPECT_EQ(raidAgain("4"), mostAttempts - 2) << "the third attempt isn't refunded";
-  for (int i = 5; i < mostAttempts + 3; ++i) raidAgain(std::to_string(i));
-  EXPECT_EQ(savedAttempts(), 0);
-  const auto isWarning = [](const std::string& line) {
-    return line.find("interrupted more raids") != line.npos;
-  };
-  EXPECT_EQ(std::ranges::count_if(serverLog, isWarning), 1) << "the log needs only one warning";
+  int raidsBegun = 0;
 
-  skipTime(rules().variables.RAID_RENEWAL_PERIOD * 1min);  // restores all attempts
-  logIn("anna");
-  EXPECT_EQ(raidAgain("99"), mostAttempts - 1);
-  EXPECT_EQ(raidAgain("100"), mostAttempts - 1) << "the limit starts again when all attempts are restored";
+  // Begins a raid, and claims that the previous one got no answer. Returns the attempts left.
+  int beginRaidAfterLostAnswer(Client& client) {
+    const std::string previousRaid = std::to_string(raidsBegun);
+    ++raidsBegun;
+    const Record raid = {{"qvuid", victim["qvuid"]}, {"index", 0}};
+    client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun),
+                                                     /*givenUpNumbers=*/Record::array({previousRaid})));
+    return savedAttempts();
+  }
+};
+
+TEST_F(InterruptedRaidTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
+  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1);
+  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1) << "the first attempt is refunded";
+  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1) << "the second attempt is refunded";
+  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 2) << "the third attempt isn't refunded";
+
+  const int attemptsLeft = mostAttempts - 2;
+  for (int i = 0; i < attemptsLeft; ++i) beginRaidAfterLostAnswer(anna);
+  EXPECT_EQ(savedAttempts(), 0);
+  int warnings = 0;
+  for (const std::string& line : serverLog) {
+    if (line.find("interrupted more raids") != line.npos) ++warnings;
+  }
+  EXPECT_EQ(warnings, 1) << "the log needs only one warning";
+
+  skipTime(waitForAttempts);  // restores all attempts
+  Client& newSession = logIn("anna");
+  EXPECT_EQ(beginRaidAfterLostAnswer(newSession), mostAttempts - 1);
+  EXPECT_EQ(beginRaidAfterLostAnswer(newSession), mostAttempts - 1)
+      << "the limit starts again when all attempts are restored";
 }
 
-TEST_F(RaidOperationsTest, RefundedRaidAttemptEndsTheWaitingTime) {
-  const Record victim = findVictims()[0];
-  anna.request("raid: choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 0}, {"__once", "raid"}});
-  editPlayer("anna", [](Record& player) {
-    player["user"]["raid_trials"] = 0;
-    player["user"]["raid_trials_reset_ms"] = 2e9;  // in some weeks
-  });
+TEST_F(InterruptedRaidTest, RefundedRaidAttemptEndsTheWaitingTime) {
+  anna.request("raid: choose_opponent", numbered({{"qvuid", victim["qvuid"]}, {"index", 0}}, "raid"));
+  constexpr double inSomeWeeks = 2e9;  // milliseconds
+  editUser("anna", {{"raid_trials", 0}, {"raid_trials_reset_ms", inSomeWeeks}});
+
   // The client gives up the request "raid", since it got no answer. This refunds the attempt.
-  anna.request("raid: search_candidates", {{"__once", "search"}, {"given_up", {"raid"}}});
+  anna.request("raid: search_candidates", numbered({}, "search", /*givenUpNumbers=*/Record::array({"raid"})));
   EXPECT_EQ(savedAttempts(), 1);
   EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms"))
       << "no waiting time while attempts are left";
@@ -561,23 +638,27 @@ struct WorldMapOperationsTest : OperationsTest {
     return cell;
   }
 
-  static core::OffsetCoord placeOf(std::size_t field) {
-    static const std::vector<core::OffsetCoord> places = [] {
-      std::vector<core::OffsetCoord> all{{32, 32}};  // the castle
-      for (std::size_t i = 0; i < 1000; ++i) {
-        for (const core::OffsetCoord next : lobby::neighborsOf(all[i])) runtime::addOnce(all, next);
+  // The places of the castle and the fields around it, each after one of its neighbours
+  static std::vector<core::OffsetCoord> placesAroundCastle() {
+    std::vector<core::OffsetCoord> places{{32, 32}};  // the castle
+    for (std::size_t i = 0; i < 1000; ++i) {
+      for (const core::OffsetCoord neighbour : lobby::neighborsOf(places[i])) {
+        runtime::addOnce(places, neighbour);
       }
-      return all;
-    }();
-    return places.at(field + 1);
+    }
+    return places;
+  }
+  static core::OffsetCoord placeOf(std::size_t field) {
+    static const std::vector<core::OffsetCoord> places = placesAroundCastle();
+    return places.at(field + 1);  // the first place is the castle's
   }
   // The form in which cells are sent and saved
   static std::uint32_t packed(std::size_t field, const Cell& cell) {
     return core::CellWord::PackCellWithCoords(cell.storageValue(), placeOf(field).col, placeOf(field).row);
   }
 
-  // One of the player's devices. Each has its own list of the fields that it has changed, and sends the
-  // positions in this list, too.
+  // One of the player's devices, such as a phone. Each has its own list of the fields that it has changed,
+  // and sends the positions in this list, too.
   struct Device {
     Client& client;
     std::vector<std::size_t> changedFields = {};
@@ -591,13 +672,18 @@ struct WorldMapOperationsTest : OperationsTest {
     bool report(const Changes& changes, PaidPoints points) {
       return !isRejected(send(changes, {{"expts_used", std::uint32_t{points}}}));
     }
+    // The player explores this field, and finds what is in the cell. Returns whether the server has accepted
+    // this.
+    bool explore(std::size_t field, const Cell& found = explored) {
+      return report({{field, found}}, PaidPoints(1));
+    }
     Record send(const Changes& changes, Record request) {
-      std::string queue;
+      std::vector<std::string> queue;  // position, cell, position, cell ...
       for (const auto& [field, cell] : changes) {
-        queue += (queue.empty() ? "" : ";") + std::to_string(positionOf(field)) + ";" +
-                 std::to_string(packed(field, cell));
+        queue.push_back(std::to_string(positionOf(field)));
+        queue.push_back(std::to_string(packed(field, cell)));
       }
-      request["queue"] = queue;
+      request["queue"] = runtime::join(queue, ";");
       return client.request("worldmap: commit_queue", request);
     }
     // Takes what is in this cell, as described by `encounter`, such as {{"encounter_type", "boss"}, ...}.
@@ -610,64 +696,67 @@ struct WorldMapOperationsTest : OperationsTest {
   };
   Device device{anna};
 
-  void giveManyExplorationPoints() {
-    editPlayer("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
+  Record loadMap() { return anna.request("worldmap: load"); }
+  void resetMap() { anna.request("worldmap: reset"); }
+  // The state as a number in saved maps; -1 if the field isn't saved
+  int savedStateOf(std::size_t field) {
+    const core::OffsetCoord place = placeOf(field);
+    const std::uint32_t coordinates = core::CellWord::PackCoords(place.col, place.row);
+    for (const std::uint32_t cell : core::CellWord::unpack(runtime::toText(loadMap()["storage"]))) {
+      const bool isSamePlace = (cell & core::CellWord::COORD_BITS_MASK) == coordinates;
+      if (isSamePlace) return static_cast<int>(Cell::DecodeState(core::CellWord::cell(cell)));
+    }
+    return -1;
   }
+  void giveManyExplorationPoints() { editUser("anna", {{"expts_extra", 100000}}); }
 };
 
 TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
   int exploredFields = 0;
-  for (std::size_t field = 0; field < 40; ++field)
-    exploredFields += device.report({{field, explored}}, PaidPoints(1));
+  for (std::size_t field = 0; field < 40; ++field) {
+    if (device.explore(field)) ++exploredFields;
+  }
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
 }
 
+// The player explores on a phone, which reports it only after a tablet has reported its own changes.
 TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   constexpr std::size_t tabletsField = 0, phonesField = 1, between = 6, behind = 7;
-  // The player explores on a phone, which reports it only after a tablet has reported its own changes.
   Device tablet{anna}, phone{anna};
-  EXPECT_TRUE(
-      tablet.report({{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}}, PaidPoints(1)));
-  EXPECT_TRUE(phone.report(
-      {{phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}},
-      PaidPoints(1)));
+  const Changes onTablet = {{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}};
+  const Changes onPhone = {
+      {phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}};
+  EXPECT_TRUE(tablet.report(onTablet, PaidPoints(1)));
+  EXPECT_TRUE(phone.report(onPhone, PaidPoints(1)));
 
-  std::map<std::uint32_t, std::uint32_t> states;  // by coordinates
-  for (const std::uint32_t cell :
-       core::CellWord::unpack(runtime::toText(anna.request("worldmap: load")["storage"]))) {
-    states[cell & core::CellWord::COORD_BITS_MASK] = Cell::DecodeState(core::CellWord::cell(cell));
-  }
-  const auto stateOf = [&](std::size_t field) {
-    return states.at(core::CellWord::PackCoords(placeOf(field).col, placeOf(field).row));
-  };
-  EXPECT_EQ(stateOf(tabletsField), Cell::STATE_DISCOVERED);
-  EXPECT_EQ(stateOf(phonesField), Cell::STATE_DISCOVERED);
-  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE)
+  constexpr int savedAsReachable = 2, savedAsExplored = 4;
+  EXPECT_EQ(savedStateOf(tabletsField), savedAsExplored);
+  EXPECT_EQ(savedStateOf(phonesField), savedAsExplored);
+  EXPECT_EQ(savedStateOf(between), savedAsReachable)
       << "reachable on the phone outweighs locked on the tablet";
-  EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
+  EXPECT_EQ(savedStateOf(behind), savedAsReachable) << "it doesn't return to the mist";
 }
 
 TEST_F(WorldMapOperationsTest, EncounterOfAnExploredFieldCantChange) {
-  EXPECT_TRUE(device.report({{besideCastle, coins}}, PaidPoints(1)));
-  EXPECT_FALSE(device.report({{besideCastle, emeralds}}, PaidPoints(1))) << "the field contains coins";
+  EXPECT_TRUE(device.explore(besideCastle, coins));
+  EXPECT_FALSE(device.explore(besideCastle, emeralds)) << "the field contains coins";
 }
 
 TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
   constexpr std::uint32_t unknown = 3;  // there are coins, catalysts and emeralds: 0 to 2
-  EXPECT_FALSE(
-      device.report({{besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)}}, PaidPoints(1)));
+  EXPECT_FALSE(device.explore(besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)));
 }
 
 // Clients report which encounters players have found. Clients that make them up gain little more than they
 // could by luck. The limits here are somewhat higher than the server's.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   giveManyExplorationPoints();
-  std::size_t field = 0;
-  device.report({{field, coins}}, PaidPoints(1));  // an ordinary find
-  ++field;
+  device.explore(/*field=*/0, coins);  // an ordinary find
+  std::size_t field = 1;
   std::uint32_t foundEmeralds = 0;
   for (int i = 0; i < 500; ++i) {
-    if (!device.report({{field, emeralds}}, PaidPoints(1))) continue;
+    const bool isAccepted = device.explore(field, emeralds);
+    if (!isAccepted) continue;
     ++foundEmeralds;
     ++field;
   }
@@ -675,12 +764,15 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
 
   std::uint32_t foundBosses = 0;
   for (; field <= 110; ++field) {
-    bool isBoss = false;
-    for (std::uint32_t reward = 0; reward < 4 && !isBoss; ++reward) {
-      isBoss = device.report({{field, exploredWith(Cell::ENCOUNTER_BOSS, reward)}}, PaidPoints(1));
+    bool isBossAccepted = false;
+    for (std::uint32_t reward = 0; reward < 4 && !isBossAccepted; ++reward) {
+      isBossAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
     }
-    foundBosses += isBoss;
-    if (!isBoss) device.report({{field, explored}}, PaidPoints(1));
+    if (isBossAccepted) {
+      ++foundBosses;
+    } else {
+      device.explore(field);  // finds nothing
+    }
   }
   EXPECT_LT(foundBosses, 60u) << "the limit is for all bosses, regardless of their rewards";
 }
@@ -696,17 +788,18 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
                               .content = Cell::CONTENT_CASTLE,
                               .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
-  struct Case {
+  const Changes oneAfterTheOther = {
+      {first, explored}, {second, reachable}, {third, misty}, {second, explored}};
+  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2)));
+  const Record savedMap = savedPlayer("anna")["worldmap"];
+  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2))) << "a repeated report is accepted";
+  EXPECT_EQ(savedPlayer("anna")["worldmap"], savedMap) << "a repeated report changes nothing";
+
+  const struct {
     const char* what;
     Changes changes;  // in this order
     PaidPoints points;
-    bool isAccepted = false;
-  };
-  const Case cases[] = {
-      {"one after the other",
-       {{first, explored}, {second, reachable}, {third, misty}, {second, explored}},
-       PaidPoints(2),
-       true},
+  } rejected[] = {
       {"in the wrong order", {{second, explored}, {first, explored}}, PaidPoints(2)},
       {"without enough points", {{first, explored}, {second, explored}}, PaidPoints(1)},
       {"far away", {{third, explored}}, PaidPoints(1)},
@@ -719,58 +812,66 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
       {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, PaidPoints(1)},
       {"a second castle", {{first, secondCastle}}, PaidPoints(1)},
   };
-  for (const auto& [what, changes, points, isAccepted] : cases) {
-    anna.request("worldmap: reset");
+  for (const auto& [what, changes, points] : rejected) {
+    resetMap();
     Device newDevice{anna};
-    EXPECT_EQ(newDevice.report(changes, points), isAccepted) << what;
-    if (!isAccepted) continue;
-    const Record savedMap = savedPlayer("anna")["worldmap"];
-    EXPECT_TRUE(newDevice.report(changes, points)) << "a repeated report is accepted";
-    EXPECT_EQ(savedPlayer("anna")["worldmap"], savedMap) << "a repeated report changes nothing";
+    EXPECT_FALSE(newDevice.report(changes, points)) << what;
   }
 }
 
-// Explores three worlds with the map of the real lobby, and sends each step to the server.
-TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
-  giveManyExplorationPoints();
+// Explores worlds with the map of the real lobby, and sends each step to the server.
+struct HonestExplorationTest : WorldMapOperationsTest {
   core::GameClock time;
-  time.setGametime(0);
-  runtime::PRNG encounterRandom(7), placeRandom(11);
-  const auto request = [&](const char* name, const Record& data) {
+  runtime::PRNG encounterRandom{7}, placeRandom{11};
+  lobby::WorldMap::ExtraChances chances{};  // of encounters; the lobby keeps them from visit to visit
+  int exploredInVisit = 0;                  // cells
+
+  HonestExplorationTest() { time.setGametime(0); }
+
+  // Runs an operation on the server, without the client's connection. Throws if the request is rejected.
+  Record runOperation(const char* name, const Record& data) {
     server::Game& game = server->game();
     Record answer;
     game.runTransaction([&] { answer = server::findOperation(name)->run({game, "se@anna", data}); });
     return answer;
-  };
-  lobby::WorldMap::ExtraChances chances{};
-  for (std::uint32_t world = 1; world <= 3; ++world) {
-    for (bool isUnexploredLeft = true; isUnexploredLeft;) {  // each iteration is another visit to the world
-      lobby::WorldMap map(time, encounterRandom, runtime::PRNG(5));
-      const std::string savedCells = runtime::toText(member(request("worldmap: load", {}), "storage"));
-      map.fillup(world, chances,
-                 savedCells.empty() ? std::vector<std::uint32_t>() : core::CellWord::unpack(savedCells));
-      const auto reportChanges = [&] {
-        if (map.storageQueue().empty()) return;
-        const Record changes = {{"queue", map.storageQueueText()},
-                                {"expts_used", map.explorationPointsUsed()}};
-        ASSERT_NO_THROW(request("worldmap: commit_queue", changes)) << "the server rejects honest changes";
-        map.flushStorageQueue();
-      };
-      // A visit ends after 300 explored cells, or when random places hardly find another one.
-      int exploredCells = 0;
-      for (int missesInARow = 0; missesInARow < 20000 && exploredCells < 300; ++missesInARow) {
-        const int x = static_cast<int>(placeRandom.Exclusive(64)),
-                  y = static_cast<int>(placeRandom.Exclusive(64));
-        if (!map.discoverTile(x, y)) continue;
-        missesInARow = 0;
-        map.unlockBossNeighbors(x, y);
-        ++exploredCells;
-        ASSERT_NO_FATAL_FAILURE(reportChanges());
-      }
-      chances = map.extraChances();
-      isUnexploredLeft = exploredCells > 0;
+  }
+  void reportChanges(lobby::WorldMap& map) {
+    if (map.storageQueue().empty()) return;
+    const Record changes = {{"queue", map.storageQueueText()}, {"expts_used", map.explorationPointsUsed()}};
+    ASSERT_NO_THROW(runOperation("worldmap: commit_queue", changes)) << "the server rejects honest changes";
+    map.flushStorageQueue();
+  }
+  // Loads the map, and explores random cells. The visit ends after 300 explored cells, or when random places
+  // hardly find another one.
+  void visitWorld(std::uint32_t world) {
+    lobby::WorldMap map(time, encounterRandom, runtime::PRNG(5));
+    const std::string savedCells = runtime::toText(member(runOperation("worldmap: load", {}), "storage"));
+    std::vector<std::uint32_t> cells;
+    if (!savedCells.empty()) cells = core::CellWord::unpack(savedCells);
+    map.fillup(world, chances, cells);
+
+    exploredInVisit = 0;
+    for (int missesInARow = 0; missesInARow < 20000 && exploredInVisit < 300; ++missesInARow) {
+      const int x = static_cast<int>(placeRandom.Exclusive(64));
+      const int y = static_cast<int>(placeRandom.Exclusive(64));
+      const bool isExplored = map.discoverTile(x, y);
+      if (!isExplored) continue;
+      missesInARow = 0;
+      map.unlockBossNeighbors(x, y);
+      ++exploredInVisit;
+      ASSERT_NO_FATAL_FAILURE(reportChanges(map));
     }
-    request("worldmap: reset", {});
+    chances = map.extraChances();
+  }
+};
+
+TEST_F(HonestExplorationTest, HonestExplorationIsAccepted) {
+  giveManyExplorationPoints();
+  for (std::uint32_t world = 1; world <= 3; ++world) {
+    do {
+      ASSERT_NO_FATAL_FAILURE(visitWorld(world));
+    } while (exploredInVisit > 0);
+    runOperation("worldmap: reset", {});
   }
   EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000) << "most of the 3 * 64 * 64 cells can be explored";
 }
@@ -778,85 +879,89 @@ TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
 // Players have at most 20 points. One regenerates every ten minutes. The fields 1 to 5 are beside the castle.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
   const auto mostPoints = static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP);
+  // Players' clocks start at their registration.
+  const auto advancePlayersClock = [&](std::chrono::minutes time) {
+    const double registered = savedUser("anna")["reg_date"];
+    editUser("anna", {{"reg_date", registered - Milliseconds(time).count()}});
+  };
+
   EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, PaidPoints(1)))
       << "two explored cells cost two points";
   EXPECT_FALSE(device.report({{1, explored}}, PaidPoints(1000))) << "more points than there can be";
   EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, PaidPoints(3)));
   EXPECT_TRUE(device.report({{4, explored}}, PaidPoints(mostPoints - 3))) << "all points are used up now";
 
-  // Players' clocks start at their registration.
-  const auto advancePlayersClock = [&](std::chrono::minutes time) {
-    editPlayer("anna", [&](Record& player) {
-      Record& registered = player["user"]["reg_date"];
-      registered = registered.get<double>() - Milliseconds(time).count();
-    });
-  };
   advancePlayersClock(20 * 10min);  // restores all 20 points
-  anna.request("worldmap: load");   // the player begins to explore
+  loadMap();                        // the player begins to explore
   advancePlayersClock(25min);
-  EXPECT_FALSE(device.report({{5, explored}}, PaidPoints(mostPoints + 4)));
-  EXPECT_TRUE(device.report({{5, explored}}, PaidPoints(mostPoints + 2)))
-      << "two points have regenerated meanwhile";
+  EXPECT_FALSE(device.report({{5, explored}}, PaidPoints(mostPoints + 4)))
+      << "only two points have regenerated meanwhile";
+  EXPECT_TRUE(device.report({{5, explored}}, PaidPoints(mostPoints + 2)));
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
   device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, PaidPoints(5));
   device.consume(1, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
-  const std::string savedCells =
-      runtime::inflate(runtime::fromBase64(anna.request("worldmap: load")["storage"].get<std::string>()));
+
+  const std::string savedCells = unpacked(loadMap()["storage"]);
   EXPECT_EQ(savedCells.size(), 5 * sizeof(std::uint32_t)) << "five changed fields";
-  EXPECT_EQ(runtime::ByteReader(savedCells).read<std::uint32_t>(), packed(1, consumed(coins)));
-  anna.request("worldmap: reset");
-  EXPECT_FALSE(anna.request("worldmap: load").contains("storage"));
+  const auto firstCell = runtime::ByteReader(savedCells).read<std::uint32_t>();
+  EXPECT_EQ(firstCell, packed(1, consumed(coins))) << "the coins have been taken";
+
+  resetMap();
+  EXPECT_FALSE(loadMap().contains("storage"));
 }
 
 TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
-  device.report({{besideCastle, coins}}, PaidPoints(1));
+  device.explore(besideCastle, coins);
   const auto take = [&](const char* resource, int index) {
     return device.consume(besideCastle, coins,
                           {{"encounter_type", "resource"}, {"resource_type", resource}, {"index", index}});
   };
-  EXPECT_TRUE(isRejected(take("emeralds", 0))) << "the field contains coins";
-  EXPECT_GT(take("coins", 7)["resource_gain"], 0) << "the device's index may be outdated";
-  EXPECT_TRUE(isRejected(take("coins", 0))) << "already taken";
+  EXPECT_TRUE(isRejected(take("emeralds", /*index=*/0))) << "the field contains coins";
+  EXPECT_GT(take("coins", /*index=*/7)["resource_gain"], 0) << "the device's index may be outdated";
+  EXPECT_TRUE(isRejected(take("coins", /*index=*/0))) << "already taken";
   EXPECT_FALSE(device.report({{besideCastle, coins}}, PaidPoints(0)))
       << "a consumed encounter can't come back";
 }
 
 TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
-  device.report({{besideCastle, bigChest}}, PaidPoints(1));
-  const auto take = [&] {
+  device.explore(besideCastle, bigChest);
+  const auto takeChest = [&] {
     return device.consume(besideCastle, bigChest, {{"encounter_type", "chest"}, {"chest_type", "BIG"}});
   };
-  EXPECT_EQ(take()["trophy_chest"]["error"], "missing_building");
-  editPlayer("anna", [](Record& player) {
-    player["user"]["inv_items"]["items"]["bld_warehouse"] = {{"N", 1}, {"L", 0}};
-  });
-  EXPECT_EQ(take()["trophy_sku_id"], "tr_1") << "the first place of the warehouse";
-  EXPECT_TRUE(isRejected(take())) << "already taken";
+  EXPECT_EQ(takeChest()["trophy_chest"]["error"], "missing_building");
+
+  giveItem("anna", "bld_warehouse", {.level = 0});
+  EXPECT_EQ(takeChest()["trophy_sku_id"], "tr_1") << "the first place of the warehouse";
+  EXPECT_TRUE(isRejected(takeChest())) << "already taken";
 }
 
-TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
+struct BossOnMapTest : WorldMapOperationsTest {
+  Record beatBoss(const Cell& boss) {
+    return device.consume(besideCastle, boss, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+  }
+};
+
+TEST_F(BossOnMapTest, BossIsPaidUnlessThePlayerFightsTooOften) {
   Cell boss = bossWithTome;
   constexpr std::uint32_t bossIndex = 5;
   boss.encounter_value |= bossIndex << 2;  // the lower two bits are the reward
-  device.report({{besideCastle, boss}}, PaidPoints(1));
-  const auto beatBoss = [&] {
-    return device.consume(besideCastle, boss, {{"encounter_type", "boss"}, {"reward", "tomes"}});
-  };
+  device.explore(besideCastle, boss);
   const auto saveFightsAt = [&](double time) {
     constexpr int mostFightsInAnHour = 40;
     editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, mostFightsInAnHour}}; });
   };
+
   // Saved times are in milliseconds since the player's registration.
   const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
   saveFightsAt(now);
-  EXPECT_EQ(beatBoss()["error"], "fights_too_often");
+  EXPECT_EQ(beatBoss(boss)["error"], "fights_too_often");
 
   saveFightsAt(1e15);  // while the system clock was ahead; such fights don't count
-  const int tomes = runtime::toInteger(member(savedUser("anna"), "tomes"));
-  const Record reward = beatBoss();
-  EXPECT_EQ(reward["tomes"], tomes + 1);
+  const int tomesBefore = runtime::toInteger(member(savedUser("anna"), "tomes"));
+  const Record reward = beatBoss(boss);
+  EXPECT_EQ(reward["tomes"], tomesBefore + 1);
   EXPECT_LT(reward["softcurrency_gain"], 100)
       << "bosses near the castle give few coins, whatever index and \"boss_power\" the client sends";
   EXPECT_EQ(reward["quest_update"][0], "daily_boss_fights");
@@ -864,90 +969,110 @@ TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
       << "no boss was revived";
 }
 
-// If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
-TEST_F(WorldMapOperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
-  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));  // the cell after its defeat
-  editPlayer("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });  // for one revival
-  device.report({{besideCastle, bossWithTome}}, PaidPoints(1));
-  device.consume(besideCastle, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+// The player has beaten a boss, and has a point to revive it for another fight.
+struct RevivedBossTest : BossOnMapTest {
+  // The boss's cell after its defeat, by which clients identify a revived boss
+  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));
 
-  // Clients report a revival as a change to an empty field, with the points that they pay: a revival point
-  // or, to cheat, an exploration point.
-  const auto revive = [&](bool paysRevivalPoint) {
-    return device.send({{besideCastle, explored}},
-                       {{"expts_used", paysRevivalPoint ? 0 : 1}, {"respt_used", paysRevivalPoint}});
-  };
-  EXPECT_TRUE(isRejected(revive(false))) << "reviving a boss costs a revival point";
-  ASSERT_FALSE(isRejected(revive(true)));
-  EXPECT_FALSE(isRejected(revive(true))) << "a repeated request is accepted";
+  RevivedBossTest() {
+    editUser("anna", {{"respts_extra", 1}});  // for one revival
+    device.explore(besideCastle, bossWithTome);
+    beatBoss(bossWithTome);
+  }
+  // Clients report a revival as a change to an empty field, with the points that they pay.
+  Record revive() {
+    return device.send({{besideCastle, explored}}, {{"expts_used", 0}, {"respt_used", true}});
+  }
+  Record reviveForExplorationPoint() {
+    return device.send({{besideCastle, explored}}, {{"expts_used", 1}, {"respt_used", false}});
+  }
+  Record beatRevived(std::uint32_t boss) {
+    return anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
+  }
+};
+
+// If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
+TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
+  EXPECT_TRUE(isRejected(reviveForExplorationPoint())) << "reviving a boss costs a revival point";
+  ASSERT_FALSE(isRejected(revive()));
+  EXPECT_FALSE(isRejected(revive())) << "a repeated request is accepted";
+
   for (int visit = 0; visit < 2; ++visit) {
-    const Record map = anna.request("worldmap: load");
+    const Record map = loadMap();
     EXPECT_EQ(map["revived"], Record::array({deadBoss}));
     EXPECT_EQ(core::CellWord::unpack(map["storage"].get<std::string>()), std::vector{deadBoss});
   }
 
-  const auto beat = [&](std::uint32_t boss) {
-    return anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
-  };
-  EXPECT_TRUE(isRejected(beat(packed(besideCastle, explored)))) << "this is not the revived boss";
-  EXPECT_LT(beat(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
-  EXPECT_TRUE(isRejected(beat(deadBoss))) << "once for each revival";
+  const std::uint32_t emptyCell = packed(besideCastle, explored);
+  EXPECT_TRUE(isRejected(beatRevived(emptyCell))) << "this is not the revived boss";
+  EXPECT_LT(beatRevived(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
+  EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "once for each revival";
+}
 
-  // The boss is revived again, and wins the fight. Clients report this when they load the map.
-  editPlayer("anna", [&](Record& player) { player["revived"] = {deadBoss}; });
-  EXPECT_TRUE(anna.request("worldmap: load", {{"lost_to", deadBoss}})["revived"].empty());
-  EXPECT_TRUE(isRejected(beat(deadBoss))) << "the boss has won";
+TEST_F(RevivedBossTest, RevivedBossThatWinsIsDeadAgain) {
+  revive();
+  const Record map = anna.request("worldmap: load", {{"lost_to", deadBoss}});  // the player has lost
+  EXPECT_TRUE(map["revived"].empty());
+  EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "the boss has to be revived for another fight";
 }
 
 // Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
 // give up some numbers, which the server then rejects.
-TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
-  constexpr int emeralds = 500, price = 45;  // of "catalyst_2"
-  setEmeralds(emeralds);
-  const auto buy = [&](Client& client, const std::string& requestNumber, const Record& givenUp = nullptr) {
+struct RepeatedPurchaseTest : OperationsTest {
+  static constexpr int emeralds = 500, price = 45;  // of "catalyst_2"
+
+  RepeatedPurchaseTest() { setEmeralds("anna", emeralds); }
+  Record buy(Client& client, const std::string& requestNumber, const Record& givenUpNumbers = nullptr) {
     return client.request("shop.purchase",
-                          {{"sku_id", "catalyst_2"}, {"__once", requestNumber}, {"given_up", givenUp}});
-  };
+                          numbered({{"sku_id", "catalyst_2"}}, requestNumber, givenUpNumbers));
+  }
+};
+
+TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], emeralds - price);
   EXPECT_EQ(buy(anna, "2")["hardcurrency"], emeralds - 2 * price);
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], emeralds - 2 * price)
       << "nothing is paid again, and the answer has the current total";
   Client& newSession = logIn("anna");
   EXPECT_EQ(buy(newSession, "2")["hardcurrency"], emeralds - 2 * price) << "repeated after another login";
-  EXPECT_EQ(buy(newSession, "3", /*givenUp=*/{"4"})["hardcurrency"], emeralds - 3 * price);
+
+  EXPECT_EQ(buy(newSession, "3", /*givenUpNumbers=*/{"4"})["hardcurrency"], emeralds - 3 * price);
   EXPECT_TRUE(isRejected(buy(newSession, "4"))) << "the client has given up this request";
   EXPECT_TRUE(isRejected(buy(newSession, std::string(1000, '5')))) << "the number is too long";
   EXPECT_EQ(savedEmeralds("anna"), emeralds - 3 * price);
+}
 
+TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCached) {
+  buy(anna, "purchase");
   for (int i = 0; i < 30; ++i) {  // the server caches fewer answers
-    newSession.request("matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
+    anna.request("matchmaker.leave_queue", numbered({}, "leave" + std::to_string(i)));
   }
-  EXPECT_TRUE(isRejected(buy(newSession, "3")))
-      << "its answer isn't cached any more, and nothing is bought twice";
-  EXPECT_EQ(savedEmeralds("anna"), emeralds - 3 * price);
+  EXPECT_TRUE(isRejected(buy(anna, "purchase")));
+  EXPECT_EQ(savedEmeralds("anna"), emeralds - price) << "nothing is bought twice";
 }
 
 TEST_F(OperationsTest, HarmlessRequestsCanBeRepeatedUntilTheyAreGivenUp) {
-  const auto search = [&](const Record& givenUp) {
-    return anna.request("raid: search_candidates", {{"__once", "search"}, {"given_up", givenUp}});
+  const auto search = [&](const Record& givenUpNumbers) {
+    return anna.request("raid: search_candidates", numbered({}, "search", givenUpNumbers));
   };
-  EXPECT_TRUE(search(nullptr).contains("candidates"));
-  EXPECT_TRUE(search(nullptr).contains("candidates"));
-  EXPECT_TRUE(isRejected(search({"search"}))) << "the client has given up this request";
+  EXPECT_TRUE(search(/*givenUpNumbers=*/nullptr).contains("candidates"));
+  EXPECT_TRUE(search(/*givenUpNumbers=*/nullptr).contains("candidates"));
+  EXPECT_TRUE(isRejected(search(/*givenUpNumbers=*/{"search"}))) << "the client has given up this request";
 }
 
 TEST_F(OperationsTest, PurchaseFailsIfThePriceHasChanged) {
-  setEmeralds(500);
+  constexpr int emeralds = 500, price = 45;  // in emeralds
+  setEmeralds("anna", emeralds);
   const auto buyFor = [&](const Record& expectedPrice) {
-    return anna.request(
-        "shop.purchase",
-        {{"sku_id", "catalyst_2"}, {"__once", expectedPrice.dump()}, {"__price", expectedPrice}});
+    const std::string requestNumber = expectedPrice.dump();  // a different one for each price
+    const Record purchase = {{"sku_id", "catalyst_2"}, {"__price", expectedPrice}};
+    return anna.request("shop.purchase", numbered(purchase, requestNumber));
   };
-  constexpr int price = 45;  // emeralds
-  EXPECT_EQ(buyFor({{"emeralds", 40}})["error"], "other_price");
-  EXPECT_EQ(buyFor({{"coins", price}})["error"], "other_price");
-  EXPECT_EQ(buyFor(Record::object())["error"], "other_price") << "the client expected no price";
-  EXPECT_EQ(savedEmeralds("anna"), 500) << "failed purchases cost nothing";
-  EXPECT_EQ(buyFor({{"emeralds", price}, {"coins", 5}})["hardcurrency"], 500 - price)
+  EXPECT_EQ(errorOf(buyFor({{"emeralds", 40}})), "other_price");
+  EXPECT_EQ(errorOf(buyFor({{"coins", price}})), "other_price");
+  EXPECT_EQ(errorOf(buyFor(Record::object())), "other_price") << "the client expected no price";
+  EXPECT_EQ(savedEmeralds("anna"), emeralds) << "failed purchases cost nothing";
+
+  EXPECT_EQ(buyFor({{"emeralds", price}, {"coins", 5}})["hardcurrency"], emeralds - price)
       << "a lower price than expected is fine";
 }
