@@ -1,14 +1,14 @@
 #include "game_fixture.h"
-#include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/mail.h"
 
-using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not, testing::SizeIs;
 
 // Chat, mail, rankings, and requests of administrators
 struct PeopleTest : GameFixture {
-  void joinClan(const std::string& name, const std::string& tag) {
+  // Adds the player to the clan, which is founded if there is none with this tag.
+  void addToClan(const std::string& name, const std::string& tag) {
     server::Game& game = server->game();
     game.runTransaction([&] {
       const std::string id = "se@" + name;
@@ -18,52 +18,66 @@ struct PeopleTest : GameFixture {
       game.player(id).user()["clan_tag"] = tag;
     });
   }
+  void chooseName(Client& client, const std::string& name) {
+    client.request("personal_data.update", {{"name", name}});
+  }
 
-  // Chat
-  struct Listener {
+  // Chat. Its channels are "global_en", "global_ru", "events" for news, and one for each clan, named by its
+  // tag.
+
+  struct ChatWindow {
     std::vector<Record> lines;  // that the client has received
     net::Subscription subscription;
   };
-  std::unique_ptr<Listener> listen(Client& client, const std::string& channel) {
-    auto listener = std::make_unique<Listener>();
-    listener->subscription =
-        client.link.subscribeChannel("/chat/" + channel, [lines = &listener->lines](const Record& news) {
-          if (member(news, "msg").is_string())
-            lines->push_back(runtime::parse(news["msg"].get<std::string>()));
-        });
+  // Lets the client receive new lines of this channel.
+  std::unique_ptr<ChatWindow> openChat(Client& client, const std::string& channel) {
+    auto window = std::make_unique<ChatWindow>();
+    const auto on_news = [lines = &window->lines](const Record& news) {
+      const Record& line = member(news, "msg");
+      if (line.is_string()) lines->push_back(runtime::parse(line.get<std::string>()));
+    };
+    window->subscription = client.link.subscribeChannel("/chat/" + channel, on_news);
     deliverMessages();
-    return listener;
+    return window;
   }
-  // Publishes a message on a channel of the chat. Returns the answer, or null if the message was rejected.
-  Record publish(Client& client, const std::string& channel, Record data = Record::object()) {
-    std::optional<Record> answer;
-    client.link.serverPublish("/chat/" + channel, std::move(data),
-                              [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); });
-    EXPECT_TRUE(runUntil([&] { return answer.has_value(); })) << channel;
-    return answer.value_or(nullptr);
+  // Sends a line with these fields to a channel. Returns whether the server has accepted it.
+  bool sendLine(Client& client, const std::string& channel, const Record& fields) {
+    return !isRejected(publish(client, channel + "/say", fields));
   }
-  // Returns whether the server accepted the line. Waits before, because of the rate limit, and until all
-  // listeners have received the line.
+  // Like `sendLine`, but waits before, because of the rate limit, and until everybody has received the line.
   bool say(Client& client, const std::string& channel, const std::string& text) {
     letTimePass(1s);
-    const bool isAccepted = !isRejected(publish(client, channel + "/say", {{"text", text}}));
+    const bool isAccepted = sendLine(client, channel, {{"text", text}});
     letTimePass(500ms);
     return isAccepted;
   }
   // The saved lines, oldest first; null if the player may not read the channel
-  Record history(Client& client, const std::string& channel) {
-    const Record answer = publish(client, channel + "/fetch");
+  Record fetchHistory(Client& client, const std::string& channel) {
+    const Record answer = publish(client, channel + "/fetch", Record::object());
     return answer.is_string() ? runtime::parse(answer.get<std::string>()) : Record();
   }
+  // Publishes a message for the chat. Returns the answer, or null if the message was rejected.
+  Record publish(Client& client, const std::string& path, Record data) {
+    std::optional<Record> answer;
+    const auto on_answer = [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); };
+    client.link.serverPublish("/chat/" + path, std::move(data), on_answer);
+    EXPECT_TRUE(runUntil([&] { return answer.has_value(); })) << path;
+    return answer.value_or(nullptr);
+  }
 
-  // The player's mail, newest first. Each is a list of fields:
-  static constexpr std::size_t mailId = 0, mailKind = 3, mailAttachment = 7;
-  std::vector<std::vector<std::string>> fetchMail(Client& client) {
+  // Mail
+
+  struct ReceivedMail {
+    std::string id, kind, attachment;
+  };
+  // The player's mail, newest first
+  std::vector<ReceivedMail> fetchMail(Client& client) {
+    constexpr std::size_t idLine = 0, kindLine = 3, attachmentLine = 7;
     const Record answer = client.request("mail: fetch");
-    std::vector<std::vector<std::string>> mails;
-    for (const Record& text :
-         runtime::parse(runtime::inflate(runtime::fromBase64(answer["mailbox"].get<std::string>())))) {
-      mails.push_back(runtime::split(text.get<std::string>(), "\n"));
+    std::vector<ReceivedMail> mails;
+    for (const Record& text : runtime::parse(unpacked(answer["mailbox"]))) {
+      const std::vector<std::string> lines = runtime::split(text.get<std::string>(), "\n");
+      mails.push_back({.id = lines[idLine], .kind = lines[kindLine], .attachment = lines[attachmentLine]});
     }
     return mails;
   }
@@ -72,25 +86,38 @@ struct PeopleTest : GameFixture {
     game.runTransaction([&] { server::writeMail(game, "se@" + name, mail); });
   }
   // All answers tell the client whether there is new mail.
-  Record hasNewMail(Client& client) { return client.request("time.sync")["__m"]; }
+  Record hasNewMail(Client& client) { return sendAnyRequest(client)["__m"]; }
+
+  // Rankings. The tables are "RATING", "COINSINCOME" and "CLANPOINTS", among others.
 
   // The rows of a ranking, best first: "id\nname\bscore\r", or "id\bscore\r" for players without a name.
   // "rejected" if there is no such ranking.
-  std::string ranking(Client& client, const char* table, int season) {
+  std::string fetchRanking(Client& client, const char* table, int season) {
     const Record answer = client.request("ranktable.fetch", {{"table_type", table}, {"season_id", season}});
-    return isRejected(answer) ? "rejected"
-                              : runtime::inflate(runtime::fromBase64(answer["table"].get<std::string>()));
+    return isRejected(answer) ? "rejected" : unpacked(answer["table"]);
   }
-  void setRating(const std::string& name, int rating) {
-    editPlayer(name, [&](Record& player) { player["user"]["rating"] = rating; });
-  }
+  void setRating(const std::string& name, int rating) { editUser(name, {{"rating", rating}}); }
+  // Each request updates the player's ratings in the rankings.
+  void updateRatings(Client& client) { sendAnyRequest(client); }
   void setClanPoints(const std::string& tag, int points) {
     server::Game& game = server->game();
     game.runTransaction([&] { game.clan(tag)->mutableRecord()["snapshot"]["points"] = points; });
   }
 
+  // Administrators, who are called superusers
+
   void makeSuperuser(const std::string& name) {
     editPlayer(name, [](Record& player) { player["session"]["superuser"] = "1"; });
+  }
+  // Adds coins or another resource to what the player has, or takes them away if `amount` is negative.
+  Record addResource(Client& superuser, const char* player, const char* resource, int amount) {
+    return superuser.request("admin: add_resource",
+                             {{"uid", player}, {"resource", resource}, {"amount", amount}});
+  }
+  // `restriction` is "mute" or "ban".
+  void restrictPlayer(Client& superuser, const char* player, const char* restriction, int minutes) {
+    superuser.request("admin: restrict_user",
+                      {{"type", restriction}, {"uid", player}, {"period", minutes}, {"reason", "noise"}});
   }
 };
 
@@ -113,43 +140,51 @@ TEST(CleanTextTest, CleanedTextIsOneVisibleLineOrEmpty) {
   }
 }
 
-// Anna's request claims that an administrator has sent the line.
+// Anna's request claims that Ben, under the name "Admin", has sent the line. Names and texts contain control
+// characters, which are removed or become spaces.
 TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
-  anna.request("personal_data.update", {{"name", "An\nna"}});
   constexpr int rank = 3;
-  editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"]["mrank"] = {{"N", rank}}; });
-  const auto bensChat = listen(ben, "global_en"), annasChat = listen(anna, "global_en");
+  chooseName(anna, "An\nna");
+  giveItem("anna", "mrank", {.copies = rank});  // the number of these items is the military rank
+  const auto annasChat = openChat(anna, "global_en"), bensChat = openChat(ben, "global_en");
   letTimePass(1s);
-  const Record forged = {
+
+  const Record forgedLine = {
       {"text", "he\u202Ello\n"}, {"reply", "Ben\b"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
-  constexpr int talk = 0;  // the type of lines that players write
-  const Record line = {talk, "se@anna", "An na", rank, clock->unixTime(), "hello", "Ben"};
-  EXPECT_FALSE(isRejected(publish(anna, "global_en/say", forged)));
+  EXPECT_TRUE(sendLine(anna, "global_en", forgedLine));
+  const double sentAt = clock->unixTime();
   letTimePass(500ms);
+
+  constexpr int talk = 0;  // the type of lines that players write
+  const Record line = {talk, "se@anna", "An na", rank, sentAt, "hello", /*repliesTo=*/"Ben"};
   EXPECT_THAT(bensChat->lines, ElementsAre(line));
   EXPECT_THAT(annasChat->lines, ElementsAre(line));
-  EXPECT_EQ(history(ben, "global_en"), Record::array({line}));
+  EXPECT_EQ(fetchHistory(ben, "global_en"), Record::array({line}));
 }
 
-// Clients repeat a line if they get no answer.
+// Clients repeat a line, with the same number, if they get no answer.
 TEST_F(PeopleTest, RepeatedChatLineIsShownOnce) {
   Client& anna = logIn("anna");
   const Record line = {{"text", "only once"}, {"number", "a-1"}};
-  for (int i = 0; i < 2; ++i) EXPECT_FALSE(isRejected(publish(anna, "global_en/say", line)));
-  EXPECT_EQ(history(anna, "global_en").size(), 1u);
+  EXPECT_TRUE(sendLine(anna, "global_en", line));
+  EXPECT_TRUE(sendLine(anna, "global_en", line));
+  EXPECT_EQ(fetchHistory(anna, "global_en").size(), 1u);
 }
 
 TEST_F(PeopleTest, ChatRejectsShortLinesAndLinesAmongTheNews) {
   Client& anna = logIn("anna");
-  for (const char* text : {"", "x", " x ", "\n\n\n"}) EXPECT_FALSE(say(anna, "global_en", text)) << text;
+  for (const char* text : {"", "x", " x ", "\n\n\n"}) {
+    EXPECT_FALSE(say(anna, "global_en", text)) << "fewer than two characters without spaces: " << text;
+  }
   EXPECT_FALSE(say(anna, "events", "I have won")) << "only the server writes there";
 }
 
 TEST_F(PeopleTest, ChatKeepsTheNewestFiftyLines) {
   Client& ben = logIn("ben");
   for (int i = 0; i < 60; ++i) EXPECT_TRUE(say(ben, "global_en", "line " + std::to_string(i)));
-  const Record lines = history(ben, "global_en");
+
+  const Record lines = fetchHistory(ben, "global_en");
   constexpr std::size_t text = 5;  // index in a line
   ASSERT_EQ(lines.size(), 50u);
   EXPECT_EQ(lines[0][text], "line 10");
@@ -159,86 +194,99 @@ TEST_F(PeopleTest, ChatKeepsTheNewestFiftyLines) {
 // Each delivery makes all clients poll again, so there must be few.
 TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client& ben = logIn("ben");
-  const auto chat = listen(ben, "global_en");
-  std::size_t deliveries = 0, formerLines = 0;
-  for (int i = 0; i < 40; ++i) {  // two seconds
+  const auto chat = openChat(ben, "global_en");
+
+  // The server publishes a line every 50 ms, for two seconds.
+  int deliveries = 0;
+  for (int i = 0; i < 40; ++i) {
+    const std::size_t linesBefore = chat->lines.size();
     server->game().runTransaction([&] { server->game().publish("/chat/global_en", {{"msg", "[]"}}); });
     letTimePass(50ms);
-    deliveries += formerLines != chat->lines.size();
-    formerLines = chat->lines.size();
+    const bool hasReceivedLines = chat->lines.size() > linesBefore;
+    if (hasReceivedLines) ++deliveries;
   }
+  EXPECT_LE(deliveries, 5) << "deliveries in two seconds";
+
   letTimePass(500ms);
-  EXPECT_EQ(chat->lines.size(), 40u);
-  EXPECT_LE(deliveries, 5u) << "deliveries in two seconds";
+  EXPECT_EQ(chat->lines.size(), 40u) << "all lines should have arrived";
 }
 
 // Otherwise clients would show lines twice.
 TEST_F(PeopleTest, ChatLinesArriveBeforeTheHistoryThatContainsThem) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
-  const auto chat = listen(ben, "global_en");
+  const auto bensChat = openChat(ben, "global_en");
   letTimePass(500ms);
-  for (int i = 0; i < 2; ++i) publish(anna, "global_en/say", {{"text", "line"}});
-  EXPECT_EQ(history(ben, "global_en").size(), 2u);
-  EXPECT_EQ(chat->lines.size(), 2u) << "both lines should have arrived with the history";
+
+  for (int i = 0; i < 2; ++i) sendLine(anna, "global_en", {{"text", "line"}});
+  EXPECT_EQ(fetchHistory(ben, "global_en").size(), 2u);
+  EXPECT_EQ(bensChat->lines.size(), 2u) << "both lines should have arrived with the history";
+
   letTimePass(1s);
-  EXPECT_EQ(chat->lines.size(), 2u) << "no line should arrive later";
+  EXPECT_EQ(bensChat->lines.size(), 2u) << "no line should arrive later";
 }
 
 // Players can send one line per second, and three at once after a pause.
 TEST_F(PeopleTest, ChatIsRateLimited) {
   Client& anna = logIn("anna");
-  const auto sendTenLines = [&] {  // returns how many were accepted
+  const auto sendTenLines = [&] {  // returns how many the server has accepted
     int accepted = 0;
-    for (int i = 0; i < 10; ++i) accepted += !isRejected(publish(anna, "global_ru/say", {{"text", "spam"}}));
+    for (int i = 0; i < 10; ++i) {
+      if (sendLine(anna, "global_ru", {{"text", "spam"}})) ++accepted;
+    }
     return accepted;
   };
+
   EXPECT_EQ(sendTenLines(), 3);
   letTimePass(2s);
   EXPECT_EQ(sendTenLines(), 2);
 }
 
-// Anna and Ben are in the clan, and Carla isn't.
 TEST_F(PeopleTest, ClanChatIsOnlyForMembers) {
   Client &anna = logIn("anna"), &ben = logIn("ben"), &carla = logIn("carla");
-  joinClan("anna", "Iron Oak");
-  joinClan("ben", "Iron Oak");
-  const auto bensChat = listen(ben, "Iron Oak"), carlasChat = listen(carla, "Iron Oak");
+  for (const char* member : {"anna", "ben"}) addToClan(member, "Iron Oak");
+  const auto bensChat = openChat(ben, "Iron Oak"), carlasChat = openChat(carla, "Iron Oak");
+
   EXPECT_TRUE(say(anna, "Iron Oak", "only for us"));
-  EXPECT_FALSE(say(carla, "Iron Oak", "let me in"));
-  EXPECT_TRUE(history(carla, "Iron Oak").is_null());
   EXPECT_THAT(bensChat->lines, SizeIs(1));
-  EXPECT_THAT(carlasChat->lines, IsEmpty());
+  EXPECT_THAT(carlasChat->lines, IsEmpty()) << "Carla isn't in the clan";
+  EXPECT_FALSE(say(carla, "Iron Oak", "let me in"));
+  EXPECT_TRUE(fetchHistory(carla, "Iron Oak").is_null()) << "she can't read earlier lines either";
 
   server::Game& game = server->game();
-  game.runTransaction([&] { game.player("se@ben").user().erase("clan_tag"); });
+  game.runTransaction([&] { game.player("se@ben").user().erase("clan_tag"); });  // Ben leaves the clan
   EXPECT_TRUE(say(anna, "Iron Oak", "he is gone"));
   EXPECT_THAT(bensChat->lines, SizeIs(1)) << "he shouldn't get lines after he has left the clan";
 }
 
-TEST_F(PeopleTest, GiftsInMailAreGivenOnce) {
+TEST_F(PeopleTest, ClientsAreToldWhetherThereIsNewMail) {
   Client& ben = logIn("ben");
+  fetchMail(ben);  // the welcome message
+  EXPECT_EQ(hasNewMail(ben), false);
+  sendMail("ben", {.kind = "BROADCAST", .attachment = {{"text", "hello"}}});
+  EXPECT_EQ(hasNewMail(ben), true);
   fetchMail(ben);
   EXPECT_EQ(hasNewMail(ben), false);
+}
+
+TEST_F(PeopleTest, GiftsInMailAreGivenOnce) {
+  Client& ben = logIn("ben");
   sendMail("ben", {.kind = "BROADCAST",
                    .attachment = {{"text", "a gift"}},
                    .resource = {{"type", "emeralds"}, {"amount", 50}}});
-  EXPECT_EQ(hasNewMail(ben), true);
-  const auto mails = fetchMail(ben);
-  EXPECT_EQ(hasNewMail(ben), false);
+  const std::vector<ReceivedMail> mails = fetchMail(ben);
   ASSERT_THAT(mails, SizeIs(2)) << "including the welcome message";
-  EXPECT_EQ(mails[0][mailKind], "BROADCAST");
-  const std::string id = mails[0][mailId];
+  EXPECT_EQ(mails[0].kind, "BROADCAST");
+  const std::string id = mails[0].id;
 
   const int emeralds = savedEmeralds("ben");
-  const auto answerMail = [&](bool accept) {
-    return ben.request("mail: action", {{"id", id}, {"accept", accept}});
-  };
-  EXPECT_TRUE(isRejected(answerMail(/*accept=*/false))) << "gifts can't be declined";
-  EXPECT_EQ(answerMail(/*accept=*/true)["hardcurrency"], emeralds + 50);
-  const Record secondAnswer = answerMail(/*accept=*/true);
-  EXPECT_EQ(secondAnswer["error"], "missing");
-  EXPECT_EQ(secondAnswer["hardcurrency"], emeralds + 50);
-  EXPECT_EQ(ben.request("mail: delete", {{"id", id}})["error"], "missing");
+  EXPECT_TRUE(isRejected(ben.request("mail: action", {{"id", id}, {"accept", false}})))
+      << "gifts can't be declined";
+  EXPECT_EQ(acceptMail(ben, id)["hardcurrency"], emeralds + 50);
+
+  const Record secondAnswer = acceptMail(ben, id);
+  EXPECT_EQ(errorOf(secondAnswer), "missing") << "accepting the gift has removed the mail";
+  EXPECT_EQ(secondAnswer["hardcurrency"], emeralds + 50) << "he shouldn't get the gift again";
+  EXPECT_EQ(errorOf(ben.request("mail: delete", {{"id", id}})), "missing");
   EXPECT_THAT(fetchMail(ben), SizeIs(1)) << "only the welcome message should be left";
 }
 
@@ -247,245 +295,321 @@ TEST_F(PeopleTest, FullMailboxKeepsItsGifts) {
   Client& ben = logIn("ben");
   sendMail("ben", {.kind = "BROADCAST", .resource = {{"type", "emeralds"}, {"amount", 50}}});
   for (int i = 0; i < 250; ++i) sendMail("ben", {.kind = "CLANWAR_DEAD"});
+
   int gifts = 0;
-  for (const auto& mail : fetchMail(ben)) gifts += mail[mailKind] == "BROADCAST";
+  for (const ReceivedMail& mail : fetchMail(ben)) {
+    if (mail.kind == "BROADCAST") ++gifts;
+  }
   EXPECT_EQ(gifts, 2) << "this gift and that of the welcome message";
 }
 
 TEST_F(PeopleTest, MailOfAnUnknownTypeCantBeAccepted) {
   Client& ben = logIn("ben");
-  sendMail("ben", {.kind = "BROADCASTS", .resource = {{"type", "emeralds"}, {"amount", 50}}});
-  const std::string id = fetchMail(ben)[0][mailId];
+  const char* unknownType = "BROADCASTS";  // instead of "BROADCAST"
+  sendMail("ben", {.kind = unknownType, .resource = {{"type", "emeralds"}, {"amount", 50}}});
+  const std::string id = fetchMail(ben)[0].id;
   const int emeralds = savedEmeralds("ben");
-  EXPECT_TRUE(isRejected(ben.request("mail: action", {{"id", id}, {"accept", true}})));
+
+  EXPECT_TRUE(isRejected(acceptMail(ben, id)));
   EXPECT_EQ(savedEmeralds("ben"), emeralds);
-  EXPECT_EQ(fetchMail(ben)[0][mailId], id) << "it is still in the mailbox";
+  EXPECT_EQ(fetchMail(ben)[0].id, id) << "it is still in the mailbox";
 }
 
-// Anna, a superuser, sends 70 coins to all players with English games. Each can accept them once. Players who
-// haven't seen the mail after three days don't get it any more.
-TEST_F(PeopleTest, BroadcastsReachOnlyTheirAudience) {
-  Client &anna = logIn("anna"), &ben = logIn("ben");
-  const auto useEnglish = [&](const std::string& name) {  // until the next login
-    editPlayer(name, [](Record& player) { player["language"] = "en"; });
-  };
-  makeSuperuser("anna");
-  useEnglish("ben");
-  useEnglish("anna");
-  letTimePass(1s);
-  const Record broadcast = {{"locale", "en"},      {"text", "Cheers!"},    {"reward_type", "coins"},
-                            {"reward_amount", 70}, {"expiration_days", 3}, {"pincode", "12"}};
-  Client& oleg = logIn("oleg");
-  EXPECT_TRUE(isRejected(oleg.request("admin: broadcast_email", broadcast))) << "he isn't a superuser";
-  EXPECT_FALSE(anna.request("admin: broadcast_email", broadcast).contains("error_msg"));
-  letTimePass(1s);
-  Client& dora = logIn("dora");
-  useEnglish("dora");
+// Anna, a superuser, sends 70 coins to all players with English games. Players who haven't seen the mail
+// after three days don't get it any more.
+struct BroadcastTest : PeopleTest {
+  Client &anna = logInWithLanguage("en", "anna"), &ben = logInWithLanguage("en", "ben");
+  Client& oleg = logInWithLanguage("ru", "oleg");
 
-  const auto fetchBroadcastId = [&](Client& client) {  // "" if the player hasn't received it
-    useEnglish(client.link.config.VIEWER_ID);
-    std::string id;
-    for (const auto& mail : fetchMail(client)) {
-      if (mail[mailAttachment].find("Cheers!") != std::string::npos) id = mail[mailId];
+  BroadcastTest() {
+    makeSuperuser("anna");
+    letTimePass(1s);  // since only players who have registered before the broadcast get it
+  }
+  Client& logInWithLanguage(const char* language, const std::string& name) {
+    Client& client = logIn(name);
+    editPlayer(name, [&](Record& player) { player["language"] = language; });
+    return client;
+  }
+  Record sendBroadcast(Client& client) {
+    return client.request("admin: broadcast_email", {{"locale", "en"},
+                                                     {"text", "Cheers!"},
+                                                     {"reward_type", "coins"},
+                                                     {"reward_amount", 70},
+                                                     {"expiration_days", 3},
+                                                     {"pincode", "12"}});
+  }
+  // Returns the id of the broadcast in the player's mailbox; "" if it isn't there.
+  std::string fetchBroadcastId(Client& client) {
+    for (const ReceivedMail& mail : fetchMail(client)) {
+      const bool isBroadcast = mail.attachment.find("Cheers!") != std::string::npos;
+      if (isBroadcast) return mail.id;
     }
-    return id;
-  };
+    return "";
+  }
+};
+
+TEST_F(BroadcastTest, BroadcastsReachOnlyTheirAudience) {
+  EXPECT_TRUE(isRejected(sendBroadcast(oleg))) << "he isn't a superuser";
+  EXPECT_FALSE(sendBroadcast(anna).contains("error_msg"));
+  letTimePass(1s);
+  Client& dora = logInWithLanguage("en", "dora");
+
   const std::string id = fetchBroadcastId(ben);
   EXPECT_FALSE(id.empty());
   EXPECT_EQ(fetchBroadcastId(anna), id);
+  EXPECT_EQ(fetchBroadcastId(oleg), "") << "his game is in Russian";
   EXPECT_EQ(fetchBroadcastId(dora), "") << "she registered after the broadcast";
+}
+
+TEST_F(BroadcastTest, EachPlayerCanAcceptABroadcastOnce) {
+  sendBroadcast(anna);
+  const std::string id = fetchBroadcastId(ben);
 
   const int coins = savedCoins("ben");
-  const Record accept = {{"id", id}, {"accept", true}};
-  EXPECT_EQ(ben.request("mail: action", accept)["softcurrency"], coins + 70);
-  EXPECT_EQ(ben.request("mail: action", accept)["error"], "missing") << "he has already accepted it";
+  EXPECT_EQ(acceptMail(ben, id)["softcurrency"], coins + 70);
+  EXPECT_EQ(errorOf(acceptMail(ben, id)), "missing") << "he has already accepted it";
   EXPECT_EQ(fetchBroadcastId(ben), "");
   EXPECT_EQ(fetchBroadcastId(anna), id) << "another player has accepted it, not she";
-
-  skipTime(3 * 24h);
-  EXPECT_TRUE(logIn("anna").request("mail: action", accept).contains("softcurrency"))
-      << "seen before it expired";
-  useEnglish("oleg");
-  EXPECT_EQ(logIn("oleg").request("mail: action", accept)["error"], "missing")
-      << "not seen before it expired";
 }
 
-// A row is "id\nname\bpoints\r". Only season 1 has begun.
+TEST_F(BroadcastTest, ExpiredBroadcastCanOnlyBeAcceptedByPlayersWhoHaveSeenIt) {
+  sendBroadcast(anna);
+  const std::string id = fetchBroadcastId(anna);
+  skipTime(3 * 24h);
+
+  const Record annasAnswer = acceptMail(logInWithLanguage("en", "anna"), id);
+  EXPECT_EQ(errorOf(annasAnswer), "") << "she has seen it before it expired";
+  EXPECT_TRUE(annasAnswer.contains("softcurrency"));
+  const Record bensAnswer = acceptMail(logInWithLanguage("en", "ben"), id);
+  EXPECT_EQ(errorOf(bensAnswer), "missing") << "he hasn't seen it before it expired";
+}
+
+// A row is "id\nname\bpoints\r".
 TEST_F(PeopleTest, RankingsListPlayersAndClans) {
   Client& anna = logIn("anna");
-  EXPECT_THAT(ranking(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"))
+  constexpr int season = 1;
+  EXPECT_THAT(fetchRanking(anna, "RATING", season), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"))
       << "the best bot should be first";
-  EXPECT_THAT(ranking(anna, "CLANPOINTS", 1), testing::Not(testing::HasSubstr("OAK")));
-  joinClan("anna", "OAKEN");
-  setClanPoints("OAKEN", 40);
-  EXPECT_THAT(ranking(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b40\r"));
-  setClanPoints("OAKEN", 50);
-  EXPECT_THAT(ranking(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b50\r"));
-  for (const int season : {0, 2, -1}) EXPECT_EQ(ranking(anna, "RATING", season), "rejected") << season;
-  EXPECT_EQ(ranking(anna, "LUCK", 1), "rejected") << "there is no such ranking";
+
+  EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), Not(HasSubstr("OAK"))) << "there is no such clan yet";
+  addToClan("anna", "OAKEN");
+  for (const int points : {40, 50}) {
+    setClanPoints("OAKEN", points);
+    const std::string row = "OAKEN\nOAKEN\b" + std::to_string(points) + "\r";
+    EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), HasSubstr(row));
+  }
 }
 
-// Players' seasons last a month: 1 is November, 2 December, and 4 February. Those of clans last three months:
-// 1 begins in November, and 2 in February. A row is "id\nname\bpoints\r", or "id\bpoints\r" without a name.
-TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
-  Client &anna = logIn("anna"), &ben = logIn("ben");
-  const auto currentSeason = [&](const char* table) {
-    constexpr std::size_t current = 3;
-    return savedPlayer("anna")["session"]["seasons"][table][current];
-  };
-  setRating("anna", 120);
-  setRating("ben", 300);
-  ben.request("time.sync");
-  const Record reward = anna.request("misc: practice_reward");
-  anna.request("personal_data.update", {{"name", "Anna\b"}});
-  joinClan("anna", "OAKEN");
-  setClanPoints("OAKEN", 50);
-  // Empties these tables, since the bots would be first.
-  for (const char* table : {"RATING", "DUELMMR"}) server->database.forgetScores(table);
-  ben.request("time.sync");  // each request updates the player's ratings in the tables
-  anna.request("time.sync");
-  const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
-                    coins = "se@anna\nAnna\b" + reward["softcurrency_gain"].dump() + "\r";
-  EXPECT_EQ(ranking(anna, "RATING", 1), ratings);
-  EXPECT_EQ(ranking(anna, "COINSINCOME", 1), coins);
+TEST_F(PeopleTest, UnknownRankingsAndSeasonsAreRejected) {
+  Client& anna = logIn("anna");
+  for (const int season : {0, 2, -1}) {
+    EXPECT_EQ(fetchRanking(anna, "RATING", season), "rejected") << "only season 1 has begun, not " << season;
+  }
+  EXPECT_EQ(fetchRanking(anna, "LUCK", 1), "rejected") << "there is no such ranking";
+}
 
-  skipTime(20 * 24h);  // into December
-  Client& annaInDecember = logIn("anna");
-  EXPECT_EQ(currentSeason("RATING"), 2);
-  EXPECT_EQ(currentSeason("CLANPOINTS"), 1) << "these seasons last three months";
-  setRating("anna", 500);
-  annaInDecember.request("time.sync");
-  EXPECT_EQ(ranking(annaInDecember, "RATING", 1), ratings) << "past seasons don't change";
-  EXPECT_EQ(ranking(annaInDecember, "COINSINCOME", 1), coins);
-  EXPECT_EQ(ranking(annaInDecember, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
-  EXPECT_EQ(ranking(annaInDecember, "COINSINCOME", 2), "") << "nobody has earned coins in December";
+// The server starts in November. Players' seasons last a month, those of clans three months. A row of a
+// ranking is "id\nname\bpoints\r", or "id\bpoints\r" without a name.
+struct SeasonsTest : PeopleTest {
+  static constexpr int november = 1, december = 2, february = 4;    // seasons of players
+  static constexpr int novemberToJanuary = 1, februaryToApril = 2;  // seasons of clans
+  // The rankings of November, best first
+  const std::string novembersRatings = "se@ben\b300\rse@anna\nAnna\b120\r";
+  std::string novembersCoins;  // only Anna has earned some
 
-  // A system clock that is wrong for an evening doesn't change the seasons and their tables.
+  // In November, Anna has a rating of 120, earns some coins and leads a clan with 50 points. Ben has a rating
+  // of 300 and no name.
+  SeasonsTest() {
+    Client &anna = logIn("anna"), &ben = logIn("ben");
+    setRating("anna", 120);
+    setRating("ben", 300);
+    const Record reward = reportPracticeVictory(anna);
+    chooseName(anna, "Anna\b");
+    addToClan("anna", "OAKEN");
+    setClanPoints("OAKEN", 50);
+    novembersCoins = "se@anna\nAnna\b" + reward["softcurrency_gain"].dump() + "\r";
+
+    // Empties these tables, since the bots would be first.
+    for (const char* table : {"RATING", "DUELMMR"}) server->database.forgetScores(table);
+    for (Client* client : {&ben, &anna}) updateRatings(*client);
+  }
+  // The current season at Anna's last login
+  Record currentSeason(const char* table) {
+    constexpr std::size_t current = 3;  // index in the season's record
+    return savedSession("anna")["seasons"][table][current];
+  }
+  // In December, Anna has a rating of 500.
+  Client& continueInDecember() {
+    skipTime(20 * 24h);  // the server started on 14 November
+    Client& anna = logIn("anna");
+    setRating("anna", 500);
+    updateRatings(anna);
+    return anna;
+  }
+};
+
+TEST_F(SeasonsTest, RankingsAreKeptForEachSeason) {
+  Client& annaInNovember = logIn("anna");
+  EXPECT_EQ(fetchRanking(annaInNovember, "RATING", november), novembersRatings);
+  EXPECT_EQ(fetchRanking(annaInNovember, "COINSINCOME", november), novembersCoins);
+
+  Client& anna = continueInDecember();
+  EXPECT_EQ(currentSeason("RATING"), december);
+  EXPECT_EQ(currentSeason("CLANPOINTS"), novemberToJanuary);
+  EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings) << "past seasons don't change";
+  EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins);
+  EXPECT_EQ(fetchRanking(anna, "RATING", december), "se@anna\nAnna\b500\rse@ben\b300\r");
+  EXPECT_EQ(fetchRanking(anna, "COINSINCOME", december), "") << "nobody has earned coins in December";
+}
+
+TEST_F(SeasonsTest, WrongSystemClockDoesNotChangeSeasonsAndTheirRankings) {
+  continueInDecember();
   const std::pair<const char*, Milliseconds> clockErrors[] = {{"three years ahead", 3 * 365 * 24h},
                                                               {"in 1976", Milliseconds(-1.5e12)},
                                                               {"in the first season", -25 * 24h}};
   for (const auto& [wrongDate, error] : clockErrors) {
     moveSystemClock(error);
-    Client& vera = logIn("vera");
-    vera.request("misc: practice_reward");
+    reportPracticeVictory(logIn("vera"));  // adds her to the ranking by coins
     moveSystemClock(-error);
-    logIn("anna");
-    EXPECT_EQ(currentSeason("RATING"), 2) << "after the clock was " << wrongDate;
-    EXPECT_EQ(ranking(logIn("anna"), "RATING", 1), ratings) << "after the clock was " << wrongDate;
-    EXPECT_EQ(ranking(logIn("anna"), "COINSINCOME", 1), coins) << "after the clock was " << wrongDate;
+
+    Client& anna = logIn("anna");
+    EXPECT_EQ(currentSeason("RATING"), december) << "after the clock was " << wrongDate;
+    EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings)
+        << "after the clock was " << wrongDate;
+    EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins)
+        << "after the clock was " << wrongDate;
   }
 
-  skipTime(70 * 24h);  // into February
-  EXPECT_EQ(ranking(logIn("anna"), "CLANPOINTS", 2), "") << "clans begin the new season without points";
-  EXPECT_THAT(ranking(logIn("anna"), "RATING", 2), testing::HasSubstr("se@anna\nAnna\b500"));
-  EXPECT_EQ(currentSeason("RATING"), 4);
+  // Later seasons begin at the right time.
+  skipTime(70 * 24h);  // from December into February
+  Client& annaInFebruary = logIn("anna");
+  EXPECT_EQ(currentSeason("RATING"), february);
+  EXPECT_THAT(fetchRanking(annaInFebruary, "RATING", december), HasSubstr("se@anna\nAnna\b500"));
+  EXPECT_EQ(fetchRanking(annaInFebruary, "CLANPOINTS", februaryToApril), "")
+      << "clans begin the new season without points";
 }
 
 TEST_F(PeopleTest, BlockedPlayersAreSaved) {
   logIn("vera");
   Client& anna = logIn("anna");
+  const auto block = [&](const char* id) { return anna.request("misc: chat_ban_user", {{"qvuid", id}}); };
+  const auto unblock = [&](const char* id) { return anna.request("misc: chat_unban_user", {{"qvuid", id}}); };
+
   for (const char* id : {"se@anna", "se@nobody", ""}) {
-    EXPECT_TRUE(isRejected(anna.request("misc: chat_ban_user", {{"qvuid", id}}))) << id;
+    EXPECT_TRUE(isRejected(block(id))) << "only other players can be blocked, not \"" << id << '"';
   }
-  EXPECT_FALSE(isRejected(anna.request("misc: chat_ban_user", {{"qvuid", "se@vera"}})));
+  EXPECT_FALSE(isRejected(block("se@vera")));
   EXPECT_EQ(savedUser("anna")["chat_banlist"], "se@vera");
-  EXPECT_FALSE(isRejected(anna.request("misc: chat_unban_user", {{"qvuid", "se@vera"}})));
+
+  EXPECT_FALSE(isRejected(unblock("se@vera")));
   EXPECT_EQ(savedUser("anna")["chat_banlist"], "");
 }
 
 TEST_F(PeopleTest, PlayersAreFoundByTheirIds) {
   Client &vera = logIn("vera"), &anna = logIn("anna");
-  vera.request("personal_data.update", {{"name", "Vera"}});
-  EXPECT_EQ(anna.request("users.fetch_personal_data",
-                         {{"qvuids", {"se@nobody", "se@vera"}}, {"only_names", true}})["names"],
-            Record({"", "Vera"}));
-  EXPECT_EQ(anna.request("users: detect_appfriends", {{"uids", {"nobody", "vera", 7, "anna"}}})["result"],
-            Record({1, 3}))
-      << "the indexes of Vera and Anna in the list";
+  chooseName(vera, "Vera");
+
+  const Record ids = {"se@nobody", "se@vera"};
+  const Record answer = anna.request("users.fetch_personal_data", {{"qvuids", ids}, {"only_names", true}});
+  EXPECT_EQ(answer["names"], Record({"", "Vera"})) << "unknown players have an empty name";
+
+  const Record friends = {"nobody", "vera", 7, "anna"};
+  const Record found = anna.request("users: detect_appfriends", {{"uids", friends}});
+  EXPECT_EQ(found["result"], Record({1, 3})) << "the indexes of Vera and Anna in the list";
 }
 
-// Vera registers before Anna.
 TEST_F(PeopleTest, PlayersCanNameOneReferrerWhoRegisteredEarlier) {
   Client& vera = logIn("vera");
   letTimePass(1s);
   Client& anna = logIn("anna");
-  const auto nameReferrer = [&](Client& client, const char* referrer) {  // returns whether it was accepted
-    return !hasFailed(client.request("misc: commit_referrer", {{"uid", referrer}}));
+  const auto nameReferrer = [&](Client& client, const char* referrer) {
+    return client.request("misc: commit_referrer", {{"uid", referrer}});
   };
-  EXPECT_FALSE(nameReferrer(vera, "anna")) << "the referrer must have registered earlier";
-  EXPECT_FALSE(nameReferrer(anna, "anna"));
-  EXPECT_TRUE(nameReferrer(anna, "vera"));
-  EXPECT_FALSE(nameReferrer(anna, "vera")) << "she has already named a referrer";
-  EXPECT_EQ(savedUser("vera")["referrals"], "se@anna");
 
-  // There is a prize for those who have named a referrer and were named by two players.
+  EXPECT_TRUE(hasFailed(nameReferrer(vera, "anna"))) << "Anna has registered later";
+  EXPECT_TRUE(hasFailed(nameReferrer(anna, "anna"))) << "players can't name themselves";
+  EXPECT_FALSE(hasFailed(nameReferrer(anna, "vera")));
+  EXPECT_TRUE(hasFailed(nameReferrer(anna, "vera"))) << "she has already named a referrer";
+  EXPECT_EQ(savedUser("vera")["referrals"], "se@anna");
+}
+
+// There is a prize for players who have named a referrer, and were named by two others.
+TEST_F(PeopleTest, ReferralPrizeIsGivenOnceForTwoReferrals) {
+  logIn("vera");
+  letTimePass(1s);  // since referrers must have registered earlier
+  Client& anna = logIn("anna");
+  anna.request("misc: commit_referrer", {{"uid", "vera"}});
   const auto takePrize = [&] { return anna.request("misc: take_referral_program_prize"); };
   EXPECT_TRUE(isRejected(takePrize())) << "she has invited nobody";
-  editPlayer("anna", [](Record& player) { player["user"]["referrals"] = "se@x;se@y"; });
+
+  editUser("anna", {{"referrals", "se@x;se@y"}});
   const std::string card = takePrize()["card_id"];
-  EXPECT_EQ(savedUser("anna")["inv_items"]["items"][card]["N"], 1);
+  EXPECT_EQ(savedCopies("anna", card), 1);
   EXPECT_TRUE(isRejected(takePrize())) << "she already has the prize";
 }
 
 TEST_F(PeopleTest, SuperusersCanGiveAndTakeResources) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
-  const auto addResource = [&](const char* player, const char* resource, int amount) {
-    return anna.request("admin: add_resource", {{"uid", player}, {"resource", resource}, {"amount", amount}});
-  };
-  EXPECT_TRUE(isRejected(addResource("ben", "coins", 100))) << "she isn't a superuser yet";
+  EXPECT_TRUE(isRejected(addResource(anna, "ben", "coins", 100))) << "she isn't a superuser yet";
+
   makeSuperuser("anna");
   const int coins = savedCoins("ben");
-  EXPECT_FALSE(addResource("ben", "coins", 100).contains("error_msg"));
+  EXPECT_FALSE(addResource(anna, "ben", "coins", 100).contains("error_msg"));
   deliverMessages();
   EXPECT_EQ(ben.takeMessage("resource.add")["amount"], coins + 100) << "the message has the new total";
-  addResource("se@ben", "coins", -2000000000);
-  EXPECT_EQ(savedCoins("ben"), 0);
-  EXPECT_TRUE(addResource("nobody", "coins", 1).contains("error_msg"));
-  EXPECT_TRUE(addResource("ben", "luck", 1).contains("error_msg"));
+
+  addResource(anna, "se@ben", "coins", -2000000000);
+  EXPECT_EQ(savedCoins("ben"), 0) << "more coins were taken than he had";
+
+  EXPECT_TRUE(addResource(anna, "nobody", "coins", 1).contains("error_msg")) << "there is no such player";
+  EXPECT_TRUE(addResource(anna, "ben", "luck", 1).contains("error_msg")) << "there is no such resource";
 }
 
 // Muted players don't notice it: the server accepts their lines, but nobody gets them.
 TEST_F(PeopleTest, NobodyGetsTheChatLinesOfMutedPlayers) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   makeSuperuser("anna");
-  const auto annasChat = listen(anna, "global_en");
-  constexpr int minutes = 1;
-  anna.request("admin: restrict_user",
-               {{"type", "mute"}, {"uid", "ben"}, {"period", minutes}, {"reason", "noise"}});
+  const auto annasChat = openChat(anna, "global_en");
+
+  restrictPlayer(anna, "ben", "mute", /*minutes=*/1);
   EXPECT_TRUE(say(ben, "global_en", "can you hear me?"));
   EXPECT_THAT(annasChat->lines, IsEmpty());
+
   letTimePass(60s);
   EXPECT_TRUE(say(ben, "global_en", "and now?"));
-  EXPECT_THAT(annasChat->lines, SizeIs(1));
+  EXPECT_THAT(annasChat->lines, SizeIs(1)) << "he isn't muted any more";
 }
 
 TEST_F(PeopleTest, BannedPlayersCanLogInButNotPlay) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   makeSuperuser("anna");
-  anna.request("admin: restrict_user",
-               {{"type", "ban"}, {"uid", "ben"}, {"period", 10}, {"reason", "noise"}});
+
+  restrictPlayer(anna, "ben", "ban", /*minutes=*/10);
   deliverMessages();
-  EXPECT_FALSE(ben.takeMessage("session.admin_closed").is_null()) << "his game should be closed";
-  EXPECT_TRUE(isRejected(ben.request("misc: practice_reward")));
+  EXPECT_TRUE(ben.hasMessage("session.admin_closed")) << "his game should be closed";
+  EXPECT_TRUE(isRejected(reportPracticeVictory(ben)));
 
   Client& benAfterLogin = logIn("ben");
-  EXPECT_EQ(savedPlayer("ben")["session"]["ban"]["reason"], "noise");
-  EXPECT_GT(savedPlayer("ben")["session"]["ban"]["endtime"], 0)
-      << "lobbies show a ban without an end as permanent";
-  EXPECT_FALSE(isRejected(benAfterLogin.request("users.fetch_own_data")));
-  EXPECT_TRUE(isRejected(benAfterLogin.request("misc: practice_reward")));
+  const Record ban = savedSession("ben")["ban"];
+  EXPECT_EQ(ban["reason"], "noise");
+  EXPECT_GT(ban["endtime"], 0) << "lobbies show a ban without an end as permanent";
+  EXPECT_FALSE(isRejected(fetchDataAfterStart(benAfterLogin)));
+  EXPECT_TRUE(isRejected(reportPracticeVictory(benAfterLogin))) << "he is still banned";
+
   anna.request("admin: restrict_user", {{"type", "unban"}, {"uid", "ben"}});
-  EXPECT_FALSE(isRejected(benAfterLogin.request("misc: practice_reward")));
+  EXPECT_FALSE(isRejected(reportPracticeVictory(benAfterLogin)));
 }
 
 TEST_F(PeopleTest, SuperusersCanRemovePlayersFromRankings) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   makeSuperuser("anna");
   setRating("ben", 5000);
+
   anna.request("admin: reset_tops", {{"uid", "ben"}});
-  // Each request updates the player's ratings in the rankings, but not after such a removal.
-  EXPECT_FALSE(isRejected(ben.request("time.sync")));
-  for (const auto& score : server->database.bestScores("RATING", 100)) EXPECT_NE(score.id, "se@ben");
+  EXPECT_FALSE(isRejected(sendAnyRequest(ben)));  // usually updates the player's rating in the rankings
+  for (const auto& score : server->database.bestScores("RATING", 100)) {
+    EXPECT_NE(score.id, "se@ben") << "he should stay out of the ranking";
+  }
 }
 
 // Both take effect at the next login. New players have no runes.
@@ -493,12 +617,14 @@ TEST_F(PeopleTest, SuperusersCanCopyAndResetPlayers) {
   Client& anna = logIn("anna");
   logIn("ben");
   makeSuperuser("anna");
-  editPlayer("ben", [](Record& player) { player["user"]["runes"] = 77; });
+  editUser("ben", {{"runes", 77}});
+
   anna.request("admin: copy_user", {{"uid", "ben"}});
   EXPECT_EQ(member(savedUser("anna"), "runes"), Record()) << "she hasn't logged in again yet";
   Client& annaWithCopy = logIn("anna");
-  EXPECT_EQ(savedUser("anna")["runes"], 77);
+  EXPECT_EQ(savedUser("anna")["runes"], 77) << "she should have Ben's runes";
+
   annaWithCopy.request("admin: reset_user", {{"uid", "anna"}});
   logIn("anna");
-  EXPECT_EQ(member(savedUser("anna"), "runes"), Record());
+  EXPECT_EQ(member(savedUser("anna"), "runes"), Record()) << "she should be like a new player";
 }
