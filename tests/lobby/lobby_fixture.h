@@ -255,6 +255,15 @@ struct LobbyFixture : testing::Test {
   }
   // New players begin with a lesson, which blocks most controls.
   static void skipLesson(Device& device) { device.client->tutorial.skip(); }
+  // Returns where a tap continues the running lesson: where its arrow points, or on the tip that it shows
+  // without an arrow.
+  static runtime::Point whereLessonAsksToTap(const Device& device) {
+    const Tutorial& lesson = device.client->tutorial;
+    const std::optional<runtime::Rectangle> markedArea = lesson.spot();
+    if (markedArea) return markedArea->center();
+    const runtime::Point upperTip{640, 100}, lowerTip{640, 650};
+    return lesson.speaksAbove() ? upperTip : lowerTip;
+  }
 
   // Time
 
