@@ -474,7 +474,7 @@ TEST_F(ClanWarsTest, FightersCanPlanEachActionOnceInATurn) {
 
   const int honor = savedUser("anna")["honor"];
   const Record reward = weaken(anna, war, ottosFighter);
-  EXPECT_EQ(reward["honor_reward"], 2);
+  EXPECT_EQ(reward["honor_reward"], 2) << "each action earns two points of honour";
   EXPECT_EQ(reward["honor"], honor + 2);
 
   EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "repeat_action");
@@ -559,7 +559,7 @@ TEST_F(FinishedWarTest, FinishedWarShowsTheWinnerAndAllTurns) {
   constexpr unsigned annasTeam = 0, allTurns = 8;
   const lobby::ClanWar war = fetchWar(otto, id);
   ASSERT_TRUE(war.final_results);
-  EXPECT_EQ(war.final_results->winner, annasTeam);
+  EXPECT_EQ(war.final_results->winner, annasTeam) << "it's a tie, and her clan registered first";
   EXPECT_EQ(war.final_results->turns, allTurns);
   EXPECT_EQ(war.turns_data_available, allTurns) << "all turns can be played back";
   EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "war_is_over");
@@ -594,7 +594,7 @@ TEST_F(FinishedWarTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
 
 TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   constexpr std::size_t ruthsTeam = 0, botsTeam = 1, bot = 1;
-  restartWithShortWars(wolvesMember);
+  restartWithShortWars(/*playersLike=*/wolvesMember);
   Client& ruth = logIn("ruth");
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "there is no enemy yet";
   letTimePass(botDelay);
@@ -619,7 +619,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
 }
 
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
-  restartWithShortWars(wolvesMember);
+  restartWithShortWars(/*playersLike=*/wolvesMember);
   const std::string id = beginWarAgainstBots(logIn("ruth"));
   letTimePass(2 * warTurn);
 
@@ -633,7 +633,7 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
 
 // Ruth leads the clan, and Rolf is a member.
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
-  restartWithShortWars(wolvesMember);
+  restartWithShortWars(/*playersLike=*/wolvesMember);
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   beginWarAgainstBots(rolf);
   EXPECT_EQ(errorOf(leaveClan(rolf)), "in_war");
@@ -647,7 +647,7 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
 
 // A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
-  restartWithShortWars(wolvesMember);
+  restartWithShortWars(/*playersLike=*/wolvesMember);
   Client& ruth = logIn("ruth");
   registerForWar(ruth);
   logOut(ruth);
@@ -671,7 +671,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
 }
 
 TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
-  restartWithShortWars(superuser);
+  restartWithShortWars(/*playersLike=*/superuser);
   Client& ruth = logIn("ruth");
   const std::string id = beginWarAgainstBots(ruth);
 
@@ -679,7 +679,7 @@ TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
   EXPECT_FALSE(ruth.request("admin: delete_clan_war", {{"id", id}}).contains("error_msg"));
 
   EXPECT_TRUE(ruth.hasMessage(warFinished)) << "fighters should be notified";
-  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
+  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "she should be free for the next war";
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(errorOf(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})), "no_war");
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register again";
@@ -706,7 +706,7 @@ struct OldWarsTest : ClanWarsTest {
 };
 
 TEST_F(OldWarsTest, WarsAreKeptWhileMailLinksToThem) {
-  restartWithShortWars(wolvesMember);
+  restartWithShortWars(/*playersLike=*/wolvesMember);
   const std::string war = beginWarAgainstBots(logIn("ruth"));
   letTimePass(wholeWar);
   closeAllClients();
@@ -731,7 +731,7 @@ TEST_F(OldWarsTest, WarsAreKeptWhileMailLinksToThem) {
 // Wars while somebody sets the server's clock
 struct WarClockTest : ClanWarsTest {
   static constexpr auto year = 365 * 24h;
-  WarClockTest() { restartWithShortWars(wolvesMember); }
+  WarClockTest() { restartWithShortWars(/*playersLike=*/wolvesMember); }
 };
 
 // Otherwise, the clan would wait until that date.

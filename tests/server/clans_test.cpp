@@ -32,10 +32,11 @@ struct ClansTest : GameFixture {
     ADD_FAILURE() << name << " has no mail " << kind;
     return nullptr;
   }
-  // Moves coins to the clan's treasury: 1000, 5000 or 20000, which clients choose by the index 0, 1 or 2.
+  // Moves coins to the clan's treasury. Clients choose one of three amounts by its index: 0, 1 or 2.
   Record deposit(Client& client, const Record& index) {
     return client.request("clan: deposit", {{"idx", index}});
   }
+  static constexpr int amountOf20000 = 2;  // the index of 20000 coins
   Record buyClanBuilding(Client& leader, const std::string& building) {
     return leader.request("clan: purchase_building", {{"sku_id", building}});
   }
@@ -242,7 +243,7 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
   joinClan(otto, "Night Owls");
 
   const int honor = savedUser("otto")["honor"];
-  const Record answer = deposit(otto, /*index=*/2);
+  const Record answer = deposit(otto, amountOf20000);
   EXPECT_EQ(treasuryIn(answer), 20000);
   EXPECT_EQ(answer["honor"], honor + 20000 / 100) << "a point for each 100 coins";
 
@@ -261,10 +262,10 @@ TEST_F(ClansTest, TreasuryAddsABonusForItsLevelToDeposits) {
   joinClan(otto, "Night Owls");
   giveClanBuilding("Night Owls", "bld_clantreasury", /*level=*/2);
 
-  const Record answer = deposit(otto, /*index=*/2);
+  const Record answer = deposit(otto, amountOf20000);
   EXPECT_EQ(treasuryIn(answer), 20000 + 20000 / 10) << "a treasury of level 2 adds a tenth";
 
-  deposit(otto, /*index=*/2);
+  deposit(otto, amountOf20000);
   EXPECT_THAT(fetchClan(otto, "Night Owls")["member_deposits"], ElementsAre(0, 2 * 20000))
       << "of Anna and Otto, without the bonus";
 }
