@@ -30,6 +30,25 @@ struct BadConnectionTest : BadConnectionFixture {
   }
   // Sends the smallest request. Like every request, it first brings the client's data up to date.
   void sendSyncRequest() { sendRequest("time.sync", Record::object()); }
+  // To be called at the end of a test in which the player has bought or won something. Only the game's views
+  // apply the answers to the client's data, which the fixture then compares with those of a new login.
+  void updateClientForFinalComparison() { client->requests.renewSession(); }
+  // Waits until a battle is running or being loaded. Returns false if that takes more than 30 s.
+  bool waitForBattleToLoad() {
+    return waitUntil([&] { return client->battles.running(); });
+  }
+
+  // Returns the id of a golden card that the player owns.
+  std::string goldenCard() {
+    for (const std::string& id : user().inventorySpecialCardIds()) {
+      const auto* card = dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id));
+      if (!card->black) return id;  // special cards are golden or black
+    }
+    ADD_FAILURE() << "the player has no golden card";
+    return "";
+  }
+
+  // Victories against the computer
   void reportPracticeVictory() {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
                                  [this](const RecordPtr& answer) { answers.push_back(answer); });
@@ -38,34 +57,45 @@ struct BadConnectionTest : BadConnectionFixture {
   std::uint32_t practiceReward() {
     return user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   }
+  std::uint32_t coinsOnServer() { return toUnsigned(savedPlayer()["user"]["free_soft_currency"]); }
 };
 
 TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actWithLateAnswer([&] { buyBooster(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr)) << "the purchase should seem to have failed";
-  buyBooster();
-  ASSERT_TRUE(awaitAnswers(2));
+
+  buyBooster();  // the player tries again
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
   const RecordPtr answerToRepetition = answers[1];
   ASSERT_TRUE(answerToRepetition);
   const std::uint32_t price = emeralds - emeraldsOnServer();
   EXPECT_GT(price, 0);
   EXPECT_EQ((*answerToRepetition)["hardcurrency"], emeralds - price);
 
-  buyBooster();
-  ASSERT_TRUE(awaitAnswers(3));
-  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "after an answer, the next tap is another purchase";
+  buyBooster();  // after an answer, this is another purchase
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
+  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price)
+      << "the new purchase should cost as much as the first two attempts together";
+  EXPECT_THAT(device->log, testing::IsEmpty());
+  updateClientForFinalComparison();
+}
 
-  // The answer to a third purchase is late, too, but now the player does something else instead of repeating
-  // it. The next request then also updates the client's emeralds. Until then they are unchanged, since only
-  // the shop applies the answers to purchases, and this test doesn't use it.
+// After the failure, the player does something else instead of buying the booster again.
+TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
+  const std::uint32_t emeralds = emeraldsOnServer();
+  const auto firstCard = [&] { return user().cards().begin()->second.get(); };
+  const InventoryCard* firstCardBefore = firstCard();
   actWithLateAnswer([&] { buyBooster(); });
-  const InventoryCard* firstCard = user().cards().begin()->second.get();
-  EXPECT_EQ(user().hardCurrency(), emeralds) << "the client's emeralds shouldn't be updated yet";
+  EXPECT_EQ(user().hardCurrency(), emeralds) << "the client can't know yet that the booster was paid";
+
   sendSyncRequest();
-  ASSERT_TRUE(awaitAnswers(3 + 2)) << "null for the purchase and the answer to this request should arrive";
-  EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
-  EXPECT_EQ(user().cards().begin()->second.get(), firstCard)
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
+      << "null for the purchase and the answer to this request should arrive";
+  const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
+  EXPECT_LT(emeraldsAfterPurchase, emeralds) << "the server should have carried out the purchase";
+  EXPECT_EQ(user().hardCurrency(), emeraldsAfterPurchase);
+  EXPECT_EQ(firstCard(), firstCardBefore)
       << "the update should keep the card objects, since views have pointers to them";
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
@@ -77,8 +107,9 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   actWithLateAnswer([&] { buyBooster(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() < emeralds; }));
   const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
+
   for (int attempt = 0; attempt < 3; ++attempt) {
-    wait(40s, /*frame=*/100ms);
+    wait(40s, /*frame=*/100ms);  // taps within a minute repeat the purchase
     stopServer();
     wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
     buyBooster();
@@ -86,14 +117,15 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
     startServer();
     wait(10s);  // the client renews its session
   }
-  buyBooster();
+
+  buyBooster();  // this time, the server answers
   wait(2s);
   EXPECT_EQ(emeraldsOnServer(), emeraldsAfterPurchase);
 }
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-  showDailyBonus(*client, client->completion([] {}));
+  showDailyBonus(*client, /*on_end=*/client->completion([] {}));
   wait(1s);
   stopServer();
   tap(*device, bonus.btn_take);
@@ -102,12 +134,13 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   EXPECT_FALSE(bonus.stage()) << "the dialog should close after the failure";
 
   startServer();
-  client->requests.renewSession();
-  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(bonus); }));
+  client->requests.renewSession();  // fetches the player's data, which still contain the bonus
+  ASSERT_TRUE(waitForDialog<Dialog_DailyBonus>(*device));
   wait(1s);
   tap(*device, bonus.btn_take);
   const auto isBonusReceived = [&] { return !client->session->dailybonus_stage; };
   ASSERT_TRUE(waitUntil(isBonusReceived));
+
   wait(3s);
   client->requests.renewSession();
   wait(3s);
@@ -119,7 +152,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   actWithLateAnswer([&] { client->navigator.enterDungeon(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
-  sendSyncRequest();
+  sendSyncRequest();  // the client then knows that the next entry is free
   ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
 
   user().adjustHardCurrency(0);  // no emeralds are left, but the run is already paid
@@ -127,8 +160,9 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   const runtime::TextField& shownPrice =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
   EXPECT_EQ(shownPrice.text(), "0");
+
   client->navigator.enterDungeon();
-  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
+  ASSERT_TRUE(waitForBattleToLoad());
   EXPECT_EQ(emeraldsOnServer(), emeralds - price) << "the run should be paid only once";
   EXPECT_EQ(user().hardCurrency(), emeralds - price) << "the client should show the server's balance";
 
@@ -148,7 +182,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) 
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
 
   client->navigator.enterDungeon();
-  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
+  ASSERT_TRUE(waitForBattleToLoad());
   EXPECT_EQ(emeraldsOnServer(), emeralds - price) << "the run should be paid only once";
   EXPECT_EQ(user().hardCurrency(), emeralds - price) << "the client should show the server's balance";
 }
@@ -159,14 +193,20 @@ struct ClosedRunTest : BadConnectionTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
   std::uint32_t emeralds = emeraldsOnServer();
 
+  // Enters the dungeon, and pays for it unless the run is free.
   void enterDungeon() {
     client->navigator.enterDungeon();
-    if (!client->session->login->dungeon_is_free) {
+    if (!nextRunIsFree()) {
       wait(1s);
-      const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
-      if (yes.stage()) tap(*device, yes);
+      const gui::Button& confirm = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
+      const bool isAskedToConfirm = confirm.stage() != nullptr;
+      if (isAskedToConfirm) tap(*device, confirm);
     }
-    ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
+    ASSERT_TRUE(waitForBattleToLoad());
+  }
+  void retreat() {
+    client->battles.end({.retreat = true});
+    wait(1s);
   }
   // Closes the game, which interrupts a run, and starts it again. Sets `freeRunWasOffered`.
   void restartGame(const std::string& newLanguage = "en") {
@@ -178,23 +218,26 @@ struct ClosedRunTest : BadConnectionTest {
                             ? "Your run in the dungeon was cut off. You can begin it again for free."
                             : "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
     freeRunWasOffered = false;
-    for (int i = 0; i < 5; ++i) {
+    for (int seconds = 0; seconds < 5; ++seconds) {
       wait(1s);
-      freeRunWasOffered |= textIsShown(*device, offer);
+      if (textIsShown(*device, offer)) freeRunWasOffered = true;
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
-    const bool isNextRunFree = client->session->login->dungeon_is_free;
-    EXPECT_EQ(freeRunWasOffered, isNextRunFree && !wasNextRunFree_) << "a free run should be offered once";
-    wasNextRunFree_ = isNextRunFree;
+    const bool isNewlyFree = nextRunIsFree() && !wasNextRunFree_;
+    EXPECT_EQ(freeRunWasOffered, isNewlyFree) << "a free run should be offered once";
+    wasNextRunFree_ = nextRunIsFree();
   }
   bool freeRunWasOffered = false;  // whether the restarted game has shown a notice of the free run
 
+  // As the client knows from its last login
+  bool nextRunIsFree() const { return client->session->login->dungeon_is_free; }
   // Returns what the server has drawn for the current run: the rooms of the boss and the chest, and the
   // boss's recipe.
   Record drawnRun() {
     const Record run = savedPlayer()["dungeon"];
     return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
   }
+  // Returns how many runs the player has paid since the test began.
   std::uint32_t paidRuns() { return (emeralds - emeraldsOnServer()) / price; }
 
  private:
@@ -202,14 +245,17 @@ struct ClosedRunTest : BadConnectionTest {
 };
 
 TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
-  // The game is closed in the first room, or while the run is loading. The second time, it restarts in
-  // Russian, and has to show the notice of the free run in that language.
-  for (const auto& [newLanguage, timeUntilClosing] : {std::pair("en", 20s), std::pair("ru", 0s)}) {
+  struct Interruption {
+    Milliseconds timeUntilClosing;
+    const char* newLanguage;  // in which the restarted game has to offer the free run
+  };
+  const Interruption inTheFirstRoom{20s, "en"}, whileTheRunIsLoading{0s, "ru"};
+  for (const Interruption& interruption : {inTheFirstRoom, whileTheRunIsLoading}) {
     const std::uint32_t paidBefore = paidRuns();
     enterDungeon();
     const Record interruptedRun = drawnRun();
-    wait(timeUntilClosing);
-    restartGame(newLanguage);
+    wait(interruption.timeUntilClosing);
+    restartGame(interruption.newLanguage);
     EXPECT_TRUE(freeRunWasOffered);
     restartGame();
     EXPECT_FALSE(freeRunWasOffered) << "the notice should be shown only once";
@@ -217,13 +263,12 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
     enterDungeon();
     EXPECT_EQ(drawnRun(), interruptedRun) << "the same run should begin again";
     EXPECT_EQ(paidRuns(), paidBefore + 1) << "the repetition should be free";
-    restartGame();
+    restartGame();  // interrupts the repetition
     EXPECT_FALSE(freeRunWasOffered) << "a run should be repeated only once";
 
     enterDungeon();
     EXPECT_EQ(paidRuns(), paidBefore + 2) << "the next run should be paid";
-    client->battles.end({.retreat = true});
-    wait(1s);
+    retreat();
     restartGame();
     EXPECT_FALSE(freeRunWasOffered) << "a run that was left by retreating shouldn't be repeated";
   }
@@ -232,16 +277,18 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
 TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   enterDungeon();
   wait(20s);
-  pauseServer();
-  const Record loot = {{"mobs_killed", 3}};
   const std::uint32_t coins = user().softCurrency();
-  client->battles.end({.victory = true, .extra = runtime::share(Record(loot))});
+
+  // The player finishes the run while the server doesn't answer, and closes the game.
+  pauseServer();
+  client->battles.end({.victory = true, .extra = runtime::share({{"mobs_killed", 3}})});
   wait(200ms);
   closeGame();
   resumeServer();
+
   logIn("ruth");
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
-  EXPECT_FALSE(client->session->login->dungeon_is_free) << "a finished run can't be repeated for free";
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; })) << "the loot should bring coins";
+  EXPECT_FALSE(nextRunIsFree()) << "a finished run can't be repeated for free";
   EXPECT_FALSE(savedPlayer().contains("dungeon")) << "the run should have ended on the server";
 }
 
@@ -256,39 +303,38 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   wait(1s);
   closeGame();
   resumeServer();
+
   logIn("ruth");
-  ASSERT_TRUE(waitUntil([&] { return client->session->login->dungeon_is_free; }));
+  ASSERT_TRUE(waitUntil([&] { return nextRunIsFree(); }));
   enterDungeon();
   EXPECT_EQ(paidRuns(), 1u) << "only the interrupted run should be paid";
 }
 
-// The run that can be repeated was started on another device.
 TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   enterDungeon();
   const std::string player = user().qvuid();
   closeGame();
+
+  // A run has the number of the request that has paid for it. Only the device that has sent this request
+  // knows the number.
   editPlayerOnServer(player,
                      [](server::Player& owner) { owner.record["dungeon"]["number"] = "of another device"; });
   logIn("ruth");
   wait(3s);
-  EXPECT_FALSE(client->session->login->dungeon_is_free);
+  EXPECT_FALSE(nextRunIsFree());
 }
 
-// The player dissipates a card of the deck, but is told that the server doesn't answer.
+// The player turns a card of the deck into scrolls, but is told that the server doesn't answer.
 TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
-  const std::vector<std::string> golden = user().inventorySpecialCardIds();
-  // Golden cards can also be black. Those can't be dissipated.
-  const std::string card = *std::ranges::find_if(golden, [&](const std::string& id) {
-    return !dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id))->black;
-  });
-  user().currentDeck().setCardsNumber(card, 0);
-  user().currentDeck().appendCard(card, 1);
+  const std::string card = goldenCard();
+  user().currentDeck().setCardsNumber(card, 1);
   actWithLateAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
   sendSyncRequest();  // also updates the client's cards
-  ASSERT_TRUE(awaitAnswers(2)) << "null for the dissipated card and the sync request's answer should arrive";
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
+      << "null for the dissipated card and the sync request's answer should arrive";
 
   sendRequest("deck.save", user().serializeDeckPresetsDelta());
-  ASSERT_TRUE(awaitAnswers(3));
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
   const RecordPtr answerToSaving = answers[2];
   ASSERT_TRUE(answerToSaving);
   EXPECT_FALSE(answerToSaving->contains("error"));
@@ -299,16 +345,18 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
 TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   const std::uint32_t attempts = user().raidTrials();
   const auto attemptsOnServer = [&]() -> Record { return savedPlayer()["user"]["raid_trials"]; };
-  const auto chooseOpponent = [&](std::size_t slot) {
-    tap(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select);
-  };
   client->navigator.searchRaid();
   wait(2s);
-  actWithLateAnswer([&] { chooseOpponent(1); });
-  while (client->frame.modalDialog()) tap(*device, "OK"), wait(1s);
-  EXPECT_EQ(attemptsOnServer(), attempts - 1);
-  chooseOpponent(0);
-  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
+  const auto& opponents = client->screens.get<Screen_Raid>().wg_slots;
+  actWithLateAnswer([&] { tap(*device, opponents[1].btn_select); });
+  while (client->frame.modalDialog()) {  // says that the raid couldn't begin
+    tap(*device, "OK");
+    wait(1s);
+  }
+  EXPECT_EQ(attemptsOnServer(), attempts - 1) << "the server should have begun the raid";
+
+  tap(*device, opponents[0].btn_select);
+  ASSERT_TRUE(waitForBattleToLoad());
   EXPECT_EQ(attemptsOnServer(), attempts - 1) << "the attempt of the first raid should be given back";
   EXPECT_EQ(user().raidTrials(), attempts - 1) << "the client should know the attempts that are left";
 }
@@ -316,48 +364,53 @@ TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
 // Ruth searches for an opponent until she is told that the server doesn't answer. Vera, who searches next,
 // must not meet her.
 TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
+  const std::string ruth = user().qvuid();
   actWithLateAnswer([&] { client->matchmaking.search(); });
   wait(3s);
-  const std::string ruth = user().qvuid();
+
   logIn("vera");
   client->matchmaking.search();
   wait(3s);
-  EXPECT_FALSE(server->game().duels.fights(ruth));
+  EXPECT_FALSE(server->game().duels.fights(ruth)) << "no duel should have begun";
 }
 
 // A report says what has already happened, such as a victory. If it fails, its sender gets null first, and
 // later the answer.
 TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
-  const auto coinsOnServer = [&] { return toUnsigned(savedPlayer()["user"]["free_soft_currency"]); };
-  const std::uint32_t coins = user().softCurrency(), coinsOnServerBefore = coinsOnServer(),
-                      reward = practiceReward();
+  const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
+
   // The server answers after the player has closed the notice of the failure.
   actWithLateAnswer([&] { reportPracticeVictory(); });
-  ASSERT_TRUE(awaitAnswers(2));
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
   EXPECT_FALSE(answers[0]) << "the failure should be reported first";
   ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
-  EXPECT_EQ(coinsOnServer(), coinsOnServerBefore + reward);
+  EXPECT_EQ(coinsOnServer(), coins + reward);
 
   // The server answers while the notice is open.
+  answers.clear();
   pauseServer();
   reportPracticeVictory();
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   resumeServer();
   wait(3s);
   tap(*device, "GOT IT");
-  ASSERT_EQ(answers.size(), 2u + 2u) << "null and the answer should follow when the notice is closed";
-  EXPECT_TRUE(answers.back());
+  ASSERT_EQ(answers.size(), 2u) << "null and the answer should follow when the notice is closed";
+  EXPECT_TRUE(answers[1]);
+  updateClientForFinalComparison();
+}
 
-  // The server can only be reached after a restart of the game.
-  wait(60s);  // the time that the next battle takes
+// The server can only be reached after a restart of the game.
+TEST_F(BadConnectionTest, ReportIsRepeatedAfterARestartOfTheGame) {
+  const std::uint32_t coins = user().softCurrency(), savedCoins = coinsOnServer(), reward = practiceReward();
   stopServer();
   reportPracticeVictory();
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   closeGame();
   startServer();
+
   logIn("ruth");
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() == coins + 3 * reward; }));
-  EXPECT_EQ(coinsOnServer(), coinsOnServerBefore + 3 * reward);
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() == coins + reward; }));
+  EXPECT_EQ(coinsOnServer(), savedCoins + reward);
 }
 
 // The server can't write to its database for a while, because another program copies the file, or because the
@@ -365,6 +418,18 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
 struct FullDiskTest : BadConnectionTest {
   const std::uint32_t coins = user().softCurrency(), reward = practiceReward();
 
+  // Calls `act` while the server's database can't grow. Instead of filling the disk, this limits the size of
+  // files to what the database already uses.
+  void fillDiskWhile(const std::function<void()>& act) {
+    const auto signalHandler = std::signal(SIGXFSZ, SIG_IGN);  // the signal would end the process
+    rlimit usualLimit;
+    getrlimit(RLIMIT_FSIZE, &usualLimit);
+    const rlimit currentSize{file_size(folder / "server.db-wal"), usualLimit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &currentSize);
+    act();
+    setrlimit(RLIMIT_FSIZE, &usualLimit);
+    std::signal(SIGXFSZ, signalHandler);
+  }
   // To be called while the server can't write. The player closes the notice that the report has failed.
   void reportVictoryInVain() {
     reportPracticeVictory();
@@ -374,7 +439,7 @@ struct FullDiskTest : BadConnectionTest {
   }
   // To be called when the server can write again.
   void expectRewardAfterRetry() {
-    ASSERT_TRUE(awaitAnswers(2));
+    ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
     EXPECT_FALSE(answers[0]) << "the report should fail at first";
     ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
     client->requests.applyTotals(*answers[1]);
@@ -388,31 +453,25 @@ TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDatabaseIsLocked) {
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }
 
-// Instead of filling the disk, the test limits the size of files to what the database already uses.
 TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDiskIsFull) {
-  const auto signalHandler = std::signal(SIGXFSZ, SIG_IGN);  // the signal would end the process
-  rlimit usualLimit;
-  getrlimit(RLIMIT_FSIZE, &usualLimit);
-  const rlimit currentSize{file_size(folder / "server.db-wal"), usualLimit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &currentSize);
-  reportVictoryInVain();
-  setrlimit(RLIMIT_FSIZE, &usualLimit);
+  fillDiskWhile([&] { reportVictoryInVain(); });
   expectRewardAfterRetry();
-  std::signal(SIGXFSZ, signalHandler);
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("disk")));
 }
 
 // The player skips a lesson while the client waits for the player's data, which don't include it yet.
 TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   closeGame();
-  newPlayersAre = "new";
+  newPlayersAre = "new";  // these haven't passed any lesson
   restartServer();
   logIn("nina");
+
   pauseServer();
   client->requests.renewSession();
   wait(100ms);
-  client->tutorial.finalizeTutorial("tut_goldmine", /*steps_done=*/-1);
+  client->tutorial.finalizeTutorial("tut_goldmine", /*steps_done=*/-1);  // -1: the lesson was skipped
   resumeServer();
+
   for (int frame = 0; frame < 300; ++frame) {
     runFrame();
     ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << "in frame " << frame;
@@ -421,47 +480,64 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
 }
 
 // The connection dialog shows that the player has to wait for the server, and later that it doesn't answer.
-TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
+struct ConnectionDialogTest : BadConnectionTest {
   runtime::Stage& stage = device->application->stage;
   const Dialog_Process& connectionDialog = client->dialogs.get<Dialog_Process>();
-  const auto tapReachesAView = [&](runtime::Point place) {
+
+  // Taps this point, and returns whether any view has received the tap.
+  bool tapReachesAView(runtime::Point place) {
     const runtime::DisplayObject* tappedView = nullptr;
     const auto listener =
         stage.pointer().add([&](const runtime::PointerEvent& event) { tappedView = event.target; });
     tap(*device, place);
     return tappedView != nullptr;
-  };
+  }
+};
+
+TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
   pauseServer();
   sendSyncRequest();
   wait(3s);
   ASSERT_TRUE(connectionDialog.stage()) << "the dialog should be open while the player waits";
 
-  // The window is resized before and after the dialog shows the failure.
+  // The window is made smaller before the dialog shows the failure.
   stage.resize(480, 320);
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   const runtime::Point closeButton = connectionDialog.btn_close.globalBounds().center();
   EXPECT_NEAR(closeButton.x, 480 / 2, 1) << "the button should be in the middle of the small window";
   EXPECT_LT(closeButton.y, 320) << "the button should be inside the small window";
+
+  // The window is resized while the dialog shows the failure.
   for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
     stage.resize(width, height);
-    const auto button = connectionDialog.btn_close.globalBounds();
-    EXPECT_TRUE(stage.globalBounds().contains(button.center())) << "window's width: " << width;
-    EXPECT_NEAR(button.center().x, width / 2., 1) << "the button should stay in the middle";
-    for (int x = 5; x < width; x += width / 9) {
-      EXPECT_FALSE(tapReachesAView({double(x), 5.}))
-          << "the dialog should block taps at the upper edge, x = " << x;
+    const runtime::Point button = connectionDialog.btn_close.globalBounds().center();
+    EXPECT_TRUE(stage.globalBounds().contains(button)) << "window's width: " << width;
+    EXPECT_NEAR(button.x, width / 2., 1) << "the button should stay in the middle";
+
+    const int distance = width / 9;
+    for (int x = 5; x < width; x += distance) {
+      const runtime::Point atUpperEdge{static_cast<double>(x), 5};
+      EXPECT_FALSE(tapReachesAView(atUpperEdge)) << "the dialog should block taps beside it, x = " << x;
     }
   }
+}
 
-  // Message boxes that open in the meantime may cover the connection dialog. They have to be closed first.
-  client->requests.showDefaultBox("", "one");
-  client->requests.showNoticeBox("", "two");
-  for (int i = 0; i < 6; ++i) {
+// Message boxes that open in the meantime may cover the connection dialog. They have to be closed first.
+TEST_F(ConnectionDialogTest, ClosingTheConnectionDialogEndsTheRequest) {
+  pauseServer();
+  sendSyncRequest();
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  client->requests.showDefaultBox(/*title=*/"", "one");
+  client->requests.showNoticeBox(/*title=*/"", "two");
+
+  const gui::Button* closeButtons[] = {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
+                                       &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close,
+                                       &connectionDialog.btn_close};
+  for (int round = 0; round < 6; ++round) {  // a box may cover the button of another one
     wait(2s);
-    for (const gui::Button* button :
-         {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
-          &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close, &connectionDialog.btn_close}) {
-      if (button->stage()) tap(*device, *button);
+    for (const gui::Button* button : closeButtons) {
+      const bool isShown = button->stage() != nullptr;
+      if (isShown) tap(*device, *button);
     }
   }
   EXPECT_FALSE(client->frame.modalDialog()) << "all boxes should be closed";
@@ -470,7 +546,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
 }
 
 TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
-  sendRequest("shop.purchase", {{"sku_id", "nothing"}});
+  sendRequest("shop.purchase", {{"sku_id", "nothing"}});  // the shop doesn't sell this
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
@@ -515,50 +591,54 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
   }
 };
 
-struct UnseenReward {
-  const char* name;
-  void (*allowReward)(server::Player& player);  // changes the player so that the server accepts the report
-  const char *group, *command;                  // of the report, such as "misc" and "practice_reward"
-  Record params = Record::object();             // of the report
-  std::vector<const char*> dialogs;             // show the reward, one after another
-};
-struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<UnseenReward> {};
+// The names of the dialogs that show rewards
+constexpr char gainBox[] = "asset_dlg_msgbox_collected_resources", shardsBox[] = "asset_dlg_shards_received",
+               chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items",
+               duelResults[] = "asset_dlg_match_results";
 
-TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
-  const std::string command = std::string(GetParam().group) + ".commands";
+// Something that the game reports to the server, whose answer contains a reward
+struct RewardedReport {
+  const char* name;
+  void (*allow)(server::Player& player);  // changes the player so that the server accepts the report
+  const char *group, *command;            // such as "misc" and "practice_reward"
+  Record params = Record::object();
+  std::vector<const char*> rewardDialogs;  // in the order in which they are shown
+};
+struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<RewardedReport> {
+  const std::string request = std::string(GetParam().group) + ".commands";
   Record report = GetParam().params;
-  report["command"] = GetParam().command;
-  const auto expectRewardAtNextStart = [&] {
+
+  UnseenRewardsTest() { report["command"] = GetParam().command; }
+  void allowReport() { editPlayerOnServer(GetParam().allow); }
+  void expectRewardAtNextStartOnly() {
     closeGame();
-    EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAreArray(GetParam().dialogs));
+    EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAreArray(GetParam().rewardDialogs));
     closeGame();
     EXPECT_THAT(dialogsOfNextStart(), testing::IsEmpty()) << "the reward should be shown only once";
-  };
+  }
+};
 
+TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   // The game is closed before the server has answered the report.
-  editPlayerOnServer(GetParam().allowReward);
+  allowReport();
   pauseServer();
-  client->requests.report(command, report);
+  client->requests.report(request, report);
   wait(500ms);
   resumeServer();
-  expectRewardAtNextStart();
+  expectRewardAtNextStartOnly();
 
   // The server answers while the phone's screen is off. Then the system ends the game.
-  editPlayerOnServer(GetParam().allowReward);
-  ASSERT_TRUE(reportWithScreenOff(command, report));
-  expectRewardAtNextStart();
+  allowReport();
+  ASSERT_TRUE(reportWithScreenOff(request, report));
+  expectRewardAtNextStartOnly();
 
   // The server answers while the player uses the game, which then shows the reward itself.
-  editPlayerOnServer(GetParam().allowReward);
-  client->requests.report(command, report);
+  allowReport();
+  client->requests.report(request, report);
   wait(2s);
   closeGame();
   EXPECT_THAT(dialogsOfNextStart(), testing::IsEmpty()) << "the player has already seen the reward";
 }
-
-constexpr char gainBox[] = "asset_dlg_msgbox_collected_resources", shardsBox[] = "asset_dlg_shards_received",
-               chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items",
-               duelResults[] = "asset_dlg_match_results";
 
 struct UnseenDuelTest : ClosedAtOnceFixture {
   // Makes this the player's last duel on the server: a victory.
@@ -602,16 +682,16 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
 // already been shown.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   winDuelOnServer("first", "Olga");
-  auto& results = client->dialogs.get<Dialog_DuelResults>();
   client->duels.showUnseenResults("first", runtime::share(resultsAgainst("Olga")));
-  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(results); }));
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*device));
   wait(1s);
-  tap(*device, results.btn_close);
-  ASSERT_TRUE(waitUntil([&] { return !client->frame.isOpen(results); }));
+  tap(*device, client->dialogs.get<Dialog_DuelResults>().btn_close);
+  const auto areResultsOpen = [&] { return dialogIsOpen<Dialog_DuelResults>(*device); };
+  ASSERT_TRUE(waitUntil([&] { return !areResultsOpen(); }));
 
   bool hasStartContinued = false;
-  client->duels.showLastDuel("first", [&] { hasStartContinued = true; });
-  EXPECT_TRUE(waitUntil([&] { return hasStartContinued || client->frame.isOpen(results); }));
+  client->duels.showLastDuel("first", /*on_close=*/[&] { hasStartContinued = true; });
+  EXPECT_TRUE(waitUntil([&] { return hasStartContinued || areResultsOpen(); }));
   EXPECT_TRUE(hasStartContinued) << "the results shouldn't be shown again";
 }
 
@@ -622,32 +702,32 @@ std::uint32_t savedMine(core::Cell::Content content) {
                   .content = content,
                   .encounter = Cell::ENCOUNTER_RESOURCE,
                   .encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_COINS};
-  return core::CellWord::PackCellWithCoords(mine.storageValue(), 33, 32);
+  return core::CellWord::PackCellWithCoords(mine.storageValue(), /*col=*/33, /*row=*/32);
 }
 std::uint32_t fullMine() { return savedMine(core::Cell::CONTENT_ENCOUNTER); }
 std::uint32_t emptiedMine() { return savedMine(core::Cell::CONTENT_CONSUMED_ENCOUNTER); }
 
-std::vector<UnseenReward> unseenRewards() {
+std::vector<RewardedReport> rewardedReports() {
   return {{.name = "Practice",
-           .allowReward = [](server::Player& player) { player.record.erase("practice_won"); },
+           .allow = [](server::Player& player) { player.record.erase("practice_won"); },
            .group = "misc",
            .command = "practice_reward",
-           .dialogs = {gainBox}},
+           .rewardDialogs = {gainBox}},
           {.name = "Raid",
-           .allowReward =
+           .allow =
                [](server::Player& player) {
                  player.record["raid"] = {{"salt", "salt"}, {"slot", 1}, {"since", 0}};
                  // Makes room for the chest.
-                 Record& owned = player.user()["inv_items"]["items"];
+                 Record& owned = LobbyFixture::itemsOf(player);
                  for (const char* place : {"tr_1", "tr_2", "tr_3", "tr_4"}) owned.erase(place);
                },
            .group = "raid",
            .command = "finish",
            .params = {{"victory", true},
                       {"signature", core::calcSignature({/*victory=*/true, /*draw=*/false, "salt"})}},
-           .dialogs = {gainBox, chestBox}},
+           .rewardDialogs = {gainBox, chestBox}},
           {.name = "Dungeon",
-           .allowReward =
+           .allow =
                [](server::Player& player) {
                  player.record["dungeon"] = {{"since", 0},
                                              {"boss_encounter_room", 3},
@@ -657,33 +737,34 @@ std::vector<UnseenReward> unseenRewards() {
            .group = "misc",
            .command = "exit_dungeon",
            .params = {{"mobs_defeated", 7}, {"boss_defeated", true}, {"chest_received", true}},
-           .dialogs = {/*coins*/ gainBox, /*scrolls of the chest*/ gainBox, /*the boss's recipe*/ itemBox}},
+           .rewardDialogs = {/*coins*/ gainBox, /*scrolls of the chest*/ gainBox,
+                             /*the boss's recipe*/ itemBox}},
           {.name = "RevivedBoss",
-           .allowReward = [](server::Player& player) { player.record["revived"] = {1}; },
+           .allow = [](server::Player& player) { player.record["revived"] = {1}; },
            .group = "worldmap",
            .command = "consume_ressurected_boss",
-           .dialogs = {gainBox}},
+           .rewardDialogs = {gainBox}},
           {.name = "Mine",
-           .allowReward = [](server::Player& player) { player.record["worldmap"] = {fullMine()}; },
+           .allow = [](server::Player& player) { player.record["worldmap"] = {fullMine()}; },
            .group = "worldmap",
            .command = "consume_encounter",
            .params = {{"index", 0},
                       {"cell", emptiedMine()},
                       {"encounter_type", "resource"},
                       {"resource_type", "coins"}},
-           .dialogs = {/*coins*/ gainBox, /*a miner*/ gainBox}},
+           .rewardDialogs = {/*coins*/ gainBox, /*a miner*/ gainBox}},
           {.name = "Goblin",
-           .allowReward =
+           .allow =
                [](server::Player& player) {
                  player.record["event_attempt"] = {{"prize", true}};
                },
            .group = "misc",
            .command = "weeklyevent_goblin_commit_prize",
            .params = {{"possible_cards", {"c_red_hammerite"}}},
-           .dialogs = {shardsBox}}};
+           .rewardDialogs = {shardsBox}}};
 }
-INSTANTIATE_TEST_SUITE_P(BadConnection, UnseenRewardsTest, testing::ValuesIn(unseenRewards()),
-                         [](const auto& reward) { return std::string(reward.param.name); });
+INSTANTIATE_TEST_SUITE_P(BadConnection, UnseenRewardsTest, testing::ValuesIn(rewardedReports()),
+                         [](const auto& reported) { return std::string(reported.param.name); });
 
 }  // namespace
 }  // namespace lobby

@@ -36,18 +36,15 @@ struct LeavingTest : BadConnectionFixture {
   void startRaid() {
     client->navigator.searchRaid();
     wait(2s);
-    const auto& screen = client->screens.get<Screen_Raid>();
-    tap(*device, screen.wg_slots[0].btn_select);
+    const gui::Button& firstVictim = client->screens.get<Screen_Raid>().wg_slots[0].btn_select;
+    tap(*device, firstVictim);
   }
-  // Returns "VICTORY" or "DEFEAT"; null if the battle shows no result.
-  const runtime::TextField* shownResult() const {
-    const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
-    return victory ? victory : findText(device->application->stage, "DEFEAT");
-  }
+  bool victoryIsShown() const { return textIsShown(*device, "VICTORY"); }
+  bool resultIsShown() const { return victoryIsShown() || textIsShown(*device, "DEFEAT"); }
   // Taps at random until the result is shown, but doesn't close it. Returns whether the battle was won.
   bool playUntilResult() {
     tapUntilResult();
-    return shownResult() && shownResult()->text() == "VICTORY";
+    return victoryIsShown();
   }
 
   // The world map
@@ -61,7 +58,8 @@ struct LeavingTest : BadConnectionFixture {
   void tapCell(core::OffsetCoord cell) {
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    tap(*device, middle + (centerOf(cell) - centerOf(castle)) * Viewport(*device->application).scale());
+    const runtime::Point distance = centerOf(cell) - centerOf(castle);
+    tap(*device, middle + distance * Viewport(*device->application).scale());
   }
 
   // Closes the game while the server answers its last requests.
@@ -86,17 +84,18 @@ struct LeavingTest : BadConnectionFixture {
   void tapUntilResult() {
     runtime::Stage& stage = device->application->stage;
     const auto runFrames = [&](int frames) {
-      while (frames-- > 0 && !shownResult()) runFrame(20ms);
+      for (int i = 0; i < frames && !resultIsShown(); ++i) runFrame(20ms);
     };
-    for (int i = 0; i < 20000 && !shownResult(); ++i) {
-      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
-          place = i % 2 ? host::randomTap(random, true) : anywhere;
+    for (int taps = 0; taps < 20000 && !resultIsShown(); ++taps) {
+      runtime::Point place{200 + 900 * random.next(), 30 + 600 * random.next()};
+      const bool isEverySecondTap = taps % 2 == 1;
+      if (isEverySecondTap) place = host::randomTap(random, /*onlyCards=*/true);
       stage.press(place);
       runFrames(1);
       stage.release(place);  // the lobby renews nothing while a finger is down
       runFrames(5);
     }
-    ASSERT_TRUE(shownResult());
+    ASSERT_TRUE(resultIsShown());
     ASSERT_TRUE(client->battles.running());
   }
 };
@@ -104,9 +103,9 @@ struct LeavingTest : BadConnectionFixture {
 struct KindOfBattle {
   const char* name;
   void (*begin)(LeavingTest& test);
-  // Compares the player's records on the server before and after the battle. Returns whether the battle is
+  // Compares the player's records on the server before and after the battle. Expects that the battle is
   // counted once, with this result.
-  bool (*isRecorded)(const Record& before, const Record& after, bool isWon);
+  void (*expectRecorded)(const Record& before, const Record& after, bool isWon);
   const char* rewardDialog;  // which the next start shows after a victory; null if there may be no reward
   friend void PrintTo(const KindOfBattle& battle, std::ostream* stream) { *stream << battle.name; }
 };
@@ -115,11 +114,12 @@ struct FightTest : LeavingTest, testing::WithParamInterface<KindOfBattle> {};
 
 // The game is closed on a computer, or killed by a phone's system, while it shows the result of a battle.
 TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
+  const KindOfBattle& battle = GetParam();
   random.seed(4);  // with this seed, most battles are won
   for (const std::string system : {"Linux", "Android"}) {
     startGameOn(system);
     const Record before = savedPlayer();
-    GetParam().begin(*this);
+    battle.begin(*this);
     ASSERT_TRUE(waitForBattle(*device));
     const bool isWon = playUntilResult();
     if (system == "Linux") {
@@ -129,20 +129,21 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     }
 
     startGameOn(system);
-    EXPECT_TRUE(GetParam().isRecorded(before, savedPlayer(), isWon))
-        << system << (isWon ? ", won" : ", lost");
-    const char* const rewardDialog = GetParam().rewardDialog;
-    const bool mustShowReward = isWon && rewardDialog;
-    const auto isRewardShown = [&] {
-      const gui::Symbol* dialog = client->frame.modalDialog();
-      return dialog && dialog->name == rewardDialog;
-    };
-    EXPECT_TRUE(!mustShowReward || waitUntil(isRewardShown)) << system << ": the reward wasn't shown";
+    SCOPED_TRACE(system + (isWon ? ", won" : ", lost"));
+    battle.expectRecorded(before, savedPlayer(), isWon);
+    const bool mustShowReward = isWon && battle.rewardDialog;
+    if (mustShowReward) {
+      const auto isRewardShown = [&] {
+        const gui::Symbol* dialog = client->frame.modalDialog();
+        return dialog && dialog->name == battle.rewardDialog;
+      };
+      EXPECT_TRUE(waitUntil(isRewardShown));
+    }
     closeGame();
   }
 }
 
-// Returns by how much a number in the player's record has grown.
+// Returns by how much a number in the player's record has grown. `path`: such as "/user/stats/raids_made"
 static std::uint32_t growth(const Record& before, const Record& after, const char* path) {
   const Record::json_pointer place(path);
   return after.value(place, 0u) - before.value(place, 0u);
@@ -151,10 +152,11 @@ static std::uint32_t growth(const Record& before, const Record& after, const cha
 const KindOfBattle kindsOfBattle[] = {
     {.name = "ARaid",
      .begin = [](LeavingTest& test) { test.startRaid(); },
-     .isRecorded =
+     .expectRecorded =
          [](const Record& before, const Record& after, bool isWon) {
+           EXPECT_EQ(growth(before, after, "/user/stats/raids_made"), 1u);
            const bool hasWonCoins = growth(before, after, "/user/free_soft_currency") > 0;
-           return growth(before, after, "/user/stats/raids_made") == 1 && isWon == hasWonCoins;
+           EXPECT_EQ(hasWonCoins, isWon) << "only a victory brings coins";
          },
      .rewardDialog = "asset_dlg_msgbox_collected_resources"},
     {.name = "ADuel",
@@ -164,15 +166,18 @@ const KindOfBattle kindsOfBattle[] = {
            test.user().adjustMMR(0);
            test.client->matchmaking.search();
          },
-     .isRecorded =
+     .expectRecorded =
          [](const Record& before, const Record& after, bool isWon) {
-           return growth(before, after, "/user/stats/duels_played") == 1 &&
-                  growth(before, after, "/user/stats/duel_victories") == isWon;
+           EXPECT_EQ(growth(before, after, "/user/stats/duels_played"), 1u);
+           EXPECT_EQ(growth(before, after, "/user/stats/duel_victories"), isWon ? 1u : 0u);
          },
      .rewardDialog = "asset_dlg_match_results"},
-    {.name = "ARun",  // in the dungeon; the server's record contains it until its end is reported
+    {.name = "ARun",  // in the dungeon
      .begin = [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
-     .isRecorded = [](const Record&, const Record& after, bool) { return !after.contains("dungeon"); },
+     .expectRecorded =
+         [](const Record&, const Record& after, bool) {
+           EXPECT_FALSE(after.contains("dungeon")) << "the run's end should have been reported";
+         },
      .rewardDialog = nullptr}};
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(kindsOfBattle),
                          [](const auto& battle) { return std::string(battle.param.name); });
@@ -189,11 +194,13 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     device->startStandby();
     wait(standby, /*frame=*/5s);
     device->endStandby();
+
     const auto isLobbyReady = [&] { return !client->battles.running() && !client->frame.player_waits; };
     ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown() || isLobbyReady(); }));
     EXPECT_FALSE(failureNoticeIsShown()) << "there should be no message about a missing answer";
-    EXPECT_EQ(user().softCurrency() > coins, isWon)
-        << "only a victory brings coins; after a standby of " << standby / 1s << " s";
+    const bool hasWonCoins = user().softCurrency() > coins;
+    EXPECT_EQ(hasWonCoins, isWon) << "only a victory brings coins; after a standby of " << standby / 1s
+                                  << " s";
 
     // Back on the home screen, the emeralds have to be up to date, too.
     wait(1s);
@@ -211,6 +218,7 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   startRaid();
   ASSERT_TRUE(waitForBattle(*device));
   EXPECT_EQ(user().raidTrials(), attempts - 1);
+
   killGame();
   startGameOn("Android");
   EXPECT_EQ(user().raidTrials(), attempts);
@@ -230,6 +238,7 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   const auto isMapSaved = [&] { return savedPlayer().contains("worldmap"); };
   EXPECT_TRUE(waitUntil(isMapSaved));
 
+  // This time, the system ends the game while the player is away.
   tapCell(cellAboveCastle);
   killGame();
   startGameOn("Android");
@@ -245,36 +254,45 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   wait(1s);
   tapCell(cellAboveCastle);
   EXPECT_FALSE(savedPlayer().contains("worldmap")) << "not reported while the player explores";
+
   wait(4s);
   EXPECT_TRUE(savedPlayer().contains("worldmap"));
   EXPECT_EQ(user().explorationPoints(), points - 2) << "each of the two cells costs a point";
 }
 
-// The player has revived a boss, and can fight it until one side has won.
-TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
-  using core::Cell, core::CellWord;
-  startGameOn("Android");
-  const Cell deadBoss{.state = Cell::STATE_DISCOVERED,
-                      .content = Cell::CONTENT_CONSUMED_ENCOUNTER,
-                      .encounter = Cell::ENCOUNTER_BOSS,
-                      .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-  const std::uint32_t savedBoss =
-      CellWord::PackCellWithCoords(deadBoss.storageValue(), cellAboveCastle.col, cellAboveCastle.row);
-  const auto reviveBoss = [&] {
+// The player has revived a boss above the castle, and can fight it until one side has won.
+struct RevivedBossTest : LeavingTest {
+  RevivedBossTest() { startGameOn("Android"); }
+  void reviveBoss() {
+    using core::Cell;
+    const Cell deadBoss{.state = Cell::STATE_DISCOVERED,
+                        .content = Cell::CONTENT_CONSUMED_ENCOUNTER,
+                        .encounter = Cell::ENCOUNTER_BOSS,
+                        .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+    const std::uint32_t savedBoss =
+        core::CellWord::PackCellWithCoords(deadBoss.storageValue(), cellAboveCastle.col, cellAboveCastle.row);
     // The map contains the dead boss, and the list of revived bosses refers to it by the same packed cell.
     editPlayerOnServer([&](server::Player& player) {
-      player.record["revived"] = player.record["worldmap"] = Record::array({savedBoss});
+      player.record["worldmap"] = Record::array({savedBoss});
+      player.record["revived"] = Record::array({savedBoss});
     });
-  };
-  const auto revivedBosses = [&] { return savedPlayer()["revived"].size(); };
-  const auto startBossFight = [&] {
+  }
+  std::size_t revivedBosses() { return savedPlayer()["revived"].size(); }
+  void startBossFight() {
     showMap();
     tapCell(cellAboveCastle);
     wait(1s);
     tap(*device, "YES");
     ASSERT_TRUE(waitForBattle(*device));
     EXPECT_EQ(revivedBosses(), 1u) << "the boss should stay revived during the fight";
-  };
+  }
+  void endBossFight(bool victory) {
+    client->battles.end({.victory = victory});
+    wait(1s);
+  }
+};
+
+TEST_F(RevivedBossTest, ARevivedBossStaysUntilItIsBeaten) {
   reviveBoss();
   startBossFight();
   killGame();
@@ -282,21 +300,20 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
 
   // After the interrupted fight, the boss can be fought again. This time, the player wins.
   startBossFight();
-  client->battles.end({.victory = true});
-  wait(1s);
+  endBossFight(/*victory=*/true);
   EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; })) << "a beaten boss should be dead";
-  closeGame();
-  startGameOn("Android");
+}
 
-  // The player loses, and closes the game. The defeat is reported when the map is opened again.
+// The player loses, and closes the game. The defeat is reported when the map is opened again.
+TEST_F(RevivedBossTest, ARevivedBossIsDeadAgainAfterItHasWon) {
   reviveBoss();
   startBossFight();
-  client->battles.end({.victory = false});
-  wait(1s);
+  endBossFight(/*victory=*/false);
   closeGame();
+
   startGameOn("Android");
   showMap();
-  EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; })) << "a boss that has won should be dead again";
+  EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; }));
 }
 
 TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
@@ -328,7 +345,7 @@ TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
 TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   startGameOn("Android");
   client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
-  const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
+  const core::Cell land{.state = core::Cell::STATE_DISCOVERED};      // explored, and empty
   const Record mapOfOtherDevice = Record::array(
       {core::CellWord::PackCellWithCoords(land.storageValue(), cellBelowCastle.col, cellBelowCastle.row)});
   const std::uint32_t points = user().explorationPoints();
@@ -342,6 +359,7 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
       device->endStandby();
       wait(5s);
     }
+
     tapCell(cellBelowCastle);
     // A resumed phone already knows that the cell is explored. Otherwise the tap costs a point at first.
     const std::uint32_t usedPoints = wasOnStandby ? 0 : 1;
@@ -352,9 +370,10 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
     wait(4s);
     tapCell(cellBelowCastle);
     wait(2s);
-    EXPECT_FALSE(client->battles.running());
+    EXPECT_FALSE(client->battles.running()) << "the cell should have no boss";
     EXPECT_EQ(user().explorationPoints(), points) << "a point that was used should be returned";
-    client->frame.leaveScreen();
+
+    client->frame.leaveScreen();  // closes the map
     wait(2s);
   }
 }
@@ -362,14 +381,15 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
 // Otherwise the next player in the queue would wait for an opponent who has left.
 TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   startGameOn("Linux");
-  const std::string seeker = user().qvuid();
+  const std::string player = user().qvuid();
   client->matchmaking.search();
   ASSERT_TRUE(waitUntil([&] { return client->opponent_wait.running(); }));
+
   device->client.reset();
-  device->application->network.finish(50);  // the program also sends its last requests when it ends
+  device->application->network.finish(/*milliseconds=*/50);  // the program also sends its last requests
   closeGame();
   wait(100ms);
-  EXPECT_FALSE(server->sessions.online(seeker)) << "the server should know that the player has left";
+  EXPECT_FALSE(server->sessions.online(player)) << "the server should know that the player has left";
 }
 
 }  // namespace

@@ -34,10 +34,15 @@ struct StandbyTest : ViewsFixture {
   // All devices are on standby for this time, and lose their connections.
   void standBy(Seconds duration, Disconnect disconnect = Disconnect::noticed) {
     for (const auto& phone : devices) phone->startStandby();
-    disconnect == Disconnect::noticed ? connection->cut() : connection->dropSilently();
+    if (disconnect == Disconnect::noticed) {
+      connection->cut();
+    } else {
+      connection->dropSilently();
+    }
+    // Time passes in steps, so that the server can end sessions meanwhile.
     for (double left = duration.count(), step = 0; left > 0; left -= step) {
-      // Time passes in steps, so that the server can end sessions meanwhile.
-      step = std::min(left, left > 60 ? 5 : 0.1);
+      const double longest_step = left > 60 ? 5 : 0.1;  // seconds
+      step = std::min(left, longest_step);
       runFrame(step * 1s);
     }
     for (const auto& phone : devices) phone->endStandby();
@@ -53,22 +58,35 @@ struct StandbyTest : ViewsFixture {
     wait(1s);
     connection->restore();
   }
+  // Interrupts the connection, and waits until the client has renewed the player's data. Returns false if it
+  // hasn't done so after 30 s.
+  bool interruptConnectionUntilRenewal() {
+    const runtime::RecordPtr old_data = sessionData();
+    interruptConnection();
+    return waitUntil([&] { return sessionData() != old_data; });
+  }
   // The player's data as the server has sent them: another record after each renewal
   const runtime::RecordPtr& sessionData() const { return client->session->login->SESSION_DATA_RAW; }
+
+  // The daily bonus
+  bool bonusIsOffered() const {
+    return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>();
+  }
   void closeBonus() {
-    Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-    if (client->frame.modalDialog() == &bonus) client->frame.closeModalDialog(bonus), wait(1s);
+    if (!bonusIsOffered()) return;
+    client->frame.closeModalDialog(*client->frame.modalDialog());
+    wait(1s);
   }
 };
 
 struct Standby {
   const char* name;
-  // The duration of the standby, and the time from its end until the connection returns.
-  double seconds, connection_delay = 0;
+  Seconds duration;
+  Seconds connection_delay = 0s;  // from the end of the standby until the connection returns
   Milliseconds round_trip = 300ms;
-  // The time from the connection's return until the views are right, in seconds. It includes a second for
-  // totals that count up.
-  double until_right = 6;
+  // The time from the connection's return until the views are right. It includes a second for totals that
+  // count up.
+  Seconds until_right = 6s;
   bool server_restarts = false;  // during standby
   StandbyTest::Disconnect disconnect = StandbyTest::Disconnect::noticed;
   friend void PrintTo(const Standby& standby, std::ostream* stream) { *stream << standby.name; }
@@ -77,13 +95,15 @@ struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
   // Runs the parameter's case until the views are right. `act_at_once` is called when standby has ended, but
   // before the connection returns.
   void standByAndReconnect(const std::function<void()>& act_at_once = {}) {
-    standBy(Seconds(GetParam().seconds), GetParam().disconnect);
+    standBy(GetParam().duration, GetParam().disconnect);
     if (GetParam().server_restarts) restartServer();
     if (act_at_once) act_at_once();
-    for (double left = GetParam().connection_delay; left > 0; left -= 0.01) runFrame();
+    wait(GetParam().connection_delay);
     connection->restore();
-    for (double left = GetParam().until_right; left > 0; left -= 0.01) runFrame();
+    wait(GetParam().until_right);
   }
+  // Returns the texts above the open view, such as the player's coins.
+  std::string textOfTopPanel() const { return textOf(client->screens.get<Panel_LobbyTop>()); }
 };
 
 // Each of seven players has another view open during standby, while their data change on the server. What the
@@ -105,19 +125,22 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (const View& view : views) {
     logIn(view.player);
     // An upgrade of the player's arsenal ends in the middle of the standby.
-    editPlayerOnServer(
-        [&](server::Player& player) { setUpgradeTimeLeft(player, "bld_arsenal", GetParam().seconds / 2); });
+    editPlayerOnServer([&](server::Player& player) {
+      setUpgradeTimeLeft(player, "bld_arsenal", GetParam().duration.count() / 2);
+    });
     client->requests.renewSession();
     wait(2s);
     view.open(*client);
     wait(3s);
   }
-  // During standby, the last player gets a present, and the fellow is expelled from the clan.
-  editPlayerOnServer([](server::Player& player) { player.gain("hardcurrency", 100); });
-  constexpr std::size_t fellow = 3;
-  selectPhone(*devices[fellow]);
-  editPlayerOnServer(
-      [&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
+
+  // During standby, the quester gets a present, and the fellow is expelled from the clan.
+  const Device &fellow = *devices[3], &quester = *devices[6];  // in the order of `views`
+  editPlayerOnServer(quester.user().qvuid(),
+                     [](server::Player& player) { player.gain("hardcurrency", 100); });
+  editPlayerOnServer(fellow.user().qvuid(), [&](server::Player& player) {
+    server::leaveClan(server->game(), player, "MEMBER_KICK");
+  });
   standByAndReconnect();
 
   std::vector<std::string> shown;
@@ -125,9 +148,9 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (const auto& phone : devices) {
     selectPhone(*phone);
     EXPECT_FALSE(failureNoticeIsShown());
-    shown.push_back(textOf(client->screens.get<Panel_LobbyTop>()));
+    const std::string top_panel = textOfTopPanel();
     closeBonus();
-    shown.back() += textOf(topView());
+    shown.push_back(top_panel + textOf(topView()));
     was_home.push_back(homeIsShown());
   }
   // The builder's dialog doesn't open during an upgrade, and the fellow's clan hall closes without a clan.
@@ -135,12 +158,13 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
               testing::ElementsAre(/*at_home*/ true, /*miner*/ false, /*builder*/ true, /*fellow*/ true,
                                    /*buyer*/ false, /*hunter*/ false, /*quester*/ false));
 
+  // The players log in again, and open the same views.
   closeGame();
   for (std::size_t i = 0; i < std::size(views); ++i) {
     logIn(views[i].player);
     if (!was_home[i]) views[i].open(*client);
     wait(3s);
-    EXPECT_EQ(shown[i], textOf(client->screens.get<Panel_LobbyTop>()) + textOf(topView())) << views[i].player;
+    EXPECT_EQ(shown[i], textOfTopPanel() + textOf(topView())) << views[i].player;
   }
 }
 
@@ -149,62 +173,69 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
 TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   useConnectionWithLatency(GetParam().round_trip);
   constexpr int players = 6;
+  std::map<const Device*, std::uint32_t> coins_before;
   for (int i = 0; i < players; ++i) {
     logIn("buyer" + std::to_string(i));
+    coins_before[device] = coinsOnServer();
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
   }
-  std::map<Device*, std::uint32_t> coins_before;
-  for (const auto& phone : devices) selectPhone(*phone), coins_before[phone.get()] = coinsOnServer();
-  standByAndReconnect([&] {
-    for (const auto& phone : devices) selectPhone(*phone), tap("btn_buy");
-  });
+  const auto buyOnAllPhones = [&] {
+    for (const auto& phone : devices) {
+      selectPhone(*phone);
+      tap("btn_buy");
+    }
+  };
+  standByAndReconnect(/*act_at_once=*/buyOnAllPhones);
 
   int failure_notices = 0;
   for (const auto& phone : devices) {
     selectPhone(*phone);
-    const std::uint32_t paid_for_first_tap = coins_before[phone.get()] - coinsOnServer();
-    failure_notices += failureNoticeIsShown();
+    const std::uint32_t paid_for_first_tap = coins_before[device] - coinsOnServer();
     if (failureNoticeIsShown()) {  // the player tries again
+      ++failure_notices;
       tap(*device, "GOT IT");
       wait(1s);
       tap("btn_buy");
       wait(3s);
     }
-    const std::uint32_t paid = coins_before[phone.get()] - coinsOnServer();
+    const std::uint32_t paid = coins_before[device] - coinsOnServer();
     EXPECT_GT(paid, 0u) << "the purchase was lost";
-    EXPECT_TRUE(paid_for_first_tap == 0 || paid_for_first_tap == paid) << "the purchase was paid twice";
+    if (paid_for_first_tap > 0) {
+      EXPECT_EQ(paid, paid_for_first_tap) << "the purchase was paid twice";
+    }
   }
-  const bool may_fail = GetParam().round_trip > 500ms || GetParam().connection_delay > 1;
-  EXPECT_TRUE(may_fail || failure_notices == 0)
-      << failure_notices << " players were told of a failure, although the connection returned soon";
+  const bool connection_returns_soon = GetParam().round_trip <= 500ms && GetParam().connection_delay <= 1s;
+  if (connection_returns_soon) {
+    EXPECT_EQ(failure_notices, 0) << "players were told of a failure";
+  }
   RecordProperty("failure_notices", failure_notices);
 }
 
-constexpr double night = 9 * 3600;
+constexpr Seconds night = 9h;
 constexpr auto unnoticed = StandbyTest::Disconnect::unnoticed;
 const Standby standbys[] = {
-    {.name = "AMinute", .seconds = 60},
-    {.name = "AMinuteAndATenth", .seconds = 61.3, .connection_delay = 0.1},
-    {.name = "AMinuteAndASecond", .seconds = 62.7, .connection_delay = 1},
-    {.name = "ANight", .seconds = night},
-    {.name = "ANightAndATenth", .seconds = night, .connection_delay = 0.1},
-    {.name = "ANightAndASecond", .seconds = night, .connection_delay = 1},
-    {.name = "ANightWithARestart", .seconds = night, .connection_delay = 1, .server_restarts = true},
-    {.name = "AMomentWithAnUnnoticedDisconnect", .seconds = 20, .disconnect = unnoticed},
-    {.name = "AMinuteWithAnUnnoticedDisconnect", .seconds = 60, .disconnect = unnoticed},
-    {.name = "ANightWithAnUnnoticedDisconnect", .seconds = night, .disconnect = unnoticed},
+    {.name = "AMinute", .duration = 60s},
+    {.name = "AMinuteAndATenth", .duration = 61.3s, .connection_delay = 100ms},
+    {.name = "AMinuteAndASecond", .duration = 62.7s, .connection_delay = 1s},
+    {.name = "ANight", .duration = night},
+    {.name = "ANightAndATenth", .duration = night, .connection_delay = 100ms},
+    {.name = "ANightAndASecond", .duration = night, .connection_delay = 1s},
+    {.name = "ANightWithARestart", .duration = night, .connection_delay = 1s, .server_restarts = true},
+    {.name = "AMomentWithAnUnnoticedDisconnect", .duration = 20s, .disconnect = unnoticed},
+    {.name = "AMinuteWithAnUnnoticedDisconnect", .duration = 60s, .disconnect = unnoticed},
+    {.name = "ANightWithAnUnnoticedDisconnect", .duration = night, .disconnect = unnoticed},
     {.name = "AMinuteOnASlowConnection",
-     .seconds = 60,
-     .connection_delay = 0.1,
+     .duration = 60s,
+     .connection_delay = 100ms,
      .round_trip = 1000ms,
-     .until_right = 9},
+     .until_right = 9s},
     {.name = "ANightOnASlowConnection",
-     .seconds = night,
-     .connection_delay = 1,
+     .duration = night,
+     .connection_delay = 1s,
      .round_trip = 1000ms,
-     .until_right = 9},
-    {.name = "ANightAndThreeSeconds", .seconds = night, .connection_delay = 3, .until_right = 9}};
+     .until_right = 9s},
+    {.name = "ANightAndThreeSeconds", .duration = night, .connection_delay = 3s, .until_right = 9s}};
 INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
@@ -212,22 +243,22 @@ INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
 TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useConnectionWithLatency(300ms);
   logIn("anna");
-  const std::uint32_t bonuses_before = toUnsigned(runtime::member(savedPlayer(), "bonuses"));
-  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-  constexpr runtime::Point finger{640, 5};
+  const std::uint32_t bonuses_before =
+      toUnsigned(runtime::member(savedPlayer(), "bonuses"));  // how many the player has received
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
     standBy(24h);
     reconnect();
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus should only open on the home screen";
 
+    constexpr runtime::Point finger{640, 5};
     device->application->stage.press(finger);
-    client->frame.leaveScreen();
+    client->frame.leaveScreen();  // back to the home screen
     wait(500ms);
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus shouldn't open while a finger is down";
 
     device->application->stage.release(finger);
-    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &bonus; }));
+    ASSERT_TRUE(waitUntil([&] { return bonusIsOffered(); }));
     wait(1s);
     tap("btn_take");
     wait(2s);
@@ -241,13 +272,13 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
 }
 
 // The player looks at a daily quest when the next day begins.
-TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
+TEST_F(StandbyTest, TheNextDaysBonusIsOfferedDuringTheGame) {
   useConnectionWithLatency(300ms);
   logIn("anna");
   const auto secondsUntilNextDay = [&] {
     return client->session->login->next_day_time - client->loop.clock.now();
   };
-  standBy(Seconds(secondsUntilNextDay() - 20));
+  standBy(Seconds(secondsUntilNextDay() - 20));  // until shortly before the next day
   reconnect();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(1s);
@@ -259,21 +290,19 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
   EXPECT_NEAR(secondsUntilNextDay(), 24 * 3600, 100) << "the client should know when the new day ends";
 
   client->frame.closeModalDialog(*client->frame.modalDialog());
-  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-  EXPECT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &bonus; }))
-      << "the new day's bonus should be offered";
+  EXPECT_TRUE(waitUntil([&] { return bonusIsOffered(); })) << "the new day's bonus should be offered";
 }
 
 // A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
 // ask the server again. The client's clock is ahead, so VIP ends there first, and asking at once would be too
 // early.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
-  client->loop.clock.advance(0.9);  // seconds; so small an error of the clock isn't corrected
+  client->loop.clock.advance(/*seconds=*/0.9);  // so small an error of the clock isn't corrected
   for (const bool is_subscribed : {true, false}) {
     editPlayerOnServer([&](server::Player& player) {
       const double end = player.now + 3000;  // in 3 s
       player.session()["vip_ends_ms"] = end;
-      player.user().erase("vip_bonus_days");
+      player.user().erase("vip_bonus_days");  // otherwise these would extend VIP
       player.record.erase("subscription");
       if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
     });
@@ -285,58 +314,65 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
 
     wait(15s);
     EXPECT_EQ(renewals, 2) << "the client should ask the server once when VIP ends";
-    EXPECT_EQ(user().vipAccountActive(), is_subscribed);
+    EXPECT_EQ(user().vipAccountActive(), is_subscribed) << "only a subscription should continue VIP";
   }
 }
 
 // Each view is open when one of its timers expires.
-TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
+struct TimersTest : StandbyTest {
   LoginData& login = *client->session->login;
-  const auto inTwoSeconds = [&] { return client->loop.clock.now() + 2; };
+  double inTwoSeconds() const { return client->loop.clock.now() + 2; }
+};
 
-  // The goblins' event ends.
-  const runtime::Container& home = topView();
+TEST_F(TimersTest, GoblinsLeaveWhenTheirEventEnds) {
   login.weeklyevent = {WeeklyEventType::GOBLINS, inTwoSeconds()};
   client->navigator.showGoblins();
   wait(1s);
-  EXPECT_NE(&topView(), &home) << "the goblins are still there";
+  EXPECT_FALSE(homeIsShown()) << "the goblins are still there";
   wait(2s);
-  EXPECT_EQ(&topView(), &home) << "the goblins have left";
+  EXPECT_TRUE(homeIsShown()) << "the goblins have left";
+}
 
-  // A chest can be opened, so the dialog that offers to open it earlier closes.
+// The dialog offers to open a chest earlier than its timer allows.
+TEST_F(TimersTest, SpeedUpDialogClosesWhenItsChestCanBeOpened) {
   client->navigator.showTrophies({});
   wait(1s);
   const runtime::Container& chests = topView();
   tap("btn_speedup");
   wait(1s);
   EXPECT_NE(&topView(), &chests) << "the dialog should open";
+
+  // The chests that have a timer can be opened in two seconds.
   for (const int place : {1, 2, 3, 4}) {
     InventoryTrophy* chest =
         user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
-    if (chest && chest->timer_end_time) chest->timer_end_time = inTwoSeconds();
+    const bool has_timer = chest && chest->timer_end_time;
+    if (has_timer) chest->timer_end_time = inTwoSeconds();
   }
   wait(4s);
   EXPECT_EQ(&topView(), &chests) << "the dialog should close";
-  tap("btn_back");
+}
 
-  // The reward for the next victory in a duel becomes available.
+// The first victory of a day is rewarded with emeralds.
+TEST_F(TimersTest, RewardForTheNextVictoryAppearsWhenItIsAvailable) {
   login.next_firstvictoryreward_time = inTwoSeconds();
   client->navigator.showGameModeSelection();
   wait(4s);
-  EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
-  tap("btn_back");
+  EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr("lbl_reward: +0")))
+      << "the reward should no longer be 0";
+}
 
-  // The next day begins, and the server sends when it ends.
+TEST_F(TimersTest, ClientLearnsWhenTheNewDayEnds) {
   login.next_day_time = inTwoSeconds();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(5s);
-  EXPECT_GT(login.next_day_time, inTwoSeconds());
+  EXPECT_GT(login.next_day_time, inTwoSeconds()) << "the new day has just begun";
   EXPECT_TRUE(std::isfinite(login.next_day_time)) << "it is infinite until the server's answer arrives";
 }
 
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
-  constexpr double minutes = 0.5;
-  editPlayerOnServer([](server::Player& player) { server::restrict(player, "ban", minutes, "noise"); });
+  editPlayerOnServer(
+      [](server::Player& player) { server::restrict(player, "ban", /*minutes=*/0.5, /*reason=*/"noise"); });
   closeGame();
   device = &startGame("ruth");
   client = device->client.get();
@@ -364,56 +400,71 @@ TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
   editPlayerOnServer([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
   client->requests.renewSessionWhenFree();
-  EXPECT_TRUE(waitUntil([&] { return client->session->login->weeklyevent.has_value(); }));
+  EXPECT_TRUE(waitUntil([&] { return client->session->login->weeklyevent.has_value(); }))
+      << "the server should send this week's event";
 }
 
-TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
-  useConnectionWithLatency(300ms);
-  logIn("anna");
-  const std::string clan = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
-  const auto writeToClan = [&](const std::string& author, const std::string& text) {
+// Anna, who is a member of a clan
+struct ClanChatTest : StandbyTest {
+  ClanChatTest() {
+    useConnectionWithLatency(300ms);
+    logIn("anna");
+  }
+  // Writes to the chat of Anna's clan. `author`: player id
+  void writeToClan(const std::string& author, const std::string& text) {
+    const std::string channel = "/chat/" + *user().clanTag + "/say";
     server->game().runTransaction([&] {
-      server->game().chat.handleMessage(server->game().player(author), "/chat/" + clan + "/say",
-                                        {{"text", text}});
+      server->game().chat.handleMessage(server->game().player(author), channel, {{"text", text}});
     });
-  };
-  writeToClan(user().qvuid(), "Good evening!");
-  wait(2s);
-  EXPECT_FALSE(client->session->unread_chat_message) << "the player's own message is not news";
-
-  Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
-  constexpr std::size_t clan_tab = 1;
-  const auto readClanChat = [&] {
+  }
+  bool hasUnreadMessage() const { return client->session->unread_chat_message; }
+  // Opens the clan's chat for a moment, and returns its text.
+  std::string readClanChat() {
+    Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
+    constexpr std::size_t clan_tab = 1;
     client->navigator.showChat();
     wait(1s);
     tap(*device, *chat.btn_tabs[clan_tab]);
     wait(1s);
-    EXPECT_FALSE(client->session->unread_chat_message) << "the player is reading the messages";
+    EXPECT_FALSE(hasUnreadMessage()) << "the player is reading the messages";
     const std::string text = textOf(chat);
     client->frame.closeModalDialog(chat);
     wait(1s);
     return text;
-  };
+  }
+};
+
+TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
+  const std::string anna = user().qvuid(), leader = client->session->user_clan()->leader_qvuid;
+  const std::string old_message = "Good evening!";
+  writeToClan(anna, old_message);
+  wait(2s);
+  EXPECT_FALSE(hasUnreadMessage()) << "the player's own message is not news";
+
   // New messages must appear whether or not the chat was opened since the start of the game. During 8 h, the
   // server ends the player's session.
-  const std::pair<Seconds, const char*> standbys_with_news[] = {
-      {8h, "The war begins at noon"}, {8h, "The war begins now"}, {20s, "We have won"}};
-  for (const auto& [duration, news] : standbys_with_news) {
-    standBy(duration);
-    writeToClan(leader, news);
+  struct Case {
+    Seconds standby;
+    const char* new_message;
+  };
+  for (const auto& [standby, new_message] :
+       {Case{8h, "The war begins at noon"}, Case{8h, "The war begins now"}, Case{20s, "We have won"}}) {
+    standBy(standby);
+    writeToClan(leader, new_message);
     reconnect();
     closeBonus();
-    EXPECT_TRUE(client->session->unread_chat_message) << news;
+    EXPECT_TRUE(hasUnreadMessage()) << new_message;
+
     const std::string text = readClanChat();
-    EXPECT_THAT(text, testing::HasSubstr(news));
-    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!"))
-        << "earlier messages should be shown once";
-    EXPECT_THAT(text, testing::HasSubstr("Good evening!"));
+    EXPECT_THAT(text, testing::HasSubstr(new_message));
+    EXPECT_THAT(text, testing::HasSubstr(old_message));
+    const std::size_t first_place = text.find(old_message), last_place = text.rfind(old_message);
+    EXPECT_EQ(first_place, last_place) << "earlier messages should be shown once";
   }
 
   standBy(20s);
   reconnect();
-  EXPECT_FALSE(client->session->unread_chat_message) << "there was no new message";
+  EXPECT_FALSE(hasUnreadMessage()) << "there was no new message";
 }
 
 // The clock must be right on the home screen and in a lesson, where nothing else is renewed, and whether or
@@ -423,10 +474,11 @@ TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
   logIn("anna");
   constexpr double tolerance = 2000;  // milliseconds
   for (const char* lesson : {"", "a lesson"}) {
-    client->frame.tutorial = lesson;
+    client->frame.tutorial = lesson;  // "": the player is on the home screen
     for (int standby = 0; standby < 10; ++standby) {
       const Seconds duration(7 + 33 * standby / 9.);  // from 7 to 40 s
-      standBy(duration, standby % 2 ? Disconnect::noticed : Disconnect::unnoticed);
+      const bool is_noticed = standby % 2 == 1;
+      standBy(duration, is_noticed ? Disconnect::noticed : Disconnect::unnoticed);
       reconnect();
       EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), tolerance)
           << "after standby " << standby << (*lesson ? " in a lesson" : " on the home screen");
@@ -457,14 +509,15 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
   for (const auto& [name, open] : views) {
     open(client->navigator);
     wait(3s);
-    device->application->stage.type("Wolves of the north");
+    device->application->stage.type("Wolves of the north");  // into the view's text field, if it has one
     wait(200ms);
     const std::string shown_before = textOf(topView());
-    const runtime::RecordPtr old_data = sessionData();
-    interruptConnection();
-    ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << name;
+
+    ASSERT_TRUE(interruptConnectionUntilRenewal()) << name;
     wait(1s);
     EXPECT_EQ(textOf(topView()), shown_before) << name;
+
+    // Back to the home screen
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     wait(1s);
@@ -477,9 +530,10 @@ TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   logIn("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
-  const auto coins = coinsOnServer();
+  const std::uint32_t coins = coinsOnServer();
   const runtime::Point button = findControl(topView(), "btn_buy")->globalBounds().center();
   const runtime::RecordPtr old_data = sessionData();
+
   device->application->stage.press(button);
   interruptConnection();
   wait(6s);
@@ -502,12 +556,10 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
   const std::uint32_t coins_after_purchase = coinsOnServer();
 
-  const runtime::RecordPtr old_data = sessionData();
-  interruptConnection();
-  ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; }));
+  ASSERT_TRUE(interruptConnectionUntilRenewal());
   EXPECT_EQ(user().softCurrency(), coins_after_purchase) << "the renewed data contain the purchase";
 
-  tap("btn_buy");
+  tap("btn_buy");  // the player repeats the purchase
   wait(5s);
   EXPECT_EQ(coinsOnServer(), coins_after_purchase);
   EXPECT_EQ(user().softCurrency(), coins_after_purchase);
@@ -519,9 +571,7 @@ TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
   logIn("anna");
   const auto firstPrice = [&] { return &client->session->server_vars.shop_pricelist.begin()->second; };
   const ShopPricelistEntry* price_before = firstPrice();
-  const runtime::RecordPtr old_data = sessionData();
-  interruptConnection();
-  ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << "the session should be renewed";
+  ASSERT_TRUE(interruptConnectionUntilRenewal()) << "the session should be renewed";
   EXPECT_EQ(firstPrice(), price_before) << "the entry should stay at its address";
 }
 
@@ -541,16 +591,17 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
 
   struct Case {
     Seconds standby;
-    double round_trips;
+    double expected_round_trips;
   };
-  // After 20 s, the client only has to reconnect. After 10 minutes, the server also needs a new login.
-  for (const Case& expected : {Case{20s, 2}, Case{10min, 4}}) {
+  const Case cases[] = {{20s, 2},     // the client only has to reconnect
+                        {10min, 4}};  // the server also needs a new login
+  for (const auto& [standby, expected_round_trips] : cases) {
     wait(10s);
-    standBy(expected.standby);
+    standBy(standby);
     connection->restore();
     constexpr double tolerance = 0.5;
-    EXPECT_LT(countRoundTrips(), expected.round_trips + tolerance)
-        << "after " << expected.standby.count() << " s of standby";
+    EXPECT_LT(countRoundTrips(), expected_round_trips + tolerance)
+        << "after " << standby.count() << " s of standby";
   }
 }
 
