@@ -555,7 +555,13 @@ struct FinishedWarTest : ClanWarsTest {
   }
 };
 
-TEST_F(FinishedWarTest, FinishedWarShowsTheWinnerAndAllTurns) {
+TEST_F(FinishedWarTest, FightersAreNotifiedAndCanPlayBackAFinishedWar) {
+  const Record message = anna.takeMessage(warFinished);
+  const Record clan = runtime::parse(message["clan"].get<std::string>());
+  EXPECT_EQ(clan["tag"], "Night Owls");
+  ASSERT_TRUE(clan["realtime"].contains("active_wars"));
+  EXPECT_TRUE(clan["realtime"]["active_wars"].is_null()) << "the message should say that no war is active";
+
   constexpr unsigned annasTeam = 0, allTurns = 8;
   const lobby::ClanWar war = fetchWar(otto, id);
   ASSERT_TRUE(war.final_results);
@@ -563,14 +569,6 @@ TEST_F(FinishedWarTest, FinishedWarShowsTheWinnerAndAllTurns) {
   EXPECT_EQ(war.final_results->turns, allTurns);
   EXPECT_EQ(war.turns_data_available, allTurns) << "all turns can be played back";
   EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "war_is_over");
-}
-
-TEST_F(FinishedWarTest, FightersAreNotifiedWhenTheirWarIsOver) {
-  const Record message = anna.takeMessage(warFinished);
-  const Record clan = runtime::parse(message["clan"].get<std::string>());
-  EXPECT_EQ(clan["tag"], "Night Owls");
-  ASSERT_TRUE(clan["realtime"].contains("active_wars"));
-  EXPECT_TRUE(clan["realtime"]["active_wars"].is_null()) << "the message should say that no war is active";
 }
 
 TEST_F(FinishedWarTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
