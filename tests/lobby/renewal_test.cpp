@@ -37,6 +37,8 @@ struct Offer {
   void (*openView)(Client&);
   const char* button;             // takes the offer; "" if opening the view does
   const char* confirmation = "";  // the button that confirms it, if any
+  bool isTakenByOpeningItsView() const { return *button == '\0'; }
+  bool needsConfirmation() const { return *confirmation != '\0'; }
   friend void PrintTo(const Offer& offer, std::ostream* stream) { *stream << offer.name; }
 };
 const Offer offers[] = {
@@ -94,55 +96,100 @@ const Offer offers[] = {
     {"the daily bonus", [](Client& client) { showDailyBonus(client, client.completion([] {})); }, "btn_take"},
 };
 
+// Tests each offer of the list above.
 struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
+  // Opens the view that contains the offer, without taking it.
   void openView() {
-    if (*GetParam().button) GetParam().openView(*client);
+    if (!GetParam().isTakenByOpeningItsView()) GetParam().openView(*client);
     wait(2s);
   }
+  bool offerIsAvailable() const { return findControl(topView(), GetParam().button) != nullptr; }
   void takeOffer() {
     const Offer& offer = GetParam();
-    *offer.button ? tap(offer.button) : offer.openView(*client);
-    if (*offer.confirmation) wait(1s), tap(offer.confirmation);
+    if (offer.isTakenByOpeningItsView()) {
+      offer.openView(*client);
+    } else {
+      tap(offer.button);
+    }
+    if (offer.needsConfirmation()) {
+      wait(1s);
+      tap(offer.confirmation);
+    }
   }
   // The answer comes too late for the client, which then renews the player's data to learn the result.
   void takeOfferAndLoseAnswer() {
     actWithLateAnswer([&] { takeOffer(); });
     syncWithServer();
-    if (&topView() == &client->dialogs.get<Dialog_NoticeMsgBox>()) tap("btn_close"), wait(1s);
+    const bool noticeIsShown = &topView() == &client->dialogs.get<Dialog_NoticeMsgBox>();
+    if (noticeIsShown) {
+      tap("btn_close");
+      wait(1s);
+    }
     // Deleted mail is shown greyed out until the list is opened again.
-    if (&topView() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), openView();
+    const bool mailIsShown = &topView() == &client->dialogs.get<Dialog_Mailbox>();
+    if (mailIsShown) {
+      tap("btn_close");
+      wait(1s);
+      openView();
+    }
+  }
+  // Returns the paid amount of each resource. Resources that the offer doesn't cost are left out.
+  std::map<std::string, std::uint32_t> takeOfferAndReturnPrice() {
+    const auto balancesBefore = balancesOnServer();
+    takeOffer();
+    wait(3s);
+    std::map<std::string, std::uint32_t> price;
+    for (const auto& [resource, balance] : balancesOnServer()) {
+      const std::uint32_t balanceBefore = balancesBefore.at(resource);
+      if (balance < balanceBefore) price[resource] = balanceBefore - balance;
+    }
+    return price;
+  }
+
+  // Returns the numbers of the player's last requests that the server has carried out.
+  std::set<std::string> finishedRequests() const {
+    const Record answers = savedPlayer()["answers"];
+    std::set<std::string> numbers;
+    for (const Record& answer : answers) {  // each is a list that begins with the number of its request
+      numbers.insert(answer[0]);
+    }
+    return numbers;
+  }
+  // Calls `act`, which sends a request. Returns whether the server carries it out.
+  bool serverCarriesOut(const std::function<void()>& act) {
+    const std::set<std::string> earlierRequests = finishedRequests();
+    act();
+    return waitUntil([&] {
+      return !std::ranges::includes(earlierRequests, finishedRequests());  // there is a new one
+    });
   }
 };
 
+// Two players take the offer, and the answer to each gets lost. Rosa then takes it again, which must cost
+// what her view shows. Vera starts the game again, whose view must show the same as before.
 TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   logInWithPlenty("rosa");
   openView();
   takeOfferAndLoseAnswer();
-  const std::string shownToRosa = textOf(topView());
-  const bool viewHasClosed = homeIsShown();
-
-  // If the offer is still available, it must cost what the view shows.
-  if (findControl(topView(), GetParam().button)) {
-    const auto balancesBefore = balancesOnServer();
-    takeOffer();
-    wait(3s);
-    for (const auto& [resource, balance] : balancesOnServer()) {
-      if (balance >= balancesBefore.at(resource)) continue;
-      const std::string paid = core::FormatPrice(balancesBefore.at(resource) - balance);
-      EXPECT_THAT(shownToRosa, testing::HasSubstr(paid)) << "the view should show the price in " << resource;
+  const std::string rosasView = textOf(topView());
+  const bool viewHasClosed = homeIsShown();  // as some views do when the offer is taken
+  if (offerIsAvailable()) {
+    for (const auto& [resource, amount] : takeOfferAndReturnPrice()) {
+      const std::string price = core::FormatPrice(amount);
+      EXPECT_THAT(rosasView, testing::HasSubstr(price)) << "the view should show the price in " << resource;
     }
   }
 
-  // Another player loses the same answer. The view must then show the same as after a new login.
   logInWithPlenty("vera");
   openView();
   takeOfferAndLoseAnswer();
-  const std::string shownBeforeLogin = textOf(topView());
+  const std::string verasView = textOf(topView());
   EXPECT_EQ(homeIsShown(), viewHasClosed) << "Vera's view should be open or closed like Rosa's";
+
   closeGame();
   logIn("vera");
   if (!viewHasClosed) openView();
-  EXPECT_EQ(shownBeforeLogin, textOf(topView()));
+  EXPECT_EQ(verasView, textOf(topView())) << "the new login shows what the server has stored";
 }
 
 // The answer to the purchase of a booster gets lost. The next tap takes the offer: it waits until the
@@ -150,21 +197,10 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   logInWithPlenty("rosa");
   openView();
-  // The server stores its latest answers. Each is a list that begins with the number of its request.
-  const auto latestRequest = [this]() -> std::string {
-    const Record answers = savedPlayer()["answers"];
-    return answers.empty() ? "" : answers.back()[0];
-  };
-  std::set<std::string> earlierRequests{""};  // "" if the server has stored no answer
-  const auto newRequestIsDone = [&] { return !earlierRequests.contains(latestRequest()); };
+  const auto buyBoosterAndLoseAnswer = [&] { actWithLateAnswer([&] { buyBooster(); }); };
+  ASSERT_TRUE(serverCarriesOut(buyBoosterAndLoseAnswer));
 
-  earlierRequests.insert(latestRequest());
-  actWithLateAnswer([&] { buyBooster(); });
-  ASSERT_TRUE(waitUntil(newRequestIsDone)) << "the server should sell the booster";
-
-  earlierRequests.insert(latestRequest());
-  takeOffer();
-  EXPECT_TRUE(waitUntil(newRequestIsDone)) << "the first tap should take the offer";
+  EXPECT_TRUE(serverCarriesOut([&] { takeOffer(); })) << "the first tap should take the offer";
   wait(3s);
 }
 
@@ -175,38 +211,47 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
   return name;
 });
 
-// The forge shows an old price, because it doesn't know yet that the card was upgraded by a request whose
-// answer was lost.
-TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
+// In the forge, players pay for attempts to raise a card by one level.
+struct ForgeTest : RenewalTest {
   const std::string card = "c_red_musketer";
-  const auto levelOnServer = [&] { return savedItem(card)["L"]; };
-  showCardUpgrade(*client, card, {});
-  wait(1s);
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
-  const auto shownPrice = [&] { return forge.textField("btn_upgrade.lbl_price_value").text(); };
 
-  // Upgrades may fail, so this is repeated until one succeeds. The client learns of each failure before the
-  // next attempt, but not of the success.
-  const Record oldLevel = levelOnServer();
-  std::string oldPrice;
-  for (int attempt = 0; attempt < 30 && levelOnServer() == oldLevel; ++attempt) {
-    oldPrice = shownPrice();
-    actWithLateAnswer([&] { tap("btn_upgrade"); });
-    wait(500ms);
-    if (levelOnServer() == oldLevel) syncWithServer();
+  ForgeTest() {
+    showCardUpgrade(*client, card, {});
+    wait(1s);
   }
-  ASSERT_NE(levelOnServer(), oldLevel) << "one of the upgrades should succeed";
+  std::string shownPrice() const { return forge.textField("btn_upgrade.lbl_price_value").text(); }
+  Record levelOnServer() const { return savedItem(card)["L"]; }
+  // Upgrades the card, but the answer gets lost, so that the forge still shows the old level and price.
+  void upgradeCardAndLoseAnswer() {
+    // An attempt may fail, so this is repeated until one succeeds. The client learns of each failure.
+    const Record oldLevel = levelOnServer();
+    for (int attempt = 0; attempt < 30 && levelOnServer() == oldLevel; ++attempt) {
+      actWithLateAnswer([&] { tap("btn_upgrade"); });
+      wait(500ms);
+      const bool hasFailed = levelOnServer() == oldLevel;
+      if (hasFailed) syncWithServer();
+    }
+    ASSERT_NE(levelOnServer(), oldLevel) << "one of the attempts should succeed";
+  }
+};
 
-  // The next upgrade waits for the player's data, which contain the new level and thus another price.
-  tap("btn_catalyst_slot");
+// The forge shows an old price, because it doesn't know yet that the card was upgraded by a request whose
+// answer was lost. Each request first waits for the player's data, which contain the new level and thus
+// another price.
+TEST_F(ForgeTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
+  upgradeCardAndLoseAnswer();
+  const std::string oldPrice = shownPrice();
   const std::uint32_t coins = coinsOnServer();
+
+  tap("btn_catalyst_slot");  // puts a catalyst into the slot, which raises the chance
   tap("btn_upgrade");
   wait(3s);
-  EXPECT_EQ(coinsOnServer(), coins) << "the player hasn't seen the new price before the tap";
+  EXPECT_EQ(coinsOnServer(), coins) << "the player hadn't seen the new price before the tap";
   EXPECT_NE(shownPrice(), oldPrice);
   EXPECT_TRUE(forge.btn_upgrade.visible);
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
-      << "the catalyst should stay selected";
+      << "the catalyst should stay in its slot";
 
   // Now the player sees the new price, and taps again.
   tap("btn_upgrade");
@@ -219,40 +264,45 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
 // only accepted at the price that was shown.
 TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
   const std::string player = user().qvuid();
-  const Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
-  std::uint32_t shownPrice = 0;
-  // Upgrades the warehouse, which `changeWarehouse` changes on the server between the two attempts. Returns
-  // the paid coins.
-  const auto payForUpgrade = [&](const std::function<void(Record & warehouse)>& changeWarehouse) {
+  const auto openWarehouse = [&] {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
     wait(1s);
-    shownPrice = dialog.upgrade->price;
-    const std::uint32_t coins = coinsOnServer();
+  };
+  const auto shownPrice = [&] { return client->dialogs.get<Dialog_BuildingInfo>().upgrade->price; };
+  const auto upgradeWithoutServer = [&] {
     stopServer();
     tap("btn_upgrade");
     wait(500ms);
     startServer();
-    editPlayerOnServer(player, [&](server::Player& owner) {
-      changeWarehouse(owner.user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
-    });
-    wait(5s);
-    return coins - coinsOnServer();
   };
 
-  const std::uint32_t paidAfterChange = payForUpgrade([](Record& warehouse) { warehouse["L"] = 3; });
-  EXPECT_EQ(paidAfterChange, 0u) << "it was upgraded on another device, so the next level costs more";
+  // Before the second attempt, the warehouse is upgraded on another device, so the next level costs more.
+  openWarehouse();
+  const std::uint32_t oldPrice = shownPrice();
+  std::uint32_t coins = coinsOnServer();
+  upgradeWithoutServer();
+  editPlayerOnServer(player, [](server::Player& owner) { itemsOf(owner)[BuildingType::WAREHOUSE]["L"] = 3; });
+  wait(5s);
+  const std::uint32_t paidAfterChange = coins - coinsOnServer();
+  EXPECT_EQ(paidAfterChange, 0u) << "the second attempt should be rejected";
 
-  const std::uint32_t oldPrice = shownPrice;
-  const std::uint32_t paidWithoutChange = payForUpgrade([](Record&) {});
-  EXPECT_EQ(paidWithoutChange, shownPrice);
-  EXPECT_GT(shownPrice, oldPrice) << "the dialog should show the price of the next level";
+  // Now the price stays the same.
+  openWarehouse();
+  const std::uint32_t newPrice = shownPrice();
+  EXPECT_GT(newPrice, oldPrice) << "the dialog should show the price of the next level";
+  coins = coinsOnServer();
+  upgradeWithoutServer();
+  wait(5s);
+  const std::uint32_t paidWithoutChange = coins - coinsOnServer();
+  EXPECT_EQ(paidWithoutChange, newPrice) << "the second attempt should be accepted";
 }
 
-// The player buys a rank, but is expelled from the clan before the server handles the request.
+// The player buys a rank in the clan's shop, but is expelled before the server handles the request.
 TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   client->navigator.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {});
   wait(1s);
   ASSERT_EQ(&topView(), &client->screens.get<Screen_Clanshop>());
+
   const std::string player = user().qvuid();
   actWithLateAnswer([&] { tap("btn_buy"); });
   editPlayerOnServer(player, [&](server::Player& expelled) {
@@ -260,29 +310,34 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
     expelled.user().erase("clan_tag");
   });
   syncWithServer();
-  EXPECT_TRUE(homeIsShown());
+  EXPECT_TRUE(homeIsShown()) << "the clan's shop should close";
   EXPECT_THAT(device->log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
 // The answer to an upgrade gets lost, so the player taps the button again. This still means the same upgrade,
-// although the treasury's balance has changed meanwhile. Levels are stored from 0, but shown from 1.
+// although the treasury's balance has changed meanwhile.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
-    Record& clan = leader.clan()->mutableRecord();
-    clan["snapshot"]["leader_qvuid"] = player;
-    clan["snapshot"]["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] = 0;
+    Record& clan = leader.clan()->mutableRecord()["snapshot"];
+    clan["leader_qvuid"] = player;  // only leaders can upgrade buildings
+    Record& altar = clan["inv_items"]["items"][ClanBuildingType::ALTAR];
+    altar["L"] = 0;  // shown as level 1
   });
   client->navigator.showClanHall();
   wait(2s);
-  Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
-  const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   const auto openAltar = [&] {
-    tap(*device, altar->cell);
+    for (const Screen_Clanhall::Site& site : client->screens.get<Screen_Clanhall>().sites) {
+      if (site.id == ClanBuildingType::ALTAR) tap(*device, site.cell);
+    }
     wait(2s);
   };
+
   openAltar();
-  actWithLateAnswer([&] { tap("btn_upgrade"), wait(500ms); });
+  actWithLateAnswer([&] {
+    tap("btn_upgrade");
+    wait(500ms);
+  });
   openAltar();
   tap("btn_upgrade");
   wait(2s);
@@ -290,55 +345,64 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
       << "two upgrades would lead to level 3";
 }
 
-// The player's data are renewed three times: when a new message has arrived, when the open one was deleted,
-// and a minute later. The rows of the mailbox keep their places.
-TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
-  // The first message has a gift of 50 emeralds.
-  client->navigator.showMailbox();
-  wait(1s);
+struct MailboxTest : RenewalTest {
+  // Opens the list of messages. The first one has a gift of 50 emeralds.
+  void openMailbox() {
+    client->navigator.showMailbox();
+    wait(1s);
+  }
+  // Returns a text of the first row.
+  std::string firstMessages(const std::string& field) const {
+    return client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1." + field).text();
+  }
+  void sendMessage() {
+    server->game().runTransaction([&] {
+      server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
+    });
+  }
+  // Fetches the player's data again, as the client does after lost answers.
+  void renewSession() {
+    bool isRenewed = false;
+    const runtime::Listener listener = client->session_renewed.add([&] { isRenewed = true; });
+    client->requests.renewSession();
+    ASSERT_TRUE(waitUntil([&] { return isRenewed; }));
+    wait(1s);
+  }
+};
+
+TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
+  openMailbox();
   tap("btn_read");
   wait(1s);
-  Dialog_EMail& message = client->dialogs.get<Dialog_EMail>();
-  Dialog_Mailbox& mailbox = client->dialogs.get<Dialog_Mailbox>();
-  const auto firstSubject = [&] { return mailbox.textField("wg_entry1.lbl_subject").text(); };
-  const auto ageOfFirst = [&] { return mailbox.textField("wg_entry1.lbl_date").text(); };
-  int renewals = 0;
-  const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
-  const auto renewSession = [&] {
-    const int before = renewals;
-    client->requests.renewSession();
-    ASSERT_TRUE(waitUntil([&] { return renewals > before; }));
-    wait(1s);
-  };
-
-  // While it is open, another message arrives.
-  server->game().runTransaction([&] {
-    server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
-  });
+  sendMessage();
   renewSession();
-  EXPECT_EQ(&topView(), &message) << "the open message should stay open";
+  EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_EMail>()) << "the open message should stay open";
 
   // Accepting the gift deletes its message, but the answer gets lost.
   const std::uint32_t emeralds = user().hardCurrency();
+  const std::uint32_t gift = 50;
   actWithLateAnswer([&] { tap("btn_accept"); });
   client->requests.cancelUnanswered();  // so only the renewed data show that the gift was accepted
   renewSession();
-  EXPECT_EQ(user().hardCurrency(), emeralds + 50);
-  EXPECT_EQ(&topView(), &mailbox) << "the deleted message should close";
-  EXPECT_EQ(firstSubject(), "[Accepted]") << "its row should keep its place";
+  EXPECT_EQ(user().hardCurrency(), emeralds + gift);
+  EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_Mailbox>()) << "the deleted message should close";
+  EXPECT_EQ(firstMessages("lbl_subject"), "[Accepted]") << "its row should keep its place";
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new message isn't in the open list yet";
 
   tap("btn_close");
-  client->navigator.showMailbox();
-  wait(1s);
+  openMailbox();
   EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
-  EXPECT_EQ(firstSubject(), "Attention, please!") << "the new message should be the first";
+  EXPECT_EQ(firstMessages("lbl_subject"), "Attention, please!") << "the new message should be the first";
+}
 
-  // A renewal also updates the ages of messages.
-  EXPECT_THAT(ageOfFirst(), testing::EndsWith("S")) << "seconds";
+TEST_F(MailboxTest, SessionRenewalUpdatesTheAgesOfMessages) {
+  sendMessage();
+  openMailbox();
+  EXPECT_THAT(firstMessages("lbl_date"), testing::EndsWith("S")) << "its age should be shown in seconds";
+
   wait(70s, /*frame=*/1s);
   renewSession();
-  EXPECT_THAT(ageOfFirst(), testing::EndsWith("M")) << "minutes";
+  EXPECT_THAT(firstMessages("lbl_date"), testing::EndsWith("M")) << "its age should be shown in minutes";
 }
 
 // New players can earn this reward at once. The time of the renewed data must not count as its beginning,
@@ -348,22 +412,25 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   restartServer();
   closeGame();
   logIn("nora");
-  int renewals = 0;
-  const runtime::Listener renewed = client->session_renewed.add([&] {
-    ++renewals;
+  client->loop.clock.advance(/*seconds=*/-0.9);  // now it is behind the server's clock
+
+  // The reward has to be available as soon as the data are renewed.
+  bool isRenewed = false;
+  const runtime::Listener listener = client->session_renewed.add([&] {
+    isRenewed = true;
     EXPECT_TRUE(user().firstDuelVictoryRewardAvailable()) << "the player hasn't won a duel yet";
   });
-  client->loop.clock.advance(-0.9);  // seconds behind the server's clock
   client->requests.renewSession();
-  EXPECT_TRUE(waitUntil([&] { return renewals > 0; }));
+  EXPECT_TRUE(waitUntil([&] { return isRenewed; }));
 }
 
 // The player wins three practice battles while the server is unavailable. When it is back, each victory is
 // shown and paid.
 TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   constexpr int victories = 3;
-  const std::uint32_t coins = user().softCurrency(),
-                      reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
+  const std::uint32_t coins = user().softCurrency();
+  const std::uint32_t reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
+
   stopServer();
   for (int i = 0; i < victories; ++i) {
     wait(20s);  // the time that a battle takes
@@ -373,11 +440,12 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
     closeFailureNotice();
     wait(1s);
   }
+
   startServer();
   const Dialog_PracticeVictory& dialog = client->dialogs.get<Dialog_PracticeVictory>();
+  const auto canBeClosed = [&] { return dialog.stage() && dialog.touchableChildren; };
   for (int i = 0; i < victories; ++i) {
-    ASSERT_TRUE(waitUntil([&] { return dialog.stage() && dialog.touchableChildren; }))
-        << "only " << i << " victories were shown";
+    ASSERT_TRUE(waitUntil(canBeClosed)) << "only " << i << " victories were shown";
     tap("btn_close");
     wait(1s);
   }
@@ -400,14 +468,16 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
   bool playerGoesHome = false;           // when a request or an answer is lost
   bool connectionBreaksAtStart = false;  // of the lesson
 
+  // Taps the control at which the lesson points, or its tip if it points at none. Wins battles at once.
   void doNextStep() {
     if (client->battles.running()) {
       wait(20s);
       client->battles.end({.victory = true, .has_loaded = true});
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
-      const bool isTipAbove = !spot && client->tutorial.speaksAbove();
-      tap(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
+      const runtime::Point upperTip{640, 100}, lowerTip{640, 650};
+      const runtime::Point tip = client->tutorial.speaksAbove() ? upperTip : lowerTip;
+      tap(*device, spot ? spot->center() : tip);
     }
     wait(1s);
   }
@@ -420,49 +490,60 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
     doNextStep();
     closeFailureNotice();
     wait(1s);
-    while (playerGoesHome && !homeIsShown() && !HasFailure()) tap("btn_back"), wait(1s);
+    if (playerGoesHome) goHome();
     if (spot && !homeIsShown()) tap(*device, spot->center());
     resumeServer();
     if (!server) startServer();
     wait(5s);
     if (failureNoticeIsShown()) tap(*device, "GOT IT");
   }
-  // For `playLesson`: lists each step three times if its request is lost, since the step is then repeated,
-  // and once if only its answer is lost.
-  static std::multiset<unsigned> repeatedLossesAt(const std::set<unsigned>& steps) {
-    std::multiset<unsigned> all;
-    for (const unsigned step : steps) {
-      for (int i = 0; i < (GetParam() == Lost::answer ? 1 : 3); ++i) all.insert(step);
+  void goHome() {
+    while (!homeIsShown() && !HasFailure()) {
+      tap("btn_back");
+      wait(1s);
     }
-    return all;
   }
-  // A new player plays a lesson to its end. The requests of the given steps get lost, or the answers to them.
-  void playLesson(const std::string& lesson, std::multiset<unsigned> stepsWithLoss = {}) {
+  void loseConnection() {
+    stopServer();
+    wait(1s);
+    startServer();
+    wait(6s);
+  }
+  // A new player plays a lesson to its end. At the given steps, the request gets lost, or the answer to it.
+  // The player repeats a step whose request was lost, and it gets lost `attempts` times. A lost answer isn't
+  // repeated, since the server has carried out the step.
+  void playLesson(const std::string& lesson, const std::set<unsigned>& stepsWithLoss = {}, int attempts = 1) {
     closeGame();
     newPlayersAre = "new";
     restartServer();
     logIn(stepsWithLoss.empty() ? "anna" : "nina" + std::to_string(*stepsWithLoss.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
-    if (connectionBreaksAtStart) stopServer(), wait(1s), startServer(), wait(6s);
+    if (connectionBreaksAtStart) loseConnection();
+
+    std::multiset<unsigned> remainingLosses;  // contains a step once for each message that it will lose
+    const int lossesPerStep = GetParam() == Lost::answer ? 1 : attempts;
+    for (const unsigned step : stepsWithLoss) {
+      for (int i = 0; i < lossesPerStep; ++i) remainingLosses.insert(step);
+    }
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
-      const auto lost = client->tutorial.stepRuns() ? stepsWithLoss.find(client->tutorial.steps_done())
-                                                    : stepsWithLoss.end();
-      if (lost == stepsWithLoss.end()) {
-        doNextStep();
-      } else {
-        stepsWithLoss.erase(lost);
+      const auto loss = remainingLosses.find(client->tutorial.steps_done());
+      if (client->tutorial.stepRuns() && loss != remainingLosses.end()) {
+        remainingLosses.erase(loss);
         doNextStepAndLoseMessage();
+      } else {
+        doNextStep();
       }
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
-    EXPECT_THAT(stepsWithLoss, testing::IsEmpty()) << "the lesson didn't reach these steps";
+    EXPECT_THAT(remainingLosses, testing::IsEmpty()) << "the lesson didn't reach these steps";
   }
 };
 
 // Depending on the parameter, the requests of both steps get lost, or the answers to them.
 TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
-  playLesson("tut_goldmine", repeatedLossesAt({GoldMineLesson::buildMine, GoldMineLesson::emptyMine}));
-  EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
+  playLesson("tut_goldmine", /*stepsWithLoss=*/{GoldMineLesson::buildMine, GoldMineLesson::emptyMine},
+             /*attempts=*/3);
+  EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE)) << "the player should own the mine";
 }
 
 // In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card. The first
@@ -471,13 +552,15 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   playLesson("tut_complex");
   const std::uint32_t coinsWithoutLoss = user().softCurrency();
 
-  playLesson("tut_complex",
-             repeatedLossesAt({LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
-                               LongLesson::buildLaboratory, LongLesson::fuseUnit}));
+  playLesson("tut_complex", /*stepsWithLoss=*/
+             {LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
+              LongLesson::buildLaboratory, LongLesson::fuseUnit},
+             /*attempts=*/3);
   EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 
   playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::saveDeck});
-  EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
+  EXPECT_TRUE(user().hasAnyUpgradedUnits());
+  EXPECT_TRUE(user().hasAnyFusedUnits());
   EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 }
 
@@ -486,9 +569,9 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
 TEST_P(LessonsTest, LessonContinuesFromTheHomeScreenAfterALostMessage) {
   playerGoesHome = true;
   playLesson("tut_goldmine", /*stepsWithLoss=*/{GoldMineLesson::emptyMine});
-  for (unsigned step : {LongLesson::buyBooster, LongLesson::upgradeUnit, LongLesson::fuseUnit}) {
-    playLesson("tut_complex", /*stepsWithLoss=*/{step});
-  }
+  playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::buyBooster});
+  playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::upgradeUnit});
+  playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::fuseUnit});
 }
 
 // The lesson continues with outdated data, which are only renewed at its end. The player must still be able
@@ -496,7 +579,8 @@ TEST_P(LessonsTest, LessonContinuesFromTheHomeScreenAfterALostMessage) {
 TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
   connectionBreaksAtStart = true;
   playLesson("tut_complex");
-  EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
+  EXPECT_TRUE(user().hasAnyUpgradedUnits());
+  EXPECT_TRUE(user().hasAnyFusedUnits());
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Values(Lost::request, Lost::answer),
@@ -505,11 +589,11 @@ INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Values(Lost::request, Lo
 // The server learns of payments late, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
   // The store reports a payment to the server, and the client renews the player's data. Another call for the
-  // same product repeats the report of the same payment.
+  // same product repeats the report of the same payment. The product is one of the bank, such as
+  // "emeralds.0".
   void reportPayment(const char* product) {
-    const std::string player = user().qvuid();
-    const std::size_t at = player.find('@');
-    const std::string payload = player.substr(0, at) + ";" + player.substr(at + 1) + ";USD;99";
+    std::string payload = user().qvuid() + ";USD;99";  // who has paid, and what
+    std::ranges::replace(payload, '@', ';');           // the parts of the player's id
     server->game().runTransaction([&] {
       server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
     });
@@ -525,10 +609,11 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
     reportPayment("emeralds.0");
     EXPECT_EQ(user().hardCurrency(), emeralds + emeraldsInSmallestPack) << report;
   }
-  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS"));
+
+  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS")) << "the payment should be shown";
   tap("btn_close");
   wait(1s);
-  EXPECT_TRUE(homeIsShown()) << "the payment should be shown once";
+  EXPECT_TRUE(homeIsShown()) << "the payment should only be shown once";
 }
 
 // During a lesson, the dialog of a payment would cover what the lesson points at. The lesson would also block
@@ -540,42 +625,47 @@ TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   logIn("anna");
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   ASSERT_TRUE(waitUntil([&] { return client->tutorial.stepRuns(); }));
+
   reportPayment("emeralds.0");
   EXPECT_TRUE(homeIsShown()) << "no dialog should open during the lesson";
-  tap(*device, client->tutorial.spot()->center());
+  const runtime::Rectangle whereTheLessonPoints = client->tutorial.spot().value();
+  tap(*device, whereTheLessonPoints.center());
   wait(1s);
   EXPECT_TRUE(client->frame.modalDialog()) << "the lesson's tap should open the building site's dialog";
 
   client->navigator.endTutorials();
   wait(1s);
-  tap("btn_close");
+  tap("btn_close");  // closes the building site's dialog
   wait(1s);
-  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS"));
+  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS")) << "now the payment should be shown";
 }
 
 TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
-  editPlayerOnServer(
-      [](server::Player& player) { player.user()["inv_items"]["items"].erase("starterpack"); });
+  editPlayerOnServer([](server::Player& player) { itemsOf(player).erase("starterpack"); });
   closeGame();
   logIn("ruth");
   client->navigator.showStarterPack();
   wait(1s);
   EXPECT_TRUE(findControl(topView(), "btn_purchase")) << "the player doesn't own the pack yet";
+
   reportPayment("starterpack.0");
-  EXPECT_TRUE(findText(topView(), "SUCCESS"));
-  EXPECT_FALSE(dialogIsOpen<Dialog_StarterPack>(*device));
+  EXPECT_TRUE(findText(topView(), "SUCCESS")) << "the payment should be shown";
+  EXPECT_FALSE(dialogIsOpen<Dialog_StarterPack>(*device)) << "the offer should close";
 }
 
-// Seasons last a month, and the server has been running since November. The player opens the ranking in the
-// last minute of that month.
+// Seasons last a month, and the server has been running since November 2023. The player opens the ranking in
+// the last minute of that month.
 TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
   closeGame();
-  constexpr double december = 1701388800e3, minute = 60e3;  // milliseconds
-  clock->advance(december - minute - clock->unixTime());
+  constexpr double startOfDecember = 1701388800e3;  // 2023, in milliseconds since 1970
+  constexpr double minute = 60e3;
+  const double lastMinuteOfNovember = startOfDecember - minute;
+  clock->advance(lastMinuteOfNovember - clock->unixTime());
   logIn("ruth");
   client->navigator.showRanking();
   wait(2s);
   EXPECT_TRUE(findText(topView(), "Season #1"));
+
   wait(80s, /*frame=*/1s);
   EXPECT_TRUE(waitUntil([&] { return findText(topView(), "Season #2") != nullptr; }));
 }
@@ -585,14 +675,16 @@ TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
   wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
   const auto topOfFirstRow = [&] { return mine.first_miner_row_for_tutorial->globalBounds().y; };
+
+  // The player taps the scroll bar near its lower end.
   const runtime::Rectangle scrollBar = mine.displayObject("wg_navigation_bar").globalBounds();
   const runtime::Point nearItsEnd{scrollBar.center().x, scrollBar.y + 0.9 * scrollBar.height};
   tap(*device, nearItsEnd);
   const double topAfterScrolling = topOfFirstRow();
 
-  client->frame.refill();
+  client->frame.refill();  // as after a change of the player's data
   wait(100ms);
-  EXPECT_EQ(topOfFirstRow(), topAfterScrolling);
+  EXPECT_EQ(topOfFirstRow(), topAfterScrolling) << "the rows should stay where they were";
 
   tap("btn_back");
   client->navigator.showMine(BuildingType::GOLDMINE);
