@@ -38,20 +38,20 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   std::vector<std::string> events;
-  const auto record = [&](const char* event) { return [&events, event] { events.push_back(event); }; };
+  frame.showModalDialog(first, {.on_open = [&] { events.push_back("first open"); }});
+  frame.showModalDialog(second, {.on_open = [&] { events.push_back("second open"); }});
 
-  frame.showModalDialog(first, {.on_open = record("first open")});
-  frame.showModalDialog(second, {.on_open = record("second open")});
-  frame.closeModalDialog(first, record("first closed"));
+  frame.closeModalDialog(first, [&] { events.push_back("first closed"); });
   wait(2s);
   EXPECT_THAT(events, ElementsAre("first open", "second open")) << "the second dialog still covers the first";
   EXPECT_EQ(frame.modalDialog(), &second);
-  frame.closeModalDialog(second, record("second closed"));
+
+  frame.closeModalDialog(second, [&] { events.push_back("second closed"); });
   wait(2s);
   EXPECT_THAT(events, ElementsAre("first open", "second open", "second closed", "first closed"));
-  EXPECT_EQ(frame.modalDialog(), nullptr);
+  EXPECT_EQ(frame.modalDialog(), nullptr) << "no dialog should be open";
 
-  frame.closeModalDialog(first, record("gone already"));
+  frame.closeModalDialog(first, [&] { events.push_back("gone already"); });
   EXPECT_EQ(events.back(), "gone already") << "the callback should be called even if the dialog isn't open";
 }
 
@@ -61,9 +61,10 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& above = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   bool hasTimedOut = false;
-  frame.showModalDialog(timed, {.on_tick = [&] {
-                          if (hasTimedOut) frame.closeModalDialog(timed);
-                        }});
+  const auto closeAfterTimeout = [&] {
+    if (hasTimedOut) frame.closeModalDialog(timed);
+  };
+  frame.showModalDialog(timed, {.on_tick = closeAfterTimeout});
   wait(2s);
   hasTimedOut = true;
   frame.showModalDialog(above);
@@ -75,7 +76,7 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
   frame.closeModalDialog(above);
   wait(3s);
-  EXPECT_EQ(frame.modalDialog(), nullptr);
+  EXPECT_EQ(frame.modalDialog(), nullptr) << "both dialogs should be closed";
   EXPECT_EQ(callbacksCalled, 2) << "each request to close the dialog has a callback";
 
   frame.showModalDialog(timed);
@@ -95,6 +96,7 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
   frame.showModalDialog(question);
   click(question.btn_yes);
   EXPECT_EQ(clicksReported, 1);
+
   frame.closeModalDialog(question);
   frame.showModalDialog(question);
   click(question.btn_yes);
@@ -104,17 +106,17 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
 // Two notices are shown at once, but they share one dialog.
 TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
   logIn("Android");
-  std::vector<std::string> closed;
-  for (const std::string text : {"one", "two"}) {
-    client->requests.showNoticeBox(/*title=*/"", text, [&closed, text] { closed.push_back(text); });
-  }
+  std::vector<std::string> closed;  // texts of the notices that the player has closed
+  client->requests.showNoticeBox(/*title=*/"", "one", [&] { closed.push_back("one"); });
+  client->requests.showNoticeBox(/*title=*/"", "two", [&] { closed.push_back("two"); });
+
   auto& box = client->dialogs.get<Dialog_NoticeMsgBox>();
   for (const char* text : {"one", "two"}) {
     EXPECT_EQ(box.textField("lbl_message").text(), text);
     click(box.btn_close);
     EXPECT_EQ(closed.back(), text);
   }
-  EXPECT_FALSE(client->frame.modalDialog());
+  EXPECT_FALSE(client->frame.modalDialog()) << "no dialog should be open";
 }
 
 // A question is open, whose button NO leads back.
@@ -125,10 +127,10 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
     device->application->stage.releaseKey(runtime::keyBack);
     wait(50ms);
   };
-  std::vector<bool> answers;
-  client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); });
+  std::vector<bool> answers;  // true for YES, false for NO
+  client->requests.showConfirmationBox(/*title=*/{}, "?", [&](bool yes) { answers.push_back(yes); });
 
-  client->frame.tutorial = "tut_fd";
+  client->frame.tutorial = "tut_fd";  // a lesson begins
   pressBackKey();
   EXPECT_THAT(answers, IsEmpty()) << "the key should be ignored during lessons";
   client->frame.tutorial = "";
@@ -146,16 +148,20 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
 // Screens are centered and 16:9 at most. The panel above them reaches the display's right edge.
 TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
   logIn();
+  const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
+  const Panel_LobbyTop& panel = client->screens.get<Panel_LobbyTop>();
   const struct {
     int width, height;
     double screenWidth;
-  } displays[] = {{1280, 720, 1280}, {2400, 1080, 1080 * 16 / 9.}, {1024, 768, 1024}};
+  } displays[] = {{.width = 1280, .height = 720, .screenWidth = 1280},
+                  {.width = 2400, .height = 1080, .screenWidth = 1080 * 16 / 9.},
+                  {.width = 1024, .height = 768, .screenWidth = 1024}};
   for (const auto& display : displays) {
     device->application->stage.resize(display.width, display.height);
-    const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
-    EXPECT_DOUBLE_EQ(screen.x, (display.width - display.screenWidth) / 2);
-    EXPECT_DOUBLE_EQ(screen.bounds().width * screen.scaleX, display.screenWidth);
-    const Panel_LobbyTop& panel = client->screens.get<Panel_LobbyTop>();
+    const double screenWidth = screen.bounds().width * screen.scaleX;
+    EXPECT_DOUBLE_EQ(screenWidth, display.screenWidth);
+    const double margins = display.width - display.screenWidth;
+    EXPECT_DOUBLE_EQ(screen.x, margins / 2) << "the screen should be centered";
     const double panelRight = panel.x + panel.wg_rhs.x * panel.scaleX;
     EXPECT_DOUBLE_EQ(panelRight, display.width);
   }
@@ -174,6 +180,7 @@ TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
 
 TEST_F(FrameTest, RequestsBlockInputUntilTheyAreAnsweredOrFail) {
   logIn();
+  const runtime::Stage& stage = device->application->stage;
   std::vector<bool> hasAnswer;  // of each request whose callback was called
   const auto sendRequest = [&] {
     client->requests.modalServerRequest("time.sync", Record::object(), [&](const runtime::RecordPtr& answer) {
@@ -181,30 +188,66 @@ TEST_F(FrameTest, RequestsBlockInputUntilTheyAreAnsweredOrFail) {
     });
   };
   sendRequest();
-  EXPECT_TRUE(device->application->stage.isInputBlocked());
+  EXPECT_TRUE(stage.isInputBlocked());
   wait(500ms);
   EXPECT_THAT(hasAnswer, ElementsAre(true));
-  EXPECT_FALSE(device->application->stage.isInputBlocked());
+  EXPECT_FALSE(stage.isInputBlocked());
 
   // Without an answer, a box asks the player to wait after 1.5 s, and shows the failure after 7 s.
-  const auto& statusBox = client->dialogs.get<Dialog_Process>();
-  const auto silentServer = std::move(server);  // still connected, but no longer run by the fixture
+  const auto boxIsShown = [&] { return client->gui.displayList.has(client->dialogs.get<Dialog_Process>()); };
+  pauseServer();
   sendRequest();
   wait(1400ms);
-  EXPECT_FALSE(client->gui.displayList.has(statusBox));
+  EXPECT_FALSE(boxIsShown()) << "after 1.4 s";
   wait(300ms);
-  EXPECT_TRUE(client->gui.displayList.has(statusBox));
+  EXPECT_TRUE(boxIsShown()) << "after 1.7 s";
   wait(5700ms);
-  EXPECT_FALSE(device->application->stage.isInputBlocked()) << "the player has to close the box";
+  EXPECT_FALSE(stage.isInputBlocked()) << "after 7.4 s, the player has to close the box";
   EXPECT_EQ(hasAnswer.size(), 1u) << "the second callback should wait until the box is closed";
+
   tap(*device, "GOT IT");
   EXPECT_THAT(hasAnswer, ElementsAre(true, false));
-  EXPECT_FALSE(client->gui.displayList.has(statusBox));
+  EXPECT_FALSE(boxIsShown());
 }
 
 // The home screen
 
-struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
+// The parameter is the sample player.
+struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {
+  Screen_Lobby& home() { return client->screens.get<Screen_Lobby>(); }
+  // Whether a dialog, another screen or a lesson has opened
+  bool somethingHasOpened() {
+    const Frame& frame = client->frame;
+    return frame.modalDialog() || frame.screen() != &home() || frame.tutorialRuns();
+  }
+  void returnHome() {
+    const Frame& frame = client->frame;
+    if (frame.tutorialRuns()) skipLesson(*device);
+    while (gui::Symbol* dialog = frame.modalDialog()) {
+      runtime::DisplayObject* closeButton = dialog->find("btn_close");
+      if (!closeButton) closeButton = &dialog->displayObject("btn_take");  // closes the daily bonus
+      click(*closeButton);
+      waitUntil([&] { return frame.modalDialog() != dialog; });
+    }
+    while (frame.screen() != &home()) click(frame.screen()->displayObject("btn_back"));
+    wait(1s);  // because a news notice may cover the panel
+  }
+  // Returns all visible objects that can be clicked. These are the ones over which the mouse becomes a hand.
+  static std::vector<runtime::DisplayObject*> controlsIn(const runtime::Container& view) {
+    std::vector<runtime::DisplayObject*> controls;
+    for (const auto& child : view.children()) {
+      if (!child->visible || !child->touchable) continue;
+      const bool isControl = child->handCursor;
+      if (isControl) {
+        controls.push_back(child.get());
+      } else if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) {
+        const auto innerControls = controlsIn(*inner);
+        controls.insert(controls.end(), innerControls.begin(), innerControls.end());
+      }
+    }
+    return controls;
+  }
+};
 
 // Taps each control of the home screen and of the panel above it. Each has to open a dialog, another screen
 // or a lesson.
@@ -212,42 +255,16 @@ TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
   newPlayersAre = GetParam();
   restartServer();
   logIn("Android");
-  const Frame& frame = client->frame;
-  const Screen_Lobby& home = client->screens.get<Screen_Lobby>();
-  const auto hasSomethingOpened = [&] {
-    return frame.modalDialog() || frame.screen() != &home || frame.tutorialRuns();
-  };
-  const auto returnHome = [&] {
-    if (frame.tutorialRuns()) client->tutorial.skip();
-    while (gui::Symbol* dialog = frame.modalDialog()) {
-      auto* button = dialog->find("btn_close");
-      click(button ? *button : dialog->displayObject("btn_take"));
-      waitUntil([&] { return frame.modalDialog() != dialog; });
-    }
-    while (frame.screen() != &home) click(frame.screen()->displayObject("btn_back"));
-    wait(1s);  // because a news notice may cover the panel
-  };
   wait(100ms);
   returnHome();  // closes the daily bonus
 
-  std::vector<runtime::DisplayObject*> controls;
-  const std::function<void(const runtime::Container&)> collectControls = [&](const runtime::Container& in) {
-    for (const auto& child : in.children()) {
-      if (!child->visible || !child->touchable) continue;
-      const bool isControl = child->handCursor;
-      if (isControl) {
-        controls.push_back(child.get());
-      } else if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) {
-        collectControls(*inner);
-      }
-    }
-  };
-  collectControls(home);
-  collectControls(client->screens.get<Panel_LobbyTop>());
+  std::vector<runtime::DisplayObject*> controls = controlsIn(home());
+  const auto controlsOfPanel = controlsIn(client->screens.get<Panel_LobbyTop>());
+  controls.insert(controls.end(), controlsOfPanel.begin(), controlsOfPanel.end());
   EXPECT_GT(controls.size(), 20u) << "some controls weren't found";
   for (runtime::DisplayObject* control : controls) {
     click(*control);
-    ASSERT_TRUE(waitUntil(hasSomethingOpened)) << control->name;
+    ASSERT_TRUE(waitUntil([&] { return somethingHasOpened(); })) << control->name;
     returnHome();
   }
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
@@ -270,19 +287,31 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
   chestWithoutSlot["error"] = "no_free_slot";
   chestOfUnknownSize["size"] = "HUGE";
   const struct {
+    const char* situation;
     Record answer;
     bool isStored, isShown;
-  } cases[] = {
-      {.answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}}, .isStored = true, .isShown = true},
-      {.answer = {{"trophy_chest", chestWithoutSlot}}, .isStored = false, .isShown = true},
-      {.answer = {{"trophy_chest", chestOfUnknownSize}, {"trophy_sku_id", "tr_1"}},
-       .isStored = true,
-       .isShown = false},
-      {.answer = Record::object(), .isStored = false, .isShown = false}};
-  for (const auto& [answer, isStored, isShown] : cases) {
+  } cases[] = {{.situation = "there is a free slot",
+                .answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}},
+                .isStored = true,
+                .isShown = true},
+               {.situation = "there is no free slot",
+                .answer = {{"trophy_chest", chestWithoutSlot}},
+                .isStored = false,
+                .isShown = true},
+               {.situation = "the dialog doesn't know the chest's size",
+                .answer = {{"trophy_chest", chestOfUnknownSize}, {"trophy_sku_id", "tr_1"}},
+                .isStored = true,
+                .isShown = false},
+               {.situation = "the player has found no chest",
+                .answer = Record::object(),
+                .isStored = false,
+                .isShown = false}};
+  for (const auto& [situation, answer, isStored, isShown] : cases) {
+    SCOPED_TRACE(situation);
     int timesClosed = 0;
-    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++timesClosed; }), isStored) << answer;
-    EXPECT_EQ(timesClosed, isShown ? 0 : 1) << "called at once if there is no dialog; " << answer;
+    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++timesClosed; }), isStored);
+    EXPECT_EQ(timesClosed, isShown ? 0 : 1) << "the callback is called at once if there is no dialog";
+
     wait(1s);
     const Dialog_NewTrophy& dialog = client->dialogs.get<Dialog_NewTrophy>();
     if (isStored && isShown) {
@@ -290,10 +319,12 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
     }
     if (isShown) click(dialog.btn_close);
     wait(1s);
-    EXPECT_EQ(timesClosed, 1) << answer;
+    EXPECT_EQ(timesClosed, 1);
+
     const InventoryTrophy* storedChest = client->session->user.inventoryTrophy("tr_1");
-    EXPECT_EQ(storedChest ? storedChest->content_amount : 0, isStored ? coins : 0) << answer;
-    if (storedChest) client->session->user.removeTrophy(*storedChest);
+    const std::uint32_t storedCoins = storedChest ? storedChest->content_amount : 0;
+    EXPECT_EQ(storedCoins, isStored ? coins : 0);
+    if (storedChest) client->session->user.removeTrophy(*storedChest);  // makes room for the next case
   }
 }
 
@@ -302,12 +333,13 @@ TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   checksNextLogin = false;  // the server doesn't know of this reward
   logIn();
   const int totalEmeralds = 12;
-  processAndShowQuestReward(
-      *client, /*title=*/"", /*text=*/"",
-      {{"hardcurrency", totalEmeralds}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
-  EXPECT_EQ(client->session->user.hardCurrency(), totalEmeralds);
+  const Record reward = {
+      {"hardcurrency", totalEmeralds}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}};
+  processAndShowQuestReward(*client, /*title=*/"", /*text=*/"", reward);
+
+  EXPECT_EQ(device->emeralds(), totalEmeralds);
   const auto& dialog = client->dialogs.get<Dialog_QuestRewards>();
-  EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
+  EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5") << "the player gains 5 emeralds";
   const runtime::Image& wg_icon = dialog.child("wg_icon");
   EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
@@ -317,51 +349,52 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   newPlayersAre = "rich";
   restartServer();
   logIn("Android");
+  closeDialogs(*device);  // the daily bonus
   const auto& dialog = client->dialogs.get<Dialog_Achievements>();
-  // Returns the rewards shown for pennants, flags and banners; "---" if there is nothing to collect.
-  const auto shownRewards = [&] {
+  // Returns the emeralds that can be collected for each of the three; "---" if there is nothing to collect.
+  const auto rewardsForPennantsFlagsAndBanners = [&] {
     std::string rewards;
     for (const char* row : {"wg_row1", "wg_row2", "wg_row3"}) {
       rewards += dialog.textField(std::string(row) + ".lbl_reward").text() + " ";
     }
     return rewards;
   };
-  User& user = client->session->user;
-  const std::uint32_t emeralds = user.hardCurrency();
-  client->frame.closeModalDialog(*client->frame.modalDialog());  // closes the daily bonus
-  client->navigator.showAchievements(user);
-  EXPECT_EQ(shownRewards(), "5 15 --- ");
+  const std::uint32_t emeralds = device->emeralds();
+  client->navigator.showAchievements(device->user());
+  EXPECT_EQ(rewardsForPennantsFlagsAndBanners(), "5 15 --- ");
 
   gui::Button& collectPennants = dialog.button("wg_row1.btn_collect");
   click(collectPennants);
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() != &dialog; }));
-  EXPECT_EQ(user.hardCurrency(), emeralds + 5);
+  EXPECT_EQ(device->emeralds(), emeralds + 5);
   click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
-  EXPECT_EQ(shownRewards(), "--- 15 --- ");
+  EXPECT_EQ(rewardsForPennantsFlagsAndBanners(), "--- 15 --- ");
 
   click(dialog.btn_close);
-  client->navigator.showAchievements(user);
-  EXPECT_EQ(shownRewards(), "--- 15 --- ") << "collected rewards shouldn't be offered again";
+  client->navigator.showAchievements(device->user());
+  EXPECT_EQ(rewardsForPennantsFlagsAndBanners(), "--- 15 --- ")
+      << "collected rewards shouldn't be offered again";
 }
 
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   logIn("Android");
-  const auto earn = [&](std::uint32_t achievements) {  // one bit for each achievement
+  constexpr std::uint32_t looterPennant = 0b0001, collectorPennant = 0b1000;
+  const auto receiveFromServer = [&](std::uint32_t achievements) {  // one bit for each achievement
     client->session->latest_server_achmask = achievements;
     wait(100ms);
   };
-  constexpr std::uint32_t looterPennant = 0b0001, collectorPennant = 0b1000;
-  client->navigator.showAchievements(client->session->user);
-  const auto& dialog = client->dialogs.get<Dialog_Achievements>();
-  earn(looterPennant);
-  const gui::Button& collectPennants = dialog.button("wg_row1.btn_collect");
-  EXPECT_TRUE(collectPennants.enabled());
+
+  client->navigator.showAchievements(device->user());
+  receiveFromServer(looterPennant);
+  const gui::Button& collectPennants =
+      client->dialogs.get<Dialog_Achievements>().button("wg_row1.btn_collect");
+  EXPECT_TRUE(collectPennants.enabled()) << "the open list should offer the new reward";
   client->frame.closeModalDialog(*client->frame.modalDialog());
 
   // Opening a booster earns an achievement. An update of the screen would interrupt the opening.
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   showSpecialCards(*client, booster, {client->items.special_cards.front()});
-  earn(looterPennant | collectorPennant);
+  receiveFromServer(looterPennant | collectorPennant);
   EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
 }
 
@@ -370,22 +403,22 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
 TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   newPlayersAre = "rich";  // Marta is a VIP player with the rank of a marquess, in the clan WOLVES
   restartServer();
-  Device& marta = startAndLogIn("marta");
+  const std::string martasId = startAndLogIn("marta").user().qvuid();
   newPlayersAre = "new";  // the player who looks her up has none of this
   restartServer();
   logIn("Android");
+  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
   int timesClosed = 0;
   const auto lookUp = [&](const std::string& player) {
     client->navigator.fetchAndShowPlayerLookup(player, client->completion([&] { ++timesClosed; }));
   };
-  lookUp("se@nobody");
-  EXPECT_TRUE(waitUntil([&] { return timesClosed == 1; }));
-  EXPECT_FALSE(client->frame.modalDialog());
 
-  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
-  const std::string martasId = marta.user().qvuid();
+  lookUp("se@nobody");
+  EXPECT_TRUE(waitUntil([&] { return timesClosed == 1; })) << "the lookup should end";
+  EXPECT_FALSE(client->frame.modalDialog()) << "no dialog should open for an unknown player";
+
   lookUp(martasId);
-  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
+  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device)) << testing::PrintToString(device->log);
   EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
   EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
   EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
@@ -397,7 +430,8 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
 
   stopServer();
   lookUp(martasId);
-  EXPECT_TRUE(client->frame.isOpen(dialog)) << "the second time, the data should come from the cache";
+  EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device))
+      << "the second time, the data should come from the cache";
 }
 
 // The end of a session
@@ -405,16 +439,18 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
 // The player starts the game in a second window while two boxes are open in the first one.
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   logIn();
-  client->requests.showNoticeBox("", "an older notice",
+  client->requests.showNoticeBox(/*title=*/"", "an older notice",
                                  [] { FAIL() << "the older notice wasn't closed by the player"; });
-  client->requests.showDefaultBox("", "and a question above it");
+  client->requests.showDefaultBox(/*title=*/"", "and a question above it");
   wait(2s);
+
   device->goToBackground();  // the new window covers the game
   startGame("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &box; }));
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reportedEvents("anna"), testing::Contains("SessionConflict"));
+
   wait(800ms);
   click(box.btn_close);
   EXPECT_EQ(client->frame.modalDialog(), &box) << "the button should end the program, not close the box";
@@ -425,20 +461,24 @@ TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
   const auto receive = [&](const Record& message) {
     client->server.transport->notifications.dispatch(device->application->errors, message);
   };
-  const User& user = client->session->user;
-  const std::uint32_t coins = user.softCurrency();
-  for (const char* invalid : {R"({"__cmd": "resource.add", "resource": "coins"})",
-                              R"({"__cmd": "resource.add", "resource": "coins", "amount": "many"})",
-                              R"({"__cmd": "resource.add", "resource": "mud", "amount": 7})",
-                              R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})"}) {
-    receive(runtime::parse(invalid));
-    EXPECT_EQ(user.softCurrency(), coins) << invalid;
+  const std::uint32_t coins = device->coins();
+  const struct {
+    const char* fault;
+    const char* message;
+  } invalidMessages[] = {
+      {"the amount is missing", R"({"__cmd": "resource.add", "resource": "coins"})"},
+      {"the amount isn't a number", R"({"__cmd": "resource.add", "resource": "coins", "amount": "many"})"},
+      {"there is no such resource", R"({"__cmd": "resource.add", "resource": "mud", "amount": 7})"},
+      {"the clan's record is truncated", R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})"}};
+  for (const auto& [fault, message] : invalidMessages) {
+    receive(runtime::parse(message));
+    EXPECT_EQ(device->coins(), coins) << fault;
   }
 
   // Valid messages still have an effect.
   const std::uint32_t newTotal = 7;
   receive({{"__cmd", "resource.add"}, {"resource", "coins"}, {"amount", newTotal}});
-  EXPECT_EQ(user.softCurrency(), newTotal);
+  EXPECT_EQ(device->coins(), newTotal);
   client->session->mailbox.has_unfetched_mail = false;
   receive({{"__cmd", "mail.received"}});
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail);
@@ -448,25 +488,27 @@ TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
 // 6.7 s.
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   logIn();
-  const auto shownTitle = [&] {
+  const auto shownNotice = [&]() -> std::string {  // the achievement's title; "" if no notice is shown
     const auto* notice =
         dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
     return notice ? notice->textField("lbl_name").text() : "";
   };
   constexpr std::uint32_t looterPennant = 0b01, looterFlag = 0b10;
-  client->session->latest_server_achmask = looterPennant | looterFlag;
   bool& isLobbyVisible = client->gui.displayList.container().visible;
   isLobbyVisible = false;  // as in a battle
+  client->session->latest_server_achmask = looterPennant | looterFlag;
   wait(1s);
-  EXPECT_EQ(shownTitle(), "");
+  EXPECT_EQ(shownNotice(), "") << "battles shouldn't be disturbed";
 
   isLobbyVisible = true;
-  const std::pair<Milliseconds, const char*> waits[] = {
-      {100ms, "Looter Pennant"}, {6s, "Looter Pennant"}, {1s, "Looter Flag"}, {7s, ""}};
-  for (const auto& [duration, titleAfterwards] : waits) {
-    wait(duration);
-    EXPECT_EQ(shownTitle(), titleAfterwards);
-  }
+  wait(100ms);
+  EXPECT_EQ(shownNotice(), "Looter Pennant");
+  wait(6s);
+  EXPECT_EQ(shownNotice(), "Looter Pennant");
+  wait(1s);
+  EXPECT_EQ(shownNotice(), "Looter Flag");
+  wait(7s);
+  EXPECT_EQ(shownNotice(), "");
 }
 
 // Names need at least five letters.
@@ -482,24 +524,24 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
     stage.releaseKey('\r');
     wait(1s);
   };
+
   typeAndPressEnter("Ann");
   EXPECT_TRUE(client->frame.modalDialog()) << "a name that is too short is rejected";
+
   typeAndPressEnter("abel");  // completes the name
-  EXPECT_FALSE(client->frame.modalDialog());
-  EXPECT_EQ(client->session->user.personalData().name, "Annabel");
+  EXPECT_FALSE(client->frame.modalDialog()) << "the dialog should close";
+  EXPECT_EQ(device->user().personalData().name, "Annabel");
 }
 
 // The player earns an achievement in a battle. Steam gets it at once, since the game may be closed there.
 TEST_F(FrameTest, AchievementsAreReportedToSteam) {
-  device = &startGame(
-      "anna", "Linux",
-      {{"GetPlatformID", "sm"},
-       {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}}}});
+  const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
+  device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
   client = device->client.get();
-  client->config.STEAM_APP = 1;
+  client->config.STEAM_APP = 1;  // this is the build for Steam
   std::vector<std::string> reported;
-  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& function,
-                                                                            const auto& arguments) {
+  auto& extension = dynamic_cast<platform::LocalExtension&>(client->extension());
+  extension.onCall = [&](const auto& function, const auto& arguments) {
     if (function == "Steam_SetAchievement") reported.push_back(arguments.at(0));
   };
   ASSERT_TRUE(waitForLogin(*device));
@@ -519,18 +561,23 @@ TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   const auto music = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
   const auto channelsWithMusic = [&] {
     std::vector<const runtime::SoundChannel*> channels;
-    for (const auto& channel : device->application->mixer.playing())
+    for (const auto& channel : device->application->mixer.playing()) {
       if (&channel->sound() == music.get()) channels.push_back(channel.get());
+    }
     return channels;
   };
   const double volume = 0.4;
   Jukebox jukebox(client->gui, {{music}}, volume);
+
   jukebox.start();
   const auto channelsAtStart = channelsWithMusic();
   ASSERT_EQ(channelsAtStart.size(), 1u);
   EXPECT_EQ(channelsAtStart[0]->volume(), volume) << "the music begins at full volume";
-  wait(3 * music->seconds() * 1s);
+
+  const auto threeTimesItsLength = 3 * music->seconds() * 1s;
+  wait(threeTimesItsLength);
   EXPECT_EQ(channelsWithMusic(), channelsAtStart) << "the music loops on the same channel";
+
   jukebox.stop();
   wait(2100ms);  // it fades for 2 s
   EXPECT_THAT(channelsWithMusic(), IsEmpty());
