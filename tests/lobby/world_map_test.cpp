@@ -30,21 +30,22 @@ struct WithAdverts : LobbyFixture {
 struct WorldMapTest : WithAdverts {
   Device& device = startGame("anna");
   Client& client = *device.client;
-  Screen_WorldMap& screen = client.screens.get<Screen_WorldMap>();
+  Screen_WorldMap& map = client.screens.get<Screen_WorldMap>();
 
   WorldMapTest() {
     EXPECT_TRUE(waitForLogin(device));
-    client.tutorial.skip();
+    skipLesson(device);
     wait(1s);
   }
-  User& user() { return client.session->user; }
+  User& user() { return device.user(); }
   // Stores discovered cells on the server. Each costs an exploration point.
   void saveDiscoveredCells(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
-    std::string queue;
+    std::string queue;  // a slot and a packed cell for each discovery, such as "0;4711;1;4712"
     for (const auto& [place, cell] : cells) {
-      queue += queue.empty() ? "" : ";";
-      queue += std::to_string(slots_++) + ";" +
-               std::to_string(CellWord::PackCellWithCoords(cell.storageValue(), place.col, place.row));
+      const int slot = numSavedCells_++;
+      const auto packedCell = CellWord::PackCellWithCoords(cell.storageValue(), place.col, place.row);
+      if (!queue.empty()) queue += ";";
+      queue += std::to_string(slot) + ";" + std::to_string(packedCell);
     }
     bool stored = false;
     client.server.Command("worldmap", "commit_queue",
@@ -53,11 +54,16 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitUntil([&] { return stored; }));
     user().consumeExplorationPoints(static_cast<std::uint32_t>(cells.size()));
   }
-  bool mapIsShown() { return client.frame.screen() == &screen; }
+  bool mapIsShown() { return screenIsShown<Screen_WorldMap>(device); }
+  bool loadingScreenIsOpen() { return client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()); }
   void openMap() {
     client.navigator.showWorldMap();
-    ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
     runFrame();
+  }
+  void leaveMap() {
+    tap(map.btn_back);
+    ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
   }
   using LobbyFixture::tap;
   void tap(const runtime::DisplayObject& control) { tap(device, control); }
@@ -69,12 +75,7 @@ struct WorldMapTest : WithAdverts {
     return middle + (centerOf(cell) - centerOf(castle)) * Viewport(*device.application).scale();
   }
   void tapCell(OffsetCoord cell) { tap(device, placeOf(cell)); }
-  // Waits until the player is told that the server doesn't answer.
-  void closeFailureNotice() {
-    Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(waitUntil([&] { return notice.stage() && notice.btn_close.visible; }));
-    tap(notice.btn_close);
-  }
+  void closeFailureNotice() { LobbyFixture::closeFailureNotice(device); }
   // Closes the dialogs that show what the player has found.
   void closeFinds() {
     wait(1s);
@@ -85,7 +86,7 @@ struct WorldMapTest : WithAdverts {
   }
 
  private:
-  int slots_ = 0;
+  int numSavedCells_ = 0;
 };
 
 constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
@@ -96,8 +97,9 @@ constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
 // There is a gold mine to the north of the castle, and an unexplored cell to the south.
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
-  const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
+  const std::uint32_t points = user().explorationPoints(), coins = device.coins();
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
+
   openMap();
   EXPECT_FALSE(lobbysTopPanel.visible);
   tapCell(southOfCastle);
@@ -105,17 +107,17 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
   closeFinds();
-  EXPECT_GT(user().softCurrency(), coins) << "the player should receive the mine's coins";
-  tap(screen.btn_back);
-  ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-  EXPECT_TRUE(lobbysTopPanel.visible);
-  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
+  EXPECT_GT(device.coins(), coins) << "the player should receive the mine's coins";
 
-  const std::uint32_t coinsAfterFirstVisit = user().softCurrency();
+  leaveMap();
+  EXPECT_TRUE(lobbysTopPanel.visible);
+  EXPECT_FALSE(loadingScreenIsOpen());
+
+  const std::uint32_t coinsAfterFirstVisit = device.coins();
   openMap();
   tapCell(northOfCastle);
   wait(1s);
-  EXPECT_EQ(user().softCurrency(), coinsAfterFirstVisit) << "the mine should be empty";
+  EXPECT_EQ(device.coins(), coinsAfterFirstVisit) << "the mine should be empty";
   tapCell(southOfCastle);  // already explored, but it may contain something
   wait(1s);
   EXPECT_EQ(user().explorationPoints(), points - 1) << "an explored cell shouldn't cost another point";
@@ -127,15 +129,16 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
   openMap();
   const Point cell = placeOf(southOfCastle);
-  for (int i = 0; i < 3; ++i) {
+  for (int taps = 0; taps < 3; ++taps) {
     device.application->stage.press(cell);
     runFrame(60ms);
     device.application->stage.release(cell);
     runFrame(140ms);
   }
   wait(1s);
-  EXPECT_TRUE(mapIsShown());
-  EXPECT_FALSE(client.frame.modalDialog());
+  EXPECT_TRUE(mapIsShown()) << "no battle should begin";
+  EXPECT_FALSE(client.frame.modalDialog()) << "no dialog should open";
+
   tap(device, cell);
   EXPECT_TRUE(waitUntil([&] { return !mapIsShown() || client.frame.modalDialog(); }))
       << "a later tap should start the encounter";
@@ -154,28 +157,28 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   serverThread.join();
 
   const Device& restartedDevice = startAndLogIn("anna");
-  runtime::RecordPtr map;
+  runtime::RecordPtr savedMap;
   restartedDevice.client->server.Command("worldmap", "load", Record::object(),
-                                         [&](const runtime::RecordPtr& answer) { map = answer; });
-  ASSERT_TRUE(waitUntil([&] { return map != nullptr; }));
-  EXPECT_TRUE(map->contains("storage")) << "the server should have stored the explored cell";
+                                         [&](const runtime::RecordPtr& answer) { savedMap = answer; });
+  ASSERT_TRUE(waitUntil([&] { return savedMap != nullptr; }));
+  EXPECT_TRUE(savedMap->contains("storage")) << "the server should have stored the explored cell";
 }
 
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
-  // The player opens the map, leaves it after a short stay, and opens it again, each time after other delays.
-  struct Visit {
-    bool reenter;
-    Milliseconds stay, pause;
-  };
-  for (const auto& [reenter, stay, pause] :
-       std::initializer_list<Visit>{{.reenter = true, .stay = 20ms, .pause = 510ms},
-                                    {.reenter = false, .stay = 730ms, .pause = 380ms},
-                                    {.reenter = true, .stay = 0ms, .pause = 690ms}}) {
-    reenter ? client.navigator.reenterWorldMap() : client.navigator.showWorldMap();
+  const auto stayAndLeave = [&](Milliseconds stay) {
     wait(stay);
     if (client.frame.isIdle()) client.frame.leaveScreen();
-    wait(pause);
-  }
+  };
+  // The player opens the map, leaves it after a short stay, and opens it again, each time after other delays.
+  client.navigator.reenterWorldMap();
+  stayAndLeave(20ms);
+  wait(510ms);
+  client.navigator.showWorldMap();
+  stayAndLeave(730ms);
+  wait(380ms);
+  client.navigator.reenterWorldMap();
+  stayAndLeave(0ms);
+  wait(690ms);
   client.navigator.showWorldMap();
   wait(1s);
 
@@ -187,45 +190,45 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   EXPECT_TRUE(mapIsShown()) << "the open map should be shown again";
   EXPECT_FALSE(lobbysTopPanel.visible);
 
-  tap(screen.btn_back);
+  tap(map.btn_back);
   wait(1s);
   EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Lobby>())
       << "no second map should be open below the first";
   EXPECT_TRUE(lobbysTopPanel.visible);
-  EXPECT_THAT(device.log, testing::IsEmpty());
+  EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
 TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
-  const std::uint32_t coins = user().softCurrency();
+  const std::uint32_t coins = device.coins();
   stopServer();
   tapCell(southOfCastle);  // explores it
   tapCell(northOfCastle);  // asks the server for the mine's coins
   closeFailureNotice();
-  EXPECT_TRUE(mapIsShown());
+  EXPECT_TRUE(mapIsShown()) << "the map should stay open";
+
   startServer();
   wait(5s);
   tapCell(northOfCastle);
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }))
-      << "the mine should still contain its coins";
+  ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; })) << "the mine should still contain its coins";
   closeFinds();
 
   // The server fails while the player is in the shop. Returning to the map loads it again.
   stopServer();
-  tap(screen.btn_add_expts);
+  tap(map.btn_add_expts);  // opens the shop
   wait(1s);
   tap(client.screens.get<Screen_Shop>().btn_back);
-  EXPECT_TRUE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
+  EXPECT_TRUE(loadingScreenIsOpen());
   closeFailureNotice();
-  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()))
+  EXPECT_FALSE(loadingScreenIsOpen())
       << "the loading screen should close, since it has no button to leave it";
 }
 
 TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
-  const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
+  const std::uint32_t coins = device.coins(), points = user().explorationPoints();
 
   // The server doesn't answer when the player takes the mine's coins.
   pauseServer();
@@ -233,18 +236,19 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   closeFailureNotice();
   tapCell(northOfCastle);  // the player tries again
   resumeServer();
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
+  ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
   closeFinds();
   EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request should be rejected";
-  const std::uint32_t coinsWithLoot = user().softCurrency();
+
+  const std::uint32_t coinsWithLoot = device.coins();
   tapCell(northOfCastle);
   wait(1s);
-  EXPECT_EQ(user().softCurrency(), coinsWithLoot) << "the mine should be empty";
+  EXPECT_EQ(device.coins(), coinsWithLoot) << "the mine should be empty";
 
   // The server doesn't answer when the player explores a cell and leaves the map.
   pauseServer();
   tapCell(southOfCastle);
-  tap(screen.btn_back);
+  tap(map.btn_back);
   closeFailureNotice();
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
@@ -256,9 +260,11 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   checksNextLogin = false;  // the server doesn't know that the points are used up
   openMap();
   user().consumeExplorationPoints(user().explorationPoints());
+
   tapCell(southOfCastle);
-  EXPECT_GT(screen.expts_flash, 0) << "the number of exploration points should flash";
-  tap(screen.btn_back);
+  EXPECT_GT(map.expts_flash, 0) << "the number of exploration points should flash";
+
+  tap(map.btn_back);
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
 }
 
@@ -275,106 +281,126 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   client.requests.renewSession();
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForBattle(device)) << "the fight should begin";
+
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
   // player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
-  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
+  ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
   wait(1s);
   const std::string cardOfBossesInSand = "c_yellow_wyvern";
   const InventoryItem* shards =
       user().inventoryGenericItem(AllItemsDatabase::ExtractShardId(cardOfBossesInSand));
-  ASSERT_TRUE(shards);
+  ASSERT_TRUE(shards) << "the player should receive the shard";
   EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
 
   // The results offer more coins for watching a video.
-  ASSERT_TRUE(results.btn_rewads.visible);
-  const std::uint32_t coins = user().softCurrency();
-  tap(results.btn_rewads);
+  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
+  gui::Button& videoButton = results.btn_rewads;
+  ASSERT_TRUE(videoButton.visible);
+  const std::uint32_t coins = device.coins();
+  tap(videoButton);
   wait(1s);
   tap(device, "YES");
   wait(6s);
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
+  ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
   const auto coinsForVideo = client.session->server_vars.REWADS_BOSSCOINS_REWARD;
-  EXPECT_EQ(user().softCurrency(), coins + coinsForVideo);
+  EXPECT_EQ(device.coins(), coins + coinsForVideo);
   wait(1s);
   tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   wait(1s);
-  EXPECT_FALSE(results.btn_rewads.enabled()) << "each victory should only offer one video";
+  EXPECT_FALSE(videoButton.enabled()) << "each victory should only offer one video";
 
   tap(results.btn_close);
-  ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
 }
 
-// The player defeats a boss, revives it for a point, and defeats it again, this time without a reward.
-TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
-  const Cell boss{.state = Cell::STATE_DISCOVERED,
-                  .content = Cell::CONTENT_ENCOUNTER,
-                  .encounter = Cell::ENCOUNTER_BOSS,
-                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-  saveDiscoveredCells({{northOfCastle, boss}});
-  server::Game& game = server->game();
-  game.runTransaction([&] {
+// The map is open. To the north of the castle is a boss who guards runes. The player can revive bosses.
+struct RuneBossTest : WorldMapTest {
+  RuneBossTest() {
+    const Cell boss{.state = Cell::STATE_DISCOVERED,
+                    .content = Cell::CONTENT_ENCOUNTER,
+                    .encounter = Cell::ENCOUNTER_BOSS,
+                    .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+    saveDiscoveredCells({{northOfCastle, boss}});
     const std::string id = user().qvuid();
-    game.clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
-    const int revivalPoints = 2;
-    game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", revivalPoints}});
-  });
-  client.requests.renewSession();
-  wait(1s);
-
-  // The player defeats the boss and receives runes.
-  openMap();
-  const std::uint32_t runes = user().runes();
-  tapCell(northOfCastle);
-  ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
-  client.battles.end({.victory = true});
-  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
-  const gui::TextField& shownRunes = results.textField("wg_win.lbl_shards");
-  EXPECT_TRUE(shownRunes.visible);
-  EXPECT_EQ(shownRunes.text(), "x" + std::to_string(user().runes() - runes));
-  EXPECT_GT(user().runes(), runes + 1) << "the boss should guard several runes";
-  wait(1s);
-  tap(results.btn_close);
-  ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
-  wait(1s);
-
-  // The player revives the boss, but the answer is late. The second attempt isn't paid again.
-  const std::uint32_t revivalPoints = user().ressurectionPoints();
-  const auto reviveBoss = [&] {
+    editPlayerOnServer(id, [&](server::Player& player) {
+      server->game().clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
+      const int revivalPoints = 2;
+      player.user().update({{"clan_tag", "WOLVES"}, {"respts_extra", revivalPoints}});
+    });
+    client.requests.renewSession();
+    wait(1s);
+    openMap();
+  }
+  // Begins the fight, and ends it with a victory. Then the results are shown.
+  void defeatBoss() {
+    tapCell(northOfCastle);
+    ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
+    client.battles.end({.victory = true});
+    ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
+  }
+  void closeResults() {
+    wait(1s);
+    tap(client.dialogs.get<Dialog_BossResults>().btn_close);
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+    wait(1s);
+  }
+  // Revives the defeated boss for a point, which begins another fight.
+  void reviveBoss() {
     tapCell(northOfCastle);
     wait(1s);
     tap(device, "YES");
-  };
+  }
+};
+
+TEST_F(RuneBossTest, bossResultsShowTheWonRunes) {
+  const std::uint32_t runes = user().runes();
+  defeatBoss();
+  const gui::TextField& shownRunes = client.dialogs.get<Dialog_BossResults>().textField("wg_win.lbl_shards");
+  EXPECT_TRUE(shownRunes.visible);
+  EXPECT_EQ(shownRunes.text(), "x" + std::to_string(user().runes() - runes));
+  EXPECT_GT(user().runes(), runes + 1) << "the boss should guard several runes";
+}
+
+// The server's answer to the first attempt is late, so the player leaves the map and tries again.
+TEST_F(RuneBossTest, revivalOfABossIsPaidOnce) {
+  defeatBoss();
+  closeResults();
+  const std::uint32_t revivalPoints = user().ressurectionPoints();
   pauseServer();
   reviveBoss();
   closeFailureNotice();
   resumeServer();
-  tap(screen.btn_back);
-  ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
+  leaveMap();
+
   openMap();
   reviveBoss();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
+}
 
-  // Players who fight too often get no reward, but don't lose anything, such as the bonus health that a fight
-  // uses up.
-  game.runTransaction([&] {
-    server::Player& player = game.player(user().qvuid());
+// Players who fight too often get no reward, but don't lose anything, such as the bonus health that a fight
+// uses up.
+TEST_F(RuneBossTest, unrewardedVictoryKeepsTheBonusHealth) {
+  defeatBoss();
+  closeResults();
+  reviveBoss();
+  ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
+  editPlayerOnServer(user().qvuid(), [](server::Player& player) {
     player.user()["bonus_hp"] = 1;
     const int mostFightsPerHour = 40;
     player.record["fights"]["hour"] = {{player.now, mostFightsPerHour}};
   });
   user().setBonusHP();
+
   client.battles.end({.victory = true});
-  const auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }))
+  ASSERT_TRUE(waitForDialog<Dialog_NoticeMsgBox>(device))
       << "the player should be told that the victory isn't rewarded";
   EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }));
 }
 
+// Tests what the lobby passes to the battle module for a fight.
 struct BossFightTest : WorldMapTest {
   struct TestedBoss {
     double power = 0;  // 0 beside the castle, 1 in the map's corners
@@ -390,7 +416,7 @@ struct BossFightTest : WorldMapTest {
 };
 
 TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
-  const BattleData nearFight = fightAgainst({.power = 0}), farFight = fightAgainst({.power = 1});
+  const BattleData nearFight = fightAgainst({.power = 0});
   EXPECT_EQ(bossOf(nearFight).hp, 2u);
   EXPECT_THAT(bossOf(nearFight).deck,
               testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"))
@@ -398,6 +424,8 @@ TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
   EXPECT_THAT(bossOf(nearFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
   EXPECT_EQ(nearFight.board, "mode_boss1");
   EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3);
+
+  const BattleData farFight = fightAgainst({.power = 1});
   EXPECT_EQ(bossOf(farFight).hp, 8u);
   EXPECT_EQ(farFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
 
@@ -419,8 +447,10 @@ TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
 TEST_F(BossFightTest, playersUpgradesAndBonusHealthCountInBossFights) {
   const std::string id = user().currentDeck().allUnitCardIds().front();
   InventoryCard& unit = *user().inventoryCard(id);
-  unit.setLevel(2);
-  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, (DeckPreset::Cards{{id, 2}}));
+  const std::uint32_t upgradedLevel = 2;
+  unit.setLevel(upgradedLevel);
+  const DeckPreset::Cards levelsOfUpgradedCards = {{id, upgradedLevel}};
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, levelsOfUpgradedCards);
   unit.setLevel(0);  // as on the server, with which the fixture compares the player at the end
 
   const std::uint32_t health = playerOf(fightAgainst({.power = 1})).hp;
