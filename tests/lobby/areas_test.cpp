@@ -5,32 +5,43 @@
 
 #include <fstream>
 #include <regex>
+#include <set>
 
 #include "tests/folders.h"
 
 namespace {
 
+struct LobbyInclude {
+  std::string line;    // such as "#include "lobby/cards/fusing.h""
+  std::string folder;  // such as "cards"
+};
+
+// Returns the lines with which a file includes others of the lobby's folders.
+std::vector<LobbyInclude> lobbyIncludesOf(const std::filesystem::path& file) {
+  static const std::regex include("#include \"lobby/([a-z]+)/.*\"");
+  std::vector<LobbyInclude> includes;
+  std::ifstream stream(file);
+  for (std::string line; std::getline(stream, line);) {
+    std::smatch match;
+    if (std::regex_search(line, match, include)) includes.push_back({.line = line, .folder = match[1]});
+  }
+  return includes;
+}
+
 TEST(LobbyAreas, lobbyAreasIncludeNoFilesOfEachOther) {
-  const std::vector<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
-                                          "people", "events",  "lessons", "battles"};
-  // Battles may include lessons, because the first lesson is played in a battle.
-  const auto mayInclude = [](const std::string& area, const std::string& other) {
-    return area == other || (area == "battles" && other == "lessons");
-  };
-  const std::filesystem::path root = projectFolder() / "src/lobby";
-  const std::regex include("#include \"lobby/([a-z]+)/.*\"");
+  const std::set<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
+                                       "people", "events",  "lessons", "battles"};
+  const std::filesystem::path lobbyFolder = projectFolder() / "src/lobby";
   std::vector<std::string> forbiddenIncludes;
   for (const std::string& area : areas) {
-    if (!exists(root / area)) continue;
-    for (const auto& file : std::filesystem::directory_iterator(root / area)) {
-      std::ifstream stream(file.path());
-      std::smatch match;
-      for (std::string line; std::getline(stream, line);) {
-        if (!std::regex_search(line, match, include)) continue;
-        const std::string includedFolder = match[1];
-        const bool isArea = std::ranges::count(areas, includedFolder) > 0;
-        if (isArea && !mayInclude(area, includedFolder))
-          forbiddenIncludes.push_back(file.path().lexically_relative(root).string() + ": " + line);
+    if (!exists(lobbyFolder / area)) continue;
+    for (const auto& file : std::filesystem::directory_iterator(lobbyFolder / area)) {
+      for (const LobbyInclude& include : lobbyIncludesOf(file.path())) {
+        const bool isOtherArea = areas.contains(include.folder) && include.folder != area;
+        // Battles may include lessons, because the first lesson is played in a battle.
+        const bool isAllowed = area == "battles" && include.folder == "lessons";
+        const std::string fileName = file.path().lexically_relative(lobbyFolder).string();
+        if (isOtherArea && !isAllowed) forbiddenIncludes.push_back(fileName + ": " + include.line);
       }
     }
   }

@@ -38,7 +38,14 @@ struct WaysTest : LobbyFixture {
     tap(*device, control);
     wait(200ms);
   }
-  // Returns a callback for the closing of a screen.
+  // The next tap can follow after 0.2 s.
+  void tapQuickly(const runtime::Point& place) {
+    device->application->stage.press(place);
+    runFrame();
+    device->application->stage.release(place);
+    wait(190ms);
+  }
+  // Returns a callback for the closing of a screen, which adds this name to `closed`.
   runtime::Done whenClosed(const std::string& name) {
     return client->completion([this, name] { closed.push_back(name); });
   }
@@ -51,7 +58,7 @@ struct WaysTest : LobbyFixture {
     ASSERT_TRUE(waitUntil([&] { return client->session != before; }));
     wait(500ms);
   }
-  Screen* screen() const { return client->frame.screen(); }
+  Screen* screen() const { return client->frame.screen(); }  // the top one
 };
 
 // The player opens the bank, from there the shop, and from there the bank again.
@@ -65,6 +72,7 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
   click(screens.get<Screen_Bank>().btn_back);
   EXPECT_THAT(closed, ElementsAre("the same bank", "second bank"));
   EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
+
   click(screens.get<Screen_Shop>().btn_back);
   click(screens.get<Screen_Bank>().btn_back);
   EXPECT_THAT(closed, ElementsAre("the same bank", "second bank", "shop", "bank"));
@@ -74,22 +82,16 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
 
 // Extra taps on BACK must not buy anything: when it has closed a screen, the home screen has a button in the
 // same place, which speeds up the forge's upgrade for emeralds.
-TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
-  const std::string playerId = client->session->user.qvuid();
-  device->client.reset();
+TEST_F(WaysTest, QuickTapsInTheSamePlaceCountAsOne) {
+  const std::string playerId = device->user().qvuid();
+  closeGame(*device);
   editPlayerOnServer(playerId, [](server::Player& player) {
     constexpr double day = 24 * 3600;  // seconds
     setUpgradeTimeLeft(player, /*the forge*/ "bld_smith", day);
   });
   logIn();
-  runtime::Stage& stage = device->application->stage;
-  const auto tapQuickly = [&](runtime::Point place) {  // the next tap can follow after 0.2 s
-    stage.press(place);
-    runFrame();
-    stage.release(place);
-    wait(190ms);
-  };
-  const std::uint32_t emeralds = client->session->user.hardCurrency();
+
+  const std::uint32_t emeralds = device->emeralds();
   Navigator& navigator = client->navigator;
   const std::function<void()> waysToOpenAScreen[] = {
       [&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, [&] { navigator.showBank({}, {}); },
@@ -98,20 +100,25 @@ TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
     openScreen();
     wait(1s);
     const runtime::Point back = screen()->displayObject("btn_back").globalBounds().center();
-    for (int i = 0; i < 5; ++i) tapQuickly(back);
+    for (int taps = 0; taps < 5; ++taps) tapQuickly(back);
     wait(1s);
     EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
-    EXPECT_FALSE(client->frame.modalDialog());
-    EXPECT_EQ(client->session->user.hardCurrency(), emeralds);
+    EXPECT_FALSE(client->frame.modalDialog()) << "no dialog should open";
+    EXPECT_EQ(device->emeralds(), emeralds);
   }
+}
 
-  // The player quickly taps two categories of the shop, and then BACK. All of these taps count.
+// The player opens the shop from the bank, quickly taps two of its categories, and then BACK.
+TEST_F(WaysTest, QuickTapsInDifferentPlacesAllCount) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
+  const auto buttonOf = [&](ShopItemType category) -> gui::Button& {
+    return *shop.buttons_by_category[static_cast<std::size_t>(category)];
+  };
   client->navigator.showBank({}, {});
-  for (int i = 0; i < 3; ++i) {
+  for (int visits = 0; visits < 3; ++visits) {
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     for (const auto category : {ShopItemType::CATEGORY_CHESTS, ShopItemType::CATEGORY_CATALYSTS}) {
-      tapQuickly(shop.buttons_by_category[static_cast<std::size_t>(category)]->globalBounds().center());
+      tapQuickly(buttonOf(category).globalBounds().center());
       EXPECT_EQ(shop.activeCategory(), category);
     }
     tapQuickly(shop.btn_back.globalBounds().center());
@@ -123,19 +130,20 @@ TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
 // for coins.
 TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
-  const std::uint32_t coins = client->session->user.softCurrency();
+  const std::uint32_t coins = device->coins();
   const std::uint32_t price = 5000;  // of a card of tier 5
-  showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
+  showFusing(*client, card, *device->user().fuseRecipe(card), {});
   wait(1s);
+
   const runtime::Point fuseButton = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
-  for (int i = 0; i < 30; ++i) {
+  for (int taps = 0; taps < 30; ++taps) {
     device->application->stage.press(fuseButton);
     wait(100ms);
     device->application->stage.release(fuseButton);
     wait(250ms);
   }
-  EXPECT_TRUE(client->session->user.inventoryCard(card.id));
-  EXPECT_EQ(client->session->user.softCurrency(), coins - price);
+  EXPECT_TRUE(device->user().inventoryCard(card.id)) << "the player should own the card";
+  EXPECT_EQ(device->coins(), coins - price);
   EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
@@ -143,22 +151,23 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
 // account, the purchase would continue when the player leaves the shop, probably with enough coins.
 TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
-  client->session->user.adjustSoftCurrency(0);
+  device->user().adjustSoftCurrency(0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  click(*shop.booster_for_tutorial);
+  click(*shop.booster_for_tutorial);                                // tries to buy it
   click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // agrees to get coins
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "this page sells coins";
 
   changeAccount();
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
-  const std::uint32_t coins = client->session->user.softCurrency();
+  const std::uint32_t coins = device->coins();
   EXPECT_GT(coins, 0) << "the other account should have coins";
-  while (gui::Symbol* dialog = client->frame.modalDialog()) click(dialog->displayObject("btn_close"));
+
+  closeDialogs(*device);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(shop.btn_back);
   wait(500ms);
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
-  EXPECT_EQ(client->session->user.softCurrency(), coins);
+  EXPECT_EQ(device->coins(), coins) << "the other account shouldn't pay for the booster";
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
@@ -166,40 +175,42 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
 // shop.
 TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   checksNextLogin = false;  // the server doesn't know of these coins
-  client->session->user.adjustSoftCurrency(0);
   int purchasesMade = 0;
   const auto buy = [&](bool canPay, const Requests::Price&) {
     EXPECT_TRUE(canPay);
     // Stands for the purchase. Only one such request can run at a time.
-    client->requests.modalServerRequest("time.sync", Record::object(),
-                                        [&](const auto& answer) { purchasesMade += answer != nullptr; });
+    client->requests.modalServerRequest("time.sync", Record::object(), [&](const auto& answer) {
+      if (answer) ++purchasesMade;
+    });
   };
-  for (int i = 0; i < 2; ++i) {
+  device->user().adjustSoftCurrency(0);
+  for (int purchases = 0; purchases < 2; ++purchases) {
     client->purchases.showPurchaseConfirmation(/*price=*/10, CurrencyType::CURRENCY_COINS, buy);
     wait(200ms);
     click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // opens the shop
   }
-  client->session->user.adjustSoftCurrency(50);
+
+  device->user().adjustSoftCurrency(50);
   client->frame.leaveScreen();
   EXPECT_TRUE(waitUntil([&] { return purchasesMade == 2; }));
-  EXPECT_THAT(device->log, IsEmpty());
+  EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
 TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
-  const std::string player = client->session->user.qvuid();
+  const std::string player = device->user().qvuid();
   const char* wizard = "c_blue_wizard";
   const auto putWizardsIntoDeck = [&](std::uint32_t count) {
     client->navigator.showDeck(DeckCategory::UNIT, {});
-    client->session->user.currentDeck().setCardsNumber(wizard, count);
+    device->user().currentDeck().setCardsNumber(wizard, count);
   };
+  const auto wizardsInDeck = [&] { return device->user().currentDeck().getCardsNumber(wizard); };
   const auto restartGame = [&] {
     // Lets the server answer while the game closes.
     const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
     device->client.reset();
     logIn();
-    EXPECT_EQ(client->session->user.qvuid(), player);
+    EXPECT_EQ(device->user().qvuid(), player) << "the game should use the first account";
   };
-  const auto wizardsInDeck = [&] { return client->session->user.currentDeck().getCardsNumber(wizard); };
 
   putWizardsIntoDeck(1);
   restartGame();
@@ -213,13 +224,14 @@ TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
 }
 
 TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
-  const std::string player = client->session->user.qvuid();
+  const std::string player = device->user().qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
   runtime::DisplayObject& google = *client->dialogs.get<Dialog_SwitchAccount>().accounts[1];
+
   click(google);  // Google rejects the login
   EXPECT_TRUE(waitForText(*device, "FAILURE"));
-  EXPECT_EQ(client->session->user.qvuid(), player);
+  EXPECT_EQ(device->user().qvuid(), player) << "the player should stay logged in";
 }
 
 // The player goes from the deck to the bank and on to the library, which has a button that leads to the deck.
@@ -228,11 +240,12 @@ TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
   client->navigator.showDeck(DeckCategory::UNIT, whenClosed("deck"));
   client->navigator.showBank(whenClosed("bank"), {});
   client->navigator.showLibrary();
+
   click(screens.get<Screen_Library>().btn_goto_deck);
   EXPECT_EQ(screen(), &screens.get<Screen_Deck>());
   EXPECT_EQ(screens.get<Screen_Deck>().activeCategory(), DeckCategory::SPECIAL)
       << "the library's button leads to this category";
-  EXPECT_FALSE(client->frame.isOpen(screens.get<Screen_Bank>()));
+  EXPECT_FALSE(client->frame.isOpen(screens.get<Screen_Bank>())) << "the screens above the deck should close";
 
   click(screens.get<Screen_Deck>().btn_back);
   EXPECT_THAT(closed, ElementsAre("deck")) << "the bank's callback should be cancelled";
@@ -242,39 +255,38 @@ TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
 
 TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
   checksNextLogin = false;  // the server doesn't know of these changes
-  User& user = client->session->user;
   client->navigator.showLibrary();
-  user.adjustScrolls(7);
+  device->user().adjustScrolls(7);
   runFrame();
   EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
   client->frame.leaveScreen();
 
   client->navigator.showTrophies({});
   const auto& firstChest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
-  EXPECT_TRUE(firstChest.visible);
-  user.removeTrophy(*user.inventoryTrophy("tr_1"));
+  EXPECT_TRUE(firstChest.visible) << "the player has a chest";
+  device->user().removeTrophy(*device->user().inventoryTrophy("tr_1"));
   runFrame();
-  EXPECT_FALSE(firstChest.visible);
+  EXPECT_FALSE(firstChest.visible) << "the chest should disappear";
 }
 
 // The player opens the shop from the world map, and from there the bank and the shop again.
 TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showWorldMap();
-  const auto mapIsShown = [&] { return screen() == &screens.get<Screen_WorldMap>(); };
-  ASSERT_TRUE(waitUntil(mapIsShown));
-  click(screens.get<Screen_WorldMap>().btn_add_expts);
-  ASSERT_TRUE(waitUntil([&] { return screen() == &screens.get<Screen_Shop>(); }));
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(*device));
+  click(screens.get<Screen_WorldMap>().btn_add_expts);  // opens the shop
+  ASSERT_TRUE(waitForScreen<Screen_Shop>(*device));
   client->navigator.showBank({}, {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
 
   client->frame.leaveScreen();
   client->frame.leaveScreen();
   EXPECT_EQ(screen(), &screens.get<Screen_Shop>()) << "this is the first visit to the shop";
+
   client->frame.leaveScreen();
-  ASSERT_TRUE(waitUntil(mapIsShown));
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(*device));
   click(screens.get<Screen_WorldMap>().btn_back);
-  EXPECT_TRUE(waitUntil([&] { return screen() == &screens.get<Screen_Lobby>(); }));
+  EXPECT_TRUE(waitForScreen<Screen_Lobby>(*device));
   EXPECT_THAT(device->log, IsEmpty());
 }
 
