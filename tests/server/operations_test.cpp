@@ -368,8 +368,6 @@ TEST_F(DungeonTest, FinishedDungeonRunCantBeRepeatedForFree) {
       << "the next run isn't free";
 }
 
-// Each of the portal's trials needs a complete seal. The white seal of the first trial regenerates. The
-// others consist of four shards, and a victory gives a shard for the next trial.
 struct PortalTest : OperationsTest {
   static constexpr int firstTrial = 0, secondTrial = 1, lastTrial = 2;
 
@@ -380,7 +378,6 @@ struct PortalTest : OperationsTest {
   // Completes the white seal for emeralds, and returns how many are left.
   int completeWhiteSeal() { return anna.request("portal: speedup_white_seal")["hardcurrency"]; }
 
-  // The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
   Record winLastTrial(int progress) {
     giveItem("anna", "seal3", {.copies = 5});  // more shards than this trial needs
     return anna.request("portal: challenge_result",
@@ -388,6 +385,8 @@ struct PortalTest : OperationsTest {
   }
 };
 
+// Each of the portal's trials needs a complete seal. The white seal of the first trial regenerates. The
+// others consist of four shards, and a victory gives a shard for the next trial.
 TEST_F(PortalTest, EachPortalTrialUsesUpASeal) {
   EXPECT_GT(finishTrial(firstTrial, /*victory=*/true)["softcurrency_gain"], 0);
   EXPECT_EQ(savedCopies("anna", "seal2"), 1) << "the victory gives a shard of the second seal";
@@ -405,6 +404,7 @@ TEST_F(PortalTest, EachPortalTrialUsesUpASeal) {
       << "only the last trial completes the portal";
 }
 
+// The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
 TEST_F(PortalTest, RewardOfTheLastPortalTrialDependsOnTheProgress) {
   const Record halfway = winLastTrial(/*progress=*/12);
   EXPECT_EQ(savedCopies("anna", "seal3"), 0) << "the seal is used up";
@@ -557,7 +557,6 @@ TEST_F(RaidOperationsTest, PlayersWhoLoseAllRaidsMeetWeakerBots) {
   EXPECT_GT(weakerBots, 0);
 }
 
-// Players who lose a raid could claim that an answer got lost, to get the attempt back.
 struct InterruptedRaidTest : RaidOperationsTest {
   const Record victim = findVictims()[0];
   int raidsBegun = 0;
@@ -573,6 +572,7 @@ struct InterruptedRaidTest : RaidOperationsTest {
   }
 };
 
+// Players who lose a raid could claim that an answer got lost, to get the attempt back.
 TEST_F(InterruptedRaidTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
   EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1);
   EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1) << "the first attempt is refunded";
@@ -969,7 +969,6 @@ TEST_F(BossOnMapTest, BossIsPaidUnlessThePlayerFightsTooOften) {
       << "no boss was revived";
 }
 
-// The player has beaten a boss, and has a point to revive it for another fight.
 struct RevivedBossTest : BossOnMapTest {
   // The boss's cell after its defeat, by which clients identify a revived boss
   const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));
@@ -991,7 +990,8 @@ struct RevivedBossTest : BossOnMapTest {
   }
 };
 
-// If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
+// The player has beaten a boss, and has a point to revive it for another fight. If the answer to the revival
+// got lost, the boss is still revived on the next visit, without a second payment.
 TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
   EXPECT_TRUE(isRejected(reviveForExplorationPoint())) << "reviving a boss costs a revival point";
   ASSERT_FALSE(isRejected(revive()));
@@ -1009,15 +1009,15 @@ TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
   EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "once for each revival";
 }
 
+// The player has beaten a boss, revives it, and loses the next fight. Clients report this when they load the
+// map.
 TEST_F(RevivedBossTest, RevivedBossThatWinsIsDeadAgain) {
   revive();
-  const Record map = anna.request("worldmap: load", {{"lost_to", deadBoss}});  // the player has lost
+  const Record map = anna.request("worldmap: load", {{"lost_to", deadBoss}});
   EXPECT_TRUE(map["revived"].empty());
   EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "the boss has to be revived for another fight";
 }
 
-// Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
-// give up some numbers, which the server then rejects.
 struct RepeatedPurchaseTest : OperationsTest {
   static constexpr int emeralds = 500, price = 45;  // of "catalyst_2"
 
@@ -1028,6 +1028,8 @@ struct RepeatedPurchaseTest : OperationsTest {
   }
 };
 
+// Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
+// give up some numbers, which the server then rejects.
 TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], emeralds - price);
   EXPECT_EQ(buy(anna, "2")["hardcurrency"], emeralds - 2 * price);
@@ -1051,6 +1053,7 @@ TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCache
   EXPECT_EQ(savedEmeralds("anna"), emeralds - price) << "nothing is bought twice";
 }
 
+// Clients repeat a request if they get no answer, or give it up with a later request.
 TEST_F(OperationsTest, HarmlessRequestsCanBeRepeatedUntilTheyAreGivenUp) {
   const auto search = [&](const Record& givenUpNumbers) {
     return anna.request("raid: search_candidates", numbered({}, "search", givenUpNumbers));

@@ -37,14 +37,17 @@ double setting(const char* name, double otherwise) {
 struct RandomRequests : GameFixture {
   static constexpr double timeLimit = 20 * slower;  // milliseconds of processor time for a request
   static constexpr int numPlayers = 6;
+  const double minutes = setting("MINUTES", 0);  // 0: a short run with a fixed number of requests
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
   std::map<std::string, std::vector<std::string>> operations;  // by name, with the quoted words in their code
-  std::vector<std::string> knownIds;                           // ids of all kinds
-  std::vector<Record> receivedValues;                          // values from answers and messages
+  std::vector<std::string> operationNames;
+  std::vector<std::string> knownIds;   // ids of all kinds
+  std::vector<Record> receivedValues;  // values from answers and messages
   std::vector<std::string> playerNames;
   std::map<std::string, Record> acceptedParameters;  // by operation
-  double slowestTime = 0;                            // milliseconds of processor time
+  int requestsSent = 0;
+  double slowestTime = 0;  // milliseconds of processor time
   std::string slowestRequest;
 
   std::size_t below(std::size_t limit) {
@@ -53,54 +56,85 @@ struct RandomRequests : GameFixture {
   bool happens(double chance) { return std::uniform_real_distribution<>(0, 1)(random) < chance; }
   const auto& any(const auto& list) { return list[below(list.size())]; }
 
-  // Finds possible parameters of the operations: quoted words in the function of each, and in those to which
-  // it passes the request.
-  void readOperations() {
-    struct Function {
-      std::set<std::string> words, calls;
-    };
-    std::map<std::string, Function> functions;
-    std::map<std::string, std::string> rows;
-    const std::regex name(R"re((\w+)\()re"), word(R"re("(\w+)")re"),
-        call(R"re((\w+)(?:<[\w:]+>)?\([^()]*request)re"), row(R"re(\{"([^"\n]+)",\s+(?:\w+<)?(\w+)>?)re");
-    const std::sregex_iterator end;
+  // What is in a function of the server's code
+  struct Function {
+    std::set<std::string> quotedWords;
+    std::set<std::string> calledFunctions;  // to which it passes the request
+  };
+  struct ServerCode {
+    std::map<std::string, Function> functions;                 // by name
+    std::map<std::string, std::string> functionsOfOperations;  // such as {"deck.save", "saveDecks"}
+  };
+  // Returns the first group of each match.
+  static std::vector<std::string> allMatches(const std::string& text, const std::regex& pattern) {
+    std::vector<std::string> matches;
+    for (std::sregex_iterator match(text.begin(), text.end(), pattern), end; match != end; ++match) {
+      matches.push_back((*match)[1]);
+    }
+    return matches;
+  }
+  // Adds the function that this code defines, if there is one.
+  static void readFunction(const std::string& definition, ServerCode& code) {
+    static const std::regex functionName(R"re((\w+)\()re");
+    static const std::regex quotedWord(R"re("(\w+)")re");
+    static const std::regex callWithRequest(R"re((\w+)(?:<[\w:]+>)?\([^()]*request)re");
+    Function* function = nullptr;
+    for (const std::string& line : runtime::split(definition, "\n")) {
+      std::smatch name;
+      const bool isIndented = line.empty() || !std::isalpha(static_cast<unsigned char>(line[0]));
+      if (!isIndented && std::regex_search(line, name, functionName)) function = &code.functions[name[1]];
+      if (!function) continue;
+      for (const std::string& word : allMatches(line, quotedWord)) function->quotedWords.insert(word);
+      for (const std::string& called : allMatches(line, callWithRequest)) {
+        function->calledFunctions.insert(called);
+      }
+    }
+  }
+  // Adds the rows of a table of operations, such as {"deck.save", saveDecks}.
+  static void readOperationRows(const std::string& text, ServerCode& code) {
+    static const std::regex row(R"re(\{"([^"\n]+)",\s+(?:\w+<)?(\w+)>?)re");
+    for (std::sregex_iterator match(text.begin(), text.end(), row), end; match != end; ++match) {
+      const std::string operation = (*match)[1], function = (*match)[2];
+      if (server::findOperation(operation)) code.functionsOfOperations[operation] = function;
+    }
+  }
+  static ServerCode readServerCode() {
+    ServerCode code;
     for (const auto& file : std::filesystem::directory_iterator(projectFolder() / "src/server")) {
       std::stringstream text;
       text << std::ifstream(file.path()).rdbuf();
-      for (const std::string& part : runtime::split(text.str(), "\n}\n")) {
-        Function* function = nullptr;
-        for (const std::string& line : runtime::split(part, "\n")) {
-          std::smatch found;
-          const bool begins = !line.empty() && std::isalpha(static_cast<unsigned char>(line[0]));
-          if (begins && std::regex_search(line, found, name)) function = &functions[found[1]];
-          if (!function) continue;
-          for (std::sregex_iterator it(line.begin(), line.end(), word); it != end; ++it)
-            function->words.insert((*it)[1]);
-          for (std::sregex_iterator it(line.begin(), line.end(), call); it != end; ++it)
-            function->calls.insert((*it)[1]);
-        }
-        for (std::sregex_iterator it(part.begin(), part.end(), row); it != end; ++it) {
-          if (server::findOperation((*it)[1])) rows[(*it)[1]] = (*it)[2];
-        }
+      for (const std::string& definition : runtime::split(text.str(), "\n}\n")) {
+        readFunction(definition, code);
+        readOperationRows(definition, code);
       }
     }
-    const std::function<void(std::set<std::string>&, const std::string&, int)> gather =
-        [&](std::set<std::string>& words, const std::string& function, int depth) {
-          words.insert(functions[function].words.begin(), functions[function].words.end());
-          for (const std::string& called : functions[function].calls) {
-            if (depth < 3) gather(words, called, depth + 1);
-          }
-        };
-    for (const auto& [operation, function] : rows) {
+    return code;
+  }
+  // Adds the quoted words in a function, and in those that it calls, up to this depth.
+  static void addQuotedWords(const ServerCode& code, const std::string& name, int depth,
+                             std::set<std::string>& words) {
+    const auto function = code.functions.find(name);
+    if (function == code.functions.end()) return;
+    const auto& [quotedWords, calledFunctions] = function->second;
+    words.insert(quotedWords.begin(), quotedWords.end());
+    if (depth == 0) return;
+    for (const std::string& called : calledFunctions) addQuotedWords(code, called, depth - 1, words);
+  }
+  // Finds possible parameters of the operations: quoted words in the function of each, and in those to which
+  // it passes the request.
+  void readOperations() {
+    const ServerCode code = readServerCode();
+    for (const auto& [operation, function] : code.functionsOfOperations) {
       std::set<std::string> words{"id"};
-      gather(words, function, 0);
+      addQuotedWords(code, function, /*depth=*/3, words);
       operations[operation] = {words.begin(), words.end()};
     }
     for (const char* command : {"able_to_bootstrap", "bootstrap_finished", "turn", "skip_turn", "chat",
                                 "endgame_check", "retreat", "anim_done", "fetch_results"}) {
       operations["duel: " + std::string(command)] = {"uuid"};
     }
-    ASSERT_GT(operations.size(), 90u);
+    ASSERT_GT(operations.size(), 90u) << "the server's code should contain all operations";
+    for (const auto& [operation, words] : operations) operationNames.push_back(operation);
   }
 
   Record oddNumber() {
@@ -109,8 +143,27 @@ struct RandomRequests : GameFixture {
         4294967295u, 1e18, 1e308, -1e308};
     return any(numbers);
   }
+  std::string oddText() {
+    const std::size_t length = happens(0.02) ? 100000 : below(30);
+    const std::string characters = "x;:\n\x1B\"0";
+    return std::string(length, any(characters));
+  }
+  Record oddList(int depth) {
+    Record list = Record::array();
+    const std::size_t size = happens(0.02) ? 300 : below(4);
+    for (std::size_t i = 0; i < size; ++i) list.push_back(oddValue(depth));
+    return list;
+  }
+  Record oddRecord(int depth) {
+    Record record = Record::object();
+    const std::size_t size = below(4);
+    for (std::size_t i = 0; i < size; ++i) record[any(knownIds)] = oddValue(depth);
+    return record;
+  }
+  // Lists and records contain further values, up to a depth of 3.
   Record oddValue(int depth = 0) {
-    switch (below(depth < 3 ? 12 : 8)) {
+    const std::size_t simpleKinds = 8, allKinds = 12;
+    switch (below(depth < 3 ? allKinds : simpleKinds)) {
       case 0:
         return nullptr;
       case 1:
@@ -118,7 +171,7 @@ struct RandomRequests : GameFixture {
       case 2:
         return oddNumber();
       case 3:
-        return std::string(happens(0.02) ? 100000 : below(30), "x;:\n\x1B\"0"[below(7)]);
+        return oddText();
       case 4:
       case 5:
       case 6:
@@ -126,16 +179,10 @@ struct RandomRequests : GameFixture {
       case 7:
         return receivedValues.empty() ? Record() : any(receivedValues);
       case 8:
-      case 9: {
-        Record list = Record::array();
-        for (std::size_t i = happens(0.02) ? 300 : below(4); i > 0; --i) list.push_back(oddValue(depth + 1));
-        return list;
-      }
-      default: {
-        Record record = Record::object();
-        for (std::size_t i = below(4); i > 0; --i) record[any(knownIds)] = oddValue(depth + 1);
-        return record;
-      }
+      case 9:
+        return oddList(depth + 1);
+      default:
+        return oddRecord(depth + 1);
     }
   }
   // Mostly a value that the operation might expect
@@ -325,18 +372,20 @@ struct RandomRequests : GameFixture {
     const auto found = all.find(operation);
     return found == all.end() ? Record::object() : found->second();
   }
+  // Two of the player's cards, which must have the same tier, subtier and level
   Record sacrifice(const std::string& name) {
     const Record owned = savedUser(name)["inv_items"]["items"];
-    std::map<std::string, std::vector<std::string>> alike;
+    std::map<std::string, std::vector<std::string>> cardsByKind;
     for (const std::string& id : rules().items.unit_cards) {
       const auto* card = rules().items.find<lobby::InventoryUnitCardSKU>(id);
       const std::uint32_t level = runtime::toUnsigned(member(member(owned, id), "L"));
-      if (level > 0 && !card->tierless())
-        alike[std::to_string(card->tier) + " " + std::to_string(card->subtier) + " " + std::to_string(level)]
-            .push_back(id);
+      if (level == 0 || card->tierless()) continue;
+      const std::string kind =
+          std::to_string(card->tier) + " " + std::to_string(card->subtier) + " " + std::to_string(level);
+      cardsByKind[kind].push_back(id);
     }
-    if (alike.empty()) return Record::object();
-    const auto& cards = alike[anyKey(alike)];
+    if (cardsByKind.empty()) return Record::object();
+    const auto& cards = cardsByKind[anyKey(cardsByKind)];
     return {{"id", any(cards)}, {"victim_id", any(cards)}};
   }
   Record warAction() {
@@ -352,27 +401,29 @@ struct RandomRequests : GameFixture {
     const auto letters = server->database.find(server::Database::Table::mailboxes, "se@" + name);
     return letters && !letters->empty() ? (*letters)[below(letters->size())]["id"] : Record();
   }
+  // Parameters for taking something that the player has found on the map
   Record encounter(const std::string& name) {
     using core::Cell, core::CellWord;
-    const Record kept = member(savedPlayer(name), "worldmap");
-    std::vector<std::uint32_t> words;
-    if (kept.is_array()) {
-      kept.get_to(words);
+    const Record savedMap = member(savedPlayer(name), "worldmap");
+    std::vector<std::uint32_t> packedCells;
+    if (savedMap.is_array()) {  // as `preparePlayers` has saved it
+      savedMap.get_to(packedCells);
     } else {
-      const std::string bytes = runtime::fromBase64(runtime::toText(kept));
-      for (runtime::ByteReader reader(bytes); reader.left() >= 4;)
-        words.push_back(reader.read<std::uint32_t>());
+      const std::string bytes = runtime::fromBase64(runtime::toText(savedMap));
+      runtime::ByteReader reader(bytes);
+      while (reader.left() >= 4) packedCells.push_back(reader.read<std::uint32_t>());
     }
-    for (int tries = 0; tries < 100 && !words.empty(); ++tries) {
-      const std::size_t slot = below(words.size());
-      const std::uint32_t word = words[slot];
-      const Cell cell = Cell::Decode(CellWord::cell(word));
+    for (int tries = 0; tries < 100 && !packedCells.empty(); ++tries) {
+      const std::size_t index = below(packedCells.size());
+      const std::uint32_t packedCell = packedCells[index];
+      const Cell cell = Cell::Decode(CellWord::cell(packedCell));
       if (cell.content != Cell::CONTENT_ENCOUNTER || cell.encounter == Cell::NO_ENCOUNTER) continue;
       const std::uint32_t value = cell.encounter_value % 4;
-      return {{"index", slot},
-              {"cell", CellWord::PackCellWithCoords(
-                           Cell::EncodeContent(CellWord::cell(word), Cell::CONTENT_CONSUMED_ENCOUNTER),
-                           CellWord::x(word), CellWord::y(word))},
+      const std::uint32_t consumedCell =
+          Cell::EncodeContent(CellWord::cell(packedCell), Cell::CONTENT_CONSUMED_ENCOUNTER);
+      return {{"index", index},
+              {"cell",
+               CellWord::PackCellWithCoords(consumedCell, CellWord::x(packedCell), CellWord::y(packedCell))},
               {"encounter_type", std::vector{"", "boss", "chest", "resource"}[cell.encounter]},
               {"boss_power", 1},
               {"reward", std::vector{"runes", "chestkeys", "tomes", "chestkeys"}[value]},
@@ -391,18 +442,22 @@ struct RandomRequests : GameFixture {
   Record parametersOf(const std::string& operation, const std::string& name) {
     const std::vector<std::string>& words = operations[operation];
     // Parameters that probably fit, or that were accepted before, are sent both unchanged and with changes.
-    const auto good = acceptedParameters.find(operation);
-    const bool isKnown = good != acceptedParameters.end() && happens(0.5);
-    Record data = isKnown        ? good->second
-                  : happens(0.7) ? probablyValidParameters(operation, name)
-                                 : Record::object();
-    if (!isKnown && !data.empty() && happens(0.5)) return data;
+    const auto accepted = acceptedParameters.find(operation);
+    const bool usesAccepted = accepted != acceptedParameters.end() && happens(0.5);
+    Record data = Record::object();
+    if (usesAccepted) {
+      data = accepted->second;
+    } else if (happens(0.7)) {
+      data = probablyValidParameters(operation, name);
+      const bool staysUnchanged = !data.empty() && happens(0.5);
+      if (staysUnchanged) return data;
+    }
     for (const std::string& word : words) {
       if (happens(data.contains(word) ? 0.2 : 0.7)) data[word] = valueFor(word, words);
     }
     if (operation == "raid: finish") {
       data["victory"] = true;
-      data["signature"] = core::calcSignature({true, false, latest("salt")});
+      data["signature"] = core::calcSignature({/*victory=*/true, /*isDraw=*/false, latest("salt")});
     }
     if (operation.starts_with("duel: ")) signMove(operation.substr(6), data);
     return data;
@@ -480,20 +535,26 @@ struct RandomRequests : GameFixture {
   }
   // Sends a request with random parameters, and expects that the server handles it within the time limit.
   void sendRandomRequest(const std::string& name, const std::string& operation) {
-    const std::size_t place = std::ranges::find(playerNames, name) - playerNames.begin();
+    ++requestsSent;
+    if (requestsSent % 500 == 0) serverLog.clear();  // saves memory
+    const std::size_t index = std::ranges::find(playerNames, name) - playerNames.begin();
+    std::unique_ptr<Client>& client = clients[index];
     const Record data = parametersOf(operation, name);
-    auto [answer, spent] = sendAndMeasure(*clients[place], operation, data);
+    auto [answer, spent] = sendAndMeasure(*client, operation, data);
     if (answer) remember(*answer);
     if (answer && !hasFailed(*answer)) acceptedParameters[operation] = data;
-    for (const Record& message : std::exchange(clients[place]->messages, {})) remember(message);
-    if (!answer || !server->sessions.online("se@" + name)) {  // the server has ended the session
-      clients[place] = std::make_unique<Client>(*this, clock, server->address(), name);
-      runUntil([&] { return clients[place]->isLoggedIn || !clients[place]->loginError.empty(); });
+    for (const Record& message : std::exchange(client->messages, {})) remember(message);
+
+    const bool hasSessionEnded = !answer || !server->sessions.online("se@" + name);
+    if (hasSessionEnded) {  // logs in again
+      client = std::make_unique<Client>(*this, clock, server->address(), name);
+      runUntil([&] { return client->isLoggedIn || !client->loginError.empty(); });
     }
+
     // On a busy machine any request may seem slow, so slow ones are repeated. Those that really are will be
     // slow again, or take even longer.
     for (int i = 0; i < 3 && spent > timeLimit && spent < 50 * timeLimit; ++i)
-      spent = std::min(spent, sendAndMeasure(*clients[place], operation, data).spent);
+      spent = std::min(spent, sendAndMeasure(*client, operation, data).spent);
     if (spent > slowestTime) {
       slowestTime = spent;
       slowestRequest =
@@ -502,13 +563,13 @@ struct RandomRequests : GameFixture {
     EXPECT_LT(slowestTime, timeLimit) << "too slow: " << slowestRequest.substr(0, 2000);
   }
 
+  static double numberIn(const Record& record, const char* field) {
+    return runtime::toNumber(member(record, field));
+  }
   // Players may own no more than what they had at the start and have earned since; this also finds numbers
-  // that fell below 0, since they become huge. Coins may also be bought, or won from others.
-  void expectNoUnearnedWealth(const std::string& name, const Record& start, double hours) {
-    const Record user = savedUser(name), &stats = user["stats"];
-    const auto number = [](const Record& record, const char* field) {
-      return runtime::toNumber(member(record, field));
-    };
+  // that fell below 0, since they become huge.
+  void expectNoUnearnedWealth(const std::string& name, const Record& userAtStart) {
+    const Record user = savedUser(name);
     static constexpr std::pair<const char*, const char*> resources[] = {
         {"free_soft_currency", "softcurrency_earned"},
         {"free_hard_currency", "hardcurrency_earned"},
@@ -520,25 +581,35 @@ struct RandomRequests : GameFixture {
         {"honor", "honor_earned"},
         {"miners", "miners_acquired"}};
     for (const auto& [total, earned] : resources) {
-      const double gained = number(stats, earned) - number(start["stats"], earned);
-      const double unearned = total == std::string_view("free_soft_currency") ? 1e7 : 0;
-      EXPECT_LE(number(user, total), number(start, total) + gained + unearned)
+      const double earnedSince = numberIn(user["stats"], earned) - numberIn(userAtStart["stats"], earned);
+      const bool isCoins = total == std::string_view("free_soft_currency");
+      const double unearned = isCoins ? 1e7 : 0;  // coins may also be bought, or won from others
+      EXPECT_LE(numberIn(user, total), numberIn(userAtStart, total) + earnedSince + unearned)
           << name << " has too much: " << total;
     }
-    const double coins = number(stats, "softcurrency_earned") - number(start["stats"], "softcurrency_earned"),
-                 emeralds =
-                     number(stats, "hardcurrency_earned") - number(start["stats"], "hardcurrency_earned");
-    if (std::getenv("MINUTES"))
+  }
+  // Players may earn no more than this in so many hours of the game's clock.
+  void expectPlausibleEarnings(const std::string& name, const Record& userAtStart, double hours) {
+    const Record stats = savedUser(name)["stats"];
+    const Record& statsAtStart = userAtStart["stats"];
+    const double coins =
+        numberIn(stats, "softcurrency_earned") - numberIn(statsAtStart, "softcurrency_earned");
+    const double emeralds =
+        numberIn(stats, "hardcurrency_earned") - numberIn(statsAtStart, "hardcurrency_earned");
+    if (minutes > 0) {
       std::cout << name << " has earned " << coins << " coins, " << emeralds << " emeralds in " << hours
                 << " h\n";
+    }
     EXPECT_LT(coins, 50000 + 20000 * hours) << name << " has earned too many coins";
     EXPECT_LT(emeralds, 2000 + 100 * hours) << name << " has earned too many emeralds";
   }
 
-  void printReport(const std::vector<std::string>& operationNames, int sent) {
-    for (const std::string& operation : operationNames)
-      std::cout << (acceptedParameters.contains(operation) ? "" : "never accepted: " + operation + "\n");
-    std::cout << sent << " requests; the slowest took " << slowestTime
+  void printReport() {
+    for (const std::string& operation : operationNames) {
+      const bool wasAccepted = acceptedParameters.contains(operation);
+      if (!wasAccepted) std::cout << "never accepted: " << operation << "\n";
+    }
+    std::cout << requestsSent << " requests; the slowest took " << slowestTime
               << " ms: " << slowestRequest.substr(0, 300) << "\n";
   }
 
@@ -563,7 +634,7 @@ struct RandomRequests : GameFixture {
     }
   }
   // Adds players who are never online, but whom searches have to skip.
-  void addOtherPlayers(double count) {
+  void addOtherPlayers(int count) {
     Record player = savedPlayer(playerNames.front());
     server->database.runTransaction([&] {
       for (int i = 0; i < count; ++i) {
@@ -572,41 +643,53 @@ struct RandomRequests : GameFixture {
       }
     });
   }
+
+  // Sends requests until enough were sent, or the time is up, or one has failed.
+  void sendRandomRequests() {
+    const std::time_t end = std::time(nullptr) + static_cast<std::time_t>(minutes * 60);
+    while (!HasFailure()) {
+      const bool isDone = minutes > 0 ? std::time(nullptr) >= end : requestsSent == 3000;
+      if (isDone) return;
+      const std::string& player = any(playerNames);
+      const std::string& operation = any(operationNames);
+      sendRandomRequest(player, operation);
+      skipRandomTime();
+    }
+  }
+  void skipRandomTime() {
+    if (happens(0.0002)) return skipTime(3 * 24h);
+    if (happens(0.02)) return skipTime(20s);
+    skipTime(100ms);
+  }
 };
 
-// Six players send requests with random parameters, many of which are valid or nearly so. `sendRandomRequest`
-// fails if the server needs too long. The environment variables LIKE, PLAYERS and MINUTES are only for other
-// or longer runs by hand.
+// Six players send requests with random parameters, many of which are valid or nearly so. This also fails if
+// the server needs too long for a request. The environment variables LIKE, PLAYERS and MINUTES are only for
+// other or longer runs by hand.
 TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
-  readOperations();
   const char* const givenModel = std::getenv("LIKE");
   const std::string model = givenModel ? givenModel : "rich";
   restartServerWithPlayersLike(model);
-  collectKnownIds();
   logInPlayers();
   preparePlayers();
+  addOtherPlayers(static_cast<int>(setting("PLAYERS", 0)));
   std::map<std::string, Record> usersAtStart;
   for (const std::string& name : playerNames) usersAtStart[name] = savedUser(name);
-  if (const double others = setting("PLAYERS", 0); others > 0) addOtherPlayers(others);
-  std::vector<std::string> operationNames;
-  for (const auto& [operation, words] : operations) operationNames.push_back(operation);
 
-  const double minutes = setting("MINUTES", 0);  // 0: a short run with a fixed number of requests
-  const std::time_t end = std::time(nullptr) + static_cast<std::time_t>(minutes * 60);
-  const double gameStart = clock->milliseconds();
-  int sent = 0;
-  for (; !HasFailure() && (minutes > 0 ? std::time(nullptr) < end : sent < 3000); ++sent) {
-    sendRandomRequest(any(playerNames), any(operationNames));
-    skipTime(happens(0.0002) ? 3 * 24h : happens(0.02) ? 20s : 100ms);
-    if (sent % 500 == 0) serverLog.clear();  // saves memory
-  }
+  readOperations();
+  collectKnownIds();
+  const double startTime = clock->milliseconds();
+  sendRandomRequests();
 
-  const double hours = (clock->milliseconds() - gameStart) / 3600e3;
+  const double hours = (clock->milliseconds() - startTime) / 3600e3;
   const bool canBeRich = model == "keeper";  // keepers are superusers, who can give themselves anything
   if (!canBeRich) {
-    for (const auto& [name, user] : usersAtStart) expectNoUnearnedWealth(name, user, hours);
+    for (const auto& [name, userAtStart] : usersAtStart) {
+      expectNoUnearnedWealth(name, userAtStart);
+      expectPlausibleEarnings(name, userAtStart, hours);
+    }
   }
-  if (minutes > 0) printReport(operationNames, sent);
+  if (minutes > 0) printReport();
 }
 
 }  // namespace
