@@ -493,6 +493,7 @@ TEST_F(RaidOperationsTest, PriceOfNewRaidAttemptsFallsWithTheRemainingTime) {
   Client& newSession = logIn("anna");  // the former one has ended meanwhile
   const auto restoreAttempts = [&] { return newSession.request("raid: speedup_renewal"); };
   const int halfPrice = (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;  // rounded up
+
   EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice);
   EXPECT_EQ(savedAttempts(), mostAttempts);
   EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms")) << "there is nothing to wait for";
@@ -713,7 +714,7 @@ struct WorldMapOperationsTest : OperationsTest {
 
 TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
   int exploredFields = 0;
-  for (std::size_t field = 0; field < 40; ++field) {
+  for (std::size_t field = 0; field < 40; ++field) {  // more fields than a player has points
     if (device.explore(field)) ++exploredFields;
   }
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
@@ -721,7 +722,8 @@ TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
 
 // The player explores on a phone, which reports it only after a tablet has reported its own changes.
 TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
-  constexpr std::size_t tabletsField = 0, phonesField = 1, between = 6, behind = 7;
+  constexpr std::size_t tabletsField = 0, phonesField = 1;  // beside the castle
+  constexpr std::size_t between = 6, behind = 7;            // beside the tablet's field
   Device tablet{anna}, phone{anna};
   const Changes onTablet = {{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}};
   const Changes onPhone = {
@@ -729,7 +731,7 @@ TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   EXPECT_TRUE(tablet.report(onTablet, PaidPoints(1)));
   EXPECT_TRUE(phone.report(onPhone, PaidPoints(1)));
 
-  constexpr int savedAsReachable = 2, savedAsExplored = 4;
+  constexpr int savedAsReachable = 2, savedAsExplored = 4;  // in saved maps
   EXPECT_EQ(savedStateOf(tabletsField), savedAsExplored);
   EXPECT_EQ(savedStateOf(phonesField), savedAsExplored);
   EXPECT_EQ(savedStateOf(between), savedAsReachable)
@@ -752,6 +754,7 @@ TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
 TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   giveManyExplorationPoints();
   device.explore(/*field=*/0, coins);  // an ordinary find
+
   std::size_t field = 1;
   std::uint32_t foundEmeralds = 0;
   for (int i = 0; i < 500; ++i) {
@@ -764,7 +767,7 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
 
   std::uint32_t foundBosses = 0;
   for (; field <= 110; ++field) {
-    bool isBossAccepted = false;
+    bool isBossAccepted = false;  // with any of the four rewards
     for (std::uint32_t reward = 0; reward < 4 && !isBossAccepted; ++reward) {
       isBossAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
     }
@@ -788,9 +791,10 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
                               .content = Cell::CONTENT_CASTLE,
                               .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
+
   const Changes oneAfterTheOther = {
       {first, explored}, {second, reachable}, {third, misty}, {second, explored}};
-  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2)));
+  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2))) << "each explored field is beside another one";
   const Record savedMap = savedPlayer("anna")["worldmap"];
   EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2))) << "a repeated report is accepted";
   EXPECT_EQ(savedPlayer("anna")["worldmap"], savedMap) << "a repeated report changes nothing";
@@ -1031,7 +1035,7 @@ struct RepeatedPurchaseTest : OperationsTest {
 // Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
 // give up some numbers, which the server then rejects.
 TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
-  EXPECT_EQ(buy(anna, "1")["hardcurrency"], emeralds - price);
+  EXPECT_EQ(buy(anna, /*requestNumber=*/"1")["hardcurrency"], emeralds - price);
   EXPECT_EQ(buy(anna, "2")["hardcurrency"], emeralds - 2 * price);
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], emeralds - 2 * price)
       << "nothing is paid again, and the answer has the current total";
@@ -1045,11 +1049,11 @@ TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
 }
 
 TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCached) {
-  buy(anna, "purchase");
+  buy(anna, /*requestNumber=*/"purchase");
   for (int i = 0; i < 30; ++i) {  // the server caches fewer answers
     anna.request("matchmaker.leave_queue", numbered({}, "leave" + std::to_string(i)));
   }
-  EXPECT_TRUE(isRejected(buy(anna, "purchase")));
+  EXPECT_TRUE(isRejected(buy(anna, /*requestNumber=*/"purchase")));
   EXPECT_EQ(savedEmeralds("anna"), emeralds - price) << "nothing is bought twice";
 }
 

@@ -372,7 +372,7 @@ struct RandomRequests : GameFixture {
     const auto found = all.find(operation);
     return found == all.end() ? Record::object() : found->second();
   }
-  // Two of the player's cards, which must have the same tier, subtier and level
+  // Two of the player's cards of the same kind and level
   Record sacrifice(const std::string& name) {
     const Record owned = savedUser(name)["inv_items"]["items"];
     std::map<std::string, std::vector<std::string>> cardsByKind;
