@@ -20,6 +20,16 @@ struct StartTest : LobbyFixture {
     EXPECT_TRUE(waitUntil([&] { return hasChanged.has_value(); })) << "the change should end";
     return hasChanged.value();
   }
+  // Returns the simulated system of the device, which the game asks for dialogs, logins and so on.
+  static platform::LocalExtension& systemOf(const Device& device) {
+    return dynamic_cast<platform::LocalExtension&>(device.client->extension());
+  }
+  // Restarts the server with this file, which contains the secret for checking the logins of social networks.
+  void restartServerWithSecrets(const std::filesystem::path& secrets) {
+    stopServer();
+    rules = std::make_unique<server::Rules>(applicationFolder() / "assets", secrets);
+    startServer();
+  }
   // Makes the server reject games older than version 2.0.0, such as those of the devices.
   void requireNewerGame() {
     restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
@@ -37,12 +47,12 @@ TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
   const std::string player = anna.user().qvuid();
   EXPECT_THAT(reportedEvents("anna"),
               ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE", "Funnel_TUTFD_1"));
+
   Device& otto = startAndLogIn("otto");
   EXPECT_NE(otto.user().qvuid(), player) << "each device should have a player of its own";
 
-  anna.client.reset();
-  devices.erase(devices.begin());
-  std::filesystem::remove(folder / "anna/reports");
+  closeGame(anna);
+  std::filesystem::remove(folder / "anna/reports");  // so that it only contains those of the next start
   Device& annaAfterRestart = startAndLogIn("anna");
   EXPECT_EQ(annaAfterRestart.user().qvuid(), player);
   EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
@@ -72,17 +82,17 @@ TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   EXPECT_FALSE(textIsShown(anna, delayNotice)) << "the server has answered";
 
   tap(anna, "OK");
-  EXPECT_FALSE(waitForLogin(anna));
+  EXPECT_FALSE(waitForLogin(anna)) << "the game shouldn't start";
   EXPECT_TRUE(buttonIsShown(anna, "OK")) << "the request should be shown again";
 }
 
 TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
   requireNewerGame();
   Device& anna = startGame("anna");
-  auto& system = dynamic_cast<platform::LocalExtension&>(anna.client->extension());
-  system.alert = nullptr;  // the function that shows dialogs
+  systemOf(anna).alert = nullptr;  // the function that shows dialogs
   wait(5s);
-  EXPECT_EQ(std::ranges::count(anna.log, "simulated: the game's page in the store opens"), 1);
+  const auto openedPages = std::ranges::count(anna.log, "simulated: the game's page in the store opens");
+  EXPECT_EQ(openedPages, 1);
 }
 
 TEST_F(StartTest, runningGameAsksForAnUpdate) {
@@ -94,12 +104,7 @@ TEST_F(StartTest, runningGameAsksForAnUpdate) {
 
 // For a while, the server lacks the secret with which it checks the logins of social networks.
 TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
-  const auto restartServerWithSecrets = [&](const std::filesystem::path& secrets) {
-    stopServer();
-    rules = std::make_unique<server::Rules>(applicationFolder() / "assets", secrets);
-    startServer();
-  };
-  restartServerWithSecrets({});
+  restartServerWithSecrets(/*secrets=*/{});
   Device& phone = startGame("phone", "Android", googleLogin);
   EXPECT_TRUE(waitForText(phone, "The server can't let you in right now. The game will ask again."));
   wait(3s);
@@ -115,9 +120,7 @@ TEST_F(StartTest, rejectedReconnectionEndsTheSessionWithTheReason) {
   Device& phone = startAndLogIn("phone", "Android", googleLogin);
   const std::filesystem::path otherSecrets = folder / "other_secrets.json";
   std::ofstream(otherSecrets) << R"({"rules": {"network_secret": "another secret"}})";
-  stopServer();
-  rules = std::make_unique<server::Rules>(applicationFolder() / "assets", otherSecrets);
-  startServer();
+  restartServerWithSecrets(otherSecrets);
   EXPECT_TRUE(waitForText(phone, "Please start the game again.\n\nError code: wrong_key"));
   checksNextLogin = false;  // the next login would be rejected, too
 }
@@ -127,6 +130,7 @@ TEST_F(StartTest, rejectedReconnectionEndsTheSessionWithTheReason) {
 TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
   const auto hasEnded = [](const Device& device) { return textIsShown(device, "SESSION CONFLICT"); };
   for (const int framesBetweenStarts : {0, 1, 2, 3, 5, 8, 12, 200}) {
+    SCOPED_TRACE(std::to_string(framesBetweenStarts) + " frames between both starts");
     Device& first = startGame("anna");
     wait(framesBetweenStarts * 10ms);
     if (first.isLoggedIn()) {  // makes it reconnect during the second start
@@ -135,12 +139,13 @@ TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
       startServer();
     }
     Device& second = startGame("anna");
-    ASSERT_TRUE(waitUntil([&] { return hasEnded(first) || hasEnded(second); })) << framesBetweenStarts;
+
+    ASSERT_TRUE(waitUntil([&] { return hasEnded(first) || hasEnded(second); }));
     Device& remaining = hasEnded(first) ? second : first;
-    EXPECT_TRUE(waitForLogin(remaining)) << framesBetweenStarts;
+    EXPECT_TRUE(waitForLogin(remaining));
     wait(2s);
-    EXPECT_FALSE(hasEnded(remaining)) << framesBetweenStarts;
-    devices.clear();
+    EXPECT_FALSE(hasEnded(remaining));
+    devices.clear();  // closes both games
   }
 }
 
@@ -153,39 +158,44 @@ TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
   };
   EXPECT_THAT(logIn("anna").appfriends, testing::IsEmpty())
       << "Ben's network lists him, but he has never played";
+
   logIn("ben");
-  devices.clear();
+  devices.clear();                    // closes both games
   const std::string bensId = "1002";  // on Facebook
   EXPECT_THAT(logIn("anna").appfriends, ElementsAre(bensId));
 }
 
-// The lobby can't be built, because the adverts fail twice. The player closes the game, or tries again until
-// the lobby opens.
-TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
-  struct FailingAdverts : platform::IAdsManagerAPI {
-    int remainingFaults = 2;
-    void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
-      if (remainingFaults-- > 0) throw std::runtime_error("no adverts today");
-    }
-    bool rewardedVideoReady() const override { return false; }
-    void startRewardedVideo(std::function<void(bool)>) override {}
-    void mediaBanner(bool) override {}
-    std::uint32_t adsCapabities() const override { return 0; }
-  };
-  for (const bool playerTriesAgain : {false, true}) {
-    Device& anna = startGame("anna");
-    anna.client->adverts = std::make_unique<FailingAdverts>();
-    ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
-    wait(100ms);
-    if (playerTriesAgain) {
-      tap(anna, "TRY AGAIN");
-      ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
-      tap(anna, "TRY AGAIN");
-      EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; }));
-    }
-    EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
-    devices.clear();  // closes the game
+// Adverts that can't be used, so that the lobby can't be built. They only fail twice.
+struct FailingAdverts : platform::IAdsManagerAPI {
+  int remainingFaults = 2;
+  void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
+    if (remainingFaults-- > 0) throw std::runtime_error("no adverts today");
   }
+  bool rewardedVideoReady() const override { return false; }
+  void startRewardedVideo(std::function<void(bool)>) override {}
+  void mediaBanner(bool) override {}
+  std::uint32_t adsCapabities() const override { return 0; }
+};
+
+TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
+  Device& anna = startGame("anna");
+  anna.client->adverts = std::make_unique<FailingAdverts>();
+  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
+  wait(100ms);
+  tap(anna, "TRY AGAIN");
+  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN")) << "the second attempt should fail, too";
+  tap(anna, "TRY AGAIN");
+  EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; })) << "the lobby should open";
+  EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
+}
+
+TEST_F(StartTest, gameCanBeClosedAfterAFaultOfTheLobby) {
+  Device& anna = startGame("anna");
+  anna.client->adverts = std::make_unique<FailingAdverts>();
+  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
+  wait(100ms);
+  EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
+  closeGame(anna);
 }
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
@@ -193,6 +203,7 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   Device& anna = startGame("anna");
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
   EXPECT_FALSE(anna.isLoggedIn());
+
   restartServerWith();  // with complete data
   tap(anna, "TRY AGAIN");
   EXPECT_TRUE(waitForLogin(anna));
@@ -204,20 +215,16 @@ TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   const std::string address = device.user().personalData().avatar_url;
   EXPECT_TRUE(address.starts_with(server->address() + "/images/")) << address;
 
-  std::string picture;
-  runtime::HttpCall call;
-  bool isRequested = false;
-  const auto requestPicture = [&] {
-    isRequested = true;
+  std::string picture;     // the contents of its file; "" until it is loaded
+  runtime::HttpCall call;  // the request that is running
+  for (int attempt = 0; attempt < 60 && picture.empty(); ++attempt) {  // since the upload takes a while
     call = device.client->http.send({.url = address}, [&](const runtime::HttpAnswer& answer) {
-      isRequested = false;
       if (answer.status == 200) picture = answer.body;
     });
-  };
-  EXPECT_TRUE(waitUntil([&] {
-    if (!isRequested) requestPicture();  // again and again, since the upload takes a while
-    return !picture.empty();
-  }));
+    wait(500ms);
+  }
+  const bool isLoaded = !picture.empty();
+  ASSERT_TRUE(isLoaded);
   EXPECT_GT(runtime::Picture::decode(picture, address)->width(), 0);
 }
 
@@ -234,11 +241,11 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   const bool hasChangedToPhonesOwn = switchAccount(phone, phonesOwn);
   EXPECT_TRUE(hasChangedToPhonesOwn);
   EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
-  EXPECT_TRUE(googleSession.expired());
+  EXPECT_TRUE(googleSession.expired()) << "the session of the old account should be destroyed";
 
   const bool hasChangedToFacebook = switchAccount(phone, facebook);
   EXPECT_FALSE(hasChangedToFacebook);
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "the player should keep the phone's own account";
 }
 
 // Facebook accepts the login, but doesn't return the player's profile. So the game uses the phone's own
@@ -254,8 +261,7 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   const Launcher& launcher = phone.client->launcher;
   const UserAccountBundle &phonesOwn = launcher.accounts().front(), &facebook = launcher.accounts().back();
   bool hasLoggedOut = false;  // from Facebook
-  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).onCall = [&](const std::string& function,
-                                                                                  const auto&) {
+  systemOf(phone).onCall = [&](const std::string& function, const auto& /*arguments*/) {
     if (function == "FB_logout") hasLoggedOut = true;
   };
   const bool hasChanged = switchAccount(phone, facebook);
@@ -267,18 +273,20 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
 
 // Google identifies the player, but returns no signature, so the server rejects the login.
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
-  Device& phone =
-      startAndLogIn("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  const Record loginWithoutSignature{{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  Device& phone = startAndLogIn("phone", "Android", loginWithoutSignature);
   const std::string player = phone.user().qvuid();
   EXPECT_TRUE(player.starts_with("gp@")) << "this should be the phone's own account";
+
   const UserAccountBundle& google = phone.client->launcher.accounts()[1];
   const bool hasChanged = switchAccount(phone, google);
   EXPECT_FALSE(hasChanged);
   EXPECT_EQ(phone.user().qvuid(), player);
 
+  // Any request shows whether the server answers.
   bool isAnswered = false;
-  phone.client->requests.modalServerRequest("time.sync", Record::object(),
-                                            [&](const auto& answer) { isAnswered = answer != nullptr; });
+  const auto onAnswer = [&](const runtime::RecordPtr& answer) { isAnswered = answer != nullptr; };
+  phone.client->requests.modalServerRequest("time.sync", /*params=*/Record::object(), onAnswer);
   EXPECT_TRUE(waitUntil([&] { return isAnswered; })) << "the game should be connected again";
 }
 
@@ -291,6 +299,7 @@ TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
   const UserAccountBundle& phonesOwn = launcher.accounts().front();
   launcher.switchAccount(phonesOwn, [&](bool done) { hasChanged = done; });
   ASSERT_TRUE(waitForButton(phone, "TRY AGAIN"));
+
   restartServerWith();  // with complete data
   tap(phone, "TRY AGAIN");
   EXPECT_TRUE(waitUntil([&] { return hasChanged; }));
@@ -304,14 +313,17 @@ TEST_F(StartTest, onlyTwoUncaughtErrorsAreReportedButAllAreLogged) {
     anna.application->errors.guard([&] { throw std::runtime_error(fault); });
   }
   wait(500ms);
-  const auto linesWith = [](const std::string& word, const std::vector<std::string>& lines) {
-    return std::ranges::count_if(lines,
-                                 [&](const auto& line) { return line.find(word) != std::string::npos; });
+  const auto countLinesWith = [](const std::string& word, const std::vector<std::string>& lines) {
+    int count = 0;
+    for (const std::string& line : lines) {
+      if (line.find(word) != std::string::npos) ++count;
+    }
+    return count;
   };
-  EXPECT_EQ(linesWith("UncaughtError", reportedEvents("anna")), 2);
-  EXPECT_EQ(linesWith("three", anna.log), 1);
-  EXPECT_EQ(linesWith("two", serverLog), 1);
-  EXPECT_EQ(linesWith("three", serverLog), 0);
+  EXPECT_EQ(countLinesWith("UncaughtError", reportedEvents("anna")), 2) << "in the analytics";
+  EXPECT_EQ(countLinesWith("three", anna.log), 1) << "the game's own log should contain each error";
+  EXPECT_EQ(countLinesWith("two", serverLog), 1);
+  EXPECT_EQ(countLinesWith("three", serverLog), 0) << "the third error isn't reported to the server";
 }
 
 }  // namespace
