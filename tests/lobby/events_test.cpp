@@ -4,11 +4,9 @@
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_events.h"
-#include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/events/event_cards.h"
 #include "lobby/events/goblins.h"
-#include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "runtime/text.h"
@@ -20,11 +18,11 @@ namespace {
 using core::Cell, core::CellWord;
 
 struct EventsTest : LobbyFixture {
+  static constexpr int secondsBetweenAttempts = 70, secondsUntilChestOpens = 10;
+
   Device* device = nullptr;
   Client& client() { return *device->client; }
-  User& user() { return client().session->user; }
-
-  static constexpr int secondsBetweenAttempts = 70, secondsUntilChestOpens = 10;
+  User& user() { return device->user(); }
 
   // Starts a server that has this event in every week, and logs in a new player. `edit` changes the record of
   // new players.
@@ -37,32 +35,29 @@ struct EventsTest : LobbyFixture {
       if (edit) edit(settings["players"]["new"]["user"]);
     });
     device = &startAndLogIn("anna");
-    client().tutorial.skip();
-    pass(1);
+    skipLesson(*device);
+    wait(1s);
   }
-  void pass(double seconds) {
-    for (int i = 0; i < seconds * 20; ++i) runFrame(50ms);
-  }
-  void waitForNextAttempt() { pass(secondsBetweenAttempts + 2); }
+  void wait(Milliseconds duration) { LobbyFixture::wait(duration, /*frame=*/50ms); }
+  void waitForNextAttempt() { wait(secondsBetweenAttempts * 1s + 2s); }
+  // Sets the game's clock to the end of the event.
   void endEvent() { client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time); }
   void click(const runtime::DisplayObject& control) { tap(*device, control); }
-  // Waits for the message that the server can't be reached, and closes it.
-  void closeFailureNotice() {
-    Dialog_Process& failure = client().dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(waitUntil([&] { return failure.stage() && failure.btn_close.visible; }));
-    click(failure.btn_close);
-    pass(1);
-  }
+  // Whether the player is shown the shards of a card that were just won
+  bool wonShardsAreShown() const { return dialogIsOpen<Dialog_ShardsReceived>(*device); }
+  void closeWonShards() { click(client().dialogs.get<Dialog_ShardsReceived>().btn_close); }
 };
 
 // Returns the saved cells of a world map on which this many are explored. All of them have been used, except
 // that the one at 30, 30 can be empty.
 std::vector<std::uint32_t> exploredCells(std::uint32_t count, bool isOneEmpty = true) {
-  const Cell used{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER},
-      empty{.state = Cell::STATE_DISCOVERED};
-  std::vector<std::uint32_t> words;
-  for (std::uint32_t i = 0; i < count; ++i)
-    words.push_back(CellWord::PackCellWithCoords(used.storageValue(), 30 + i % 5, 30 + i / 5));
+  const Cell used{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER};
+  const Cell empty{.state = Cell::STATE_DISCOVERED};
+  std::vector<std::uint32_t> words;  // each contains a cell and its coordinates
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const std::uint32_t column = 30 + i % 5, row = 30 + i / 5;
+    words.push_back(CellWord::PackCellWithCoords(used.storageValue(), column, row));
+  }
   // Later words replace earlier ones with the same coordinates.
   if (isOneEmpty) words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), 30, 30));
   return words;
@@ -72,14 +67,20 @@ std::vector<std::uint32_t> exploredCells(std::uint32_t count, bool isOneEmpty = 
 TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
   startEvent("GOBLINS");
   Goblins goblins(client());
-  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(24))) << "goblins need 25 explored cells";
   const auto goblin = goblins.chooseGoblin(exploredCells(25));
   ASSERT_TRUE(goblin);
   EXPECT_EQ(goblin->cell.col, 30);
   EXPECT_EQ(goblin->cell.row, 30);
   constexpr int elements = 4;
   EXPECT_EQ(goblin->element, currentHour(*client().session) % elements) << "the element changes every hour";
+}
+
+TEST_F(EventsTest, goblinsNeedAKnownMapAnEmptyCellAndAnAttempt) {
+  startEvent("GOBLINS");
+  Goblins goblins(client());
+  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(24))) << "goblins need 25 explored cells";
   EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25, /*isOneEmpty=*/false))) << "no cell is empty";
+
   const double inAMinute = client().loop.clock.now() + 60;
   user().resetWeeklyEventCooldown(inAMinute);
   EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25))) << "the next attempt is only possible in a minute";
@@ -94,71 +95,91 @@ struct RiddlesTest : EventsTest {
     startEvent("GOBLINS");
     goblins = std::make_unique<Goblins>(client());
   }
-  Dialog_Riddle& riddle() { return client().dialogs.get<Dialog_Riddle>(); }
+  // Returns the goblin that appears on the world map; not set if there is none.
+  std::optional<CustomObject> findGoblin() { return goblins->chooseGoblin(exploredCells(25)); }
+  // Asks the goblin for its riddle, and waits for 1 s after it is shown.
   void meetGoblin() {
-    const auto goblin = goblins->chooseGoblin(exploredCells(25));
+    const auto goblin = findGoblin();
     ASSERT_TRUE(goblin);
-    goblins->requestRiddle(*goblin, [&] { ++removedGoblins; });
-    ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(riddle()); }));
-    pass(1);
+    goblins->requestRiddle(*goblin, /*removeGoblin=*/[&] { ++removedGoblins; });
+    ASSERT_TRUE(waitForDialog<Dialog_Riddle>(*device));
+    wait(1s);
   }
-  // Clicks the right answer, or a wrong one.
-  void answer(bool rightly) {
-    // The file lists the right answer of each riddle first.
-    const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
-    for (gui::Button* button : riddle().btn_answers) {
-      const std::string text = button->text().substr(std::string("1. ").size());
-      const bool isRight = std::ranges::any_of(riddles, [&](const Record& known) {
-        return runtime::toUpper(std::string(known[1])) == text &&
-               known[0] == riddle().textField("lbl_riddle").text();
-      });
-      if (isRight == rightly) return click(*button);
+
+  Dialog_Riddle& riddle() { return client().dialogs.get<Dialog_Riddle>(); }
+  bool riddleIsOpen() const { return dialogIsOpen<Dialog_Riddle>(*device); }
+  // Whether the player reads if the answer was right
+  bool verdictIsShown() { return riddle().displayObject("wg_tooltip").visible; }
+  std::string textOfFirstAnswer() { return riddle().btn_answers[0]->text(); }
+  void clickRightAnswer() { clickAnswer(/*isRight=*/true); }
+  void clickWrongAnswer() { clickAnswer(/*isRight=*/false); }
+
+ private:
+  void clickAnswer(bool isRight) {
+    const std::string rightAnswer = findRightAnswer();
+    for (const gui::Button* button : riddle().btn_answers) {
+      const std::string answer = button->text().substr(std::string("1. ").size());  // without its number
+      if ((answer == rightAnswer) == isRight) return click(*button);
     }
     FAIL() << "the riddle has no such answer";
   }
+  // Returns the right answer in capital letters, as on its button.
+  std::string findRightAnswer() {
+    const std::string question = riddle().textField("lbl_riddle").text();
+    const Record riddles = runtime::parse(device->application->readText("assets/data/riddles.json"));
+    for (const Record& texts : riddles["en"]) {  // each has a question, the right answer, and wrong ones
+      if (texts[0] == question) return runtime::toUpper(std::string(texts[1]));
+    }
+    ADD_FAILURE() << "unknown riddle: " << question;
+    return "";
+  }
 };
 
-// The player answers after 28 s, and the server only responds after the 30 s are over. Goblins appear on maps
-// with 25 explored cells.
+// The player answers after 28 s, and the server only responds after the 30 s are over.
 TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
-  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   meetGoblin();
-  EXPECT_EQ(removedGoblins, 1);
-  EXPECT_FALSE(goblins->chooseGoblin(exploredCells(25))) << "the attempt was used up";
-  pass(27);  // 28 s since the riddle was shown
+  EXPECT_EQ(removedGoblins, 1) << "the goblin should disappear from the map";
+  EXPECT_FALSE(findGoblin()) << "the attempt was used up";
+
+  wait(27s);  // 28 s since the riddle was shown
   pauseServer(3s);
-  answer(/*rightly=*/true);
-  pass(2.9);  // 30.9 s
-  EXPECT_NE(riddle().btn_answers[0]->text(), "time is up...") << "the answer was in time";
-  ASSERT_TRUE(waitUntil([&] { return riddle().displayObject("wg_tooltip").visible; }));
+  clickRightAnswer();
+  wait(2900ms);  // 30.9 s
+  EXPECT_NE(textOfFirstAnswer(), "time is up...") << "the answer was in time";
+
+  ASSERT_TRUE(waitUntil([&] { return verdictIsShown(); }));
   expectSameAfterNewLogin(client());  // the server has already booked the prize, which isn't shown yet
-  pass(2.6);
-  EXPECT_TRUE(client().frame.isOpen(riddle())) << "the verdict should be shown for three seconds";
-  ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(reward); }));
-  pass(1);
-  EXPECT_EQ(reward.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
-  click(reward.btn_close);
+  wait(2600ms);
+  EXPECT_TRUE(riddleIsOpen()) << "the verdict should be shown for three seconds";
+
+  ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
+  wait(1s);
+  const Dialog_ShardsReceived& prize = client().dialogs.get<Dialog_ShardsReceived>();
+  EXPECT_EQ(prize.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
+
+  closeWonShards();
   waitForNextAttempt();
-  EXPECT_TRUE(goblins->chooseGoblin(exploredCells(25))) << "the next goblin should appear after a while";
+  EXPECT_TRUE(findGoblin()) << "the next goblin should appear after a while";
 }
 
 TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {
   meetGoblin();
-  answer(/*rightly=*/false);
-  pass(5);
-  EXPECT_EQ(client().frame.modalDialog(), nullptr);
+  clickWrongAnswer();
+  wait(5s);
+  EXPECT_EQ(client().frame.modalDialog(), nullptr) << "neither the riddle nor a prize should be shown";
 }
 
 TEST_F(RiddlesTest, aRiddleCanBeClosedButNotAnsweredAfterThirtySeconds) {
   meetGoblin();
-  pass(30);
-  EXPECT_EQ(riddle().btn_answers[0]->text(), "time is up...");
+  wait(30s);
+  EXPECT_EQ(textOfFirstAnswer(), "time is up...");
   click(*riddle().btn_answers[0]);
-  pass(4);
-  EXPECT_TRUE(client().frame.isOpen(riddle())) << "the click shouldn't count as an answer";
+  wait(4s);
+  EXPECT_TRUE(riddleIsOpen()) << "the click shouldn't count as an answer";
+
   click(riddle().btn_close);
-  pass(1);
-  EXPECT_EQ(client().frame.modalDialog(), nullptr);
+  wait(1s);
+  EXPECT_EQ(client().frame.modalDialog(), nullptr) << "the riddle should be closed";
 }
 
 // The server can't be reached when the player asks the goblin for a riddle.
@@ -166,13 +187,17 @@ TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   int removedGoblins = 0;
+  const auto askForRiddle = [&] {
+    goblins.requestRiddle(/*goblin=*/{}, /*removeGoblin=*/[&] { ++removedGoblins; });
+    closeFailureNotice(*device);
+    wait(1s);
+  };
   stopServer();
-  goblins.requestRiddle({}, [&] { ++removedGoblins; });
-  closeFailureNotice();
+  askForRiddle();
   EXPECT_EQ(removedGoblins, 0) << "during the event, the goblin can be asked again";
+
   endEvent();
-  goblins.requestRiddle({}, [&] { ++removedGoblins; });
-  closeFailureNotice();
+  askForRiddle();
   EXPECT_EQ(removedGoblins, 1);
 }
 
@@ -181,128 +206,157 @@ TEST_F(EventsTest, brokenRiddlesAreSkipped) {
   runtime::Log log;
   log.sink = [&](const std::string& line) { lines.push_back(line); };
   const Record valid = {"Who?", "a", "b", "c", "d"};  // a question and four answers
-  const Record list = {valid, {"Who?", "a", "b", "c"}, {"Who?", "a", "b", "c", 4}, 5};
-  EXPECT_EQ(Goblins::readRiddles(list, log).size(), 1u);
+  const Record withThreeAnswers = {"Who?", "a", "b", "c"};
+  const Record withNumberAsAnswer = {"Who?", "a", "b", "c", 4};
+  const Record withoutTexts = 5;
+  const Record list = {valid, withThreeAnswers, withNumberAsAnswer, withoutTexts};
+  EXPECT_EQ(Goblins::readRiddles(list, log).size(), 1u) << "only the valid riddle should be left";
   EXPECT_EQ(lines.size(), 3u) << "each broken riddle should be logged";
 }
 
-// The player pays with catalysts, and chooses one of three cups. A statuette below it means that the player
-// has won shards of a card, which the server decides at random.
-TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
-  constexpr std::uint32_t price = 3;
-  startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
-  Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
-  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
-  client().navigator.showWarlock();
-  pass(1);
-  gui::Button& middleCup = *screen.reveal_buttons[1];
-  bool won = false, lost = false;
-  for (int i = 0; i < 40 && !(won && lost); ++i) {
-    ASSERT_TRUE(screen.btn_gamble.visible);
+// The player pays with catalysts, and then chooses one of three cups. A statuette below it means that the
+// player has won shards of a card. The server has decided that at random when the player paid.
+struct WarlockTest : EventsTest {
+  static constexpr std::uint32_t price = 3;  // catalysts
+  static constexpr int mostAttempts = 40;    // with so many, the player wins at least once, and loses once
+
+  WarlockTest() {
+    startEvent("WARLOCK", [](Record& newPlayer) { newPlayer["catalysts"] = 300; });
+    showGame();
+  }
+  void showGame() {
+    client().navigator.showWarlock();
+    wait(1s);
+  }
+  Screen_WarlockEvent& game() { return client().screens.get<Screen_WarlockEvent>(); }
+  void pay() { click(game().btn_gamble); }
+  bool canPay() { return game().btn_gamble.visible; }
+  bool waitForCups() {
+    return waitUntil([&] { return game().reveal_buttons[1]->visible; });
+  }
+  void chooseMiddleCup() { click(*game().reveal_buttons[1]); }
+  bool statuetteIsBelowMiddleCup() { return game().displayObject("wg_game.wg_statuette2").visible; }
+  // Whether the game shows how long the player has to wait for the next attempt
+  bool waitingTimeIsShown() { return game().attemptBlocked(); }
+  std::uint32_t ownedShards() {
+    std::uint32_t amount = 0;
+    for (const auto& [id, item] : user().inventory()) {
+      const bool isShard = id.starts_with("shrd_");
+      if (isShard) amount += item->amount;
+    }
+    return amount;
+  }
+};
+
+TEST_F(WarlockTest, theWarlocksGameCanBeWonLostAndRepeated) {
+  const runtime::Stage& stage = device->application->stage;
+  bool hasEverWon = false, hasEverLost = false;
+  for (int i = 0; i < mostAttempts && !(hasEverWon && hasEverLost); ++i) {
+    ASSERT_TRUE(canPay());
     const std::uint32_t catalysts = user().catalysts();
-    click(screen.btn_gamble);
-    ASSERT_TRUE(waitUntil([&] { return middleCup.visible; }));
+    pay();
+    ASSERT_TRUE(waitForCups());
     EXPECT_EQ(user().catalysts(), catalysts - price);
-    EXPECT_FALSE(screen.btn_back.enabled()) << "the player has paid, and should choose a cup";
-    click(middleCup);
-    EXPECT_TRUE(device->application->stage.isInputBlocked()) << "the result is still shown";
-    const bool hasWon = screen.displayObject("wg_game.wg_statuette2").visible;  // below the middle cup
-    pass(3);
-    EXPECT_FALSE(device->application->stage.isInputBlocked());
-    EXPECT_TRUE(screen.attemptBlocked()) << "the next attempt is only possible after a waiting time";
-    EXPECT_EQ(client().frame.isOpen(reward), hasWon) << "only a statuette below the cup should win shards";
-    (hasWon ? won : lost) = true;
+    EXPECT_FALSE(game().btn_back.enabled()) << "the player has paid, and should choose a cup";
+
+    chooseMiddleCup();
+    EXPECT_TRUE(stage.isInputBlocked()) << "the result is still shown";
+    const bool hasWon = statuetteIsBelowMiddleCup();
+    wait(3s);
+    EXPECT_FALSE(stage.isInputBlocked());
+    EXPECT_TRUE(waitingTimeIsShown());
+    EXPECT_EQ(wonShardsAreShown(), hasWon) << "only a statuette below the cup should win shards";
+
     if (hasWon) {
-      pass(1);
-      click(reward.btn_close);
-      pass(1);
+      hasEverWon = true;
+      wait(1s);
+      closeWonShards();
+      wait(1s);
+    } else {
+      hasEverLost = true;
     }
     waitForNextAttempt();
   }
-  EXPECT_TRUE(won && lost) << "40 attempts should include both results";
+  EXPECT_TRUE(hasEverWon) << "one of the attempts should be won";
+  EXPECT_TRUE(hasEverLost) << "one of the attempts should be lost";
+}
 
-  // The server can't be reached.
+TEST_F(WarlockTest, theWarlocksGameCanBePaidAgainAfterAServerFailure) {
   stopServer();
-  click(screen.btn_gamble);
-  closeFailureNotice();
-  EXPECT_TRUE(screen.btn_gamble.visible) << "the player should be able to try again";
+  pay();
+  closeFailureNotice(*device);
+  wait(1s);
+  EXPECT_TRUE(canPay());
+}
 
+TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
   endEvent();
-  user().resetWeeklyEventCooldown(0);
-  client().navigator.showWarlock();
-  pass(1);
-  EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked())
-      << "after the event, there should be neither an attempt nor a time until the next one";
+  showGame();
+  EXPECT_FALSE(canPay());
+  EXPECT_FALSE(waitingTimeIsShown()) << "there won't be another attempt";
 }
 
 // The player opens the bank after paying for the game, before choosing a cup.
-TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
-  startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
-  Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
-  client().navigator.showWarlock();
-  pass(1);
-  const auto ownedShards = [&] {
-    std::uint32_t amount = 0;
-    for (const auto& [id, item] : user().inventory()) amount += id.starts_with("shrd_") ? item->amount : 0;
-    return amount;
-  };
-  bool won = false;
-  for (int i = 0; i < 40 && !won; ++i) {  // until the player wins
+TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
+  bool hasWon = false;
+  for (int i = 0; i < mostAttempts && !hasWon; ++i) {
     const std::uint32_t shardsBefore = ownedShards();
-    click(screen.btn_gamble);  // pays for the game; the server then draws the prize
-    pass(0.2);
+    pay();
+    wait(200ms);
     client().navigator.showBank({}, {});
-    won = ownedShards() > shardsBefore;
+    hasWon = ownedShards() > shardsBefore;
     expectSameAfterNewLogin(client());  // the server has already booked the prize
-    client().frame.leaveScreen();       // back to the game, which now lets the player choose a cup
-    gui::Button& middleCup = *screen.reveal_buttons[1];
-    ASSERT_TRUE(waitUntil([&] { return middleCup.visible; }));
-    click(middleCup);
-    pass(4);
-    Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
-    EXPECT_EQ(client().frame.isOpen(reward), won) << "the reward should be shown if shards were won";
-    if (won) click(reward.btn_close);
+
+    client().frame.leaveScreen();  // back to the game
+    ASSERT_TRUE(waitForCups());
+    chooseMiddleCup();
+    wait(4s);
+    EXPECT_EQ(wonShardsAreShown(), hasWon);
+    if (hasWon) closeWonShards();
     waitForNextAttempt();
   }
-  EXPECT_TRUE(won);
+  EXPECT_TRUE(hasWon) << "one of the attempts should be won";
+}
 
-  // If the game's screen is closed before the player chooses a cup, that attempt is over.
-  click(screen.btn_gamble);
-  pass(0.2);
+TEST_F(WarlockTest, closingTheWarlocksGameBeforeChoosingACupEndsTheAttempt) {
+  pay();
+  wait(200ms);
   client().frame.forceCloseScreens();
-  client().navigator.showWarlock();
-  pass(1);
-  EXPECT_TRUE(screen.btn_back.enabled());
-  EXPECT_TRUE(screen.attemptBlocked()) << "the next attempt is only possible after a waiting time";
+  showGame();
+  EXPECT_TRUE(game().btn_back.enabled()) << "the player shouldn't have to choose a cup";
+  EXPECT_TRUE(waitingTimeIsShown()) << "the attempt was used up";
 }
 
 TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
   checksNextLogin = false;  // the server doesn't know of these shards
   startEvent("WARLOCK");
-  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
-  gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
-  pass(1);
+  const std::uint32_t allShards = client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
+  gainAndShowShards(client(), "c_red_general", allShards);
+  wait(1s);
   EXPECT_TRUE(user().inventoryCard("c_red_general"));
+  const Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   EXPECT_FALSE(reward.btn_info.visible) << "it would explain that shards are missing";
-  click(reward.displayObject("wg_frame"));  // shows the new card
-  pass(1);
-  EXPECT_TRUE(client().frame.isOpen(client().dialogs.get<Dialog_CardInfo>()));
+
+  const runtime::DisplayObject& newCard = reward.displayObject("wg_frame");
+  click(newCard);
+  wait(1s);
+  EXPECT_TRUE(dialogIsOpen<Dialog_CardInfo>(*device)) << "the card's details should be shown";
 }
 
 TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {
   constexpr std::uint32_t coinsInChest = 1500;
   startEvent("PAUSE");  // a week without an event
-  Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
+  const Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();
-  pass(1);
+  wait(1s);
   EXPECT_FALSE(chest.btn_open.visible);
-  pass(secondsUntilChestOpens);
+
+  wait(secondsUntilChestOpens * 1s);
   ASSERT_TRUE(chest.btn_open.visible);
-  const std::uint32_t coins = user().softCurrency();
+  const std::uint32_t coins = device->coins();
   click(chest.btn_open);
-  ASSERT_TRUE(
-      waitUntil([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
-  EXPECT_EQ(user().softCurrency(), coins + coinsInChest);
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*device));
+  EXPECT_EQ(device->coins(), coins + coinsInChest);
   EXPECT_FALSE(client().session->login->secret_chest_unlock_time) << "the chest should be gone";
 }
 
