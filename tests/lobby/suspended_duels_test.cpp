@@ -26,6 +26,7 @@ struct SuspendedDuelsTest : LobbyFixture {
     return device;
   }
   void kill(Device& device) { device.isStopped = true; }  // the game's code no longer runs
+  // The device is on standby for this time, and stays so until `wake` is called.
   void sleep(Device& device, Milliseconds duration) {
     device.startStandby();
     const Milliseconds frame = duration > 1h ? 5s : 250ms;  // longer frames would break the server's timers
@@ -41,11 +42,12 @@ struct SuspendedDuelsTest : LobbyFixture {
     device.client->matchmaking.search();
     ASSERT_TRUE(waitForBattle(device));
   }
-  // Taps at random until the duel ends, or for this number of frames. Returns the result that the player
-  // sees: "VICTORY", "DEFEAT", or "" if there is none.
+  // Taps at random until the duel ends, or for this number of frames of 20 ms. Returns the result that the
+  // player sees: "VICTORY", "DEFEAT", or "" if there is none.
   std::string playDuel(Device& device, int frames = 30000) {
-    for (int i = 0; i < frames; ++i) {
-      if (i % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
+    for (int frame = 0; frame < frames; ++frame) {
+      const bool isTimeForTap = frame % 5 == 0;
+      if (isTimeForTap) tap(device, host::randomTap(random, /*onlyCards=*/true));
       runFrame(20ms);
       for (const char* result : {"VICTORY", "DEFEAT"}) {
         if (textIsShown(device, result)) return result;
@@ -53,10 +55,26 @@ struct SuspendedDuelsTest : LobbyFixture {
     }
     return "";
   }
-  void startAndPlayHalf(Device& device) {
+  void playHalfADuel(Device& device) {
     startDuel(device);
     EXPECT_EQ(playDuel(device, /*frames=*/600), "") << "the duel shouldn't have ended yet";
   }
+  // Plays half a duel on the phone, kills the game, and restarts it. Returns the phone with the new game.
+  Device& restartPhoneDuringADuel() {
+    while (true) {
+      Device& phone = logIn("phone");
+      const Record previousDuel = idOfLastDuel(phone);
+      playHalfADuel(phone);
+      kill(phone);
+      Device& restartedPhone = logIn("phone");
+      // The duel has no result if it had no moves. It may also have ended just before the game was killed. In
+      // both cases, plays another one.
+      const bool hasResult = idOfLastDuel(restartedPhone) != previousDuel;
+      if (hasResult && isOfUnfinishedDuel(resultOnServer(restartedPhone))) return restartedPhone;
+      kill(restartedPhone);
+    }
+  }
+  // Waits until the lobby is shown, and the server has answered all reports.
   bool waitForLobby(Device& device) {
     return waitUntil([&] { return lobbyIsShown(device) && device.client->requests.trySync(); });
   }
@@ -67,6 +85,8 @@ struct SuspendedDuelsTest : LobbyFixture {
   bool waitForLogout(const Device& device) {
     return waitUntil([&] { return isLoggedOut(device); });
   }
+  // Returns the id of the player's last duel that has a result; null if there is none.
+  Record idOfLastDuel(const Device& device) { return member(member(savedPlayer(device), "duel"), "uuid"); }
   // Returns the result of the player's last duel, in which the player is P1.
   std::string resultOnServer(const Device& device) {
     return toText(member(member(savedPlayer(device), "duel"), "answer")["result"]);
@@ -90,14 +110,15 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   Device& phone = logIn("phone");
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
-    startAndPlayHalf(phone);
+    playHalfADuel(phone);
     sleep(phone, 12h);
     wake(phone);
     const std::string shownResult = playDuel(phone);
     ASSERT_TRUE(waitForLobby(phone));
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
     victories = victoriesOnServer(phone);
-    EXPECT_EQ(victories, shownResult == "VICTORY");
+    const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
+    EXPECT_EQ(victories, shownVictories);
   }
   EXPECT_EQ(victories, 1) << "one of the duels should be won";
 }
@@ -125,25 +146,11 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
        .notice = "The game was closed during a duel again, so it has been called off. The next time it will "
                  "be a defeat."},
       {.result = "P1_GONE", .notice = "DEFEAT"}};
-  Record lastDuel;
   for (const auto& [result, notice] : interruptions) {
-    Device* restartedPhone = nullptr;
-    const Record previousDuel = lastDuel;
-    // Plays another duel if this one has no result because it had no moves, or if it had just ended when the
-    // game was killed.
-    for (bool wasInterrupted = false; !wasInterrupted;) {
-      Device& phone = logIn("phone");
-      startAndPlayHalf(phone);
-      kill(phone);
-      restartedPhone = &logIn("phone");
-      lastDuel = member(member(savedPlayer(*restartedPhone), "duel"), "uuid");
-      kill(*restartedPhone);
-      wasInterrupted = lastDuel != previousDuel && isOfUnfinishedDuel(resultOnServer(*restartedPhone));
-    }
-    restartedPhone->isStopped = false;
-    EXPECT_EQ(resultOnServer(*restartedPhone), result);
-    EXPECT_TRUE(waitForText(*restartedPhone, notice)) << notice;
-    kill(*restartedPhone);
+    Device& restartedPhone = restartPhoneDuringADuel();
+    EXPECT_EQ(resultOnServer(restartedPhone), result);
+    EXPECT_TRUE(waitForText(restartedPhone, notice)) << notice;
+    kill(restartedPhone);
   }
 }
 
@@ -152,9 +159,10 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
   Device& phone = logIn("phone");
-  startAndPlayHalf(phone);
+  playHalfADuel(phone);
   wake(tablet);
   EXPECT_TRUE(waitForLogout(tablet));
+
   const std::string shownResult = playDuel(phone);
   ASSERT_NE(shownResult, "") << "the duel should continue on the phone";
   ASSERT_TRUE(waitForLobby(phone));
@@ -175,11 +183,13 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& phone = logIn("phone");
   phone.client->navigator.searchRaid();
   wait(2s);
-  tap(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select);
+  const gui::Button& firstVictim = phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select;
+  tap(phone, firstVictim);
   ASSERT_TRUE(waitForBattle(phone));
+
   wake(tablet);
   EXPECT_TRUE(waitForLogout(tablet));
-  EXPECT_TRUE(phone.client->battles.running());
+  EXPECT_TRUE(phone.client->battles.running()) << "the raid should continue";
 }
 
 // The phone is put away during a duel, which is then suspended.
@@ -187,7 +197,7 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
   Device& phone = logIn("phone");
-  startAndPlayHalf(phone);
+  playHalfADuel(phone);
   sleep(phone, 10min);
   wake(tablet);
   EXPECT_FALSE(isLoggedOut(tablet)) << "the tablet should be usable while the phone is on standby";
@@ -198,22 +208,25 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   const std::string shownResult = playDuel(phone);
   ASSERT_TRUE(waitForLobby(phone));
   EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
+}
 
-  // If the game is restarted on the tablet, the suspended duel no longer counts. The phone must not continue
-  // it.
-  startAndPlayHalf(phone);
+// The game is started on the tablet while the phone is on standby. The suspended duel then no longer counts.
+TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotContinueAfterAStartOnAnotherDevice) {
+  Device& phone = logIn("phone");
+  playHalfADuel(phone);
   sleep(phone, 10min);
-  Device& restartedTablet = logIn("tablet");
-  EXPECT_TRUE(restartedTablet.isLoggedIn());
+  Device& tablet = logIn("tablet");
+  EXPECT_TRUE(tablet.isLoggedIn());
+
   wake(phone);
-  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(phone); }));
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(phone); })) << "the phone should leave the duel";
 }
 
 // The server is restarted after an update, or after a power failure. Duels must still end as the player sees
 // them end.
 struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<const char*> {
-  // Before the restart, the server is ended or killed, as the test's parameter says.
-  void restartServerAfter5s() {
+  // Ends or kills the server, as the test's parameter says, and starts it again after 5 s.
+  void endOrKillServerFor5s() {
     const auto copyDatabase = [](const std::filesystem::path& from, const std::filesystem::path& to) {
       for (const char* file : {"server.db", "server.db-wal"}) {
         std::filesystem::remove(to / file);
@@ -239,13 +252,14 @@ TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
     Device& phone = logIn("phone");
-    startAndPlayHalf(phone);
-    restartServerAfter5s();
+    playHalfADuel(phone);
+    endOrKillServerFor5s();
     const std::string shownResult = playDuel(phone);
     ASSERT_TRUE(waitForLobby(phone));
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
     victories = victoriesOnServer(phone);
-    EXPECT_EQ(victories, shownResult == "VICTORY");
+    const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
+    EXPECT_EQ(victories, shownVictories);
     kill(phone);
   }
   EXPECT_EQ(victories, 1) << "one of the duels should be won";
@@ -253,9 +267,9 @@ TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
 
 TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
   Device& phone = logIn("phone");
-  startAndPlayHalf(phone);
+  playHalfADuel(phone);
   sleep(phone, 1h);
-  restartServerAfter5s();
+  endOrKillServerFor5s();
   sleep(phone, 1h);
   wake(phone);
   const std::string shownResult = playDuel(phone);
@@ -269,7 +283,7 @@ TEST_P(RestartedServerTest, ShownDuelResultSurvivesAServerRestart) {
     startDuel(phone);
     const std::string shownResult = playDuel(phone);
     kill(phone);
-    restartServerAfter5s();
+    endOrKillServerFor5s();
     Device& restartedPhone = logIn("phone");
     EXPECT_THAT(resultOnServer(restartedPhone), agreesWith(shownResult));
     kill(restartedPhone);
