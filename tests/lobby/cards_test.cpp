@@ -1,6 +1,5 @@
 // Editing decks, and upgrading and fusing cards, with the player's controls.
 #include "lobby/dialogs/dialog_card_info.h"
-#include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
@@ -11,9 +10,8 @@ namespace lobby {
 
 struct CardsTest : LobbyFixture {
   ~CardsTest() override {
-    for (const std::string& line : HasFailure() ? devices.back()->log : std::vector<std::string>()) {
-      std::puts(line.c_str());
-    }
+    if (!HasFailure()) return;
+    for (const std::string& line : devices.back()->log) std::puts(line.c_str());
   }
   Device& logIn(const std::string& name) {
     Device& device = startAndLogIn(name);
@@ -27,18 +25,27 @@ struct CardsTest : LobbyFixture {
   }
   Screen_Deck& openDeck(Device& device, DeckCategory category) {
     device.client->navigator.showDeck(category, {});
-    Screen_Deck& screen = device.client->screens.get<Screen_Deck>();
-    EXPECT_TRUE(waitUntil([&] { return device.client->frame.screen() == &screen; }));
-    return screen;
+    EXPECT_TRUE(waitForScreen<Screen_Deck>(device));
+    return device.client->screens.get<Screen_Deck>();
   }
   // Opens the dialog of a card that the player owns.
   Dialog_CardInfo& openCard(Device& device, const std::string& id) {
     Client& client = *device.client;
     client.navigator.showCardInfo({.sku = client.items.find(id), .item = device.user().inventoryCard(id)});
-    Dialog_CardInfo& dialog = client.dialogs.get<Dialog_CardInfo>();
-    EXPECT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &dialog; }));
+    EXPECT_TRUE(waitForDialog<Dialog_CardInfo>(device));
     wait(1200ms);
-    return dialog;
+    return client.dialogs.get<Dialog_CardInfo>();
+  }
+  // Moves a finger from this point up by 100 pixels.
+  void dragUp(Device& device, runtime::Point start) {
+    runtime::Stage& stage = device.application->stage;
+    stage.press(start);
+    runFrame(33ms);
+    for (const double distance : {20, 40, 60, 80, 100}) {
+      stage.move({start.x, start.y - distance});
+      runFrame(33ms);
+    }
+    stage.release({start.x, start.y - 100});
   }
   // Taps the button that puts another copy of the first unit into the deck.
   void addCopyOfFirstUnit(Device& device, const Screen_Deck& screen) {
@@ -56,7 +63,10 @@ TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
   addCopyOfFirstUnit(anna, screen);
   EXPECT_TRUE(hasSentAllChanges(anna.user())) << "the deck shouldn't change";
   const runtime::TextField& numberOfUnits = screen.textField("wg_title.lbl_deck_units");
-  const auto isRed = [&] { return numberOfUnits.style().color >> 16 > 0xF0; };
+  const auto isRed = [&] {
+    const auto redPart = numberOfUnits.style().color >> 16;  // 0 to 0xFF
+    return redPart > 0xF0;
+  };
   EXPECT_TRUE(waitUntil(isRed)) << "the number of units, which is green, should flash red";
 }
 
@@ -67,17 +77,17 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   const std::string deckBefore = runtime::toText(savedDeck());
   anna.user().currentDeck().setCardsNumber("c_red_knight", 0);  // makes room for another unit
   addCopyOfFirstUnit(anna, screen);
+
   const std::string changedDeck = anna.user().currentDeck().serialize();
   EXPECT_NE(changedDeck, deckBefore);
   EXPECT_EQ(savedDeck(), deckBefore) << "the deck should only be saved when the player leaves it";
 
   stopServer();
   tap(anna, screen.btn_back);
-  Dialog_Process& failureNotice = anna.client->dialogs.get<Dialog_Process>();
-  const auto canCloseNotice = [&] { return failureNotice.stage() && failureNotice.btn_close.visible; };
-  ASSERT_TRUE(waitUntil(canCloseNotice)) << "the player should be told that saving has failed";
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(anna); }))
+      << "the player should be told that saving has failed";
   startServer();
-  tap(anna, failureNotice.btn_close);
+  closeFailureNotice(anna);
   EXPECT_EQ(anna.client->frame.screen(), &screen) << "the deck should stay open after the failure";
   EXPECT_THAT(reportedEvents("anna"), testing::Contains("DeckSaved"))
       << "analytics should count failed attempts, too";
@@ -85,8 +95,11 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
 
   // The player leaves the deck again, and closes further notices, until the client has reconnected.
   for (int i = 0; i < 20 && savedDeck() != changedDeck; ++i) {
-    tap(anna, failureNotice.stage() ? static_cast<runtime::DisplayObject&>(failureNotice.btn_close)
-                                    : screen.btn_back);
+    if (failureNoticeIsShown(anna)) {
+      closeFailureNotice(anna);
+    } else {
+      tap(anna, screen.btn_back);
+    }
     wait(2s);
   }
   EXPECT_EQ(savedDeck(), changedDeck);
@@ -96,22 +109,22 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
 // once, although its screen is still open.
 TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   Device& anna = logInWithPlenty();
-  runtime::Stage& stage = anna.application->stage;
   openDeck(anna, DeckCategory::UNIT);
-  User& user = anna.user();
-  user.currentDeck().setCardsNumber("c_red_knight", 0);
-  stage.setActive(false);  // the player changes to another app
+  const User& user = anna.user();
+  DeckPreset& deck = anna.user().currentDeck();
+  deck.setCardsNumber("c_red_knight", 0);
+  anna.goToBackground();
 
   // The deck is changed back before the server has answered.
-  user.currentDeck().setCardsNumber("c_red_knight", 1);
-  EXPECT_TRUE(waitUntil([&] { return savedDeck() != user.currentDeck().serialize(); }))
+  deck.setCardsNumber("c_red_knight", 1);
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() != deck.serialize(); }))
       << "the deck without the knight should be saved";
   wait(500ms);
   EXPECT_FALSE(hasSentAllChanges(user)) << "the answer only confirms the first change";
 
-  stage.setActive(true);
-  stage.setActive(false);
-  EXPECT_TRUE(waitUntil([&] { return savedDeck() == user.currentDeck().serialize(); }))
+  anna.returnToForeground();
+  anna.goToBackground();
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() == deck.serialize(); }))
       << "the deck with the knight should be saved the next time";
 }
 
@@ -119,27 +132,18 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   Device& anna = logInWithPlenty();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const runtime::Point card = screen.first_unit_card_slot->globalBounds().center();
-  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
   tap(anna, card);
-  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }))
-      << "a tap should show the card";
+  ASSERT_TRUE(waitForDialog<Dialog_CardInfo>(anna)) << "a tap should show the card";
   wait(1200ms);
-  tap(anna, dialog.btn_close);
+  tap(anna, anna.client->dialogs.get<Dialog_CardInfo>().btn_close);
   wait(1200ms);
   ASSERT_EQ(anna.client->frame.modalDialog(), nullptr);
 
-  // Drags the card up by 100 pixels.
-  runtime::Stage& stage = anna.application->stage;
-  stage.press(card);
-  runFrame(33ms);
-  for (int i = 1; i <= 5; ++i) {
-    stage.move({card.x, card.y - 20 * i});
-    runFrame(33ms);
-  }
-  stage.release({card.x, card.y - 100});
+  dragUp(anna, card);
   wait(2s);
   EXPECT_EQ(anna.client->frame.modalDialog(), nullptr) << "a drag shouldn't show the card";
-  EXPECT_LT(screen.first_unit_card_slot->globalBounds().center().y, card.y - 50)
+  const runtime::Point cardAfterDrag = screen.first_unit_card_slot->globalBounds().center();
+  EXPECT_LT(cardAfterDrag.y, card.y - 50)
       << "the cards should follow the finger for at least half of its way";
 }
 
@@ -150,7 +154,8 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   user.currentDeck().setCardsNumber("sp_green_voodoo", 1);
   openDeck(anna, DeckCategory::SPECIAL);
   Dialog_CardInfo& dialog = openCard(anna, "sp_green_voodoo");
-  tap(anna, dialog.btn_dissipate_all);
+
+  tap(anna, dialog.btn_dissipate_all);  // turns all copies into scrolls
   ASSERT_TRUE(waitUntil([&] { return !user.inventoryCard("sp_green_voodoo"); }));
   wait(1s);
   EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
@@ -161,10 +166,10 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
 
 TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   Device& anna = logInWithPlenty();
-  User& user = anna.user();
+  const User& user = anna.user();
   tap(anna, openCard(anna, "c_red_musketer").btn_upgrade);
-  Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
-  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.screen() == &forge; }));
+  ASSERT_TRUE(waitForScreen<Screen_CardUpgrade>(anna));
+  const Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
   wait(1200ms);
 
   // The player adds a catalyst, and takes it back.
@@ -176,13 +181,14 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   EXPECT_EQ(chance.text(), chanceWithoutCatalyst) << "the second tap should remove the catalyst";
 
   // The attempt may succeed or fail.
-  const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
+  const std::uint32_t coins = anna.coins(), attempts = user.stats.card_upgrade_attempts;
   tap(anna, forge.btn_upgrade);
   ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
-  EXPECT_LT(user.softCurrency(), coins) << "each attempt should cost coins";
+  EXPECT_LT(anna.coins(), coins) << "each attempt should cost coins";
   EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
   wait(4s);
   EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
+
   const Record savedCard = savedItem(anna, "c_red_musketer");
   EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level)
       << "the client should show the level that the server has stored";
@@ -195,6 +201,7 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   Client& client = *logInWithPlenty().client;
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
   client.session->user.putInventoryUnitCard(card);
+
   client.navigator.showRecipe(card, {});
   wait(2s);
   EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
@@ -207,11 +214,11 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   answers["VK_share"] = "";  // the network accepts the post
   Device& anna = startAndLogIn("anna", "Android", answers);
   wait(2s);
-  Record post;
-  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).onCall =
-      [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
-        if (name == "VK_share") post = arguments;
-      };
+  Record post;  // what the game sends to the network
+  auto& phone = dynamic_cast<platform::LocalExtension&>(anna.client->extension());
+  phone.onCall = [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
+    if (name == "VK_share") post = arguments;
+  };
 
   // The recipe needs the golden card "clone". The player has a black one, which isn't used up.
   anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
@@ -220,6 +227,7 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   wait(2s);
   tap(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
   ASSERT_TRUE(waitUntil([&] { return !post.is_null(); }));
+
   const Record &text = post[0], &pictureTitle = post[1], &pictures = post[4];
   EXPECT_EQ(text, "I've got a new card 'NAGA'.");
   EXPECT_EQ(pictureTitle, "New card");

@@ -3,7 +3,6 @@
 
 #include <set>
 
-#include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -21,8 +20,12 @@ namespace {
 struct TutorialTest : LobbyFixture {
   // The ids of lessons
   const std::string firstDuelLesson = "tut_fd", longLesson = "tut_complex";
+  // Each step is rewarded with 10 coins, and so is the lesson's end.
+  static constexpr std::uint32_t rewardOfFirstDuel = 160;   // 15 steps
+  static constexpr std::uint32_t rewardOfLongLesson = 470;  // 46 steps
 
-  const bool hasFingers;  // fingers slip off a control before they tap it, and don't hold still
+  static constexpr int finger = 1;  // number of the pointer; 0 is the mouse
+  const bool hasFingers;            // fingers slip off a control before they tap it, and don't hold still
   Device& device = startGame("anna", hasFingers ? "Android" : "Linux");
   Client& client = *device.client;
   runtime::Stage& stage = device.application->stage;
@@ -33,17 +36,31 @@ struct TutorialTest : LobbyFixture {
   }
   using LobbyFixture::tap;
   void tap(runtime::Point point, Milliseconds holdingTime = 50ms) {
-    if (!hasFingers) stage.move(point);
-    runFrame();
-    const int finger = hasFingers ? 1 : 0;
-    if (hasFingers && !client.battles.running()) slipOff(point, finger);
-    stage.press(point, finger);
-    wait(holdingTime);
-    stage.release(point + runtime::Point{hasFingers ? 5. : 0, 0}, finger);
+    if (hasFingers) {
+      tapWithFinger(point, holdingTime);
+    } else {
+      clickWithMouse(point, holdingTime);
+    }
     wait(50ms);
   }
   void tap(const runtime::DisplayObject& control) { tap(control.globalBounds().center()); }
-  void slipOff(runtime::Point point, int finger) {
+  void clickWithMouse(runtime::Point point, Milliseconds holdingTime) {
+    stage.move(point);
+    runFrame();
+    stage.press(point);
+    wait(holdingTime);
+    stage.release(point);
+  }
+  void tapWithFinger(runtime::Point point, Milliseconds holdingTime) {
+    runFrame();
+    const bool isInLobby = !client.battles.running();
+    if (isInLobby) slipOff(point);
+    stage.press(point, finger);
+    wait(holdingTime);
+    const runtime::Point besidePoint = point + runtime::Point{5, 0};
+    stage.release(besidePoint, finger);
+  }
+  void slipOff(runtime::Point point) {
     stage.press(point, finger);
     wait(50ms);
     const runtime::Point away = point + runtime::Point{0, point.y > 360 ? -350. : 350.};
@@ -51,33 +68,31 @@ struct TutorialTest : LobbyFixture {
     stage.release(away, finger);
     wait(600ms);
   }
-  // Returns where the arrow points. Without an arrow, returns the place of the tip, above or below the cards
-  // that it explains.
-  runtime::Point whereToTap() {
-    const auto spot = client.tutorial.spot();
-    return spot ? spot->center() : runtime::Point{640, client.tutorial.speaksAbove() ? 100.0 : 650.0};
-  }
   // Waits for the dialog with a lesson's reward, expects that it shows this amount, and closes it.
   void expectAndCloseReward(std::uint32_t coins) {
     auto& dialog = client.dialogs.get<Dialog_CollectedResources>();
     ASSERT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &dialog; }));
-    EXPECT_EQ(dialog.textField("lbl_amount").text(), core::FormatPrice(coins));
+    EXPECT_EQ(dialog.textField("lbl_amount").text(), std::to_string(coins));
     wait(1s);
     tap(dialog.btn_close);
   }
   // Begins the first duel and follows its tips up to the victory.
   void playFirstDuel() {
     tap(client.screens.get<Screen_Lobby>().btn_quick_match);
-    ASSERT_TRUE(waitUntil([&] { return client.tutorial.steps_done() == 2; }));
+    const unsigned firstStepInBattle = 2, readCard = 4;  // `readCard` needs a long press
+    ASSERT_TRUE(waitUntil([&] { return client.tutorial.steps_done() == firstStepInBattle; }));
+    // With fingers, the player taps hastily. With a mouse, the player reads each tip.
+    const Milliseconds pause = hasFingers ? 600ms : 3s;
     std::set<unsigned> stepsWithTap;
     for (int i = 0; i < 400 && client.battles.running(); ++i) {
       const unsigned step = client.tutorial.steps_done();
-      wait(hasFingers ? 600ms : 3s);  // with fingers the player taps hastily, with a mouse reads each tip
-      const bool hasStepEnded = client.tutorial.steps_done() != step;
-      if (!hasFingers && hasStepEnded) continue;
+      wait(pause);
+      const unsigned stepAfterPause = client.tutorial.steps_done();
+      const bool hasEndedByItself = stepAfterPause != step;
+      if (hasEndedByItself && !hasFingers) continue;
       stepsWithTap.insert(step);
-      const bool needsLongPress = client.tutorial.steps_done() == 4;
-      tap(whereToTap(), needsLongPress ? 1500ms : 50ms);
+      const Milliseconds holdingTime = stepAfterPause == readCard ? 1500ms : 50ms;
+      tap(whereLessonAsksToTap(device), holdingTime);
     }
     if (!hasFingers) {
       EXPECT_THAT(stepsWithTap, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15))
@@ -94,7 +109,7 @@ struct TutorialTest : LobbyFixture {
         retreat(device);
         ++missions;
       } else if (client.tutorial.stepRuns()) {
-        tap(whereToTap());
+        tap(whereLessonAsksToTap(device));
       }
       wait(600ms);
     }
@@ -119,21 +134,18 @@ TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   tap(client.screens.get<Panel_LobbyTop>().btn_settings);
   EXPECT_FALSE(client.frame.modalDialog()) << "a lesson should block buttons that it doesn't point at";
 
-  // Each step is rewarded, and the end of a lesson like another step.
-  const std::uint32_t rewardPerStep = client.session->server_vars.TUTORIAL_STEP_REWARD;
-  const std::uint32_t coins = client.session->user.softCurrency();
+  const std::uint32_t coins = device.coins();
   playFirstDuel();
-  EXPECT_TRUE(client.session->user.tutorialStagePassed(firstDuelLesson));
-  const std::uint32_t firstReward = (15 + 1) * rewardPerStep;
-  expectAndCloseReward(firstReward);
-  EXPECT_EQ(client.session->user.softCurrency(), coins + firstReward);
+  EXPECT_TRUE(device.user().tutorialStagePassed(firstDuelLesson));
+  expectAndCloseReward(rewardOfFirstDuel);
+  EXPECT_EQ(device.coins(), coins + rewardOfFirstDuel);
   EXPECT_TRUE(waitUntil([&] { return client.frame.tutorial == longLesson; }));
 
   playLongLesson();
-  expectAndCloseReward((46 + 1) * rewardPerStep);
+  expectAndCloseReward(rewardOfLongLesson);
   wait(1s);
-  const User& user = client.session->user;
-  EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());
+  EXPECT_TRUE(device.user().hasAnyUpgradedUnits());
+  EXPECT_TRUE(device.user().hasAnyFusedUnits());
   EXPECT_THAT(home.shownNotifications(), testing::Contains("tut_goldmine"))
       << "the next lesson should be offered, since enough coins are left for its gold mine";
   const std::string lastStageOfLongLesson = "TUTCX_58";
@@ -147,47 +159,52 @@ struct PlainServerTest : TutorialTest {
   PlainServerTest() {
     checksNextLogin = false;  // server and lobby measure the victory's time slightly differently
     server->sessions.sendAnswer = [](const auto& exchange, const std::string& answer) {
-      static const std::vector<std::string> results = runtime::split(
-          "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
-          "vip_used softcurrency_gain softcurrency result my_index duration total_turns opponent_name "
-          "opponent_rating arena bonus_softcurrency bonus_hardcurrency bonus_catalysts bonus_scrolls "
-          "special_cards_used adjusted_deck hardcurrency new_league quest_update trophy_chest trophy_sku_id "
-          "worldmap_chest",
-          " ");
       Record messages = runtime::parse(answer);
       for (Record& message : messages) {
-        if (!message.contains("data")) continue;
-        Record& data = message["data"];
-        if (data.value("__error", "") == "unknown_request") data.erase("__noncritical");
-        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // removes the reward of a lesson
-        for (const Record all = data; const auto& [name, value] : all.items()) {
-          if (all.contains("rating_gain") && !runtime::holds(results, name)) data.erase(name);
-        }
+        if (message.contains("data")) reduceToBasicProtocol(message["data"]);
       }
       exchange->answer(messages.dump());
     };
+  }
+  static void reduceToBasicProtocol(Record& data) {
+    const bool isUnknownRequest = data.value("__error", "") == "unknown_request";
+    if (isUnknownRequest) data.erase("__noncritical");  // now the error ends the session
+    const bool isDuelResult = data.contains("rating_gain");
+    if (isDuelResult) {
+      removeAdditionalResults(data);
+    } else {
+      data.erase("softcurrency_gain");  // the reward of a lesson
+    }
+  }
+  static void removeAdditionalResults(Record& duelResult) {
+    static const std::vector<std::string> basicFields = runtime::split(
+        "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
+        "vip_used softcurrency_gain softcurrency result my_index duration total_turns opponent_name "
+        "opponent_rating arena bonus_softcurrency bonus_hardcurrency bonus_catalysts bonus_scrolls "
+        "special_cards_used adjusted_deck hardcurrency new_league quest_update trophy_chest trophy_sku_id "
+        "worldmap_chest",
+        " ");
+    const Record allFields = duelResult;
+    for (const auto& [name, value] : allFields.items()) {
+      if (!runtime::holds(basicFields, name)) duelResult.erase(name);
+    }
   }
 };
 
 // All answers of the server are reduced to the fields of the basic protocol.
 TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   playFirstDuel();
-  const std::uint32_t rewardPerStep = client.session->server_vars.TUTORIAL_STEP_REWARD;
-  expectAndCloseReward((15 + 1) * rewardPerStep);  // for 15 steps and the lesson's end
-  ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); }));
-  client.tutorial.skip();
+  expectAndCloseReward(rewardOfFirstDuel);
+  ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); })) << "the next lesson should begin";
+  skipLesson(device);
 
   // The player plays some random cards of a duel, and then wins it.
-  User& user = client.session->user;
+  const User& user = device.user();
   EXPECT_TRUE(user.firstDuelVictoryRewardAvailable());
   client.matchmaking.search();
   ASSERT_TRUE(waitForBattle(device));
-  runtime::Random random;
-  random.seed(7);
-  for (int i = 0; i < 1000; ++i) {
-    if (i % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
-    runFrame(20ms);
-  }
+  runtime::Random random(/*seed=*/7);
+  playAtRandom(device, random, /*taps=*/200);
   client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
   EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable())
@@ -195,36 +212,38 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   EXPECT_FALSE(dialogIsOpen<Dialog_FatalMsgBox>(device)) << "the session shouldn't end with an error";
 }
 
-// The display's edges are covered by 150 pixels on the left, 20 at the top, 200 on the right and 40 at the
-// bottom.
+// Phones report how many pixels of the display are covered at its edges, for instance by a notch: on the
+// left, at the top, on the right and at the bottom.
 TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
+  const int left = 150, top = 20, right = 200, bottom = 40;
   Device& phone = startGame("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
-  const runtime::Stage& stage = phone.application->stage;
   ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn() && phone.client->tutorial.stepRuns(); }));
-  for (const char* text :
-       {"Welcome to your kingdom! Press here: your first battle is waiting.", "Skip\nthe lesson"}) {
+  const runtime::Stage& stage = phone.application->stage;
+  const char* tip = "Welcome to your kingdom! Press here: your first battle is waiting.";
+  const char* button = "Skip\nthe lesson";
+  for (const char* text : {tip, button}) {
+    SCOPED_TRACE(text);
     const runtime::TextField* field = findText(stage, text);
-    ASSERT_TRUE(field) << text;
+    ASSERT_TRUE(field);
     const runtime::Rectangle box = field->parent()->globalBounds();  // the tip or button with this text
-    EXPECT_GE(box.x, 150) << text;
-    EXPECT_GE(box.y, 20) << text;
-    EXPECT_LE(box.x + box.width, stage.stageWidth() - 200) << text;
-    EXPECT_LE(box.y + box.height, stage.stageHeight() - 40) << text;
+    EXPECT_GE(box.x, left);
+    EXPECT_GE(box.y, top);
+    EXPECT_LE(box.x + box.width, stage.stageWidth() - right);
+    EXPECT_LE(box.y + box.height, stage.stageHeight() - bottom);
   }
 }
 
 TEST_F(TutorialTest, TutorialIsOfferedAgainUntilItIsSkipped) {
-  const auto restartGame = [&]() -> Client& {
-    devices.back()->client.reset();
-    return *startAndLogIn("anna").client;
-  };
-  Client& secondStart = restartGame();
-  EXPECT_EQ(secondStart.frame.tutorial, firstDuelLesson);
-  secondStart.tutorial.skip();
-  EXPECT_FALSE(secondStart.frame.tutorialRuns());
+  closeGame(device);
+  Device& secondStart = startAndLogIn("anna");
+  EXPECT_EQ(secondStart.client->frame.tutorial, firstDuelLesson);
+
+  skipLesson(secondStart);
+  EXPECT_FALSE(secondStart.client->frame.tutorialRuns());
   wait(1s);
-  Client& thirdStart = restartGame();
-  EXPECT_FALSE(thirdStart.frame.tutorialRuns()) << "a skipped lesson shouldn't begin again";
+  closeGame(secondStart);
+  Device& thirdStart = startAndLogIn("anna");
+  EXPECT_FALSE(thirdStart.client->frame.tutorialRuns()) << "a skipped lesson shouldn't begin again";
 }
 
 }  // namespace
