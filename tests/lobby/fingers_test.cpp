@@ -34,14 +34,35 @@ struct FingersTest : LobbyFixture {
   void swipeAnywhere(Milliseconds frame) {
     const runtime::Point start = randomPlace(), direction = randomPlace() - start;
     const double length = randomBetween(0.05, 0.6) * stage().stageHeight();
+    const runtime::Point path = direction * (length / direction.length());
     stage().press(start, finger);
     runFrame(frame);
     for (const double progress : {0.1, 0.5, 1.}) {
-      stage().move(start + direction * (progress * length / direction.length()), finger);
+      stage().move(start + path * progress, finger);
       runFrame(frame);
     }
-    stage().release(start + direction * (length / direction.length()), finger);
+    stage().release(start + path, finger);
     for (Milliseconds time = 0ms; time < 400ms; time += frame) runFrame(frame);
+  }
+  // Swipes from this point up by 100 pixels.
+  void swipeUp(runtime::Point start) {
+    stage().press(start, finger);
+    runFrame();
+    for (const double distance : {20, 60, 100}) {
+      stage().move(start - runtime::Point{0, distance}, finger);
+      runFrame();
+    }
+    stage().release(start - runtime::Point{0, 100}, finger);
+  }
+  // Presses the phone's BACK key. Returns whether this ends the game.
+  bool backEndsTheGame() {
+    stage().pressKey(runtime::keyBack);
+    runFrame();
+    // If the game hasn't ended, the next frame ends it with another exit code.
+    runtime::Application& application = *device->application;
+    constexpr int endedByBack = 0, endedByTest = 1;
+    const auto nextFrame = stage().frame.add([&](double) { application.quit(endedByTest); });
+    return application.run() == endedByBack;
   }
 };
 
@@ -57,11 +78,8 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
       [&] { navigator.showPortal(); },
       [&] { navigator.showLibrary(); }};
   const std::pair<int, int> displays[] = {{2400, 1080}, {1280, 720}, {2048, 1536}};
-  const User& user = client->session->user;
-  const auto holdings = [&] {
-    return std::tuple(user.softCurrency(), user.hardCurrency(), user.inventory().size());
-  };
-  const auto holdingsBefore = holdings();
+  const std::uint32_t coins = device->coins(), emeralds = device->emeralds();
+  const std::size_t items = device->user().inventory().size();
   const Milliseconds smoothFrame = 1000ms / 60., slowFrame = 200ms;
   for (const auto& [width, height] : displays) {
     stage().resize(width, height);
@@ -70,15 +88,20 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
       ASSERT_TRUE(waitUntil([&] { return !stage().isInputBlocked(); }));
       wait(1s);
       const Screen* screen = client->frame.screen();
-      for (int i = 0; i < 12; ++i) {
-        swipeAnywhere(i % 2 == 0 ? smoothFrame : slowFrame);
-        ASSERT_EQ(client->frame.screen(), screen);
-        ASSERT_FALSE(client->frame.modalDialog() || client->battles.running()) << screen->name;
+      SCOPED_TRACE(screen->name);
+      for (int swipe = 0; swipe < 12; ++swipe) {
+        const bool isSmooth = swipe % 2 == 0;
+        swipeAnywhere(isSmooth ? smoothFrame : slowFrame);
+        ASSERT_EQ(client->frame.screen(), screen) << "a swipe shouldn't open another screen";
+        ASSERT_FALSE(client->frame.modalDialog()) << "a swipe shouldn't open a dialog";
+        ASSERT_FALSE(client->battles.running()) << "a swipe shouldn't start a battle";
       }
       client->frame.forceCloseScreens();
     }
   }
-  EXPECT_EQ(holdings(), holdingsBefore);
+  EXPECT_EQ(device->coins(), coins);
+  EXPECT_EQ(device->emeralds(), emeralds);
+  EXPECT_EQ(device->user().inventory().size(), items);
 }
 
 TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
@@ -90,15 +113,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   const double topBeforeScrolling = topOfCards();
   for (const char* control : {"btn_increase", "wg_icon"}) {
     deck.scrollTo(0);
-    // The finger moves up by 100 pixels.
-    const runtime::Point start = card.displayObject(control).globalBounds().center();
-    stage().press(start, finger);
-    runFrame();
-    for (const double distance : {20, 60, 100}) {
-      stage().move(start - runtime::Point{0, distance}, finger);
-      runFrame();
-    }
-    stage().release(start - runtime::Point{0, 100}, finger);
+    swipeUp(card.displayObject(control).globalBounds().center());
     wait(2s);
     EXPECT_LT(topOfCards(), topBeforeScrolling - 50) << "the list should follow a finger on " << control;
   }
@@ -107,7 +122,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   const double topAfterScrolling = topOfCards();
   stage().resize(1280, 800);  // the display changes its height, as when a system bar disappears
   wait(100ms);
-  EXPECT_EQ(topOfCards(), topAfterScrolling);
+  EXPECT_EQ(topOfCards(), topAfterScrolling) << "the list should keep its position";
 }
 
 // The deck contains two copies of a card. Its MINUS button takes one of them out, and disappears with the
@@ -115,55 +130,44 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);
-  DeckPreset& deck = client->session->user.currentDeck();
+  DeckPreset& deck = device->user().currentDeck();
   const std::string card = "c_red_musketer";
   deck.setCardsNumber(card, 2);
   wait(10ms);
   const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
   const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
   const runtime::Point placeOfMinus = minus.globalBounds().center();
-  for (int i = 0; i < 4; ++i) {
+
+  for (int taps = 0; taps < 4; ++taps) {
     stage().press(placeOfMinus, finger);
     runFrame(50ms);
     stage().release(placeOfMinus, finger);
     runFrame(100ms);
   }
   EXPECT_EQ(deck.getCardsNumber(card), 0);
-  EXPECT_FALSE(client->frame.modalDialog());
-  client->frame.leaveScreen();
+  EXPECT_FALSE(client->frame.modalDialog()) << "the card's details shouldn't open";
+
+  client->frame.leaveScreen();  // saves the deck
   wait(1s);
 }
 
 // On the home screen, BACK ends the game, except during lessons and less than a second after another BACK.
 TEST_F(FingersTest, BackDoesNotEndTheGameRightAfterAnotherBack) {
-  // Returns whether the game has ended. If it hasn't, the next frame ends it with another exit code.
-  const auto pressBackAndCheckForEnd = [&] {
-    stage().pressKey(runtime::keyBack);
-    runFrame();
-    runtime::Application& application = *device->application;
-    constexpr int endedByBack = 0, endedByTest = 1;
-    const auto nextFrame = stage().frame.add([&](double) { application.quit(endedByTest); });
-    return application.run() == endedByBack;
-  };
   client->navigator.showBank({}, {});
   wait(1s);
-  bool hasEnded = pressBackAndCheckForEnd();
-  EXPECT_FALSE(hasEnded) << "the first BACK should only close the bank";
-  EXPECT_EQ(client->frame.screen()->name, "asset_dlg_lobby");
+  EXPECT_FALSE(backEndsTheGame()) << "the first BACK should only close the bank";
+  EXPECT_EQ(client->frame.screen()->name, "asset_dlg_lobby") << "the home screen should be shown";
 
   wait(500ms);
-  hasEnded = pressBackAndCheckForEnd();
-  EXPECT_FALSE(hasEnded) << "this BACK follows too soon";
+  EXPECT_FALSE(backEndsTheGame()) << "this BACK follows too soon";
 
   wait(1100ms);
   client->frame.tutorial = "tut_fd";
-  hasEnded = pressBackAndCheckForEnd();
-  EXPECT_FALSE(hasEnded) << "a lesson is running";
+  EXPECT_FALSE(backEndsTheGame()) << "a lesson is running";
 
   client->frame.tutorial = "";
   wait(1100ms);
-  hasEnded = pressBackAndCheckForEnd();
-  EXPECT_TRUE(hasEnded);
+  EXPECT_TRUE(backEndsTheGame());
 }
 
 }  // namespace

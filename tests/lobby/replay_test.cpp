@@ -20,7 +20,7 @@ struct ReplayTest : ItemsFixture {
       {"log", ""}};
 
   // Returns the recorded duel in the form that replays need.
-  runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, "id", duel.dump()); }
+  runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, /*uuid=*/"id", duel.dump()); }
 };
 
 // The server records the levels of all cards in one text. Replays need them by kind of card.
@@ -45,16 +45,18 @@ TEST_F(ReplayTest, DebugLogOfARecordedDuelIsUnpacked) {
   const std::string plainEntry = R"({"a": 1})",
                     compressedEntry = runtime::toBase64(runtime::deflate(R"({"b":2})"));
   duel["log_debug"] = plainEntry + "," + compressedEntry;
-  EXPECT_EQ((*prepare())["log_debug"], Record::array({{{"a", 1}}, {{"b", 2}}}));
+  const Record firstEntry = {{"a", 1}}, secondEntry = {{"b", 2}};
+  EXPECT_EQ((*prepare())["log_debug"], Record::array({firstEntry, secondEntry}));
 
   duel.erase("log_debug");
   EXPECT_EQ((*prepare())["log_debug"], Record::array()) << "a missing log has no entries";
+
   duel["log_debug"] = "";
   EXPECT_EQ((*prepare())["log_debug"], Record::array({""})) << "an empty log has one empty entry";
 }
 
 TEST_F(ReplayTest, MissingFieldsOfARecordedDuelAreAdded) {
-  const runtime::RecordPtr prepared = parseAndPrepareDuelForReplay(items, "id", duel.dump());
+  const runtime::RecordPtr prepared = parseAndPrepareDuelForReplay(items, /*uuid=*/"id", duel.dump());
   EXPECT_EQ((*prepared)["session_uuid"], "id");
   EXPECT_EQ((*prepared)["p2_init_grinds"]["units"], Record::object()) << "no unit was upgraded";
   EXPECT_EQ((*prepared)["p2_init_skills"], "");
@@ -64,7 +66,9 @@ TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
   duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2;w_red_hatchet:1;sp_red_smash:1";
   duel["log_debug"] = R"({"a": 1},{"b": 2})";
   const runtime::RecordPtr prepared = prepare();
-  EXPECT_EQ(*parseAndPrepareDuelForReplay(items, "id", prepared->dump()), *prepared);
+  const runtime::RecordPtr preparedAgain =
+      parseAndPrepareDuelForReplay(items, /*uuid=*/"id", prepared->dump());
+  EXPECT_EQ(*preparedAgain, *prepared);
 }
 
 // The record doesn't contain the players' decks. So both get all cards in the log, and those of their first
@@ -94,11 +98,11 @@ TEST_F(ReplayTest, ReplayStartsLikeTheRecordedDuel) {
 
 TEST_F(ReplayTest, ErrorNamesTheFaultyFieldOfAReplay) {
   const std::pair<const char*, Record> faults[] = {
-      {"log", "0,0,turn;"},  // without a card
-      {"log", "0,0,turn,c_red_nobody,0,5,"},
-      {"gamestart", nullptr},
-      {"gamestart", {{"nm", {"Anna"}}}},  // one name for two players
-      {"p2_init_hand", "c_red_nobody"}};
+      {"log", "0,0,turn;"},                   // without a card
+      {"log", "0,0,turn,c_red_nobody,0,5,"},  // an unknown card
+      {"gamestart", nullptr},                 // missing
+      {"gamestart", {{"nm", {"Anna"}}}},      // one name for two players
+      {"p2_init_hand", "c_red_nobody"}};      // an unknown card
   for (const auto& [field, faultyValue] : faults) {
     const Record validValue = std::exchange(duel[field], faultyValue);
     try {
