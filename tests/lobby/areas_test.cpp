@@ -12,7 +12,7 @@
 namespace {
 
 struct LobbyInclude {
-  std::string line;    // such as "#include "lobby/cards/fusing.h""
+  std::string line;    // such as #include "lobby/cards/fusing.h"
   std::string folder;  // such as "cards"
 };
 

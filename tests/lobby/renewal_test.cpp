@@ -237,7 +237,7 @@ struct ForgeTest : RenewalTest {
 };
 
 // The forge shows an old price, because it doesn't know yet that the card was upgraded by a request whose
-// answer was lost. Each request first waits for the player's data, which contain the new level and thus
+// answer was lost. The next upgrade first waits for the player's data, which contain the new level and thus
 // another price.
 TEST_F(ForgeTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   upgradeCardAndLoseAnswer();
@@ -429,7 +429,8 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
 TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   constexpr int victories = 3;
   const std::uint32_t coins = user().softCurrency();
-  const std::uint32_t reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
+  const std::uint32_t coinsForVictory =
+      user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
 
   stopServer();
   for (int i = 0; i < victories; ++i) {
@@ -449,7 +450,7 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
     tap("btn_close");
     wait(1s);
   }
-  EXPECT_EQ(user().softCurrency(), coins + victories * reward);
+  EXPECT_EQ(user().softCurrency(), coins + victories * coinsForVictory);
   EXPECT_FALSE(client->frame.modalDialog()) << "no victory should be shown twice";
 }
 
@@ -510,9 +511,10 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
     wait(6s);
   }
   // A new player plays a lesson to its end. At the given steps, the request gets lost, or the answer to it.
-  // The player repeats a step whose request was lost, and it gets lost `attempts` times. A lost answer isn't
-  // repeated, since the server has carried out the step.
-  void playLesson(const std::string& lesson, const std::set<unsigned>& stepsWithLoss = {}, int attempts = 1) {
+  // The player repeats a step whose request was lost, so this can happen several times. An answer only gets
+  // lost once, since the server has carried out the step.
+  void playLesson(const std::string& lesson, const std::set<unsigned>& stepsWithLoss = {},
+                  int lossesPerRequest = 1) {
     closeGame();
     newPlayersAre = "new";
     restartServer();
@@ -521,7 +523,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
     if (connectionBreaksAtStart) loseConnection();
 
     std::multiset<unsigned> remainingLosses;  // contains a step once for each message that it will lose
-    const int lossesPerStep = GetParam() == Lost::answer ? 1 : attempts;
+    const int lossesPerStep = GetParam() == Lost::answer ? 1 : lossesPerRequest;
     for (const unsigned step : stepsWithLoss) {
       for (int i = 0; i < lossesPerStep; ++i) remainingLosses.insert(step);
     }
@@ -542,7 +544,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
 // Depending on the parameter, the requests of both steps get lost, or the answers to them.
 TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
   playLesson("tut_goldmine", /*stepsWithLoss=*/{GoldMineLesson::buildMine, GoldMineLesson::emptyMine},
-             /*attempts=*/3);
+             /*lossesPerRequest=*/3);
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE)) << "the player should own the mine";
 }
 
@@ -552,10 +554,10 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   playLesson("tut_complex");
   const std::uint32_t coinsWithoutLoss = user().softCurrency();
 
-  playLesson("tut_complex", /*stepsWithLoss=*/
-             {LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
-              LongLesson::buildLaboratory, LongLesson::fuseUnit},
-             /*attempts=*/3);
+  const std::set<unsigned> purchases = {LongLesson::buyBooster, LongLesson::buildForge,
+                                        LongLesson::upgradeUnit, LongLesson::buildLaboratory,
+                                        LongLesson::fuseUnit};
+  playLesson("tut_complex", /*stepsWithLoss=*/purchases, /*lossesPerRequest=*/3);
   EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 
   playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::saveDeck});
@@ -589,11 +591,10 @@ INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Values(Lost::request, Lo
 // The server learns of payments late, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
   // The store reports a payment to the server, and the client renews the player's data. Another call for the
-  // same product repeats the report of the same payment. The product is one of the bank, such as
-  // "emeralds.0".
+  // same product, such as "emeralds.0", repeats the report of the same payment.
   void reportPayment(const char* product) {
-    std::string payload = user().qvuid() + ";USD;99";  // who has paid, and what
-    std::ranges::replace(payload, '@', ';');           // the parts of the player's id
+    std::string payload = user().qvuid() + ";USD;99";
+    std::ranges::replace(payload, '@', ';');  // the player "fb@12345" has the payload "fb;12345;USD;99"
     server->game().runTransaction([&] {
       server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
     });
