@@ -17,11 +17,12 @@ using core::OffsetCoord;
 using runtime::Point;
 
 struct ClanWarsPlay : LobbyFixture {
-  static constexpr int turnSeconds = 60, mapSize = 6;
+  static constexpr int turnSeconds = 60, turnsOfAWar = 8;
+  static constexpr int mapSize = 6;  // rows and columns
   static constexpr int honorPerAction = 2;
 
-  // Starts a server whose wars have 8 turns, and whose new accounts resemble this sample player. "rich" is in
-  // a clan, "founder" isn't.
+  // Starts a server with short wars. New accounts resemble this sample player: "rich" is in a clan, "founder"
+  // isn't.
   void startServer(const std::string& players) {
     newPlayersAre = players;
     hasDailyBonus = false;
@@ -43,45 +44,9 @@ struct ClanWarsPlay : LobbyFixture {
     LobbyFixture::tap(device, control);
     wait(1s);
   }
-  // Taps a cell of the battlefield, which is shown slightly smaller than a world map. The difference is less
-  // than half a cell.
-  void tapCell(Device& device, OffsetCoord cell) {
-    const runtime::Stage& stage = device.application->stage;
-    const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    LobbyFixture::tap(device, middle + (centerOf(cell) - centerOf({mapSize / 2, mapSize / 2})) *
-                                           Viewport(*device.application).scale());
-    wait(1s);
-  }
-  void tapAnyCell(Device& device) {  // taps all cells until a dialog opens
-    for (int i = 0; i < mapSize * mapSize && !device.client->frame.modalDialog(); ++i) {
-      tapCell(device, {i % mapSize, i / mapSize});
-    }
-  }
-  void endTurn() {
-    for (int i = 0; i <= turnSeconds * 5; ++i) runFrame(200ms);  // spectators poll the server meanwhile
-    wait(1s);
-  }
-  static Screen_WorldMap_ClanWar& battlefield(Device& device) {
-    return device.client->screens.get<Screen_WorldMap_ClanWar>();
-  }
-  static bool battlefieldIsShown(Device& device) {
-    return device.client->frame.screen() == &battlefield(device);
-  }
-  // Returns the war as the server shows it to this player.
-  std::unique_ptr<ClanWar> fetchWar(Device& device, const std::string& id) {
-    std::unique_ptr<ClanWar> war;
-    device.client->server.Command(
-        "clanwar", "fetch", {{"id", id}, {"full", true}}, [&](const runtime::RecordPtr& answer) {
-          war = std::make_unique<ClanWar>(runtime::parse((*answer)["clanwar"].get<std::string>()));
-        });
-    EXPECT_TRUE(waitUntil([&] { return war != nullptr; }));
-    return war;
-  }
-  // Returns where the only fighter of the second clan stands.
-  static OffsetCoord enemyCell(const ClanWar& war) {
-    const ClanWarPlayerState enemy = war.players[1].state();
-    return {static_cast<int>(enemy.x), static_cast<int>(enemy.y)};
-  }
+
+  // The way into a war
+
   // Requests a war for the player's clan, with this player as its only fighter.
   void requestWar(Device& device) {
     device.client->navigator.showClanWarsList();
@@ -90,94 +55,180 @@ struct ClanWarsPlay : LobbyFixture {
     tapAndWait(device, "YES");
   }
   // Waits until the server has found an enemy, which takes five seconds. Returns the war's id.
-  std::string awaitWar(Device& device) {
+  std::string waitForWar(Device& device) {
     wait(6s, /*frame=*/1s);
     const std::optional<std::string>& id = device.user().activeClanWar;
     EXPECT_TRUE(waitUntil([&] { return id.has_value(); }));
     return id.value_or("");
+  }
+  // Requests a war, and enters its battlefield as soon as it has begun. The server plays the only enemy.
+  // Returns the war's id.
+  std::string startWar(Device& device) {
+    requestWar(device);
+    const std::string id = waitForWar(device);
+    tapAndWait(device, "PLAY...");
+    EXPECT_TRUE(battlefieldIsShown(device));
+    return id;
+  }
+  void enterBattlefield(Device& device, const std::string& war) {
+    device.client->navigator.showClanWar(war);
+    wait(1s);
   }
   void leaveBattlefield(Device& device) {
     tap(device, battlefield(device).btn_back);
     EXPECT_TRUE(device.client->screens.get<Panel_LobbyTop>().visible);
     EXPECT_FALSE(device.client->frame.isOpen("asset_dlg_loading_worldmap"));
   }
+
+  // The battlefield. It shows the turns that are over first, and after them the current turn with its
+  // actions.
+
+  static Screen_WorldMap_ClanWar& battlefield(const Device& device) {
+    return device.client->screens.get<Screen_WorldMap_ClanWar>();
+  }
+  static bool battlefieldIsShown(const Device& device) {
+    return screenIsShown<Screen_WorldMap_ClanWar>(device);
+  }
+  // `action`: the caption of its button, such as "MOVE"
+  static bool actionIsPossible(const Device& device, const std::string& action) {
+    return findButton(battlefield(device), action)->enabled();
+  }
+  static std::string hint(const Device& device) { return battlefield(device).lbl_hint.text(); }
+  // Taps a cell of the battlefield, which is shown slightly smaller than a world map. The difference is less
+  // than half a cell.
+  void tapCell(Device& device, OffsetCoord cell) {
+    const runtime::Stage& stage = device.application->stage;
+    const Point middleOfStage{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+    const OffsetCoord middleCell{mapSize / 2, mapSize / 2};
+    const Point wayFromMiddle = centerOf(cell) - centerOf(middleCell);
+    LobbyFixture::tap(device, middleOfStage + wayFromMiddle * Viewport(*device.application).scale());
+    wait(1s);
+  }
+  // Taps one cell after the other, until the chosen action was possible on one of them. A dialog then shows
+  // its reward.
+  void tapCellsUntilOneIsAccepted(Device& device) {
+    for (int row = 0; row < mapSize; ++row) {
+      for (int column = 0; column < mapSize; ++column) {
+        if (device.client->frame.modalDialog()) return;
+        tapCell(device, {column, row});
+      }
+    }
+  }
+  // Waits as long as a turn takes. Meanwhile, the current turn ends, and the next one begins.
+  void waitForNextTurn() {
+    wait(turnSeconds * 1s + 200ms, /*frame=*/200ms);  // spectators poll the server meanwhile
+    wait(1s);
+  }
+
+  // The war's record
+
+  // Returns the war as the server shows it to this player.
+  std::unique_ptr<ClanWar> fetchWar(Device& device, const std::string& id) {
+    std::unique_ptr<ClanWar> war;
+    const auto onAnswer = [&](const runtime::RecordPtr& answer) {
+      war = std::make_unique<ClanWar>(runtime::parse((*answer)["clanwar"].get<std::string>()));
+    };
+    device.client->server.Command("clanwar", "fetch", {{"id", id}, {"full", true}}, onAnswer);
+    EXPECT_TRUE(waitUntil([&] { return war != nullptr; }));
+    return war;
+  }
+  // Returns where the only fighter of the second clan stands.
+  static OffsetCoord enemyCell(const ClanWar& war) {
+    const ClanWarPlayerState enemy = war.players[1].state();
+    return {static_cast<int>(enemy.x), static_cast<int>(enemy.y)};
+  }
 };
 
-// Anna is the only fighter of her clan, and the server plays the only enemy. In each turn, she can move,
-// weaken an enemy and strengthen an ally once.
-TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
+// In each turn, players can move, weaken an enemy and strengthen an ally once. Here, Anna is the only fighter
+// of her clan, and the server plays the only enemy.
+TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   startServer("rich");
   Device& anna = logIn("anna");
-  User& user = anna.user();
   requestWar(anna);
   EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1"));
-  const std::string id = awaitWar(anna);
+  const std::string id = waitForWar(anna);
   tapAndWait(anna, "PLAY...");  // the list has updated itself and now has this button
   ASSERT_TRUE(battlefieldIsShown(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 
-  // First turn: each action is rewarded with honor.
-  const std::unique_ptr<ClanWar> war = fetchWar(anna, id);
-  const OffsetCoord enemy = enemyCell(*war);
-  const std::uint32_t honor = user.honor();
+  const OffsetCoord enemy = enemyCell(*fetchWar(anna, id));
+  const std::uint32_t honor = anna.user().honor();
   tapCell(anna, enemy);
-  EXPECT_EQ(user.honor(), honor) << "no action is selected yet";
-  EXPECT_FALSE(battlefield(anna).action_buttons[ClanWar::CLANWAR_ACTION_BUFF]->enabled())
-      << "there is no ally to strengthen";
+  EXPECT_EQ(anna.user().honor(), honor) << "no action is selected yet";
+  EXPECT_FALSE(actionIsPossible(anna, "STRENGTHEN")) << "there is no ally to strengthen";
+
   tapAndWait(anna, "WEAKEN");
   tapCell(anna, enemy);
-  EXPECT_EQ(user.honor(), honor + honorPerAction);
+  EXPECT_EQ(anna.user().honor(), honor + honorPerAction);
   tapAndWait(anna, "OK");
-  EXPECT_FALSE(battlefield(anna).action_buttons[ClanWar::CLANWAR_ACTION_DEBUFF]->enabled())
-      << "each action is possible once in a turn";
+  EXPECT_FALSE(actionIsPossible(anna, "WEAKEN")) << "each action is possible once in a turn";
+
   tapAndWait(anna, "MOVE");
   tapCell(anna, enemy);
-  EXPECT_EQ(user.honor(), honor + honorPerAction) << "the enemy's cell is too far away";
-  tapAnyCell(anna);
-  EXPECT_EQ(user.honor(), honor + 2 * honorPerAction);
+  EXPECT_EQ(anna.user().honor(), honor + honorPerAction) << "the enemy's cell is too far away";
+  tapCellsUntilOneIsAccepted(anna);
+  EXPECT_EQ(anna.user().honor(), honor + 2 * honorPerAction);
   tapAndWait(anna, "OK");
-  EXPECT_TRUE(battlefield(anna).lbl_hint.text().starts_with("Your orders are given"));
+  EXPECT_TRUE(hint(anna).starts_with("Your orders are given"));
+}
 
-  // The second turn begins while Anna watches. The battlefield first shows the turn that is over.
-  const auto warMusic = [&]() -> const runtime::Sound* {
-    for (const auto& channel : anna.application->mixer.playing()) {
-      if (channel->sound().name().ends_with("clanwar.mp3")) return &channel->sound();
-    }
-    return nullptr;
-  };
-  const runtime::Sound* musicBefore = warMusic();
+// Returns the war's music if the device plays it, otherwise null.
+const runtime::Sound* playingWarMusic(const LobbyFixture::Device& device) {
+  for (const auto& channel : device.application->mixer.playing()) {
+    if (channel->sound().name().ends_with("clanwar.mp3")) return &channel->sound();
+  }
+  return nullptr;
+}
+
+TEST_F(ClanWarsPlay, OpenBattlefieldContinuesWithTheNextTurn) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  startWar(anna);
+  const runtime::Sound* musicBefore = playingWarMusic(anna);
   EXPECT_NE(musicBefore, nullptr);
-  endTurn();
+
+  waitForNextTurn();
   EXPECT_TRUE(waitForText(anna, "0/1")) << "the past turn should be shown from its start";
-  EXPECT_EQ(warMusic(), musicBefore) << "the music should continue instead of starting again";
+  EXPECT_EQ(playingWarMusic(anna), musicBefore) << "the music should continue instead of starting again";
   EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "VisitClanwar"), 1)
       << "a new turn isn't another visit";
+
   tap(anna, battlefield(anna).btn_next);
   EXPECT_EQ(battlefield(anna).state(), ClanWar::CLANWAR_STATE_NONE)
       << "past turns shouldn't be shown any more";
-  EXPECT_TRUE(battlefield(anna).action_buttons[ClanWar::CLANWAR_ACTION_MOVE]->enabled())
-      << "actions should be possible in the new turn";
+  EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "actions should be possible in the new turn";
+}
 
-  // At the end of the second turn, the server is late with the third one. Anna leaves, and returns after it
-  // has begun.
-  while (anna.client->session->serverTime() < war->reg_date + (2 * turnSeconds - 1) * 1000.) runFrame(100ms);
+// At the end of a turn, the server is late with the next one. Anna leaves, and returns after it has begun.
+TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  const double endOfTurn = fetchWar(anna, id)->reg_date + turnSeconds * 1000.;  // Unix time, milliseconds
+  while (anna.client->session->serverTime() < endOfTurn - 1000) runFrame(100ms);
   pauseServer(2s);
-  EXPECT_TRUE(waitUntil([&] { return battlefield(anna).lbl_hint.text().starts_with("This turn is over"); }));
+  EXPECT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
+
   leaveBattlefield(anna);
   wait(3s);
-  anna.client->navigator.showClanWar(id);
-  wait(1s);
+  enterBattlefield(anna, id);
   EXPECT_TRUE(battlefieldIsShown(anna));
+}
 
-  // The war has 8 turns. After the last one, the battlefield offers to show the result.
-  for (int i = 0; i < 8; ++i) endTurn();
-  EXPECT_TRUE(waitUntil([&] { return !user.activeClanWar; }));
+TEST_F(ClanWarsPlay, FinishedWarShowsItsResultAndAReplay) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  for (int turn = 0; turn < turnsOfAWar; ++turn) waitForNextTurn();
+  EXPECT_TRUE(waitUntil([&] { return !anna.user().activeClanWar; }));
+
+  // The battlefield is still open, and offers to show the result.
   tapAndWait(anna, "YOUR TURN");
   EXPECT_TRUE(waitForText(anna, "YES"));
   tapAndWait(anna, "YES");
-  EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.get<Screen_ClanWarInfo>());
-  EXPECT_TRUE(textIsShown(anna, "WOLVES VICTORY!") ||
-              textIsShown(anna, fetchWar(anna, id)->clan2_tag + " VICTORY!"));
+  EXPECT_TRUE(screenIsShown<Screen_ClanWarInfo>(anna));
+  const std::string annasClan = "WOLVES", enemyClan = fetchWar(anna, id)->clan2_tag;
+  EXPECT_TRUE(textIsShown(anna, annasClan + " VICTORY!") || textIsShown(anna, enemyClan + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible)
       << "the player comes from the battlefield";
   tapAndWait(anna, "BACK");
@@ -187,8 +238,8 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   wait(1s);
   tap(anna, anna.client->screens.get<Panel_LobbyTop>().btn_clanlog);
   wait(500ms);
-  tapAndWait(anna, "WATCH");
-  tapAndWait(anna, "WATCH");
+  tapAndWait(anna, "WATCH");  // shows the result
+  tapAndWait(anna, "WATCH");  // starts the replay
   ASSERT_TRUE(battlefieldIsShown(anna));
   EXPECT_FALSE(battlefield(anna).displayObject("wg_actions").visible) << "the war is over";
   EXPECT_FALSE(battlefield(anna).btn_prev.enabled()) << "there is no turn before the first one";
@@ -201,107 +252,23 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
 TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   startServer("rich");
   Device& anna = logIn("anna");
-  requestWar(anna);
-  const std::string id = awaitWar(anna);
-  tapAndWait(anna, "PLAY...");
-  ASSERT_TRUE(battlefieldIsShown(anna));
+  const std::string id = startWar(anna);
   anna.isStopped = true;
   wait(130s, /*frame=*/100ms);
   anna.isStopped = false;
   wait(5s);
+
   // The battlefield first shows the past turns, and the current one after them.
-  for (int i = 0; i < 3 && battlefield(anna).btn_next.enabled(); ++i) tap(anna, battlefield(anna).btn_next);
-  EXPECT_TRUE(battlefield(anna).action_buttons[ClanWar::CLANWAR_ACTION_MOVE]->enabled())
-      << "actions should be possible in the current turn";
+  const gui::Button& nextTurnButton = battlefield(anna).btn_next;
+  for (int i = 0; i < 3 && nextTurnButton.enabled(); ++i) tap(anna, nextTurnButton);
+  EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "actions should be possible in the current turn";
+
   const double secondsSinceStart = (anna.client->session->serverTime() - fetchWar(anna, id)->reg_date) / 1000;
+  const double secondsLeft = turnSeconds - std::fmod(secondsSinceStart, turnSeconds);
   const std::string timer = battlefield(anna).textField("wg_actions.wg_timer_block.lbl_timer").text();
-  const double shownSeconds = std::stod(timer.substr(timer.rfind(':') + 1));
-  EXPECT_NEAR(shownSeconds, turnSeconds - std::fmod(secondsSinceStart, turnSeconds), 2)
+  const double shownSeconds = std::stod(timer.substr(timer.rfind(':') + 1));  // after the last colon
+  EXPECT_NEAR(shownSeconds, secondsLeft, 2)
       << "the timer should show the rest of the current turn: " << timer;
-}
-
-// Anna fights for the Night Owls, and Otto for the Day Larks. Vera is in Anna's clan, but doesn't fight.
-TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
-  startServer("founder");
-  Device &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
-  const auto sendClanCommand = [&](Device& device, const char* name, Record data) {
-    bool done = false;
-    device.client->server.Command("clan", name, std::move(data),
-                                  [&](const runtime::RecordPtr& answer) { done = answer != nullptr; });
-    EXPECT_TRUE(waitUntil([&] { return done; }));
-  };
-  const auto createClan = [&](Device& device, const std::string& tag) {
-    sendClanCommand(device, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
-    server::Database& database = server->database;
-    // Only clans with gates can request wars.
-    Record clan = database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
-    clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
-    database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
-  };
-  createClan(anna, "Night Owls");
-  createClan(otto, "Day Larks");
-  sendClanCommand(vera, "join", {{"tag", "Night Owls"}});
-  for (Device* device : {&anna, &otto, &vera}) {
-    device->user().clanTag = device == &otto ? "Day Larks" : "Night Owls";
-    device->client->navigator.showClanHall();
-    wait(500ms);
-  }
-  requestWar(anna);
-  requestWar(otto);
-  EXPECT_TRUE(textIsShown(otto, "The war has just begun!")) << "the other clan was already waiting";
-  tapAndWait(otto, "OK");
-  tapAndWait(otto, "PLAY...");
-  ASSERT_TRUE(battlefieldIsShown(otto));
-  const std::string id = otto.user().activeClanWar.value();
-  EXPECT_EQ(anna.user().activeClanWar, id);
-  EXPECT_FALSE(vera.user().activeClanWar) << "she doesn't fight";
-  tapAndWait(vera, "WARS");
-  EXPECT_TRUE(textIsShown(vera, "WATCH...")) << "her clan's hall was open, and should know of the new war";
-
-  // First turn: Anna weakens Otto.
-  anna.client->navigator.showClanWar(id);
-  wait(500ms);
-  tapAndWait(anna, "WEAKEN");
-  tapCell(anna, enemyCell(*fetchWar(anna, id)));
-  tapAndWait(anna, "OK");
-  constexpr std::size_t ottosIndex = 1;
-  EXPECT_GT(fetchWar(anna, id)->players[ottosIndex].debuff(), 0u);
-  EXPECT_EQ(fetchWar(otto, id)->players[ottosIndex].debuff(), 0u)
-      << "opponents shouldn't see the action before the turn ends";
-
-  // After the turn, Otto and Vera see what has happened in it: the damage appears when they go from its start
-  // to its end.
-  endTurn();
-  EXPECT_TRUE(waitForText(otto, "0/1"));
-  leaveBattlefield(otto);
-  for (Device* device : {&otto, &vera}) {
-    device->client->navigator.showClanWar(id);
-    wait(500ms);
-    const runtime::DisplayObject& damageByAnnasClan =
-        battlefield(*device).displayObject("wg_clan1.wg_damage");
-    EXPECT_TRUE(textIsShown(*device, "0/1"));
-    EXPECT_FALSE(damageByAnnasClan.visible);
-    tap(*device, battlefield(*device).btn_next);
-    EXPECT_TRUE(damageByAnnasClan.visible);
-  }
-  EXPECT_TRUE(battlefield(otto).displayObject("wg_actions").visible);
-  EXPECT_FALSE(battlefield(vera).displayObject("wg_actions").visible) << "she only watches";
-
-  // Vera keeps watching until the war ends, and Otto keeps the list of wars open.
-  leaveBattlefield(otto);
-  otto.client->navigator.showClanWarsList();
-  wait(500ms);
-  EXPECT_TRUE(textIsShown(otto, "PLAY..."));
-  endTurn();
-  EXPECT_TRUE(waitForText(vera, "1/2")) << "a spectator's battlefield should also show the new turn";
-  for (int i = 0; i < 6; ++i) endTurn();
-  EXPECT_TRUE(waitForText(otto, "REQUEST"))
-      << "when the war is over, the open list should offer to request one";
-
-  // The war has changed the treasury of Vera's clan. Her client learns this with its next request. The
-  // fixture then checks that all clients have the same data as after a new login.
-  vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(500ms);
 }
 
 // One war doesn't exist, and another one has an unreadable record in the server's database.
@@ -309,22 +276,132 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
   startServer("rich");
   Device& anna = logIn("anna");
   requestWar(anna);
-  const std::string unreadable = awaitWar(anna);
+  const std::string unreadable = waitForWar(anna);
   Record war = server->database.find(server::Database::Table::wars, unreadable).value();
-  war["snapshot"]["history"] = "[[1]]";
+  war["snapshot"]["history"] = "[[1]]";  // not the state of a player
   server->database.save(server::Database::Table::wars, unreadable, war);
+
   const Screen* screenBefore = anna.client->frame.screen();
-  const std::pair<std::string, const char*> wars[] = {
+  const std::pair<std::string, const char*> messages[] = {
       {"unknown id", "The replay of this war is no longer kept."},
       {unreadable, "The clan war could not be loaded. Please try again later."}};
-  for (const auto& [id, message] : wars) {
-    anna.client->navigator.showClanWar(id);
-    wait(1s);
+  for (const auto& [id, message] : messages) {
+    enterBattlefield(anna, id);
     EXPECT_TRUE(textIsShown(anna, message)) << id;
     tapAndWait(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), screenBefore);
     EXPECT_TRUE(anna.client->screens.get<Panel_LobbyTop>().visible);
   }
+}
+
+// Anna fights for the Night Owls, and Otto for the Day Larks. Vera is in Anna's clan, but doesn't fight.
+struct TwoClansPlay : ClanWarsPlay {
+  Device *anna, *otto, *vera;
+
+  TwoClansPlay() {
+    startServer("founder");
+    anna = &logIn("anna");
+    otto = &logIn("otto");
+    vera = &logIn("vera");
+    createClan(*anna, "Night Owls");
+    createClan(*otto, "Day Larks");
+    sendClanCommand(*vera, "join", {{"tag", "Night Owls"}});
+    openClanHall(*anna, "Night Owls");
+    openClanHall(*otto, "Day Larks");
+    openClanHall(*vera, "Night Owls");
+  }
+  void sendClanCommand(Device& device, const char* name, Record data) {
+    bool isDone = false;
+    const auto onAnswer = [&](const runtime::RecordPtr& answer) { isDone = answer != nullptr; };
+    device.client->server.Command("clan", name, std::move(data), onAnswer);
+    EXPECT_TRUE(waitUntil([&] { return isDone; }));
+  }
+  // Creates a clan with gates, since only such clans can request wars.
+  void createClan(Device& leader, const std::string& tag) {
+    sendClanCommand(leader, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
+    const Record gates{{"N", 1}, {"L", 0}};  // one building, not upgraded
+    const std::string key = server::Clan::keyOf(tag);
+    Record clan = server->database.find(server::Database::Table::clans, key).value();
+    clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = gates;
+    server->database.save(server::Database::Table::clans, key, clan);
+  }
+  void openClanHall(Device& device, const std::string& clan) {
+    device.user().clanTag = clan;  // the game doesn't know it yet, because the test has sent the commands
+    device.client->navigator.showClanHall();
+    wait(500ms);
+  }
+  // Begins a war of both clans, and returns its id.
+  std::string startWar() {
+    requestWar(*anna);
+    requestWar(*otto);
+    tapAndWait(*otto, "OK");  // closes the notice that the war has begun
+    return otto->user().activeClanWar.value();
+  }
+  // Whether the battlefield shows how much damage Anna's clan has done
+  static bool damageByAnnasClanIsShown(const Device& device) {
+    return battlefield(device).displayObject("wg_clan1.wg_damage").visible;
+  }
+};
+
+TEST_F(TwoClansPlay, WarBeginsAsSoonAsTheSecondClanRequestsIt) {
+  requestWar(*anna);
+  requestWar(*otto);
+  EXPECT_TRUE(textIsShown(*otto, "The war has just begun!")) << "the other clan was already waiting";
+  tapAndWait(*otto, "OK");
+  tapAndWait(*otto, "PLAY...");
+  ASSERT_TRUE(battlefieldIsShown(*otto));
+
+  EXPECT_EQ(anna->user().activeClanWar, otto->user().activeClanWar.value());
+  EXPECT_FALSE(vera->user().activeClanWar) << "she doesn't fight";
+  tapAndWait(*vera, "WARS");
+  EXPECT_TRUE(textIsShown(*vera, "WATCH...")) << "her clan's hall was open, and should know of the new war";
+}
+
+TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
+  const std::string id = startWar();
+  enterBattlefield(*anna, id);
+  tapAndWait(*anna, "WEAKEN");
+  tapCell(*anna, enemyCell(*fetchWar(*anna, id)));
+  tapAndWait(*anna, "OK");
+  constexpr std::size_t ottosIndex = 1;  // in the war's list of players
+  EXPECT_GT(fetchWar(*anna, id)->players[ottosIndex].debuff(), 0u);
+  EXPECT_EQ(fetchWar(*otto, id)->players[ottosIndex].debuff(), 0u)
+      << "opponents shouldn't see the action before the turn ends";
+
+  // After the turn, Otto and Vera see what has happened in it: the damage appears when they go from its start
+  // to its end.
+  waitForNextTurn();
+  for (Device* device : {otto, vera}) {
+    enterBattlefield(*device, id);
+    EXPECT_TRUE(textIsShown(*device, "0/1")) << "the past turn should be shown from its start";
+    EXPECT_FALSE(damageByAnnasClanIsShown(*device));
+    tap(*device, battlefield(*device).btn_next);
+    EXPECT_TRUE(damageByAnnasClanIsShown(*device));
+  }
+  EXPECT_TRUE(battlefield(*otto).displayObject("wg_actions").visible);
+  EXPECT_FALSE(battlefield(*vera).displayObject("wg_actions").visible) << "she only watches";
+}
+
+// Vera watches the war until it ends, and Otto keeps the list of wars open.
+TEST_F(TwoClansPlay, OpenViewsFollowTheWarUntilItEnds) {
+  const std::string id = startWar();
+  waitForNextTurn();
+  enterBattlefield(*vera, id);
+  tap(*vera, battlefield(*vera).btn_next);  // to the end of the first turn
+  otto->client->navigator.showClanWarsList();
+  wait(500ms);
+  EXPECT_TRUE(textIsShown(*otto, "PLAY..."));
+
+  waitForNextTurn();
+  EXPECT_TRUE(waitForText(*vera, "1/2")) << "a spectator's battlefield should also show the new turn";
+  for (int turn = 2; turn < turnsOfAWar; ++turn) waitForNextTurn();
+  EXPECT_TRUE(waitForText(*otto, "REQUEST"))
+      << "when the war is over, the open list should offer to request one";
+
+  // The war has changed the treasury of Vera's clan. Her client learns this with its next request. The
+  // fixture then checks that all clients have the same data as after a new login.
+  vera->client->server.Request("time.sync", Record::object(), [](const auto&) {});
+  wait(500ms);
 }
 
 }  // namespace

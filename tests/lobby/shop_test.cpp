@@ -13,6 +13,7 @@ namespace {
 struct ShopPlay : LobbyFixture {
   // What the player owns at first
   static constexpr std::uint32_t initialFreeEmeralds = 600, initialEmeralds = initialFreeEmeralds + 900;
+  const std::filesystem::path receipts = folder / "anna/purchases";  // on Anna's device
 
   ShopPlay() { restartServerForPlayersLike("rich"); }
   Device& logIn() {
@@ -20,14 +21,21 @@ struct ShopPlay : LobbyFixture {
     wait(2s);
     return device;
   }
-  User& user(Device& device) { return device.user(); }
-  // Free emeralds were won or received as gifts; the others were bought.
-  std::uint32_t freeEmeraldsOnServer() {
-    return runtime::toUnsigned(savedPlayer(*devices.back())["user"]["free_hard_currency"]);
+  Device& logInOnSteam() {
+    Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
+    wait(2s);
+    return device;
   }
-  std::uint32_t emeraldsOnServer() {
-    return freeEmeraldsOnServer() +
-           runtime::toUnsigned(savedPlayer(*devices.back())["user"]["paid_hard_currency"]);
+  // Opens the bank, which sells emeralds for money. `onClose` is called when the player has left it.
+  void openBank(
+      Device& device, const std::function<void()>& onClose = [] {}) {
+    device.client->navigator.showBank(device.client->completion(onClose), {});
+    wait(1s);
+  }
+  void openShop(
+      Device& device, ShopItemType category, const std::function<void()>& onClose = [] {}) {
+    device.client->navigator.showShop(category, device.client->completion(onClose));
+    wait(1s);
   }
   // Taps the button with this price. The store then asks the player to confirm the payment.
   void startPayment(Device& device, const std::string& price) {
@@ -40,46 +48,58 @@ struct ShopPlay : LobbyFixture {
     wait(1s);
     tap(device, "BUY");
   }
-  void closeGame() {
-    devices.back()->client.reset();
-    devices.clear();
+  static bool gameIgnoresTaps(const Device& device) { return device.application->stage.isInputBlocked(); }
+
+  // Free emeralds were won or received as gifts; the others were bought.
+  std::uint32_t freeEmeraldsOnServer(const Device& device) const {
+    return runtime::toUnsigned(savedPlayer(device)["user"]["free_hard_currency"]);
+  }
+  std::uint32_t emeraldsOnServer(const Device& device) const {
+    const Record boughtEmeralds = savedPlayer(device)["user"]["paid_hard_currency"];
+    return freeEmeraldsOnServer(device) + runtime::toUnsigned(boughtEmeralds);
   }
 };
 
-// The package for $9.99 contains 500 emeralds, 30% more for free, and a gift.
-TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
+TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
   Device& device = logIn();
-  Client& client = *device.client;
-  bool isBankLeft = false;
-  client.navigator.showBank(client.completion([&] { isBankLeft = true; }), {});
-  wait(1s);
-  Screen_Bank& bank = client.screens.get<Screen_Bank>();
-  const runtime::Rectangle pages = bank.displayObject("wg_navigation_bar").globalBounds();
-  tap(device, runtime::Point{pages.x + 0.9 * pages.width, pages.center().y});  // opens the second page
-  EXPECT_TRUE(findText(bank, "30%\nfor free"));
-
-  // The player cancels the payment.
-  startPayment(device, "9.99 $");
-  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the store's dialog needs input";
+  openBank(device);
+  startPayment(device, "0.99 $");
+  EXPECT_FALSE(gameIgnoresTaps(device)) << "the store's dialog needs input";
   wait(1s);
   tap(device, "NO");
   wait(1s);
-  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the game should accept taps again";
-  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds);
+  EXPECT_FALSE(gameIgnoresTaps(device)) << "the player should be able to go on";
+  EXPECT_EQ(device.emeralds(), initialEmeralds);
 
-  // The player buys the package. One dialog shows the emeralds, and the next one the gift.
+  startPayment(device, "0.99 $");  // fails if the store doesn't open again
+}
+
+// The package for $9.99 is on the bank's second page. It contains 500 emeralds, 30% more for free, and a
+// gift.
+TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
+  constexpr std::uint32_t emeraldsInPackage = 500 + 500 * 30 / 100;
+  Device& device = logIn();
+  bool isBankLeft = false;
+  openBank(device, [&] { isBankLeft = true; });
+  const Screen_Bank& bank = device.client->screens.get<Screen_Bank>();
+  const runtime::Rectangle pages = bank.displayObject("wg_navigation_bar").globalBounds();
+  const runtime::Point markOfSecondPage{pages.x + 0.9 * pages.width, pages.center().y};
+  tap(device, markOfSecondPage);
+  EXPECT_TRUE(findText(bank, "30%\nfor free"));
+
+  // One dialog shows the emeralds, and the next one the gift.
   pay(device, "9.99 $");
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  const std::uint32_t bonus = 500 * 30 / 100;
-  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 500 + bonus);
+  EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
   wait(1s);
-  expectSameAfterNewLogin(client);  // a new login already includes the gift
+  expectSameAfterNewLogin(*device.client);  // a new login already includes the gift
   tap(device, "OK");
   ASSERT_TRUE(waitForText(device, "GIFT"));
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_EQ(emeraldsOnServer(), initialEmeralds + 500 + bonus);
+  EXPECT_EQ(emeraldsOnServer(device), initialEmeralds + emeraldsInPackage);
+
   tap(device, "BACK");
   wait(2s);
   EXPECT_TRUE(isBankLeft);
@@ -90,67 +110,82 @@ TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   device.client->navigator.showStarterPack();
   wait(1s);
   pay(device, "1.99 $");
+
   ASSERT_TRUE(waitForText(device, "SUCCESS"));  // the dialog that shows the pack's contents
   wait(1s);
   expectSameAfterNewLogin(*device.client);
 }
 
+// Boosters are packs of random cards, which are shown one by one when the player has bought the pack.
+struct BoosterPlay : ShopPlay {
+  // Buys the shop's first booster, and waits until its cards are about to be shown.
+  void buyBooster(Device& device) {
+    openShop(device, ShopItemType::CATEGORY_BOOSTERS);
+    tap(device, device.client->screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
+    ASSERT_TRUE(waitForScreen<Screen_Booster>(device));
+  }
+  void waitUntilAllCardsAreShown(const Device& device) {
+    const gui::Button& backButton = device.client->screens.get<Screen_Booster>().btn_back;
+    ASSERT_TRUE(waitUntil([&] { return backButton.enabled() && device.client->frame.isIdle(); }));
+  }
+};
+
 // Boosters contain golden cards. Players who own such a card in black, which isn't used up in duels, receive
 // scrolls instead. This player owns all of them in black.
-TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
+TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
     const Record blackCard{{"N", 1}, {"L", 1}};  // one copy; level 1 makes it black
-    for (const std::string& card : rules->items.special_cards)
-      settings["players"]["rich"]["user"]["inv_items"]["items"][card] = blackCard;
+    Record& ownedItems = settings["players"]["rich"]["user"]["inv_items"]["items"];
+    for (const std::string& card : rules->items.special_cards) ownedItems[card] = blackCard;
   });
   Device& device = logIn();
-  Client& client = *device.client;
-  const std::uint32_t scrolls = user(device).scrolls();
-  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  wait(1s);
-  tap(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
-  const Screen_Booster& booster = client.screens.get<Screen_Booster>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.screen() == &booster; }));
-  const std::uint32_t receivedScrolls = user(device).scrolls() - scrolls;
+  const std::uint32_t scrollsBefore = device.user().scrolls();
+  buyBooster(device);
+  const std::uint32_t receivedScrolls = device.user().scrolls() - scrollsBefore;
   EXPECT_GT(receivedScrolls, 0);
 
-  // The open booster is drawn again, as after an update of the player's data. This must not open it a second
-  // time, which would play its music.
-  ASSERT_TRUE(waitUntil([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
-  wait(3s);
-  client.frame.refill();
-  wait(20ms);
-  for (const auto& channel : device.application->mixer.playing())
-    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
-        << "only the lobby's music should play";
-
-  client.frame.closeScreen(client.screens.get<Screen_Booster>());
-  const Dialog_CollectedResources& reward = client.dialogs.get<Dialog_CollectedResources>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(reward); }));
+  waitUntilAllCardsAreShown(device);
+  device.client->frame.closeScreen(device.client->screens.get<Screen_Booster>());
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
+  const auto& reward = device.client->dialogs.get<Dialog_CollectedResources>();
   EXPECT_EQ(reward.textField("lbl_amount").text(), std::to_string(receivedScrolls));
 }
 
+// An update of the player's data draws the open booster again.
+TEST_F(BoosterPlay, RedrawingAnOpenBoosterDoesntRepeatItsMusic) {
+  Device& device = logIn();
+  buyBooster(device);
+  waitUntilAllCardsAreShown(device);
+  wait(3s);
+
+  device.client->frame.refill();  // draws it again
+  wait(20ms);
+  for (const auto& channel : device.application->mixer.playing()) {
+    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
+        << "only the lobby's music should play";
+  }
+}
+
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
-  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  wait(2s);
-  const std::uint32_t emeralds = user(device).hardCurrency();
-  device.client->navigator.showBank({}, {});
-  wait(1s);
+  constexpr std::uint32_t emeraldsInPackage = 50;
+  Device& device = logInOnSteam();
+  const std::uint32_t emeraldsBefore = device.emeralds();
+  openBank(device);
   pay(device, "0.99 $");
+
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  const std::uint32_t emeraldsInPackage = 50;
-  EXPECT_EQ(user(device).hardCurrency(), emeralds + emeraldsInPackage);
+  EXPECT_EQ(device.emeralds(), emeraldsBefore + emeraldsInPackage);
 }
 
 // Steam doesn't report that the player has cancelled a purchase.
 TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
-  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  wait(2s);
-  device.client->navigator.showBank({}, {});
-  wait(1s);
+  Device& device = logInOnSteam();
+  openBank(device);
   auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
   const auto openStore = steam.answerStoreCall;
-  steam.answerStoreCall = [](auto&...) { return true; };  // never calls back
+  const auto openStoreWithoutAnswer = [](auto&...) { return true; };  // never reports an end of the purchase
+
+  steam.answerStoreCall = openStoreWithoutAnswer;
   tap(device, "0.99 $");
   wait(1s);
 
@@ -159,37 +194,38 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
   EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second purchase should open the store";
 }
 
-// After the player has paid on Steam, the game asks the server whether the payment was successful.
+// After the player has paid on Steam, the game asks the server whether the payment was successful. Here, the
+// server only answers after a second.
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredIfThePlayerBuysAgainBeforeItsConfirmation) {
-  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  wait(2s);
-  device.client->navigator.showBank({}, {});
-  wait(1s);
+  Device& device = logInOnSteam();
+  openBank(device);
   auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
   const auto openStore = steam.answerStoreCall;
   steam.answerStoreCall = [&](auto& name, auto& arguments, auto& answer) {
-    return openStore(name, arguments, [this, answer](const std::string* receipt) {
+    const auto onPaid = [this, answer](const std::string* receipt) {
       pauseServer(1s);
       answer(receipt);
-    });
+    };
+    return openStore(name, arguments, onPaid);
   };
+
   pay(device, "0.99 $");
   wait(500ms);
-  tap(device, "0.99 $");
+  tap(device, "0.99 $");  // before the server has answered
   EXPECT_TRUE(waitForText(device, "YOUR EMERALDS"));
 }
 
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection = std::make_unique<Connection>(port.number);
   restartServer();
-  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  wait(2s);
-  device.client->navigator.showBank({}, {});
-  wait(1s);
+  Device& device = logInOnSteam();
+  openBank(device);
+
   connection->cut();
   wait(1s);
   tap(device, "0.99 $");  // can't reach the store
   wait(1s);
+
   connection->restore();
   wait(15s);
   tap(device, "0.99 $");
@@ -199,69 +235,73 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
 // The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
 // since the game only deletes them when the server has confirmed them.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
-  logIn();
-  closeGame();
-  const std::filesystem::path receipts = folder / "anna/purchases";
+  constexpr std::uint32_t paidEmeralds = 50 + 50;
+  Device& device = logIn();
+  std::string payload = device.user().qvuid() + ";USD;99";  // such as "se@anna;USD;99"
+  payload.replace(payload.find('@'), 1, ";");               // stores separate both parts of the id
+  closeGame(device);
   std::filesystem::create_directories(receipts);
-  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
-  Device* device = &logIn();
-  const std::string player = user(*device).qvuid();  // such as "se@anna"
-  const std::string network = player.substr(0, player.find('@')), id = player.substr(player.find('@') + 1);
-  closeGame();
-  for (const char* receipt : {"r1", "r2"}) {
-    std::ofstream(receipts / (std::string(receipt) + ".receipt"))
-        << Record{{"id", receipt}, {"product", "emeralds.0"}, {"payload", network + ";" + id + ";USD;99"}};
+  for (const std::string id : {"r1", "r2"}) {
+    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payload}};
+    std::ofstream(receipts / (id + ".receipt")) << receipt;
   }
 
-  device = &logIn();
-  EXPECT_TRUE(exists(receipts / "torn.receipt.refused")) << "an incomplete receipt should be set aside";
+  Device& restarted = logIn();
   EXPECT_FALSE(exists(receipts / "r1.receipt")) << "a confirmed receipt should be deleted";
-  for (int payment = 0; payment < 2; ++payment) {  // each has a dialog of its own
-    ASSERT_TRUE(waitForText(*device, "YOUR EMERALDS"));
+  for (const char* payment : {"first payment", "second payment"}) {  // each has a dialog of its own
+    SCOPED_TRACE(payment);
+    ASSERT_TRUE(waitForText(restarted, "YOUR EMERALDS"));
     wait(1s);
-    EXPECT_EQ(user(*device).hardCurrency(), initialEmeralds + 2 * 50)
+    EXPECT_EQ(restarted.emeralds(), initialEmeralds + paidEmeralds)
         << "both payments should be delivered at once";
     EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"), 2)
         << "both payments should be reported before the dialogs are closed";
-    tap(*device, "OK");
+    tap(restarted, "OK");
     wait(1s);
   }
 
-  closeGame();
-  device = &logIn();
-  EXPECT_EQ(user(*device).hardCurrency(), initialEmeralds + 2 * 50) << "nothing should be delivered again";
-  EXPECT_FALSE(textIsShown(*device, "YOUR EMERALDS"));
+  closeGame(restarted);
+  Device& restartedAgain = logIn();
+  EXPECT_EQ(restartedAgain.emeralds(), initialEmeralds + paidEmeralds) << "nothing should be delivered again";
+  EXPECT_FALSE(textIsShown(restartedAgain, "YOUR EMERALDS"));
+}
+
+TEST_F(ShopPlay, IncompleteReceiptIsSetAside) {
+  std::filesystem::create_directories(receipts);
+  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
+  logIn();
+  EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
 }
 
 // The player can't pay for a booster, and buys a chest of coins first.
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = logIn();
-  Client& client = *device.client;
-  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
+  device.user().adjustSoftCurrency(/*total=*/100);  // only changes the client's balance
   int timesShopWasLeft = 0;
-  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++timesShopWasLeft; }));
-  wait(1s);
-  Screen_Shop& shop = client.screens.get<Screen_Shop>();
-  const auto tapFirstOffer = [&] { tap(device, *shop.booster_for_tutorial); };  // of the page that is open
-  tapFirstOffer();
+  openShop(device, ShopItemType::CATEGORY_BOOSTERS, [&] { ++timesShopWasLeft; });
+  const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
+  const auto buyFirstOffer = [&] { tap(device, *shop.booster_for_tutorial); };  // of the page that is open
+
+  buyFirstOffer();
   ASSERT_TRUE(waitForText(device, "FAILURE"));  // the dialog asks whether the player wants to buy coins
   wait(1s);
   tap(device, "YES");
   wait(2s);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "the shop should offer coins";
   EXPECT_EQ(timesShopWasLeft, 0);
-  tapFirstOffer();
+
+  buyFirstOffer();
   ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
   wait(1s);
   tap(device, "OK");
   wait(2s);
   if (textIsShown(device, "GIFT")) tap(device, "OK");  // a trophy chest may follow
   wait(1s);
+
   tap(device, "BACK");
   wait(3s);
   EXPECT_EQ(timesShopWasLeft, 1);
-  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>())
-      << "the booster should now be bought and opened";
+  EXPECT_TRUE(screenIsShown<Screen_Booster>(device)) << "the booster should now be bought and opened";
 }
 
 // The server accepts no payments. The store's dialog then only has an OK button.
@@ -269,13 +309,12 @@ TEST_F(ShopPlay, ClosedStoreIsReported) {
   hasStore = false;
   restartServer();
   Device& device = logIn();
-  device.client->navigator.showBank(device.client->completion([] {}), {});
-  wait(1s);
+  openBank(device);
   startPayment(device, "0.99 $");
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_FALSE(device.application->stage.isInputBlocked()) << "the game should accept taps again";
+  EXPECT_FALSE(gameIgnoresTaps(device)) << "the player should be able to go on";
   tap(device, "BACK");
   wait(1s);
 }
@@ -287,15 +326,13 @@ struct VideoPlay : ShopPlay {
     // Without this, players who have paid recently aren't offered videos.
     restartServerWith([](Record& settings) { settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0; });
   }
-  Screen_Bank& openBank(Device& device) {
-    device.client->navigator.showBank(device.client->completion([] {}), {});
-    wait(1s);
-    return device.client->screens.get<Screen_Bank>();
-  }
   void acceptOfferOfVideo(Device& device) {
     ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
     wait(1s);
     tap(device, "YES");
+  }
+  static bool bankOffersVideo(const Device& device) {
+    return device.client->screens.get<Screen_Bank>().btn_rewads.visible;
   }
   // Starts a video in the bank, and returns when it plays.
   void startVideo(Device& device) {
@@ -303,33 +340,36 @@ struct VideoPlay : ShopPlay {
     acceptOfferOfVideo(device);
     ASSERT_TRUE(waitForText(device, "TEST ADVERTISEMENT"));
   }
+  void closeVideo(Device& device) {
+    runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
+    tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));
+  }
 };
 
 TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   Device& device = logIn();
-  Screen_Bank& bank = openBank(device);
-  ASSERT_TRUE(bank.btn_rewads.visible);
+  openBank(device);
+  ASSERT_TRUE(bankOffersVideo(device));
   startVideo(device);
   wait(3s);
-  runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
-  tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));  // before the video's end
+  closeVideo(device);  // before its end
   wait(3s);
   EXPECT_FALSE(textIsShown(device, "TEST ADVERTISEMENT"));
-  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds) << "a closed video shouldn't be rewarded";
+  EXPECT_EQ(device.emeralds(), initialEmeralds) << "a closed video shouldn't be rewarded";
 
   startVideo(device);
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));  // after the video's end
-  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 1);
+  EXPECT_EQ(device.emeralds(), initialEmeralds + 1);
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_EQ(freeEmeraldsOnServer(), initialFreeEmeralds + 1);
+  EXPECT_EQ(freeEmeraldsOnServer(device), initialFreeEmeralds + 1);
 
   // The bank offers videos until no points are left.
-  const int remainingPoints = rules->variables.REWADS_BASE_CAP - 2;
-  for (int i = 0; i < remainingPoints; ++i) device.client->videos->consumePoints(1);
+  const std::uint32_t pointsAtFirst = rules->variables.REWADS_BASE_CAP;
+  device.client->videos->consumePoints(pointsAtFirst - 2);
   wait(20ms);
-  EXPECT_FALSE(bank.btn_rewads.visible) << "both videos should have cost a point, even the closed one";
+  EXPECT_FALSE(bankOffersVideo(device)) << "both videos should have cost a point, even the closed one";
 }
 
 // The bank only offers videos to players with points, but other screens always do. So the server checks the
@@ -337,9 +377,11 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
 TEST_F(VideoPlay, ServerRejectsVideosWithoutPoints) {
   Device& device = logIn();
   openBank(device);
-  for (int i = 0; i < rules->variables.REWADS_BASE_CAP; ++i) {  // each request uses up a point
+  const int pointsAtFirst = rules->variables.REWADS_BASE_CAP;
+  for (int i = 0; i < pointsAtFirst; ++i) {  // each request uses up a point
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
+
   device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, /*amount=*/5);
   acceptOfferOfVideo(device);
   EXPECT_TRUE(waitForText(device, "LATER")) << "a notice should ask the player to come back later";
@@ -354,68 +396,94 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   wait(6s);
   startServer();
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 1);
-  closeGame();
-  Device& restartedDevice = logIn();
-  EXPECT_EQ(user(restartedDevice).hardCurrency(), initialEmeralds + 1);
+  EXPECT_EQ(device.emeralds(), initialEmeralds + 1);
+
+  closeGame(device);
+  Device& restarted = logIn();
+  EXPECT_EQ(restarted.emeralds(), initialEmeralds + 1);
 }
 
-// Each payment for the subscription covers 30 days. The subscription must begin even if the player
-// leaves the shop early and the server's answer is late.
-TEST_F(ShopPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
-  sellsSubscriptions = true;
-  restartServerWith([](Record& settings) {  // the sample player is a VIP already
-    Record& rich = settings["players"]["rich"];
-    rich["session"].erase("vip_ends_ms");
-    rich["user"].erase("vip_bonus_days");
-  });
-  Device& device = logIn();
-  EXPECT_FALSE(user(device).vipAccountActive());
-  bool isShopLeft = false;
-  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->completion([&] {
-    EXPECT_TRUE(user(device).vipAccountActive());
-    isShopLeft = true;
-  }));
-  ASSERT_TRUE(waitForText(device, "4.99 $"));
-  wait(1s);
-  tap(device, "SUBSCRIBE");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
-  wait(1s);
+// The shop sells VIP accounts as a subscription. Each payment covers 30 days.
+struct SubscriptionPlay : ShopPlay {
+  SubscriptionPlay() {
+    sellsSubscriptions = true;
+    restartServerWith([](Record& settings) {  // the sample player is a VIP already
+      Record& rich = settings["players"]["rich"];
+      rich["session"].erase("vip_ends_ms");
+      rich["user"].erase("vip_bonus_days");
+    });
+  }
+  static bool isVip(const Device& device) { return device.user().vipAccountActive(); }
+  // Chooses the subscription on the shop's VIP page. The store then asks the player to confirm the payment.
+  void startSubscription(Device& device) {
+    ASSERT_TRUE(waitForText(device, "4.99 $"));
+    wait(1s);
+    tap(device, "SUBSCRIBE");
+    ASSERT_TRUE(waitForText(device, "TEST STORE"));
+    wait(1s);
+  }
+  // Becomes a VIP. The shop stays open.
+  void subscribe(Device& device) {
+    openShop(device, ShopItemType::CATEGORY_VIP);
+    startSubscription(device);
+    tap(device, "BUY");
+    ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
+    wait(1s);
+  }
+  bool subscriptionIsSaved(const Device& device) const {
+    return savedPlayer(device).contains("subscription");
+  }
+};
 
-  // The player leaves the screen, because the store is slow. Then the server doesn't answer for 12 s.
+// Other views send players to the shop to become VIP, and continue when the shop reports that the player has
+// left it. Here, the player leaves it before confirming the payment, and the server's answer is late.
+TEST_F(SubscriptionPlay, ShopWaitsForAPendingVipSubscriptionBeforeItReportsItsEnd) {
+  Device& device = logIn();
+  EXPECT_FALSE(isVip(device));
+  bool isEndReported = false;
+  openShop(device, ShopItemType::CATEGORY_VIP, [&] {
+    EXPECT_TRUE(isVip(device)) << "the subscription should have begun before";
+    isEndReported = true;
+  });
+  startSubscription(device);
+
   device.client->frame.leaveScreen();
   tap(device, "BUY");
-  const std::string player = user(device).qvuid();
-  ASSERT_TRUE(waitUntil([&] {
-    return server->database.find(server::Database::Table::players, player)->contains("subscription");
-  }));
+  ASSERT_TRUE(waitUntil([&] { return subscriptionIsSaved(device); }));
   pauseServer(12s);
-  ASSERT_TRUE(waitUntil([&] { return user(device).vipAccountActive(); }));
+  ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
   wait(1s);
-  EXPECT_TRUE(isShopLeft);
+  EXPECT_TRUE(isEndReported);
+}
 
-  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
-  wait(1s);
-  // Returning to the VIP page sends no request, so other screens can be opened at once.
+TEST_F(SubscriptionPlay, ReturningToTheVipPageSendsNoRequest) {
+  Device& device = logIn();
+  subscribe(device);
   device.client->navigator.showBank({}, {});
-  device.client->frame.leaveScreen();
-  EXPECT_FALSE(device.client->frame.player_waits);
+  device.client->frame.leaveScreen();  // back to the VIP page
+  EXPECT_FALSE(device.client->frame.player_waits)
+      << "the player should be able to open other screens at once";
+}
 
-  // The player cancels the subscription, resumes it, and cancels it again.
+TEST_F(SubscriptionPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
+  constexpr double day = 24 * 3600e3;  // milliseconds
+  Device& device = logIn();
+  subscribe(device);
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(1s);
     tap(device, button);
     wait(2s);
   }
-  constexpr double day = 24 * 3600e3;  // milliseconds
-  closeGame();
+  closeGame(device);
+
   clock->advance(29 * day);
   Device& deviceOnDay29 = logIn();
-  EXPECT_TRUE(user(deviceOnDay29).vipAccountActive()) << "the 30 paid days aren't over";
-  closeGame();
+  EXPECT_TRUE(isVip(deviceOnDay29)) << "the 30 paid days aren't over";
+  closeGame(deviceOnDay29);
+
   clock->advance(2 * day);
   Device& deviceOnDay31 = logIn();
-  EXPECT_FALSE(user(deviceOnDay31).vipAccountActive());
+  EXPECT_FALSE(isVip(deviceOnDay31));
 }
 
 }  // namespace
