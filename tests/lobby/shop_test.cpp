@@ -26,14 +26,13 @@ struct ShopPlay : LobbyFixture {
     wait(2s);
     return device;
   }
+  static void doNothing() {}
   // Opens the bank, which sells emeralds for money. `onClose` is called when the player has left it.
-  void openBank(
-      Device& device, const std::function<void()>& onClose = [] {}) {
+  void openBank(Device& device, const std::function<void()>& onClose = doNothing) {
     device.client->navigator.showBank(device.client->completion(onClose), {});
     wait(1s);
   }
-  void openShop(
-      Device& device, ShopItemType category, const std::function<void()>& onClose = [] {}) {
+  void openShop(Device& device, ShopItemType category, const std::function<void()>& onClose = doNothing) {
     device.client->navigator.showShop(category, device.client->completion(onClose));
     wait(1s);
   }
