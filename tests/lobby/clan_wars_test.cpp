@@ -17,8 +17,9 @@ using core::OffsetCoord;
 using runtime::Point;
 
 struct ClanWarsPlay : LobbyFixture {
-  static constexpr int turnSeconds = 60, turnsOfAWar = 8;
-  static constexpr int mapSize = 6;  // rows and columns
+  static constexpr int turnSeconds = 60;
+  static constexpr int turnsOfAWar = 8;  // as in short_war.json
+  static constexpr int mapSize = 6;      // rows and columns
   static constexpr int honorPerAction = 2;
 
   // Starts a server with short wars. New accounts resemble this sample player: "rich" is in a clan, "founder"
@@ -77,7 +78,8 @@ struct ClanWarsPlay : LobbyFixture {
   void leaveBattlefield(Device& device) {
     tap(device, battlefield(device).btn_back);
     EXPECT_TRUE(device.client->screens.get<Panel_LobbyTop>().visible);
-    EXPECT_FALSE(device.client->frame.isOpen("asset_dlg_loading_worldmap"));
+    EXPECT_FALSE(device.client->frame.isOpen("asset_dlg_loading_worldmap"))
+        << "the loading screen below the battlefield should be closed, too";
   }
 
   // The battlefield. It shows the turns that are over first, and after them the current turn with its

@@ -28,7 +28,7 @@ struct Standing {
 
 struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   Device *anna, *boris;
-  Client* client;
+  Client* client;  // Anna's game
 
   IncomesTest() {
     hasDailyBonus = false;
@@ -36,9 +36,15 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
       Record player = settings["players"]["rich"];
       player["user"]["inv_items"]["items"]["mrank"]["N"] = GetParam().rank;
       if (!GetParam().hasVip) player["session"].erase("vip_ends_ms");
+
+      // The players are in no clan, and have no mail.
       player["user"]["clan_tag"] = player["user"]["pending_honor_x100"] = player["deposit"] = nullptr;
       player["session"].erase("has_mail_to_fetch");
-      player["session"]["daily_quests"] = {{"daily_raids", {0, 1, 0, 5, 400, 0, nullptr}}};
+
+      // Their only quest needs one raid, and brings 400 coins. The record contains the progress, the needed
+      // raids, the reward (emeralds, rating, coins, catalysts), and the quest before it.
+      const Record quest = {0, 1, 0, 5, 400, 0, nullptr};
+      player["session"]["daily_quests"] = {{"daily_raids", quest}};
       settings["players"]["new"] = player;
     });
     anna = &startGame("anna");
@@ -53,6 +59,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     LobbyFixture::tap(*anna, control);
     wait(1s);
   }
+  // Taps the close button of each open dialog.
   void closeDialogs(Device& device) {
     for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
       LobbyFixture::tap(device, device.client->frame.modalDialog()->button("btn_close"));
@@ -64,81 +71,84 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
     return text.empty() ? 0 : static_cast<std::uint32_t>(std::stoul(text));
   }
-  // Waits for the dialog `Results`, and compares the amount in `label` with the promised one, and with what
-  // the balance has gained when the dialog is closed.
+  // Waits for the dialog `Results`, which shows in `label` how many coins Anna has gained. Expects that her
+  // balance has grown by this amount when the dialog is closed. Returns the amount.
   template <class Results>
-  void expectShownGain(const char* source, const std::string& label, std::uint32_t coinsBefore,
-                       std::optional<std::uint32_t> promised = {}) {
-    Results& results = client->dialogs.get<Results>();
-    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &results; })) << source;
+  std::uint32_t expectShownGain(const char* source, const std::string& label, std::uint32_t coinsBefore) {
+    const Results& results = client->dialogs.get<Results>();
+    const bool isShown = waitUntil([&] { return client->frame.modalDialog() == &results; });
+    EXPECT_TRUE(isShown) << "the coins from this source should be shown: " << source;
+    if (!isShown) return 0;
     const std::uint32_t shown = numberIn(results.textField(label).text());
     EXPECT_GT(shown, 0) << source;
-    if (promised) {
-      EXPECT_EQ(shown, *promised) << source;
-    }
     closeDialogs(*anna);
-    EXPECT_EQ(client->session->user.softCurrency() - coinsBefore, shown) << source;
+    EXPECT_EQ(anna->coins() - coinsBefore, shown)
+        << "the balance should have grown by the shown amount: " << source;
+    return shown;
   }
   // Wins the battle after 30 s, since the server rejects faster victories.
-  void winBattle(const runtime::RecordPtr& extra) {
+  void winBattle(const runtime::RecordPtr& extra = {}) {
     wait(30s, /*frame=*/100ms);
     ASSERT_TRUE(client->battles.running());
     client->battles.end({.victory = true, .extra = extra});
   }
-  std::uint32_t coins() { return client->session->user.softCurrency(); }
+  // Opens the portal, and wins the challenge with this button.
+  void winChallenge(const std::string& button) {
+    client->navigator.showPortal();
+    wait(1s);
+    LobbyFixture::tap(*anna, button);
+    ASSERT_TRUE(waitForBattle(*anna));
+    // How far Anna got, of 21. Only the challenge of power uses this.
+    winBattle(runtime::share({{"progress", 20}}));
+  }
 };
 
-// Collects coins from a mine, a trophy chest, a raid, a quest and two challenges. Where a view has promised
-// an amount, the dialog with the results has to show the same one, and the balance has to grow by it.
-TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
-  std::uint32_t coinsBefore = coins();
+TEST_P(IncomesTest, MineAndTrophyChestPayTheShownCoins) {
+  std::uint32_t coinsBefore = anna->coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
-  const std::uint32_t promisedByMine = numberIn(mine.textField("lbl_mined_value").text());
+  const std::uint32_t promised = numberIn(mine.textField("lbl_mined_value").text());
   LobbyFixture::tap(*anna, "COLLECT");
-  expectShownGain<Dialog_CollectedResources>("mine", "lbl_amount", coinsBefore, promisedByMine);
+  EXPECT_EQ(expectShownGain<Dialog_CollectedResources>("mine", "lbl_amount", coinsBefore), promised);
   tap(mine.btn_back);
 
-  coinsBefore = coins();
+  coinsBefore = anna->coins();
   client->navigator.showTrophies({});
   wait(1s);
   tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
   expectShownGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", coinsBefore);
-  tap(client->screens.get<Screen_Trophies>().btn_back);
+}
 
-  // The quest needs one successful raid, which follows.
+// The quest needs one successful raid.
+TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
   client->navigator.showQuestTracker("daily_raids");
   wait(1s);
   const std::uint32_t promisedByQuest =
       numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
   closeDialogs(*anna);
 
-  coinsBefore = coins();
+  const std::uint32_t coinsBeforeRaid = anna->coins();
   client->navigator.searchRaid();
   wait(2s);
-  Screen_Raid& raid = client->screens.get<Screen_Raid>();
-  const std::uint32_t promisedByRaid = numberIn(raid.wg_slots[0].lbl_reward.text());
-  tap(raid.wg_slots[0].btn_select);
+  const auto& firstVictim = client->screens.get<Screen_Raid>().wg_slots[0];
+  const std::uint32_t promisedByRaid = numberIn(firstVictim.lbl_reward.text());
+  tap(firstVictim.btn_select);
   ASSERT_TRUE(waitForBattle(*anna));
-  winBattle({});
-  expectShownGain<Dialog_RaidResults>("raid", "lbl_coins", coinsBefore, promisedByRaid);
+  winBattle();
+  EXPECT_EQ(expectShownGain<Dialog_RaidResults>("raid", "lbl_coins", coinsBeforeRaid), promisedByRaid);
 
-  coinsBefore = coins();
-  client->navigator.showQuestTracker("daily_raids");
-  expectShownGain<Dialog_QuestRewards>("quest", "lbl_reward", coinsBefore, promisedByQuest);
+  const std::uint32_t coinsBeforeReward = anna->coins();
+  client->navigator.showQuestTracker("daily_raids");  // now pays the reward
+  EXPECT_EQ(expectShownGain<Dialog_QuestRewards>("quest", "lbl_reward", coinsBeforeReward), promisedByQuest);
+}
 
-  client->navigator.showPortal();
-  wait(1s);
-  const auto winChallenge = [&](const char* button) {
-    coinsBefore = coins();
-    LobbyFixture::tap(*anna, button);
-    ASSERT_TRUE(waitForBattle(*anna));
-    // How far Anna got, of 21. Only the challenge of power uses this.
-    winBattle(std::make_shared<Record>(Record{{"progress", 20}}));
-  };
+TEST_P(IncomesTest, ChallengesPayTheShownCoins) {
+  std::uint32_t coinsBefore = anna->coins();
   winChallenge("CHALLENGE\nOF SKILL");
   expectShownGain<Dialog_PortalResults>("challenge of skill", "lbl_coins_value", coinsBefore);
+
+  coinsBefore = anna->coins();
   winChallenge("CHALLENGE\nOF POWER");
   expectShownGain<Dialog_BossResults>("challenge of power", "wg_win.lbl_coins_value", coinsBefore);
 }
@@ -146,27 +156,26 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
 // Anna and Boris tap at random for 30 s. Boris then gives up, unless the duel is already over. Players
 // without VIP also see what they would have gained with it.
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
-  const std::uint32_t coinsBefore = coins();
-  for (Device* device : {anna, boris}) device->client->matchmaking.search();
+  const std::uint32_t coinsBefore = anna->coins();
+  for (Device* player : {anna, boris}) player->client->matchmaking.search();
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
-  runtime::Random random;
-  random.seed(3);
-  for (int i = 0; i < 1500; ++i) {
+  runtime::Random random(/*seed=*/3);
+  for (int taps = 0; taps < 300; ++taps) {
     for (Device* player : {anna, boris}) {
-      if (i % 5 == 0) LobbyFixture::tap(*player, host::randomTap(random, /*onlyCards=*/true));
+      LobbyFixture::tap(*player, host::randomTap(random, /*onlyCards=*/true));
     }
-    runFrame(20ms);
+    wait(100ms, /*frame=*/20ms);
   }
   if (boris->client->battles.running()) retreat(*boris);
   expectShownGain<Dialog_DuelResults>("duel", "lbl_coins_value", coinsBefore);
   if (GetParam().hasVip) return;
 
   const std::uint32_t rewardOfVictory =
-      runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(client->session->user.league()));
-  const std::uint32_t shownWithVip =
-      numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text());
-  EXPECT_EQ(shownWithVip, client->session->server_vars.earnedCoins(rewardOfVictory, GetParam().rank,
-                                                                   /*vip=*/true, /*in_duel=*/true))
+      runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(anna->user().league()));
+  const std::uint32_t rewardWithVip = client->session->server_vars.earnedCoins(
+      rewardOfVictory, GetParam().rank, /*vip=*/true, /*in_duel=*/true);
+  const Dialog_DuelResults& results = client->dialogs.get<Dialog_DuelResults>();
+  EXPECT_EQ(numberIn(results.textField("wg_vip_reason.lbl_coins_value").text()), rewardWithVip)
       << "Anna has won, so she should see a victory's reward with VIP";
 }
 

@@ -19,6 +19,8 @@
 namespace lobby {
 namespace {
 
+using testing::AllOf, testing::Contains, testing::HasSubstr, testing::Not, testing::SizeIs;
+
 struct KingdomTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
@@ -37,6 +39,7 @@ struct KingdomTest : LobbyFixture {
     wait(1s);
     closeDialogs();
   }
+  // Taps the close button of each open dialog.
   void closeDialogs() {
     for (int i = 0; i < 20 && client->frame.modalDialog(); ++i) {
       tap(client->frame.modalDialog()->button("btn_close"));
@@ -46,49 +49,57 @@ struct KingdomTest : LobbyFixture {
     LobbyFixture::tap(*device, control);
     wait(1s);
   }
-  User& user() { return client->session->user; }
-  std::uint32_t coins() { return user().softCurrency(); }
+  // Returns the ids of the lessons, quests and other offers in the bar at the side of the home screen.
+  std::vector<std::string> notifications() const {
+    return client->screens.get<Screen_Lobby>().shownNotifications();
+  }
+  User& user() { return device->user(); }
+  std::uint32_t coins() const { return device->coins(); }
+  const InventoryBuilding& building(const std::string& id) { return *user().inventoryBuilding(id); }
 };
 
 TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   logIn("new");
-  EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"));
+  EXPECT_THAT(notifications(), Contains("tut_goldmine"));
   const std::uint32_t coinsBefore = coins();
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
+
   // Taps what the lesson points at, or anywhere if it only has a text.
+  constexpr runtime::Point anywhere{640, 650};
   for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
-    const auto spot = client->tutorial.spot();
-    if (client->tutorial.stepRuns())
-      LobbyFixture::tap(*device, spot ? spot->center() : runtime::Point{640, 650});
+    const std::optional<runtime::Rectangle> spot = client->tutorial.spot();
+    if (client->tutorial.stepRuns()) LobbyFixture::tap(*device, spot ? spot->center() : anywhere);
     wait(1s);
   }
   ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
   EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
+
   constexpr std::uint32_t priceOfMine = 600, minedCoins = 150, steps = 8, rewardPerStep = 10;
   const std::uint32_t reward = (steps + 1) * rewardPerStep;  // the end of the lesson counts like another step
   EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - priceOfMine + minedCoins + reward; }))
       << coins();
   wait(1s);
-  EXPECT_EQ(client->frame.screen(), &client->screens.get<Screen_Lobby>());
-  EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(),
-              testing::Not(testing::Contains("tut_goldmine")));
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(*device));
+  EXPECT_THAT(notifications(), Not(Contains("tut_goldmine")));
 }
 
 // The bar has no room for all notifications. Each quest that isn't shown is completed for a moment, and
 // should then take the place of another notification.
 TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
   logIn("new");
-  const auto notifications = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
   const std::vector<std::string> before = notifications();
   int hiddenQuests = 0;
   for (auto& [id, quest] : client->session->login->daily_quests_tracker) {
     const bool isShown = std::ranges::count(before, id) > 0;
-    if (quest.depends_on || isShown) continue;  // a dependent quest comes later
+    const bool comesLater = quest.depends_on.has_value();  // after another quest
+    if (isShown || comesLater) continue;
     ++hiddenQuests;
-    quest.progress = static_cast<std::int32_t>(quest.threshold);
+
+    quest.progress = static_cast<std::int32_t>(quest.threshold);  // completes it
     wait(10ms);
-    EXPECT_THAT(notifications(), testing::AllOf(testing::Contains(id), testing::SizeIs(before.size())));
+    EXPECT_THAT(notifications(), AllOf(Contains(id), SizeIs(before.size())));
+
     quest.progress = 0;
     wait(10ms);
     EXPECT_EQ(notifications(), before);
@@ -104,13 +115,14 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   const std::uint32_t coinsBefore = coins(), price = dialog.upgrade->price;
   tap(dialog.btn_upgrade);
   EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - price; }));
-  EXPECT_TRUE(user().inventoryBuilding("bld_castle")->upgrading());
+  EXPECT_TRUE(building("bld_castle").upgrading());
   wait(1s);
   closeDialogs();
-  device->client.reset();
+
+  device->client.reset();       // closes the game
   wait(5min, /*frame=*/250ms);  // the duration of the upgrade
   logIn("new");
-  EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
+  EXPECT_EQ(building("bld_castle").level(), 1);
   EXPECT_EQ(coins(), coinsBefore - price) << "the upgrade should be paid once";
 }
 
@@ -118,22 +130,23 @@ TEST_F(KingdomTest, ClansMasonryAndMinersImproveAMine) {
   logIn("rich");
   client->navigator.showBuilding("bld_goldmine", {});
   wait(1s);
-  EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
-              testing::HasSubstr("in 108 minutes"))
+  const Dialog_BuildingInfo& mineInfo = client->dialogs.get<Dialog_BuildingInfo>();
+  EXPECT_THAT(mineInfo.textField("lbl_desc").text(), HasSubstr("in 108 minutes"))
       << "the masonry of the player's clan should save 10% of 120 minutes";
   closeDialogs();
 
   // Five miners work in the mine. The player sends another one.
   client->navigator.showMine("bld_goldmine");
   wait(1s);
-  const std::uint32_t idleMiners = user().miners() - user().assignedMiners();
-  gui::Symbol& slots = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-  tap(slots.button("wg_slot5.btn_add_friend"));
+  const Screen_Mine& mine = client->screens.get<Screen_Mine>();
+  const auto idleMiners = [&] { return user().miners() - user().assignedMiners(); };
+  const std::uint32_t idleMinersBefore = idleMiners();
+  tap(mine.first_miner_row_for_tutorial->button("wg_slot5.btn_add_friend"));
   tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
-  EXPECT_TRUE(waitUntil([&] { return user().miners() - user().assignedMiners() == idleMiners - 1; }));
-  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "2 049")
+  EXPECT_TRUE(waitUntil([&] { return idleMiners() == idleMinersBefore - 1; }));
+  EXPECT_EQ(mine.textField("lbl_mined_value").text(), "2 049")
       << "700 coins, 10% more for each of 6 miners, then 22% more for the rank, and 50% more with VIP";
-  tap(client->screens.get<Screen_Mine>().btn_back);
+  tap(mine.btn_back);
 }
 
 // The first chest can be opened, and contains 350 coins. The second one opens in an hour, or with keys.
@@ -142,83 +155,105 @@ TEST_F(KingdomTest, TrophyChestsOpenEarlierWithKeys) {
   client->navigator.showTrophies({});
   wait(1s);
   Screen_Trophies& trophies = client->screens.get<Screen_Trophies>();
-  const std::uint32_t coinsBefore = coins(), keysBefore = user().chestkeys();
+  constexpr std::uint32_t coinsWithRank = 350 * 122 / 100;                          // 22% more for the rank
+  constexpr std::uint32_t coinsWithRankAndVip = coinsWithRank + coinsWithRank / 2;  // 50% more with VIP
+  const std::uint32_t coinsBefore = coins();
   tap(trophies.button("wg_slot1.btn_collect"));
-  constexpr std::uint32_t withRank = 350 * 122 / 100, withVip = withRank + withRank / 2;  // 22% and 50% more
-  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + withVip; }));
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + coinsWithRankAndVip; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1")) << "the chest should be gone";
   wait(1s);
   closeDialogs();
 
+  const std::uint32_t keysBefore = user().chestkeys();
   tap(trophies.button("wg_slot2.wg_speedup.btn_speedup"));
   LobbyFixture::tap(*device, "YES");
   EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keysBefore; }));
   wait(1s);
   closeDialogs();
-  EXPECT_TRUE(trophies.displayObject("wg_slot2.btn_collect").visible);
+  EXPECT_TRUE(trophies.displayObject("wg_slot2.btn_collect").visible) << "the second chest should be open";
   tap(trophies.btn_back);
 }
 
 // The player already has an additional heart for the next battle.
 TEST_F(KingdomTest, LibrarySellsARuneButNoSecondHeart) {
+  constexpr std::uint32_t priceOfRune = 40;  // scrolls
   logIn("rich");
   client->navigator.showLibrary();
   wait(1s);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
-  const auto& slots = client->screens.get<Screen_Library>().wg_slots;
-  constexpr std::size_t heart = 0, rune = 2;
-  constexpr std::uint32_t priceOfRune = 40;
-  tap(slots[heart].btn_buy);
+  const Screen_Library& library = client->screens.get<Screen_Library>();
+  tap(library.button("wg_slot_hp.btn_buy"));
   closeDialogs();
-  EXPECT_EQ(user().scrolls(), scrolls);
-  tap(slots[rune].btn_buy);
+  EXPECT_EQ(user().scrolls(), scrolls) << "the heart shouldn't be sold";
+
+  tap(library.button("wg_slot_runes.btn_buy"));
   EXPECT_TRUE(waitUntil([&] { return user().runes() == runes + 1; }));
   EXPECT_EQ(user().scrolls(), scrolls - priceOfRune);
 }
 
-// Nine buildings are being upgraded: the smith's for another 10 s, and the others for a day.
-TEST_F(KingdomTest, SpeedupButtonsDontOverlapAndStayVisible) {
-  newPlayersAre = "rich";
-  hasDailyBonus = false;
-  constexpr int day = 86400, accountAge = 400 * day;  // at the login, in seconds
-  restartServerWith([](Record& settings) {
-    for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
-      if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
-      item["L"] = 2;                                            // level
-      item["U"] = accountAge + (id == "bld_smith" ? 10 : day);  // end of the upgrade
-    }
-  });
-  logIn("rich");
-  runtime::Stage& stage = device->application->stage;
-  const std::vector<Screen_Lobby::Site>& sites = client->screens.get<Screen_Lobby>().sites();
-  const auto visibleButtons = [&] {
-    return std::ranges::count_if(sites, [](const auto& site) { return site.speedup.visible; });
-  };
+// Nine buildings are being upgraded: the smith's for another 10 s, and the others for a day. Beside each of
+// them, a button offers to speed this up.
+struct SpeedupButtonsTest : KingdomTest {
+  SpeedupButtonsTest() {
+    newPlayersAre = "rich";
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) {
+      constexpr int day = 86400;        // seconds
+      constexpr int login = 400 * day;  // on the player's game clock, which counts from the registration
+      for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
+        if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
+        const int secondsLeft = id == "bld_smith" ? 10 : day;
+        item["L"] = 2;                    // level
+        item["U"] = login + secondsLeft;  // end of the upgrade
+      }
+    });
+    logIn("rich");
+  }
+  const std::vector<Screen_Lobby::Site>& buildings() const {
+    return client->screens.get<Screen_Lobby>().sites();
+  }
+  long visibleButtons() const {
+    return std::ranges::count_if(buildings(), [](const auto& building) { return building.speedup.visible; });
+  }
+  // Whether a tap on this point reaches the button, because nothing covers it there
+  bool tapReaches(const gui::Button& button, runtime::Point point) const {
+    const runtime::DisplayObject* tapped = device->application->stage.hit(point);
+    return tapped && (tapped == &button || button.contains(*tapped));
+  }
+};
+
+TEST_F(SpeedupButtonsTest, SpeedupButtonsDontOverlapOnAnyStage) {
   ASSERT_EQ(visibleButtons(), 9);
   for (const auto& [width, height] : {std::pair(2400, 1080), {1280, 720}, {1024, 768}}) {
-    stage.resize(width, height);
+    device->application->stage.resize(width, height);
     wait(10ms);
-    for (const Screen_Lobby::Site& site : sites) {
-      if (!site.speedup.visible) continue;
-      const runtime::Rectangle button = site.btn_speedup.globalBounds();
-      for (int i = 0; i < 25; ++i) {  // in five rows and columns
-        const runtime::Point point{button.x + button.width * (0.05 + 0.225 * (i % 5)),
-                                   button.y + button.height * (0.05 + 0.225 * (i / 5))};
-        const runtime::DisplayObject* tapped = stage.hit(point);
-        EXPECT_TRUE(tapped && (tapped == &site.btn_speedup || site.btn_speedup.contains(*tapped)))
-            << "something covers the button of " << site.building << " at " << point.x << ", " << point.y
-            << " on a stage of " << width << " x " << height;
+    for (const Screen_Lobby::Site& building : buildings()) {
+      if (!building.speedup.visible) continue;
+      const runtime::Rectangle area = building.btn_speedup.globalBounds();
+      for (const double right : {0.05, 0.275, 0.5, 0.725, 0.95}) {  // as fractions of the button's size
+        for (const double down : {0.05, 0.275, 0.5, 0.725, 0.95}) {
+          const runtime::Point point{area.x + right * area.width, area.y + down * area.height};
+          EXPECT_TRUE(tapReaches(building.btn_speedup, point))
+              << "something covers the button of " << building.building << " at " << point.x << ", "
+              << point.y << " on a stage of " << width << " x " << height;
+        }
       }
     }
   }
+}
 
-  // The buttons of the other eight buildings stay visible when one upgrade ends, and when the view is filled
-  // again after a dialog has opened.
+// The buttons of the other eight buildings stay visible when the smith's upgrade ends, and when the view is
+// filled again after a dialog has opened.
+TEST_F(SpeedupButtonsTest, SpeedupButtonsStayVisibleWhenAnotherUpgradeEnds) {
+  ASSERT_EQ(visibleButtons(), 9);
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
   long fewestButtons = 9;
-  for (int i = 0; i < 1500; ++i) runFrame(), fewestButtons = std::min<long>(fewestButtons, visibleButtons());
-  EXPECT_FALSE(user().inventoryBuilding("bld_smith")->upgrading());
+  for (int frame = 0; frame < 1500; ++frame) {  // 15 s
+    runFrame();
+    fewestButtons = std::min(fewestButtons, visibleButtons());
+  }
+  EXPECT_FALSE(building("bld_smith").upgrading());
   EXPECT_EQ(fewestButtons, 8);
 }
 
@@ -231,38 +266,60 @@ struct WrongClock : runtime::Clock {
   double utcOffset(double time) const override { return right->utcOffset(time); }
 };
 
-// The device's clock is wrong by a day, and jumps by two days while the castle is being upgraded, which takes
-// five minutes. The age of a mail and the absence of a clan's leader must be right, too.
-TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
-  constexpr double day = 86400e3;
-  const auto wrong = std::make_shared<WrongClock>();
-  wrong->right = clock;
-  deviceClock = wrong;
-  const struct { double atStart, later; } errors[] = {{day, -day}, {-day, day}};
-  for (const auto& [atStart, later] : errors) {
-    wrong->error = atStart;
+// The device's clock is wrong by a day. After the login, it jumps to the opposite error.
+struct WrongClockTest : KingdomTest {
+  static constexpr double day = 86400e3;  // milliseconds
+  std::shared_ptr<WrongClock> wrongClock = std::make_shared<WrongClock>();
+
+  WrongClockTest() {
+    wrongClock->right = clock;
+    deviceClock = wrongClock;
+  }
+  void logInWithClockError(double error) {
+    wrongClock->error = error;
     logIn("new");
-    if (!user().inventoryBuilding("bld_castle")->upgrading()) {
+  }
+  void changeClockError(double error) {
+    wrongClock->error = error;
+    wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
+  }
+  double secondsLeftOfCastleUpgrade() {
+    return *building("bld_castle").upgrade_end_time - client->loop.clock.now();
+  }
+};
+
+// The upgrade takes five minutes, and still runs at the second login.
+TEST_F(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
+  for (const double error : {day, -day}) {
+    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
+    logInWithClockError(error);
+    if (!building("bld_castle").upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(1s);
       client->loop.clock.advance(-0.9);  // a small error of the client's clock, which isn't corrected
       tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
-      ASSERT_TRUE(waitUntil([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
+      ASSERT_TRUE(waitUntil([&] { return building("bld_castle").upgrading(); }));
       EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
-                  testing::HasSubstr("will be finished in 5M"));
+                  HasSubstr("will be finished in 5M"));
     }
-    const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");
-    const auto secondsLeft = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
-    const double secondsLeftBefore = secondsLeft();
-    EXPECT_GT(secondsLeftBefore, 200) << "the clock is wrong by " << atStart << " ms";
-    EXPECT_LE(secondsLeftBefore, 301) << "the clock is wrong by " << atStart << " ms";
-    wrong->error = later;
-    wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
-    EXPECT_NEAR(secondsLeft(), secondsLeftBefore - 3, 1) << "the clock is now wrong by " << later << " ms";
-    EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3)
-        << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
+    const double secondsLeftBefore = secondsLeftOfCastleUpgrade();
+    EXPECT_GT(secondsLeftBefore, 200);
+    EXPECT_LE(secondsLeftBefore, 301);
 
-    // A new mail shows its age.
+    changeClockError(-error);
+    EXPECT_NEAR(secondsLeftOfCastleUpgrade(), secondsLeftBefore - 3, 1) << "3 s have passed";
+    const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
+        building("bld_castle"), client->loop.clock.now());
+    EXPECT_EQ(priceOfSpeedup, 3)
+        << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
+  }
+}
+
+TEST_F(WrongClockTest, AgeOfMailFollowsTheServersClock) {
+  for (const double error : {day, -day}) {
+    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
+    logInWithClockError(error);
+    changeClockError(-error);
     closeDialogs();
     server->game().runTransaction([&] {
       server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
@@ -272,13 +329,20 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     EXPECT_THAT(client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text(),
                 testing::EndsWith("S"))
         << "the mail should be some seconds old";
+  }
+}
 
-    // A leader can be replaced after a certain number of days without a visit.
+// A leader can be replaced after a certain number of days without a visit.
+TEST_F(WrongClockTest, AbsenceOfAClansLeaderFollowsTheServersClock) {
+  for (const double error : {day, -day}) {
+    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
+    logInWithClockError(error);
+    changeClockError(-error);
+    const double longestAbsence = client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * day;
     Clan clan(*client->session);
-    clan.last_leader_visit =
-        clock->unixTime() - (client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS - 0.5) * day;
+    clan.last_leader_visit = clock->unixTime() - (longestAbsence - 0.5 * day);
     EXPECT_FALSE(clan.leaderAbsentTooLong());
-    clan.last_leader_visit -= day;
+    clan.last_leader_visit = clock->unixTime() - (longestAbsence + 0.5 * day);
     EXPECT_TRUE(clan.leaderAbsentTooLong());
   }
 }

@@ -5,40 +5,48 @@ namespace lobby {
 namespace {
 
 using runtime::Record;
-using testing::Contains, testing::Each, testing::HasSubstr, testing::Not, testing::SizeIs;
+using testing::Contains, testing::HasSubstr, testing::Not, testing::SizeIs;
 
 struct RaidTest : ItemsFixture {
-  runtime::PRNG chance{7};
+  static constexpr std::uint32_t lowestLeague = 0;  // allows only units of tier 1
+  static constexpr std::uint32_t secondLeague = 1;  // also allows those of tier 2
+  runtime::PRNG chance{/*seed=*/7};
 
   // Returns the units with which a player goes on a raid. All players own the basic units, but fused ones
   // only if they are in the list.
   std::vector<std::string> unitsForRaid(std::uint32_t league, const Record& ownedFusedUnits,
                                         const Record& cardLevels) {
-    return extract_best_units(items, league, {{{"units", ownedFusedUnits}, {"grinds", cardLevels}}, items},
-                              chance);
+    const RaidForces forces({{"units", ownedFusedUnits}, {"grinds", cardLevels}}, items);
+    return extract_best_units(items, league, forces, chance);
+  }
+  // Returns the first fused unit of tier 2.
+  std::string fusedUnitOfTier2() const {
+    for (const std::string& id : items.cards_by_tier[2].units) {
+      if (items.find<InventoryUnitCardSKU>(id)->fused) return id;
+    }
+    throw std::logic_error("tier 2 should have a fused unit");
   }
 };
 
-TEST_F(RaidTest, RaidUsesTheBestUnitsOfALeague) {
-  constexpr std::uint32_t lowestLeague = 0, secondLeague = 1;  // allow units of tier 1, and of tiers 1 and 2
-  const Record none = Record::array(), noUpgrades = Record::object();
+TEST_F(RaidTest, BeginnersGoOnARaidWithBasicUnits) {
+  const Record noFusedUnits = Record::array(), noUpgrades = Record::object();
+  const std::vector<std::string> units = unitsForRaid(lowestLeague, noFusedUnits, noUpgrades);
+  EXPECT_THAT(units, SizeIs(6));
+  for (const std::string& id : units) {
+    const auto* unit = items.find<InventoryUnitCardSKU>(id);
+    EXPECT_EQ(unit->tier, 1) << id;
+    EXPECT_FALSE(unit->fused) << id;
+  }
+}
 
-  // Beginners own nothing but the basic units.
-  const auto beginnersUnits = unitsForRaid(lowestLeague, none, noUpgrades);
-  EXPECT_THAT(beginnersUnits, SizeIs(6));
-  EXPECT_THAT(beginnersUnits, Each(testing::Truly([&](const std::string& id) {
-                const auto* unit = items.find<InventoryUnitCardSKU>(id);
-                return unit->tier == 1 && !unit->fused;
-              })));
-
-  // Upgrades make a fused unit of tier 2 the best one, but it must be owned and allowed in the league.
-  const std::string fusedUnit = *std::ranges::find_if(items.cards_by_tier[2].units, [&](const auto& id) {
-    return items.find<InventoryUnitCardSKU>(id)->fused;
-  });
-  const Record owned = Record::array({fusedUnit}), upgrades = {{fusedUnit, 9}};
-  EXPECT_THAT(unitsForRaid(secondLeague, owned, upgrades), Contains(fusedUnit));
-  EXPECT_THAT(unitsForRaid(secondLeague, none, upgrades), Not(Contains(fusedUnit))) << "it isn't owned";
-  EXPECT_THAT(unitsForRaid(lowestLeague, owned, upgrades), Not(Contains(fusedUnit)))
+// Upgrades make a fused unit of tier 2 the best one.
+TEST_F(RaidTest, RaidUsesTheBestUnitThatIsOwnedAndAllowedInTheLeague) {
+  const std::string bestUnit = fusedUnitOfTier2();
+  const Record upgrades = {{bestUnit, 9}};  // its level
+  const Record owned = Record::array({bestUnit}), notOwned = Record::array();
+  EXPECT_THAT(unitsForRaid(secondLeague, owned, upgrades), Contains(bestUnit));
+  EXPECT_THAT(unitsForRaid(secondLeague, notOwned, upgrades), Not(Contains(bestUnit)));
+  EXPECT_THAT(unitsForRaid(lowestLeague, owned, upgrades), Not(Contains(bestUnit)))
       << "the league doesn't allow tier 2";
 }
 
@@ -47,16 +55,17 @@ TEST_F(RaidTest, ErrorNamesTheFaultyFieldOfAVictim) {
   const Record validVictim = {{"qvuid", "se@vera"},
                               {"league", 2},
                               {"units", Record::array({"c_red_monk"})},
-                              {"grinds", {{"c_red_monk", 2}}}};
+                              {"grinds", {{"c_red_monk", 2}}}};  // levels of cards
   EXPECT_FALSE(RaidCandidate(validVictim, items).name) << "a victim needs no name";
 
-  const std::pair<const char*, Record> faults[] = {{"qvuid", "vera"},  // without the network, such as "se@"
-                                                   {"league", 5},      // the highest league is 4
-                                                   {"units", Record::array({"c_red_nobody"})},
-                                                   {"units", nullptr},
-                                                   {"grinds", {{"c_red_nobody", 1}}},
-                                                   {"grinds", {{"c_red_monk", "much"}}},
-                                                   {"rating", "much"}};
+  const std::pair<const char*, Record> faults[] = {
+      {"qvuid", "vera"},                           // without the network, such as "se@"
+      {"league", 5},                               // the highest league is 4
+      {"units", Record::array({"c_red_nobody"})},  // there is no such card
+      {"units", nullptr},                          // required
+      {"grinds", {{"c_red_nobody", 1}}},
+      {"grinds", {{"c_red_monk", "much"}}},  // not a number
+      {"rating", "much"}};
   for (const auto& [field, faultyValue] : faults) {
     Record victim = validVictim;
     victim[field] = faultyValue;
