@@ -196,10 +196,11 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   for (; now < 3000; now += frame) runFrame();  // lasts longer than all effects
 
   constexpr double tolerance = 50;
-  EXPECT_NEAR(callTimes["burst"], 2 * 1000, tolerance);
-  EXPECT_NEAR(callTimes["corners"], 2 * 250 + 1000, tolerance) << "only the signs' growth is in game time";
-  EXPECT_NEAR(callTimes["harness"], 500, tolerance);
-  EXPECT_NEAR(callTimes["beam"], 1000, tolerance);
+  EXPECT_NEAR(callTimes["burst"], 2 * 1000, tolerance) << "a burst takes 1000 ms in game time";
+  EXPECT_NEAR(callTimes["corners"], 2 * 250 + 1000, tolerance)
+      << "signs grow at the corners for 250 ms in game time, and the callback follows 1000 ms of real time later";
+  EXPECT_NEAR(callTimes["harness"], 500, tolerance) << "the harness is a clip, and clips play in real time";
+  EXPECT_NEAR(callTimes["beam"], 1000, tolerance) << "a beam lasts for 60 frames, at any speed of the game";
 }
 
 TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
@@ -247,33 +248,32 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
 // A weapon adds its power to the unit's corners, which are 0, when its harness has closed after 0.5 s. The
 // harness of an old weapon opens first, which takes as long.
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
-  const runtime::Texture emptyPicture(std::make_shared<runtime::Picture>(1, 1));
-  game->CACHE.unitAtlas = std::make_shared<runtime::TextureAtlas>(emptyPicture);  // of the weapons' pictures
   CardInfo weapon;
   weapon.name = "w_red_hatchet";
   constexpr int oldPower = 1, newPower = 3;
+  const int& topCorner = playersUnit->params[0];  // changes like the other three
 
   playersUnit->EquipWeapon(weapon, oldPower);
   wait(600ms);
-  EXPECT_EQ(playersUnit->params[0], oldPower);
+  EXPECT_EQ(topCorner, oldPower);
+  wait(1500ms);  // until the animation of the raised corners is over
 
-  wait(1500ms);
   playersUnit->EquipWeapon(weapon, newPower);
-  EXPECT_EQ(playersUnit->params[0], 0) << "the old weapon's power should be lost at once";
+  EXPECT_EQ(topCorner, 0) << "the old weapon's power should be lost at once";
   wait(900ms);
-  EXPECT_EQ(playersUnit->params[0], 0)
-      << "the new weapon's harness should close only after the old one has opened";
+  EXPECT_EQ(topCorner, 0) << "the new weapon's harness should close only after the old one has opened";
   wait(200ms);
-  EXPECT_EQ(playersUnit->params[0], newPower);
+  EXPECT_EQ(topCorner, newPower);
 }
 
 // `Assist` links a unit with its neighbours, which are then in its list `assisted`.
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   placeUnit(/*cell=*/3, player);  // gives the unit a neighbour to link with
-  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();  // finds its neighbours
   playersUnit->Assist(countCall());
   wait(200ms);
   ASSERT_EQ(playersUnit->assisted.size(), 1u) << "the unit should be linking with its neighbour";
+  ASSERT_EQ(calls, 0) << "the chain between the two should still be closing";
 
   game->scene.Remove(playersUnit);
   wait(100ms);
@@ -307,7 +307,8 @@ TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
 
 // A coin flies to a corner of the screen, where it disappears.
 TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
-  const EffectHandle coin = EffectGoldCoin(*game, /*at=*/{100, 100}, /*num=*/0, player);
+  const int indexOfCoin = 0;  // if several coins drop together
+  const EffectHandle coin = EffectGoldCoin(*game, /*at=*/{100, 100}, indexOfCoin, player);
   wait(1500ms);
   ASSERT_TRUE(coin.running()) << "the coin should still be on its way";
 
@@ -322,10 +323,9 @@ TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
   runFrame();
   EXPECT_EQ(text.get()->x, enemysUnit->x);
 
-  // The unit falls, and then flies off the board.
   const double placeOfFall = enemysUnit->x;
-  enemysUnit->visible = false;
-  enemysUnit->x = 0;
+  enemysUnit->visible = false;  // a fallen unit is replaced by a ball of its element,
+  enemysUnit->x = 0;            // and both fly off the board
   runFrame();
   EXPECT_EQ(text.get()->x, placeOfFall);
 }
@@ -333,29 +333,34 @@ TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
 // When two units fight, the effect shows the corners with which they touch. After the hit, the loser's corner
 // fades for a second, unless the winner leaves the board.
 TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
-  EffectComparer* corners = game->CreateObject<EffectComparer>(
-      "corners", [&](EffectComparer& effect) { effect.data = {.me = playersUnit, .opposite = enemysUnit}; });
+  CardObjectUnit *winner = playersUnit, *loser = enemysUnit;
+  const auto setFighters = [&](EffectComparer& effect) { effect.data = {.me = winner, .opposite = loser}; };
+  auto* comparedCorners = game->CreateObject<EffectComparer>(/*poolName=*/"corners", setFighters);
+  const EffectHandle effect(*comparedCorners);
   wait(200ms);
-  corners->Hit();
+  comparedCorners->Hit();
   wait(200ms);
-  EXPECT_FALSE(corners->isRecycled()) << "the loser's corner should still be fading";
+  EXPECT_TRUE(effect.running()) << "the loser's corner should still be fading";
 
-  playersUnit->LeaveCell();
+  winner->LeaveCell();
   wait(200ms);
-  EXPECT_TRUE(corners->isRecycled());
+  EXPECT_FALSE(effect.running());
 }
 
+// All particles of this emitter appear at once, on a ring around it. Particles out of view would end early.
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
-  // The particles appear on a ring around the emitter.
-  constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
+  constexpr double lifeOfParticles = 30;  // frames
+  constexpr EmitterPreset cloud{.name = "cloud",
+                                .picture = "dust",
+                                .life = {lifeOfParticles, lifeOfParticles},
+                                .radialPosition = {50, 60}};
   const auto setPreset = [&](ParticleEmitter& emitter) { emitter.preset = &cloud; };
   const EffectHandle emitter =
       Play<ParticleEmitter>(*game, /*pool=*/"cloud", /*at=*/{}, /*done=*/{}, setPreset);
 
-  const int lifeOfParticles = 30;  // frames
   for (int i = 0; i < lifeOfParticles; ++i) runFrame();
   EXPECT_TRUE(emitter.running());
-  for (int i = 0; i < 3; ++i) runFrame();
+  for (int i = 0; i < 3; ++i) runFrame();  // in which the particles disappear, and the emitter notices it
   EXPECT_FALSE(emitter.running());
 }
 
@@ -386,7 +391,7 @@ TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
 TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const auto playAll = [&] {
     for (const EffectWithCallback& effect : effectsWithCallback) effect.play(*this, {});
-    EffectDiamond(*game, /*at=*/{}, player);
+    EffectDiamond(*game, /*at=*/{}, player);  // isn't in that list, because it has no callback
     wait(5s);
   };
   playAll();
@@ -395,9 +400,9 @@ TEST_F(EffectsTest, effectsReuseTheirObjects) {
 
   const int repetitions = 3;
   for (int i = 0; i < repetitions; ++i) playAll();
-  // A chain and an ice cover stay until they are ended, so each repetition needs new ones.
+  // All effects have ended, except "chain" and "ice", which stay. So each repetition needs new ones of these.
   const int newEntities = 2 * repetitions;
-  EXPECT_LE(game->entitiesMade, entitiesMadeBefore + newEntities);
+  EXPECT_EQ(game->entitiesMade, entitiesMadeBefore + newEntities);
   EXPECT_EQ(game->scene.entityList().size(), entitiesInSceneBefore + newEntities);
 }
 

@@ -82,21 +82,22 @@ TEST_F(BakedFilters, firstShapeIsReplacedByItsFilteredPicture) {
   EXPECT_FALSE(ApplyFilterToBackground(application, box, shadow)) << "no shape should be left";
 }
 
+// The first two of three blue squares are replaced by a picture of both, to which a black shadow is added.
+// The shadow is 10 further down than the squares.
 TEST_F(BakedFilters, chosenChildrenAreReplacedByOneFilteredPictureBelowTheOthers) {
-  // The box has five children: two images at the indices 0 and 1, and three blue shapes above them.
-  for (int i = 0; i < 2; ++i) box.make<runtime::Image>();
-  for (const double x : {0, 20, 40}) box.make<runtime::Shape>().rectangle({x, 300, 10, 10}, 0x0000FF);
+  box.make<runtime::Image>();  // the first child, which stays
+  for (const double x : {0, 20, 40}) box.make<runtime::Shape>().rectangle({x, 100, 10, 10}, 0x0000FF);
 
-  // The first two shapes. When the first one has been removed, the second one has its index.
-  const std::vector<int> chosenChildren{2, 2};
-  const double movedDown = 5;  // how much further down the filtered picture is placed
-  ApplyFilterToExtractedBackground(application, box, shadow, chosenChildren, movedDown);
+  // The first square is child 1. As soon as it has been removed, the second square is child 1.
+  const std::vector<int> firstTwoSquares{1, 1};
+  const double movedDown = 5;  // how much further down the picture is placed
+  ApplyFilterToExtractedBackground(application, box, shadow, firstTwoSquares, movedDown);
 
-  EXPECT_EQ(box.numChildren(), 5 - 2 + 1) << "one picture should replace two of the five children";
-  const auto& filteredPicture = static_cast<runtime::Image&>(box.childAt(0));
-  const runtime::Point onSecondShape{25, 305 + movedDown}, belowFirstShape{5, 315 + movedDown};
-  EXPECT_EQ(colorAt(onSecondShape, filteredPicture), opaqueBlue);
-  EXPECT_EQ(colorAt(belowFirstShape, filteredPicture), opaqueBlack) << "the shadow should be visible here";
+  EXPECT_EQ(box.numChildren(), 4 - 2 + 1) << "one picture should replace two of the four children";
+  const auto& picture = static_cast<runtime::Image&>(box.childAt(0));
+  const runtime::Point onSecondSquare{25, 105 + movedDown}, onShadowOfFirstSquare{5, 115 + movedDown};
+  EXPECT_EQ(colorAt(onSecondSquare, picture), opaqueBlue);
+  EXPECT_EQ(colorAt(onShadowOfFirstSquare, picture), opaqueBlack);
 }
 
 }  // namespace gui

@@ -82,7 +82,8 @@ TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
   yesButton.setEnabled(false);
   EXPECT_FALSE(application.stage.pointerTracker().showsHand()) << "a disabled button can't be clicked";
   yesButton.setEnabled(true);
-  EXPECT_EQ(brightnessOfYesButton(), normal) << "disabling the button should have switched off its light";
+  EXPECT_EQ(brightnessOfYesButton(), normal)
+      << "a button that was disabled should only light up when the pointer enters it again";
 }
 
 TEST_F(ControlsOnAPhone, ButtonsOnAPhoneLightUpWhileTheyArePressed) {
@@ -114,9 +115,11 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   moveFinger(firstFinger, onTitle + tooFarForAClick);
   EXPECT_FALSE(isTitleLit()) << "the finger has moved too far to click";
 
-  pressFinger(secondFinger, onTitle);  // lights the title again
+  liftFinger(firstFinger, onTitle);
+
+  pressFinger(firstFinger, onTitle);
+  EXPECT_TRUE(isTitleLit());
   title.setClickable(false);
-  moveFinger(firstFinger, onTitle);
   EXPECT_FALSE(isTitleLit()) << "the title is no longer clickable";
 }
 
@@ -366,7 +369,7 @@ TEST_F(Controls, TinyChangesOfTransformAndOpacityAreSkipped) {
   EXPECT_EQ(object->alpha, 1) << "the change is below the threshold of 1/256";
 }
 
-TEST_F(Controls, ContainersOwnChildIsFoundFromAnObjectInsideIt) {
+TEST_F(Controls, DirectChildThatContainsAnObjectIsFound) {
   runtime::DisplayObject& titleBar = dialog->displayObject("wg_title_bar");
   runtime::DisplayObject& textInTitleBar = dialog->displayObject("wg_title_bar.lbl_title");
   EXPECT_EQ(DeepScanForParentsChild(textInTitleBar, *dialog), &titleBar);

@@ -47,6 +47,8 @@ TEST_F(List, DisplayObjectsAreOrderedByZOrder) {
   list.checkIntegrity();
 }
 
+// This order is a result of the binary search. No caller asks for it, but it decides which object covers the
+// other, so it shouldn't change by accident.
 TEST_F(List, NewObjectIsPlacedAmongObjectsOfTheSameZOrder) {
   for (int i = 0; i < 3; ++i) addShape(/*zorder=*/5);
   const runtime::Shape& fourth = addShape(/*zorder=*/5);
@@ -59,13 +61,14 @@ TEST_F(List, InvalidChangesOfTheDisplayListThrow) {
   const auto unlisted = std::make_shared<runtime::Shape>();
   EXPECT_THROW(list.insert(listed, /*zorder=*/2), runtime::AssertionError);
   EXPECT_THROW(list.changeOrder(*unlisted, /*zorder=*/2), runtime::AssertionError);
-  EXPECT_THROW(list.remove(*unlisted), std::invalid_argument);
+  EXPECT_THROW(list.remove(*unlisted), std::invalid_argument);  // which names the object
 
   // Adds a child to the container without the list, which isn't allowed.
   list.container().addChildAt(unlisted, 0);
   EXPECT_THAT(list.getForeigns(), ElementsAre(unlisted.get()));
-  EXPECT_THROW(list.remove(listed), runtime::AssertionError);
   EXPECT_THROW(list.checkIntegrity(), std::logic_error);
+  EXPECT_THROW(list.remove(listed), runtime::AssertionError)
+      << "nothing can be removed until this is corrected";
 }
 
 struct ListOnStage : List {

@@ -8,6 +8,7 @@ namespace {
 
 using namespace gui;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 // Writes layouts to files, and makes symbols from them.
 class Layout : public LayoutFolder, public GuiFixture {
@@ -33,21 +34,27 @@ class Layout : public LayoutFolder, public GuiFixture {
 
 // The name "wg_row1..4" creates four rows. Here they are arranged in two columns, and $n is a row's number.
 TEST_F(Layout, NumberedChildrenAreArrangedInColumnsAndBoundAsAnArray) {
-  writeLayout("row",
-              R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
+  writeLayout("row", R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en"/></symbol>)");
   const auto symbol = makeSymbol(R"(<symbol size="400 300">
       <use name="wg_row1..4" symbol="row" at="10 20" step="210 40" columns="2" ru="ряд $n" en="row $n"/>
     </symbol>)");
 
-  struct Row {  // a row and its text
-    Symbol& row;
-    TextField& lbl_name = row.child("lbl_name");
+  struct Row {
+    Symbol& row;                                  // `children` sets this to one of the four
+    TextField& lbl_name = row.child("lbl_name");  // the text in that row
   };
   const std::array<Row, 4> rows = symbol->children("wg_row");
   const Row& lastRow = rows[3];
   EXPECT_EQ(lastRow.lbl_name.text(), "row 4");
   EXPECT_EQ(lastRow.row.position(), (runtime::Point{10 + 210, 20 + 40}))
       << "it should be one step to the right and one step down";
+}
+
+TEST_F(Layout, AttributeKeepsItsDefaultIfItsParameterIsNotPassed) {
+  writeLayout("label", R"(<symbol size="200 30"><text name="lbl_name" height="$height"/></symbol>)");
+  const auto symbol = makeSymbol(R"(<symbol size="400 300"><use name="wg_label" symbol="label"/></symbol>)");
+  const TextField& label = symbol->child("wg_label.lbl_name");
+  EXPECT_EQ(label.style().size, 24) << "texts should be 24 high by default";
 }
 
 TEST_F(Layout, ChildrenInALayoutAreBoundByPathAndType) {
@@ -80,8 +87,10 @@ TEST_F(Layout, TextsLetThePointerThrough) {
   const auto symbol = makeSymbol(R"(<symbol size="400 60">
       <text name="lbl_caption" at="0 0" size="400 60" text="NAME"/>
     </symbol>)");
-  const runtime::Point inTextBox{380, 30};
-  EXPECT_EQ(symbol->hit(inTextBox), nullptr);
+  const TextField& caption = symbol->child("lbl_caption");
+  const runtime::Point onLetters = caption.drawnBounds().center(), besideLetters{380, 30};
+  EXPECT_EQ(symbol->hit(onLetters), nullptr);
+  EXPECT_EQ(symbol->hit(besideLetters), nullptr);
 }
 
 TEST_F(Layout, SymbolSizeDoesNotDependOnHiddenOrAddedChildren) {
@@ -127,21 +136,27 @@ TEST_F(Layout, ChildrenAreReplacedByNameBelowASibling) {
 }
 
 TEST_F(Layout, LayoutErrorsNameTheFileAndLine) {
+  EXPECT_EQ(errorOf("<symbol size='9 9'>\n<text colour='FFFFFF'/></symbol>"),
+            "assets/layouts/test1.xml:2: a text has no 'colour'");
+  EXPECT_EQ(errorOf("<symbol size='9 9'>\n\n<panel style='none'/></symbol>"),
+            "assets/layouts/test2.xml:3: there is no style 'none' for a panel");
+  EXPECT_THAT(errorOf("<symbol size='9 9'>\n<box></symbol>"), StartsWith("assets/layouts/test3.xml:2: "))
+      << "the box isn't closed, which the XML parser describes in its own words";
+}
+
+TEST_F(Layout, InvalidLayoutsAreRejectedWithAReason) {
+  writeLayout("empty", "<symbol size='9 9'/>");
   const struct {
     const char *layout, *error;
   } cases[] = {
-      {"<symbol size='9 9'>\n<text name='a' colour='FFFFFF'/></symbol>", ":2: a text has no 'colour'"},
-      {"<symbol size='9 9'>\n\n<panel style='none'/></symbol>", ":3: there is no style 'none' for a panel"},
-      {"<symbol size='9 9'><picture picture='none'/></symbol>", ":1: there is no picture 'none'"},
+      {"<symbol size='9 9'><picture picture='none'/></symbol>", "there is no picture 'none'"},
       {"<symbol size='9 9'><box at='1,2'/></symbol>", "at '1,2' isn't one or two numbers"},
       {"<symbol size='9 9'><text ru='да'/></symbol>", "a caption is 'text', or 'ru' and 'en'"},
       {"<symbol size='9 9'><box name='a'/><box name='a'/></symbol>", "there is a second child 'a'"},
-      {"<symbol size='9 9'><use symbol='title_bar'/></symbol>", "title_bar.xml"},  // this file is missing
-      {"<symbol size='9 9'><use symbol='test1' foo='1'/></symbol>", "symbol 'test1' has no $foo"},
-      {"<symbol size='9 9'>\n<box></symbol>", ":2: "},
+      {"<symbol size='9 9'><use symbol='missing'/></symbol>", "missing.xml"},  // there is no such file
+      {"<symbol size='9 9'><use symbol='empty' foo='1'/></symbol>", "symbol 'empty' has no $foo"},
       {"<symbol/>", "a symbol needs a size"},
   };
-  makeSymbol("<symbol size='9 9'/>");  // the layout "test1", which a case uses
   for (const auto& [layout, error] : cases) EXPECT_THAT(errorOf(layout), HasSubstr(error)) << layout;
 }
 

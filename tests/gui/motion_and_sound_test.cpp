@@ -98,15 +98,17 @@ TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
   const double left = 100 - 128 / 2, top = 100 - 64 / 2;
   EXPECT_EQ(sprite.position(), (runtime::Point{left, top}));
 
-  sprite.playback.start(0, core::Playback::PINGPONG);
+  sprite.playback.start(/*starttime=*/0);
   loop.clock.setGametime(0.4);  // in the second quarter of the animation
   sprite.update(/*center_x=*/100, /*center_y=*/100);
   EXPECT_EQ(sprite.texture->region(), secondFrame);
   EXPECT_EQ(sprite.position(), (runtime::Point{left + 128 / 8, top}));
   const runtime::Rectangle secondQuarterOfSheet{0.25, 0, 0.25, 1};
   EXPECT_EQ(sprite.currentFrameTexCoords(), secondQuarterOfSheet);
-  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0}));
-  EXPECT_EQ(sprite.extractCurrentFrameOutputRect(/*box=*/{0, 0, 128, 64}).x, 128 / 8);
+  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0})) << "as a fraction of the frame's size";
+  const runtime::Rectangle boxOfFrameSize{0, 0, 128, 64};
+  EXPECT_EQ(sprite.extractCurrentFrameOutputRect(boxOfFrameSize).x, 128 / 8)
+      << "where to draw the second frame in a box";
 
   const runtime::Point doubleSize{256, 128};
   sprite.update(/*center_x=*/100, /*center_y=*/100, doubleSize);
@@ -114,25 +116,26 @@ TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
       << "the frame's offset should grow with its size";
 }
 
+// The animation has four frames, which take one second together.
 TEST_F(Sprites, stoppedAnimationStaysOnItsFrame) {
-  sprite.playback.start(0, core::Playback::PINGPONG);
+  sprite.playback.start(/*starttime=*/0);
   loop.clock.setGametime(0.4);
-  sprite.update();
+  sprite.update();  // shows the second frame
   const runtime::TexturePtr textureWhenStopped = sprite.texture;
 
   sprite.playback.stop();
-  loop.clock.setGametime(0.9);
+  loop.clock.setGametime(0.9);  // if it was still playing, it would show the fourth frame
   sprite.update();
   EXPECT_EQ(sprite.texture, textureWhenStopped);
 }
 
 TEST_F(Sprites, newInstanceOfASpriteHasItsOwnTime) {
-  sprite.playback.start(0);
+  sprite.playback.start(/*starttime=*/0);
   loop.clock.setGametime(0.9);
   sprite.update();  // shows its last frame
 
   const auto instance = sprite.makeInstance();
-  instance->playback.start(0.9);  // begins now
+  instance->playback.start(/*starttime=*/0.9);  // begins now
   instance->update();
   EXPECT_EQ(instance->texture->region().x, firstFrame.x);
 }
@@ -161,26 +164,27 @@ class Sounds : public Motion {
     clock->advance(static_cast<double>(time.count()));
     application.turn();
   }
+  runtime::SoundPtr load(const std::string& name) {
+    return runtime::Sound::load(application.file("assets/gui/sounds/" + name + ".wav"));
+  }
   SoundManager sounds{application};
-  runtime::SoundPtr click =  // takes less than a second
-      runtime::Sound::load(application.file("assets/gui/sounds/gui_click.wav"));
+  const runtime::SoundPtr click = load("gui_click");  // takes less than a second
+  const runtime::SoundPtr gong = load("gong");
 };
 
 TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
-  std::vector<std::string> ended;
-  SoundOptions onlyOne{.max_concurrent = 1};
-  onlyOne.finish_callback = [&] {
-    ended.push_back("first");
+  int callsOfFirstSound = 0;
+  const auto playSecondSound = [&] {
+    ++callsOfFirstSound;
     EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first sound has ended";
   };
+  EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1, .finish_callback = playSecondSound}));
+  EXPECT_FALSE(sounds.Play(click, {.max_concurrent = 1})) << "the first sound is still playing";
 
-  EXPECT_TRUE(sounds.Play(click, onlyOne));
-  EXPECT_FALSE(sounds.Play(click, onlyOne)) << "the first sound is still playing";
-
-  runFrameAfter(1s);  // the first sound ends, which plays the second one
-  EXPECT_THAT(ended, ElementsAre("first"));
+  runFrameAfter(1s);  // the first sound ends
+  EXPECT_EQ(callsOfFirstSound, 1);
   runFrameAfter(1s);  // the second sound ends, too
-  EXPECT_THAT(ended, ElementsAre("first")) << "a sound should call back only once";
+  EXPECT_EQ(callsOfFirstSound, 1) << "a sound should call back only once";
 }
 
 TEST_F(Sounds, soundCanOnlyBePlayedAsMusicWhenItHasEndedAsAnEffect) {
@@ -209,23 +213,31 @@ TEST_F(Sounds, missingSoundsAreIgnored) { EXPECT_FALSE(sounds.Play("none")); }
 
 // Effects and music have separate master volumes, by which the volume of each sound is multiplied.
 TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
-  sounds.set_master_sound_volume(0);
   const auto effect = sounds.Play(click);
-  const auto enforcedEffect = sounds.Play(click, {.enforce_volume = true});
-  const auto gong = runtime::Sound::load(application.file("assets/gui/sounds/gong.wav"));
   const auto music = sounds.PlayMusic(gong, /*volume=*/0.4);
-  EXPECT_EQ(effect->channel->volume(), 0);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "it should be audible even if effects are switched off";
 
   sounds.set_master_music_volume(0.5);
   EXPECT_EQ(music->channel->volume(), 0.4 * 0.5);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "the volume of music shouldn't change effects";
+  EXPECT_EQ(effect->channel->volume(), 1) << "the volume of music shouldn't change effects";
   sounds.SetChannelVolume(music, 1);
   EXPECT_EQ(music->channel->volume(), 1 * 0.5);
+}
+
+// `enforce_volume` is for effects that even players who have switched off effects should hear.
+TEST_F(Sounds, enforcedEffectsIgnoreTheMasterVolumeUntilItChanges) {
+  sounds.set_master_sound_volume(0);
+  const auto normalEffect = sounds.Play(click);
+  const auto enforcedEffect = sounds.Play(click, {.enforce_volume = true});
+  EXPECT_EQ(normalEffect->channel->volume(), 0);
+  EXPECT_EQ(enforcedEffect->channel->volume(), 1);
 
   sounds.set_master_sound_volume(0.5);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 0.5) << "later changes should affect it like other effects";
+  EXPECT_EQ(enforcedEffect->channel->volume(), 0.5);
+}
 
+TEST_F(Sounds, resetStopsOnlyTheChosenKindOfSounds) {
+  const auto effect = sounds.Play(click);
+  const auto music = sounds.PlayMusic(gong);
   sounds.Reset(/*sound=*/false, /*music=*/true);
   EXPECT_FALSE(music->channel->playing());
   EXPECT_TRUE(effect->channel->playing());

@@ -32,6 +32,12 @@ class RemotePictures : public testing::Test {
     constexpr double outerWheelDiameter = 30, innerWheelDiameter = 20;
     return images.GetInstance(server.url(path), width, height, outerWheelDiameter, innerWheelDiameter);
   }
+  // Creates a widget for the picture of a player, in the normal size.
+  ImageLoaderCache::Widget makeAvatar(const ImageLoaderCache::AvatarAddresses& addresses) {
+    constexpr double width = 10, height = 10, outerWheelDiameter = 0, innerWheelDiameter = 0;
+    return images.GetAvatarInstance(addresses, width, height, outerWheelDiameter, innerWheelDiameter,
+                                    ImageLoaderCache::AVATAR_NORMAL_SIZE);
+  }
   // Waits until the widget's picture has loaded or failed.
   void awaitEndOfLoading(const ImageLoaderWidget& widget) {
     for (int i = 0; i < 500 && !widget.ended(); ++i) {
@@ -57,35 +63,53 @@ class RemotePictures : public testing::Test {
   ImageLoaderCache images{application, client};
 };
 
-// All pictures from the server are 30 wide.
 TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
   const auto first = makeWidgetFor("/a");
   const auto second = makeWidgetFor("/a", /*width=*/60, /*height=*/60);
-  std::vector<std::string> reports;  // such as "first 30", with the width of the loaded picture
-  const auto reportAs = [&](const std::string& name) {
-    return [&, name](const runtime::PicturePtr& picture) {
-      const std::string width = picture ? std::to_string(picture->width()) : "none";
-      reports.push_back(name + " " + width);
-    };
-  };
-  EXPECT_FALSE(second->onLoad(reportAs("second"))) << "the picture hasn't loaded yet";
-  EXPECT_FALSE(first->onLoad(reportAs("first")));
-  const auto askAgain = [&](const runtime::PicturePtr&) {
-    EXPECT_TRUE(first->onLoad(reportAs("asked again"))) << "the picture has loaded now";
-  };
-  EXPECT_FALSE(first->onLoad(askAgain));
-
   awaitEndOfLoading(*second);
-  EXPECT_THAT(reports, ElementsAre("first 30", "asked again 30", "second 30"))
-      << "the callbacks of the first widget should be called first";
-
   const auto third = makeWidgetFor("/a");
-  EXPECT_TRUE(third->onLoad(reportAs("third"))) << "the picture has already loaded";
+
   for (const auto& widget : {first, second, third}) {
     ASSERT_EQ(widget->numChildren(), 1);
     EXPECT_EQ(imageIn(*widget).texture->picture()->pixel(0, 0), red);
   }
   EXPECT_EQ(requests.size(), 1u);
+}
+
+// `onLoad` calls back when the picture has loaded. If it already has, it calls back at once and returns true.
+TEST_F(RemotePictures, widgetsCallBackWithTheLoadedPicture) {
+  servePicturesOf(/*width=*/30, /*height=*/20);
+  std::vector<std::string> calls;
+  const auto recordCallOf = [&](const std::string& widget) {
+    return [&, widget](const runtime::PicturePtr& picture) {
+      calls.push_back(widget + ": " + std::to_string(picture->width()) + " wide");
+    };
+  };
+  const auto first = makeWidgetFor("/a");
+  const auto second = makeWidgetFor("/a");
+  EXPECT_FALSE(second->onLoad(recordCallOf("second")));
+  EXPECT_FALSE(first->onLoad(recordCallOf("first")));
+
+  awaitEndOfLoading(*second);
+  EXPECT_THAT(calls, ElementsAre("first: 30 wide", "second: 30 wide"))
+      << "the widget that was created first should call back first";
+
+  const auto third = makeWidgetFor("/a");
+  EXPECT_TRUE(third->onLoad(recordCallOf("third")));
+  EXPECT_EQ(calls.back(), "third: 30 wide");
+}
+
+TEST_F(RemotePictures, callbackMayAskForThePictureAgain) {
+  const auto widget = makeWidgetFor("/a");
+  int calls = 0;
+  const auto countCall = [&](const runtime::PicturePtr& /*picture*/) { ++calls; };
+  const auto askAgain = [&](const runtime::PicturePtr& /*picture*/) {
+    widget->onLoad(countCall);
+    EXPECT_EQ(calls, 1) << "the picture has loaded, so the new callback should be called at once";
+  };
+  widget->onLoad(askAgain);
+  awaitEndOfLoading(*widget);
+  EXPECT_EQ(calls, 1);
 }
 
 TEST_F(RemotePictures, progressWheelIsShownInTheMiddleWhileAPictureLoads) {
@@ -112,24 +136,21 @@ TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
   EXPECT_EQ(requests.size(), 1u);
 }
 
-// The address leads to a web page instead of a picture, so callbacks get null.
 TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
   runtime::Container parent;
-  parent.addChild(makeWidgetFor("/page"));
+  parent.addChild(makeWidgetFor("/a"));
   auto& widget = static_cast<ImageLoaderWidget&>(parent.childAt(0));
-  int failures = 0;
-  widget.onLoad([&](const runtime::PicturePtr&) { parent.removeChildren(); });
-  widget.onLoad([&](const runtime::PicturePtr& picture) {
-    if (!picture) ++failures;
-  });
+  int callsAfterRemoval = 0;
+  widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { parent.removeChildren(); });
+  widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { ++callsAfterRemoval; });
 
-  const auto otherWidget = makeWidgetFor("/page");  // to wait for, since the first one is removed meanwhile
-  awaitEndOfLoading(*otherWidget);
+  const auto remainingWidget = makeWidgetFor("/a");  // waits for the same picture
+  awaitEndOfLoading(*remainingWidget);
   EXPECT_EQ(parent.numChildren(), 0);
-  EXPECT_EQ(failures, 1) << "the second callback should still be called";
+  EXPECT_EQ(callsAfterRemoval, 1);
 }
 
-TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
+TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplacedWhileItLoads) {
   const auto widget = makeWidgetFor("/first");
   std::vector<int> loadedWidths;
   widget->onLoad([&](const runtime::PicturePtr& picture) { loadedWidths.push_back(picture->width()); });
@@ -137,24 +158,38 @@ TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
   awaitEndOfLoading(*makeWidgetFor("/first"));  // another widget for the same picture
   EXPECT_EQ(widget->numChildren(), 0) << "the stopped widget no longer waits for this picture";
 
-  widget->smoothing = false;
+  servePicturesOf(/*width=*/50, /*height=*/50);
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
   EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel should be shown again";
   awaitEndOfLoading(*widget);
-  EXPECT_THAT(loadedWidths, ElementsAre(30))
-      << "callbacks that waited for the first picture get the second, which is 30 wide";
-  EXPECT_FALSE(imageIn(*widget).smoothing);
+  EXPECT_THAT(loadedWidths, ElementsAre(50))
+      << "the callback that waited for the first picture should only get the second one";
 }
 
-TEST_F(RemotePictures, stoppedWidgetKeepsAPictureThatHasLoaded) {
+TEST_F(RemotePictures, loadedPictureIsReplacedAtOnceByAnotherLoadedOne) {
   const auto widget = makeWidgetFor("/a");
-  const auto loadedPicture = std::make_shared<runtime::Picture>(/*width=*/7, /*height=*/7);
-  widget->load(std::make_shared<RemotePicture>(application, client, loadedPicture));
-  widget->stop();
+  awaitEndOfLoading(*widget);
+  const auto newPicture = std::make_shared<runtime::Picture>(/*width=*/7, /*height=*/7);
+  widget->load(std::make_shared<RemotePicture>(application, client, newPicture));
   ASSERT_EQ(widget->numChildren(), 1);
   EXPECT_EQ(imageIn(*widget).texture->width(), 7);
 }
 
+TEST_F(RemotePictures, stoppedWidgetKeepsAPictureThatHasLoaded) {
+  const auto widget = makeWidgetFor("/a");
+  awaitEndOfLoading(*widget);
+  widget->stop();
+  EXPECT_EQ(widget->numChildren(), 1);
+}
+
+TEST_F(RemotePictures, widgetCanShowItsPictureWithoutSmoothing) {
+  const auto widget = makeWidgetFor("/a");
+  widget->smoothing = false;
+  awaitEndOfLoading(*widget);
+  EXPECT_FALSE(imageIn(*widget).smoothing);
+}
+
+// The picture that was loaded first is removed first, even if it has been used since.
 TEST_F(RemotePictures, cacheKeepsTheLastThirtyOneRemotePictures) {
   const auto load = [&](int number) { awaitEndOfLoading(*makeWidgetFor("/" + std::to_string(number))); };
   const auto widgetWithOldest = makeWidgetFor("/0");
@@ -193,20 +228,21 @@ TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
   EXPECT_EQ(widget->numChildren(), 0) << "the picture should be rejected";
 }
 
-// The longer side of a picture gets the size of its area. The other side may be larger than the area.
+// The longer side of a picture gets the size of its area. The other side is centred, and may be larger than
+// the area. Only square pictures always fit into it.
 TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   struct Case {
     int width, height;
     runtime::Point area;
-    Rectangle place;
+    Rectangle place;  // x, y, width and height
     const char* reason;
   };
   const Case cases[] = {
-      {300, 200, {100, 100}, {0, 100 / 6.0, 100, 200 / 3.0}, "a wide picture gets the area's width"},
+      {200, 100, {100, 100}, {0, 25, 100, 50}, "a wide picture gets the area's width"},
+      {200, 100, {200, 50}, {0, -25, 200, 100}, "a wide picture may be taller than its area"},
+      {100, 200, {100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"},
       {200, 200, {100, 50}, {25, 0, 50, 50}, "a square picture gets the height of a wide area"},
-      {200, 200, {50, 100}, {0, 25, 50, 50}, "a square picture gets the width of a tall area"},
-      {150, 100, {200, 100}, {0, -100 / 6.0, 200, 400 / 3.0}, "a wide picture may be taller than its area"},
-      {100, 200, {100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"}};
+      {200, 200, {50, 100}, {0, 25, 50, 50}, "a square picture gets the width of a tall area"}};
   for (const auto& [width, height, area, place, reason] : cases) {
     SCOPED_TRACE(reason);
     images.PrecacheImage("memory", std::make_shared<runtime::Picture>(width, height));
@@ -214,16 +250,14 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
 
     widget->setTargetSize(area.x, area.y);
 
-    const Rectangle shown = widget->childAt(0).getBounds(widget.get());
-    EXPECT_NEAR(shown.x, place.x, 1e-9);
-    EXPECT_NEAR(shown.y, place.y, 1e-9);
-    EXPECT_NEAR(shown.width, place.width, 1e-9);
-    EXPECT_NEAR(shown.height, place.height, 1e-9);
-    EXPECT_EQ(widget->width(), area.x);
+    EXPECT_EQ(widget->childAt(0).getBounds(widget.get()), place);
+    EXPECT_EQ(widget->width(), area.x) << "the widget itself should be as large as the area";
+    EXPECT_EQ(widget->height(), area.y);
   }
 }
 
-// Each profile has addresses for three sizes of its avatar, but some may be missing.
+// Each profile has addresses for three sizes of its avatar, but some may be missing. Here, the normal size is
+// requested. If it is missing, it is replaced by the smallest one that exists.
 TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
   images.default_avatar_url = server.url("/default");
   const struct {
@@ -233,26 +267,23 @@ TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
                {.small = "", .normal = "", .big = "/big3", .requested = "/big3"},
                {.small = "", .normal = "", .big = "", .requested = "/default"}};
   const auto addressOf = [&](const std::string& path) { return path.empty() ? "" : server.url(path); };
-  constexpr double size = 10, wheelDiameter = 0;
   for (const auto& [small, normal, big, requested] : cases) {
-    const ImageLoaderCache::AvatarAddresses addresses{addressOf(small), addressOf(normal), addressOf(big)};
-    const auto avatar = images.GetAvatarInstance(addresses, size, size, wheelDiameter, wheelDiameter,
-                                                 ImageLoaderCache::AVATAR_NORMAL_SIZE);
-    awaitEndOfLoading(*avatar);
+    awaitEndOfLoading(*makeAvatar({addressOf(small), addressOf(normal), addressOf(big)}));
     EXPECT_EQ(requests.back(), requested);
   }
 }
 
 TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
   images.default_avatar_url = server.url("/default");
-  awaitEndOfLoading(*makeWidgetFor("/default"));  // as if another profile already showed it
-
-  const std::string page = server.url("/page");  // a web page instead of a picture
-  constexpr double size = 10, wheelDiameter = 0;
-  const auto avatar = images.GetAvatarInstance({page, page, page}, size, size, wheelDiameter, wheelDiameter,
-                                               ImageLoaderCache::AVATAR_BIG_SIZE);
-  awaitEndOfLoading(*avatar);
-  EXPECT_EQ(avatar->numChildren(), 1) << "without the default, the widget would be empty";
+  // Two profiles with the addresses of web pages instead of pictures. For the second one, the default avatar
+  // is already cached.
+  for (const char* path : {"/page1", "/page2"}) {
+    SCOPED_TRACE(path);
+    const std::string webPage = server.url(path);
+    const auto avatar = makeAvatar({webPage, webPage, webPage});
+    awaitEndOfLoading(*avatar);
+    EXPECT_EQ(avatar->numChildren(), 1) << "without the default, the widget would be empty";
+  }
 }
 
 }  // namespace

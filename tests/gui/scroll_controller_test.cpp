@@ -61,6 +61,12 @@ class Scroll : public GuiFixture {
     pressFinger();
     liftFinger();
   }
+  // Turns the mouse wheel over the list by one step.
+  void turnWheelDown() {
+    application.stage.move({200, 150});
+    application.stage.wheel(-1);
+    runFrameAfter(33ms);
+  }
   // Runs frames until the list is at rest, and returns its positions on the way.
   std::vector<double> coastToRest() {
     std::vector<double> positions;
@@ -86,20 +92,24 @@ class Scroll : public GuiFixture {
   ScrollController controller{gui};
 };
 
-TEST_F(Scroll, listFollowsTheFingerAndCoasts) {
-  swipeUp({30, 0.5, 0.5, 40, 40});
-  const double released = 30 + 0.5 + 0.5 + 40 + 40;  // the position at which the finger is lifted
-  EXPECT_EQ(scrolled(), released) << "steps of less than a unit add up";
+TEST_F(Scroll, listFollowsTheFinger) {
+  swipeUp(/*distances=*/{30, 0.5, 0.5});
+  EXPECT_EQ(scrolled(), 31) << "steps of less than a unit should add up";
+  const runtime::Rectangle visiblePartOfList{0, /*y=*/31, 200, 200};
+  EXPECT_EQ(list->scrollRectangle, visiblePartOfList);
+}
 
+// Friction takes 13% of the speed in each frame. The list is always drawn at whole units.
+TEST_F(Scroll, releasedListCoastsAndSlowsDown) {
+  swipeUp(/*distances=*/{40, 40});
   const std::vector<double> positions = coastToRest();
   ASSERT_GT(positions.size(), 5u) << "the list should coast for some frames";
+  const double released = 40 + 40;  // the position at which the finger was lifted
   const double firstStep = positions[0] - released, secondStep = positions[1] - positions[0];
-  const double lastStepOfFinger = 40;
-  const double keptSpeed = 0.87;  // friction takes 13% of the speed in each frame
-  EXPECT_NEAR(firstStep, lastStepOfFinger * keptSpeed, 1);
-  EXPECT_NEAR(secondStep, lastStepOfFinger * keptSpeed * keptSpeed, 1.5);
-  EXPECT_TRUE(controller.inFreeScrollingState());
-  EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
+  const double roundingError = 1;
+  EXPECT_NEAR(firstStep, 40 * 0.87, roundingError);
+  EXPECT_NEAR(secondStep, 40 * 0.87 * 0.87, roundingError);
+  EXPECT_TRUE(controller.inFreeScrollingState()) << "neither a finger nor an animation moves the list";
 }
 
 struct ScrollOnAPhone : Scroll {
@@ -114,13 +124,13 @@ TEST_F(ScrollOnAPhone, listStaysInPlaceUntilTheFingerHasClearlyMoved) {
   EXPECT_EQ(scrolled(), 0);
   moveFingerUp(20);
   EXPECT_EQ(scrolled(), 20) << "the list doesn't jump by the first 12 pixels";
-  moveFingerDown(30);
-  EXPECT_EQ(scrolled(), 20 - 30) << "the tolerance applies once per touch";
+  moveFingerDown(5);
+  EXPECT_EQ(scrolled(), 20 - 5) << "the list should now follow even small movements";
 }
 
 TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
-  swipeUp({30, 40});
-  EXPECT_EQ(clickedRows, 1) << "only the press that began the swipe is a click";
+  swipeUp(/*distances=*/{30, 40});
+  EXPECT_EQ(clickedRows, 1) << "the mouse clicks when it is pressed, which was before the list moved";
 
   runFrameAfter(33ms);
   touch();
@@ -131,11 +141,12 @@ TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
   EXPECT_EQ(clickedRows, 2);
 }
 
+// A spring pulls the list towards a point 10 below its start. In each frame, the list covers about a quarter
+// of the way to that point.
 TEST_F(Scroll, listSpringsBackFromBeyondItsEnds) {
   controller.scrollTo({0, -40});  // 40 above the first row
   touch();                        // the list only begins to move after a touch
-  EXPECT_THAT(coastToRest(), ElementsAre(-28, -19, -12, -6, -3, 0))
-      << "it should slow down on its way, and stop exactly at its start";
+  EXPECT_THAT(coastToRest(), ElementsAre(-28, -19, -12, -6, -3, 0)) << "it should stop exactly at its start";
 }
 
 TEST_F(Scroll, listFollowsTheFingerOnlyHalfAsFarBeyondItsEnds) {
@@ -156,11 +167,13 @@ TEST_F(Scroll, animatedScrollingTakes150Milliseconds) {
   EXPECT_EQ(scrolled(), 75 * 50 / 150);
   runFrameAfter(100ms);
   EXPECT_EQ(scrolled(), 75);
+}
 
-  controller.scrollTo({0, 95}, /*animated=*/true);  // moves less than a unit in each frame
+TEST_F(Scroll, animatedScrollingAddsUpStepsOfLessThanAUnit) {
+  controller.scrollTo({0, 15}, /*animated=*/true);  // takes 150 ms, so it moves by 0.1 per millisecond
   for (int i = 0; i < 50; ++i) runFrameAfter(4ms);
-  EXPECT_EQ(scrolled(), 95);
-  EXPECT_TRUE(controller.inFreeScrollingState());
+  EXPECT_EQ(scrolled(), 15);
+  EXPECT_TRUE(controller.inFreeScrollingState()) << "the animation should have ended";
 }
 
 TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
@@ -175,27 +188,32 @@ TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   EXPECT_EQ(scrolled(), (20 + 10) * rowHeight - viewportHeight) << "the new rows should count";
 }
 
-TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
-  const auto turnWheelDown = [&] {
-    application.stage.move({200, 150});
-    runFrameAfter(33ms);
-    application.stage.wheel(-1);
-    runFrameAfter(0ms);
-  };
+TEST_F(Scroll, mouseWheelScrollsByTenAndLetsTheListCoast) {
   std::vector<double> reportedPositions;
   const auto listener = controller.scrollPositionChange.add([&] { reportedPositions.push_back(scrolled()); });
-
   turnWheelDown();
-  EXPECT_EQ(reportedPositions.at(0), 10) << "the wheel should scroll by 10 at once";
-  EXPECT_GT(coastToRest().back(), 10) << "the list should coast after that";
+  EXPECT_EQ(reportedPositions.at(0), 10) << "the wheel itself should scroll by 10";
+  coastToRest();
+  EXPECT_GT(scrolled(), 10) << "the list should coast after that";
+}
 
-  // Removes all rows but those that are visible at the same time.
-  const int visibleRows = 200 / 50;
+TEST_F(Scroll, mouseWheelDoesNothingIfAllRowsAreVisible) {
+  const int viewportHeight = 200, rowHeight = 50;
+  const int visibleRows = viewportHeight / rowHeight;
   while (list->numChildren() > visibleRows) list->removeChild(list->childAt(visibleRows));
   controller.contentHasChanged();
-  controller.scrollToOrigin();
   turnWheelDown();
   EXPECT_EQ(scrolled(), 0);
+}
+
+// The list is 1000 high, and the viewport has a size of 200 by 200.
+TEST_F(Scroll, scrollBarShowsTheVisiblePart) {
+  const runtime::DisplayObject& bar = verticalScrollBar();
+  const double lengthOfBar = 100, widthOfBar = 4, margin = 2;
+  controller.scrollTo({0, (1000 - 200) / 2});  // to the middle
+  EXPECT_EQ(bar.height(), lengthOfBar) << "the minimum, since a fifth of the viewport would be less";
+  EXPECT_EQ(bar.y, (200 - lengthOfBar) / 2) << "the bar should be in the middle, too";
+  EXPECT_EQ(bar.x, 200 - widthOfBar - margin) << "the bar should be at the right edge";
 }
 
 TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
@@ -204,9 +222,6 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   pressFinger();
   moveFingerUp(30);
   EXPECT_EQ(bar.alpha, 1);
-  EXPECT_EQ(bar.height(), 100) << "the minimum, instead of 40 for the list's length";
-  EXPECT_NEAR(bar.y, (200 - 100) * 30 / 800.0, 1e-9) << "the list is scrolled by 30 of 800";
-  EXPECT_EQ(bar.x, 200 - 4 - 2) << "the bar is 4 wide, and 2 from the right edge";
 
   liftFinger();
   coastToRest();
@@ -221,7 +236,7 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
 
 TEST_F(Scroll, releasedListSnapsToPages) {
   controller.pagingEnabled = true;
-  swipeUp({30, 40});
+  swipeUp(/*distances=*/{30, 40});
   coastToRest();
   EXPECT_EQ(scrolled(), 200) << "a page has the viewport's height";
   EXPECT_EQ(controller.currentPage(), (Point{0, 1})) << "the page below the first one";
@@ -234,19 +249,19 @@ TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
 }
 
 TEST_F(Scroll, removedListIsNoLongerScrolled) {
-  swipeUp({30, 40});
+  swipeUp(/*distances=*/{30, 40});
   controller.removeScrollControll();
-  EXPECT_FALSE(list->scrollRectangle);
+  controller.scrollToBottom(/*animated=*/true);  // has no effect
+  runFrameAfter(33ms);                           // nor does the time that passes
+
+  EXPECT_EQ(controller.scrollPosition(), Point{});
+  EXPECT_FALSE(list->scrollRectangle) << "the whole list should be visible";
   EXPECT_TRUE(container->touchableChildren) << "the rows should be clickable, though the list was moving";
   EXPECT_EQ(container->numChildren(), 2) << "only the background and the list, without scroll bars";
-
-  runFrameAfter(33ms);
-  controller.scrollToBottom(/*animated=*/true);
-  EXPECT_EQ(controller.scrollPosition(), Point{});
 }
 
 TEST_F(Scroll, viewportShowsTheStartOfTheContentRectangle) {
-  swipeUp({30, 40});  // the position in the old list shouldn't matter
+  swipeUp(/*distances=*/{30, 40});  // the position in the old list shouldn't matter
   controller.removeScrollControll();
 
   const auto other = std::make_shared<runtime::Container>();

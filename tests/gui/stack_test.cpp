@@ -1,4 +1,6 @@
 // Dialogs above dialogs.
+#include <cmath>
+
 #include "gui/blocker_widget.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
@@ -94,8 +96,8 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   EXPECT_EQ(calls, "closed screen ") << "only the second tap should count";
 }
 
-// Players who know the way tap the next control at once, so only a tap in the same place is ignored. Further
-// taps there are ignored, too, however many there are.
+// When a tap has changed the screen, players who know the way tap the next control at once. So only taps in
+// the same place are ignored, however many there are.
 TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   gui.displayList.insert(*firstDialog, LAYER::GUI);
   std::vector<double> acceptedTaps;  // the x coordinate of each tap that wasn't ignored
@@ -112,35 +114,43 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   EXPECT_THAT(acceptedTaps, ElementsAre(100, 200, 100, 200)) << "each tap was far from the one before it";
 }
 
-// `pauseTaps` ignores all taps for 350 ms after the change was drawn. A repeated tap in that time begins
-// another pause, but only for taps in the same place.
+// `pauseTaps` ignores all taps for almost 400 ms. If the player repeats the last tap in that time, another
+// pause begins, but only for taps in the same place.
 TEST_F(Stack, RepeatedTapsDontProlongThePauseForOtherPlaces) {
   gui.displayList.insert(*firstDialog, LAYER::GUI);
-  const runtime::Point repeated{10, 100}, elsewhere{200, 100};
-  const runtime::Listener listener = onPress(
-      *firstDialog, [&](runtime::Point place) { calls += place == repeated ? "repeated " : "elsewhere "; });
-
-  tapAndWait(repeated, 0ms);  // counts, since nothing has changed yet
+  int acceptedTaps = 0;
+  const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point) { ++acceptedTaps; });
+  const runtime::Point samePlace{10, 100}, elsewhere{200, 100};
+  tap(samePlace);
+  EXPECT_EQ(acceptedTaps, 1);
   gui.pauseTaps();
-  tapAndWait(elsewhere, 300ms);  // ignored, like all taps
-  tapAndWait(repeated, 250ms);   // ignored, and begins a pause for this place
-  tapAndWait(elsewhere, 0ms);    // counts, since the pause for all taps is over
-  tapAndWait(repeated, 400ms);   // ignored
-  tapAndWait(repeated, 0ms);     // counts, since the player has waited
-  EXPECT_EQ(calls, "repeated elsewhere repeated ") << "the places of the taps that should count";
+
+  const double startOfPause = deviceClock->milliseconds();
+  const auto isTapAccepted = [&](Milliseconds sinceStart, runtime::Point place) {
+    deviceClock->advance(startOfPause + sinceStart.count() - deviceClock->milliseconds());
+    acceptedTaps = 0;
+    tap(place);
+    return acceptedTaps == 1;
+  };
+  EXPECT_FALSE(isTapAccepted(0ms, elsewhere));
+  EXPECT_FALSE(isTapAccepted(300ms, samePlace)) << "this repeated tap begins another pause";
+  EXPECT_TRUE(isTapAccepted(500ms, elsewhere)) << "the first pause is over";
+  EXPECT_FALSE(isTapAccepted(600ms, samePlace)) << "the second pause isn't over, and a third one begins";
+  EXPECT_TRUE(isTapAccepted(1100ms, samePlace));
 }
 
-// On a slow phone the player may tap again before the effect of the first tap is visible.
-TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
+// On a slow phone, the player may tap again before the effect of the first tap is visible. So repeated taps
+// are ignored until 350 ms after the change was drawn, not after the first tap.
+TEST_F(Stack, RepeatedTapsAreIgnoredUntilShortlyAfterTheChangeWasDrawn) {
   gui.displayList.insert(*firstDialog, LAYER::GUI);
   int purchases = 0;
   const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point) {
     ++purchases;
-    gui.pauseRepeatedTaps();  // ignores taps in this place until 350 ms after the change was drawn
+    gui.pauseRepeatedTaps();
   });
-  const auto runSlowFrame = [&] {  // takes 200 ms
-    advanceDeviceClock(180ms);
-    runFrame();
+  const auto runSlowFrame = [&] {
+    advanceDeviceClock(200ms);
+    application.turn();
   };
   const auto tapSlowly = [&] {
     application.stage.press({50, 50});
@@ -149,9 +159,9 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
     runSlowFrame();
   };
 
-  tapSlowly();
-  tapSlowly();
-  EXPECT_EQ(purchases, 1) << "the second tap came only 200 ms after the change was visible";
+  tapSlowly();  // buys something after 200 ms, which is visible after 400 ms
+  tapSlowly();  // reaches the game after 600 ms
+  EXPECT_EQ(purchases, 1) << "the change has only been visible for 200 ms";
 
   advanceDeviceClock(600ms);
   tapSlowly();
@@ -163,7 +173,7 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
 TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
   const auto dialog = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
   gui.displayList.insert(*dialog, LAYER::GUI);
-  gui::Button& closeButton = dialog->child("btn_close");
+  gui::Button& closeButton = dialog->child("btn_close");  // close buttons are recognised by this name
   int closedDialogs = 0;
   closeButton.onClick([&] {
     ++closedDialogs;
@@ -225,15 +235,17 @@ TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   stack.show(*firstDialog, {.on_open = record("shown")});
   EXPECT_TRUE(darkBackground.visible);
   EXPECT_EQ(firstDialog->alpha, 0);
-  EXPECT_DOUBLE_EQ(firstDialog->scaleX, 1.35) << "it should begin larger than it is";
+  EXPECT_DOUBLE_EQ(firstDialog->scaleX, 1.35) << "it should begin 35% larger than it is";
   EXPECT_FALSE(firstDialog->touchableChildren) << "its controls shouldn't react yet";
   EXPECT_EQ(stack.objectOnTop(), firstDialog.get());
   EXPECT_THAT(stack.objectsStack(), ElementsAre()) << "it is still appearing";
 
-  continueTransition(stack, 0.4s);  // the zoom has ended, but the dialog isn't opaque yet
+  continueTransition(stack, 0.4s);  // the zoom takes less than 0.4 s, but the dialog fades in for a second
   EXPECT_EQ(firstDialog->globalBounds().center(), middleOfStage);
   EXPECT_EQ(firstDialog->scaleX, 1);
-  EXPECT_THAT(firstDialog->alpha, DoubleNear(0.8, 1e-6)) << "it should fade in on a circular curve";
+  const double remainingTime = 1 - 0.4;
+  EXPECT_THAT(firstDialog->alpha, DoubleNear(std::sqrt(1 - remainingTime * remainingTime), 1e-6))
+      << "it should fade in on a circular curve";
   EXPECT_EQ(static_cast<BlockerWidget&>(darkBackground).childAt(0).alpha, 12. / 32)
       << "the background should be 40% dark, rounded down to a step of 1/32";
 
@@ -243,7 +255,8 @@ TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   EXPECT_TRUE(firstDialog->touchableChildren);
 }
 
-TEST_F(Stack, CoveredDialogSlidesIntoTheCornerAndComesBack) {
+// Despite its name, the effect `fade` also moves and scales dialogs.
+TEST_F(Stack, CoveredDialogSlidesIntoTheTopLeftCornerAndComesBack) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
   showWithoutTransition(stack, *firstDialog);
 
@@ -251,6 +264,7 @@ TEST_F(Stack, CoveredDialogSlidesIntoTheCornerAndComesBack) {
   continueTransition(stack, 0.5s);
   EXPECT_LT(firstDialog->scaleX, 0.3) << "it should shrink";
   EXPECT_LT(firstDialog->x, 20) << "it should be close to the stage's left edge";
+  EXPECT_LT(firstDialog->y, 20) << "it should be close to the stage's upper edge";
   EXPECT_GT(gui.displayList.getZOrder(*secondDialog), gui.displayList.getZOrder(*firstDialog))
       << "the new dialog should be above the one that it covers";
   continueTransition(stack, 0.5s);  // the transition ends
@@ -277,7 +291,8 @@ TEST_F(Stack, DarkBackgroundDisappearsWithTheLastDialog) {
 }
 
 // Drawing a large stage in each frame would be slow. So while the background gets dark, a picture of the
-// stage fades in, replaces the content, and fades out again.
+// stage fades in above the content, and fades out at the end. The content is hidden as long as the picture is
+// opaque.
 TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
   application.stage.resize(1920, 1080);
   const auto content = makeDialog();
@@ -307,84 +322,127 @@ TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
 
 TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
-                                     dialogLayer, tintLayer);
+                                     dialogLayer);
   const double stageWidth = 800, dialogWidth = 400;
   stack.setGlobalScale(2);
   stack.show(*firstDialog, {});
   EXPECT_DOUBLE_EQ(firstDialog->scaleX, 0.85 * stageWidth / dialogWidth)
       << "a dialog may take up 85% of the stage's width";
   stack.setGlobalScale(0.5);
-  EXPECT_EQ(firstDialog->scaleX, 0.5);
+  EXPECT_EQ(firstDialog->scaleX, 0.5) << "a smaller dialog should be as large as requested";
+}
 
+TEST_F(Stack, LaterDialogsAreShownInTheMiddleInTheSameScale) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
+                                     dialogLayer);
+  stack.setGlobalScale(0.5);
   const auto wideDialog = makeDialog(/*width=*/1000, /*height=*/100);
   stack.show(*wideDialog, {});
-  EXPECT_EQ(wideDialog->scaleX, 0.5);
+  EXPECT_EQ(wideDialog->scaleX, 0.5) << "in this scale, its width of 1000 fits on the stage of 800";
   EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage);
+}
 
+TEST_F(Stack, DarkBackgroundCoversAResizedStage) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
+                                     dialogLayer, tintLayer);
+  stack.show(*firstDialog, {});
   stack.onResize(1600, 1200);
-  EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600)
-      << "the dark background should cover the resized stage";
+  EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
 }
 
-TEST_F(Stack, ClosingDialogsIgnoreClicks) {
+// The first dialog has a button that fills it. All callbacks of each showing of this dialog are recorded.
+struct DialogWithAButton : Stack {
+  DialogWithAButton() {
+    button->rectangle({0, 0, 400, 200});
+    firstDialog->addChild(button);
+  }
+  // Returns callbacks that add words such as "filled-upper" to `calls`, if the showing is called "upper".
+  DisplayObjectStackController::ViewCallbacks callbacksOf(const std::string& showing) {
+    return {.fill = record("filled-" + showing),
+            .on_end = record("ended-" + showing),
+            .on_closed = {{guard, record("closed-" + showing)}},
+            .clicks = {{button.get(), record("clicked-" + showing)}}};
+  }
+  void tapButton() { tap(*button); }
+
+  const std::shared_ptr<runtime::Shape> button = std::make_shared<runtime::Shape>();
+  const std::shared_ptr<runtime::Done::Guard> guard =
+      std::make_shared<runtime::Done::Guard>(application.errors);
+};
+
+TEST_F(DialogWithAButton, ClosingDialogsIgnoreClicks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
-  const auto button = std::make_shared<runtime::Shape>();
-  button->rectangle({0, 0, 400, 200});  // fills the dialog
-  firstDialog->addChild(button);
-  stack.show(*firstDialog, {.clicks = {{button.get(), record("clicked")}}}, /*timescale=*/0);
+  stack.show(*firstDialog, {.clicks = {{button.get(), record("clicked")}}});
+  continueTransition(stack, 1s);
+  tapButton();
+  EXPECT_EQ(calls, "clicked ");
 
-  tap(middleOfStage);
-  const ClickHandler& handler = *stack.findClickHandler(*button);
-  handler();  // has the same effect as a tap
-  EXPECT_EQ(calls, "clicked clicked ");
-
-  stack.hide();
-  tap(middleOfStage);
-  EXPECT_EQ(calls, "clicked clicked ") << "the dialog is disappearing";
+  stack.hide();  // takes a second
+  tapButton();
+  EXPECT_EQ(calls, "clicked ") << "the dialog is disappearing";
 }
 
-// The same dialog is shown, covered, and shown again above that. Each showing has callbacks of its own.
-TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
+TEST_F(DialogWithAButton, ClickHandlerCanBeCalledWithoutATap) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  const auto &dialog = firstDialog, &otherDialog = secondDialog;
-  const auto button = std::make_shared<runtime::Shape>();
-  button->rectangle({0, 0, 400, 200});  // fills the dialog
-  dialog->addChild(button);
-  const auto guard = std::make_shared<runtime::Done::Guard>(application.errors);
-  const auto callbacksOf = [&](const std::string& showing) {
-    return DisplayObjectStackController::ViewCallbacks{
-        .fill = record("fill-" + showing),
-        .on_end = record("end-" + showing),
-        .on_closed = {{guard, record("closed-" + showing)}},
-        .clicks = {{button.get(), record("click-" + showing)}}};
-  };
-  const auto tapButton = [&] { tap({100, 100}); };
+  stack.show(*firstDialog, {.clicks = {{button.get(), record("clicked")}}});
+  const ClickHandler& handler = *stack.findClickHandler(*button);
+  handler();
+  EXPECT_EQ(calls, "clicked ");
+}
 
-  stack.show(*dialog, callbacksOf("first"));
-  stack.show(*otherDialog, {});
-  stack.show(*dialog, callbacksOf("second"));
+// The same dialog is shown, covered by another one, and shown again above that.
+TEST_F(DialogWithAButton, DialogShownTwiceHasSeparateCallbacks) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
+  stack.show(*firstDialog, callbacksOf("lower"));
+  stack.show(*secondDialog, {});
+  stack.show(*firstDialog, callbacksOf("upper"));
   tapButton();
-  EXPECT_EQ(calls, "fill-first fill-second click-second ");
+  EXPECT_EQ(calls, "filled-lower filled-upper clicked-upper ");
 
   calls.clear();
-  stack.replace(callbacksOf("third"));
-  tapButton();
-  EXPECT_EQ(calls, "end-second fill-third click-third ") << "the dialog itself hasn't closed yet";
+  stack.hide();
+  EXPECT_EQ(calls, "ended-upper closed-upper ");
 
-  // Once the other dialog between them has ended, the first showing returns when the third one is hidden.
-  // This also closes the second showing, which the third one has replaced.
   calls.clear();
-  stack.endCovered(*otherDialog);
-  stack.hide(record("hidden"));
+  stack.hide();  // hides the second dialog, so that the first one returns
   tapButton();
-  EXPECT_EQ(calls, "end-third fill-first hidden closed-third closed-second click-first ")
-      << "the third showing should have kept the `on_closed` callback of the second one, which it replaced";
-  EXPECT_TRUE(gui.displayList.has(*dialog)) << "the first showing should be visible again";
+  EXPECT_EQ(calls, "filled-lower clicked-lower ");
 
   calls.clear();
   stack.hide();
   tapButton();
-  EXPECT_EQ(calls, "end-first closed-first ");
+  EXPECT_EQ(calls, "ended-lower closed-lower ") << "a hidden button can't be clicked";
+}
+
+TEST_F(DialogWithAButton, DialogStaysVisibleIfItReturnsFromBelowItself) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
+  stack.show(*firstDialog,
+             {.fill = record("filled-lower"), .clicks = {{button.get(), record("clicked-lower")}}});
+  stack.show(*secondDialog, {});
+  stack.show(*firstDialog, callbacksOf("upper"));
+  stack.endCovered(*secondDialog);  // now the first dialog is directly below itself
+
+  calls.clear();
+  stack.hide(record("hidden"));
+  EXPECT_EQ(calls, "ended-upper filled-lower hidden closed-upper ");
+  EXPECT_TRUE(gui.displayList.has(*firstDialog));
+  calls.clear();
+  tapButton();
+  EXPECT_EQ(calls, "clicked-lower ");
+}
+
+// `replace` changes the callbacks of a visible dialog, for example to show something else in it.
+TEST_F(DialogWithAButton, ReplacingTheCallbacksOfADialogDoesNotCloseIt) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
+  stack.show(*firstDialog, callbacksOf("old"));
+  calls.clear();
+  stack.replace(callbacksOf("new"));
+  tapButton();
+  EXPECT_EQ(calls, "ended-old filled-new clicked-new ") << "the dialog itself hasn't closed yet";
+
+  calls.clear();
+  stack.hide();
+  EXPECT_EQ(calls, "ended-new closed-new closed-old ");
 }
 
 TEST_F(Stack, ShowingADialogDuringATransitionThrows) {
