@@ -108,7 +108,8 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   Device& phone = startGame("phone", "Android", googleLogin);
   EXPECT_TRUE(waitForText(phone, "The server can't let you in right now. The game will ask again."));
   wait(3s);
-  EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
+  EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"))
+      << "the rejection should only be logged once";
 
   restartServerWithSecrets(networkSecrets);
   EXPECT_TRUE(waitForLogin(phone));
@@ -160,12 +161,12 @@ TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
       << "Ben's network lists him, but he has never played";
 
   logIn("ben");
-  devices.clear();                    // closes both games
-  const std::string bensId = "1002";  // on Facebook
-  EXPECT_THAT(logIn("anna").appfriends, ElementsAre(bensId));
+  devices.clear();  // closes both games
+  const char* bensIdOnFacebook = "1002";
+  EXPECT_THAT(logIn("anna").appfriends, ElementsAre(bensIdOnFacebook));
 }
 
-// Adverts that can't be used, so that the lobby can't be built. They only fail twice.
+// Adverts that fail twice when the lobby is built
 struct FailingAdverts : platform::IAdsManagerAPI {
   int remainingFaults = 2;
   void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
@@ -177,6 +178,7 @@ struct FailingAdverts : platform::IAdsManagerAPI {
   std::uint32_t adsCapabities() const override { return 0; }
 };
 
+// At first the lobby can't be built, because the adverts fail twice.
 TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
   Device& anna = startGame("anna");
   anna.client->adverts = std::make_unique<FailingAdverts>();
@@ -189,6 +191,7 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
   EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
 }
 
+// The lobby can't be built, because the adverts fail. The player doesn't try again.
 TEST_F(StartTest, gameCanBeClosedAfterAFaultOfTheLobby) {
   Device& anna = startGame("anna");
   anna.client->adverts = std::make_unique<FailingAdverts>();

@@ -118,7 +118,7 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
     victories = victoriesOnServer(phone);
     const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
-    EXPECT_EQ(victories, shownVictories);
+    EXPECT_EQ(victories, shownVictories) << "all earlier duels were lost";
   }
   EXPECT_EQ(victories, 1) << "one of the duels should be won";
 }
@@ -259,7 +259,7 @@ TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
     victories = victoriesOnServer(phone);
     const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
-    EXPECT_EQ(victories, shownVictories);
+    EXPECT_EQ(victories, shownVictories) << "all earlier duels were lost";
     kill(phone);
   }
   EXPECT_EQ(victories, 1) << "one of the duels should be won";

@@ -130,7 +130,8 @@ INSTANTIATE_TEST_SUITE_P(Input, WholeTutorialTest, testing::Bool(),
 TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   const Screen_Lobby& home = client.screens.get<Screen_Lobby>();
   EXPECT_EQ(client.frame.tutorial, firstDuelLesson);
-  EXPECT_THAT(home.shownNotifications(), testing::Contains(firstDuelLesson));
+  EXPECT_THAT(home.shownNotifications(), testing::Contains(firstDuelLesson))
+      << "the notification bar should contain the lesson";
   tap(client.screens.get<Panel_LobbyTop>().btn_settings);
   EXPECT_FALSE(client.frame.modalDialog()) << "a lesson should block buttons that it doesn't point at";
 
