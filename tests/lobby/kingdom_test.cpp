@@ -315,7 +315,7 @@ TEST_F(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
   }
 }
 
-TEST_F(WrongClockTest, AgeOfMailFollowsTheServersClock) {
+TEST_F(WrongClockTest, AgeOfMailAndAbsenceOfLeadersFollowTheServersClock) {
   for (const double error : {day, -day}) {
     SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
     logInWithClockError(error);
@@ -326,18 +326,10 @@ TEST_F(WrongClockTest, AgeOfMailFollowsTheServersClock) {
     });
     client->navigator.showMailbox();
     wait(1s);
-    EXPECT_THAT(client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text(),
-                testing::EndsWith("S"))
-        << "the mail should be some seconds old";
-  }
-}
+    const std::string age = client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text();
+    EXPECT_THAT(age, testing::EndsWith("S")) << "the mail should be some seconds old";
 
-// A leader can be replaced after a certain number of days without a visit.
-TEST_F(WrongClockTest, AbsenceOfAClansLeaderFollowsTheServersClock) {
-  for (const double error : {day, -day}) {
-    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
-    logInWithClockError(error);
-    changeClockError(-error);
+    // A leader can be replaced after a certain number of days without a visit.
     const double longestAbsence = client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * day;
     Clan clan(*client->session);
     clan.last_leader_visit = clock->unixTime() - (longestAbsence - 0.5 * day);
