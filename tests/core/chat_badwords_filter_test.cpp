@@ -24,8 +24,8 @@ class ChatFilterTest : public testing::Test {
                             random};
 };
 
-// "weed", "осот" and words beginning with "лопух" are swear words here, but "seaweed" and "сорняковед"
-// aren't.
+// All words that contain "weed" or "сорняк" are swear words here, except "seaweed" and "сорняковед". So are
+// those that begin with "лопух". Of "осот", only the word itself is one.
 TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
   const struct {
     const char* text;
@@ -35,16 +35,18 @@ TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
                {"w.e-e_d", true},
                {"seaweed and сорняковед", false},
                {"осот", true},
-               {"осоты", false},          // only the whole word is a swear word
-               {"кислопух", false},       // doesn't begin with the swear word
-               {"o c o t", true},         // spelled out letter by letter, in the other alphabet
-               {"oc красивый ot", true},  // the two parts of a swear word, around a long word
-               {"oc красивый o", false},  // the parts together aren't a swear word
-               {"о  с  о  т", true}};
+               {"осоты", false},
+               {"лопухи", true},
+               {"кислопух", false},       // contains "лопух", but doesn't begin with it
+               {"o c o t", true},         // "осот", spelled out with Latin letters
+               {"oc красивый ot", true},  // "осот" again, around a long word
+               {"oc красивый o", false},
+               {"о  с  о  т", true}};  // with two blanks between the letters
   for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
 }
 
-// "Сорняк," and "ОСОТ" are swear words here. "осот!" isn't, because only the whole word "осот" is one.
+// Each part between two blanks is a word here, so "," and "!" belong to their words. "Сорняк," is a swear
+// word, since it contains "сорняк". "осот!" isn't, because it has to be exactly "осот".
 TEST_F(ChatFilterTest, swearWordsAreMaskedAndOtherWordsKept) {
   const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
   const std::vector<std::string> words = runtime::split(masked, " ");

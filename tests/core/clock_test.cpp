@@ -19,17 +19,25 @@ class FrameLoopTest : public testing::Test {
     log.sink = [this](const std::string& line) { logged += line; };
     loop.clock.setGametime(1000);
   }
-  // Runs a frame after this time on the device's clock. Returns by how much the game clock has advanced.
-  double frame(double seconds = 1 / 30.) {
-    const double before = loop.clock.now();
+  static constexpr double usualFrameTime = 1 / 30.;  // seconds
+  static constexpr double hour = 3600;
+
+  // Runs a frame after this time on the device's clock.
+  void runFrame(double seconds = usualFrameTime) {
     device.advance(seconds * 1000);
     loop.frame();
-    return loop.clock.now() - before;
   }
   void runFrames(int count) {
-    for (int i = 0; i < count; ++i) frame();
+    for (int i = 0; i < count; ++i) runFrame();
   }
-
+  // Runs a frame, and returns by how many seconds the game clock has advanced.
+  double gameTimeOfFrame(double seconds = usualFrameTime) {
+    const double before = loop.clock.now();
+    runFrame(seconds);
+    return loop.clock.now() - before;
+  }
+  void setDeviceClockForward(double seconds) { device.startedAt += seconds * 1000; }
+  void setDeviceClockBack(double seconds) { setDeviceClockForward(-seconds); }
   runtime::ManualClock device;
   runtime::Log log;
   runtime::Errors errors{log};
@@ -37,44 +45,53 @@ class FrameLoopTest : public testing::Test {
   FrameLoop loop{device, errors};
 };
 
-// `frame` returns by how much the game clock has advanced, and `lastFrameTime` the smoothed frame time.
-TEST_F(FrameLoopTest, gameClockMakesUpForAStall) {
-  EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
+TEST_F(FrameLoopTest, longStallAdvancesTheGameClockByOnlyASecond) {
   runFrames(60);
-  EXPECT_NEAR(frame(), 1 / 30., 1e-9);
+  EXPECT_NEAR(gameTimeOfFrame(), usualFrameTime, 1e-9);
 
-  EXPECT_EQ(frame(/*seconds=*/5), 1) << "a stall counts as one second";
+  EXPECT_EQ(gameTimeOfFrame(/*seconds=*/5), 1);
+  runFrames(103);
+  EXPECT_NEAR(gameTimeOfFrame(), usualFrameTime, 1e-4) << "the game clock should run as before the stall";
+}
 
-  // The frame time is an average in which newer frames weigh more, so the stall fades from frame to frame. At
-  // first, it weighs 1 / e as much as the new frame: (1 / 30 + 1 / e) / (1 + 1 / e) is 0.293.
-  for (const double smoothed : {0.293, 0.177, 0.132}) {
-    frame();
-    EXPECT_NEAR(loop.lastFrameTime(), smoothed, 0.001);
-  }
-  runFrames(100);
-  EXPECT_NEAR(frame(), 1 / 30., 1e-4) << "the game clock should have made up for the stall";
+// The frame time is an average of the last frames, in which newer frames weigh more.
+TEST_F(FrameLoopTest, frameTimeReturnsToNormalGraduallyAfterAStall) {
+  EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
+  runFrames(61);
+  constexpr double stall = 1, usual = usualFrameTime;
+  runFrame(stall);
+
+  runFrame();
+  EXPECT_NEAR(loop.lastFrameTime(), (usual + 0.368 * stall) / (1 + 0.368), 0.001)
+      << "the newest frame weighs 1, and the stall 0.368";
+  runFrame();
+  EXPECT_NEAR(loop.lastFrameTime(), (usual + 0.513 * usual + 0.264 * stall) / (1 + 0.513 + 0.264), 0.001)
+      << "the stall weighs less after each frame";
+  runFrame();
+  EXPECT_NEAR(loop.lastFrameTime(),
+              (usual + 0.607 * usual + 0.368 * usual + 0.223 * stall) / (1 + 0.607 + 0.368 + 0.223), 0.001);
 }
 
 TEST_F(FrameLoopTest, frameTimeStaysSmoothWhenTheDevicesClockIsSetBack) {
   runFrames(60);
-  constexpr double hour = 3600e3;  // milliseconds
-  device.startedAt -= hour;
-  frame();
-  EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
+  setDeviceClockBack(1 * hour);
+  runFrame();
+  EXPECT_NEAR(loop.lastFrameTime(), usualFrameTime, 0.003);
 }
 
+// During standby, the device's clock continues, but no frames are run.
 TEST_F(FrameLoopTest, listenersAreNotifiedAfterStandby) {
   int timesResumed = 0;
   const auto listener = loop.resumed.add([&] { ++timesResumed; });
   runFrames(60);
-  frame(/*seconds=*/2);
-  EXPECT_EQ(timesResumed, 0) << "only more than five seconds count as a pause";
+  runFrame(/*seconds=*/2);
+  EXPECT_EQ(timesResumed, 0) << "only more than five seconds count as standby";
 
-  constexpr double hour = 3600e3;  // milliseconds
-  device.startedAt += 8 * hour;    // simulates eight hours of standby
-  EXPECT_LE(frame(), 1) << "the game clock shouldn't jump";
-  frame();
+  setDeviceClockForward(8 * hour);
+  EXPECT_LE(gameTimeOfFrame(), 1) << "the game clock shouldn't jump";
   EXPECT_EQ(timesResumed, 1);
+  runFrame();
+  EXPECT_EQ(timesResumed, 1) << "listeners should be notified only once";
 }
 
 TEST_F(FrameLoopTest, gameClockIgnoresCorrectionsBelowASecond) {
@@ -90,18 +107,16 @@ TEST_F(FrameLoopTest, gameClockIgnoresCorrectionsBelowASecond) {
 
 // Smooth and slow frames alternate in several patterns.
 TEST_F(FrameLoopTest, gameClockStaysCloseToRealTimeDespiteUnevenFrames) {
+  constexpr double smoothFrame = 1 / 60., slowFrame = 0.2;  // seconds
+  constexpr double shortestStep = 0.005;  // a clock that advances by less would seem to stop
   const auto secondsAheadOfDevice = [&] { return loop.clock.now() - device.milliseconds() / 1000; };
   const struct { int numSmooth, numSlow; } patterns[] = {{60, 10}, {40, 1}, {1, 1}, {3, 5}};
   for (const auto& [numSmooth, numSlow] : patterns) {
     const double aheadAtStart = secondsAheadOfDevice();
     for (int repetition = 0; repetition < 100; ++repetition) {
-      for (int i = 0; i < numSmooth; ++i) {
-        EXPECT_GT(frame(/*seconds=*/1 / 60.), 0.005) << "the game clock shouldn't stop";
-      }
-      for (int i = 0; i < numSlow; ++i) {
-        EXPECT_GT(frame(/*seconds=*/0.2), 0.005) << "the game clock shouldn't stop";
-      }
-      ASSERT_NEAR(secondsAheadOfDevice(), aheadAtStart, 0.3)
+      for (int i = 0; i < numSmooth; ++i) EXPECT_GT(gameTimeOfFrame(smoothFrame), shortestStep);
+      for (int i = 0; i < numSlow; ++i) EXPECT_GT(gameTimeOfFrame(slowFrame), shortestStep);
+      ASSERT_NEAR(secondsAheadOfDevice(), aheadAtStart, slowFrame)
           << numSmooth << " smooth, " << numSlow << " slow frames";
     }
   }
@@ -114,7 +129,7 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
     order += "tick ";
     throw std::runtime_error("no tick");
   };
-  const auto listener = loop.enterFrame.add([&] { order += "frame "; });
+  const auto listener = loop.enterFrame.add([&] { order += "listener "; });
   loop.registerUpdateable([&]() -> bool { throw std::runtime_error("no update"); });
   int updates = 0;
   loop.registerUpdateable([&] {
@@ -127,15 +142,21 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
     ++callsOfBrokenJob;
     if (callsOfBrokenJob > 1) throw std::runtime_error("no job");
   });
-  loop.task.event(/*delay=*/0.01, [&] { order += "event "; });
+  loop.task.event(/*delay=*/usualFrameTime / 2, [&] { order += "event "; });
+  const double start = loop.clock.now();
 
-  frame();
-  EXPECT_EQ(order, "tick frame update ") << "the game clock only advances at the end of the frame";
-  frame();
-  frame();
-  EXPECT_EQ(order, "tick frame update tick frame update event tick frame ");
+  runFrame();
+  EXPECT_EQ(order, "tick listener update ")
+      << "the event isn't due until the game clock advances, after this";
+  order.clear();
+  runFrame();
+  EXPECT_EQ(order, "tick listener update event ");
+  order.clear();
+  runFrame();
+  EXPECT_EQ(order, "tick listener ") << "the update and the event have ended";
+
   EXPECT_EQ(callsOfBrokenJob, 1 + 3) << "when it was added, and in each frame";
-  EXPECT_GT(loop.clock.now(), 1000) << "the errors shouldn't stop the game clock";
+  EXPECT_GT(loop.clock.now(), start) << "the errors shouldn't stop the game clock";
   for (const char* error : {"no tick", "no update", "no job"}) EXPECT_THAT(logged, HasSubstr(error));
 }
 
@@ -145,31 +166,33 @@ TEST_F(FrameLoopTest, jobsWithoutANameAreNumbered) {
   EXPECT_EQ(loop.task.process([] {}, /*duration=*/1), "4_process");
 }
 
-// Each job is called when it is added, and then in each frame until it ends.
+// Each job is called when it is added, and then in each frame until it ends. A job that returns true
+// continues even after its duration, and a job that returns false ends at once.
 TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
   std::vector<std::string> callsByFrame{""};  // the first element contains the calls before the first frame
   loop.tick = [&] { callsByFrame.push_back(""); };
   const auto reportCall = [&](const char* job) { callsByFrame.back() += job; };
 
   loop.task.runEachFrame([&] { reportCall("endless "); });
-  const auto reportProgress = [&](double progress) { reportCall(progress == 1 ? "complete " : "timed "); };
-  loop.task.process(reportProgress, /*duration=*/0.05);
-  const auto continues = [&] {
-    reportCall("prolonged ");
+  const auto returnsNothing = [&](double progress) { reportCall(progress == 1 ? "complete " : "timed "); };
+  loop.task.process(returnsNothing, /*duration=*/1.5 * usualFrameTime);
+  const auto returnsTrue = [&] {
+    reportCall("true ");
     return true;
   };
-  loop.task.process(continues, /*duration=*/0);
-  const auto stops = [&] {
-    reportCall("stopped ");
+  loop.task.process(returnsTrue, /*duration=*/0);
+  const auto returnsFalse = [&] {
+    reportCall("false ");
     return false;
   };
-  loop.task.process(stops, /*duration=*/9);
+  loop.task.process(returnsFalse, /*duration=*/9);
   runFrames(4);
 
-  EXPECT_THAT(callsByFrame,
-              ElementsAre("endless timed prolonged stopped ", "endless timed prolonged ",
-                          "endless timed prolonged ", "endless complete prolonged ", "endless prolonged "))
-      << "a job continues after its duration if it returns true, and ends early if it returns false";
+  EXPECT_THAT(callsByFrame, ElementsAre("endless timed true false ",  // when the jobs are added
+                                        "endless timed true ",        // at the same time, in the first frame
+                                        "endless timed true ",        // after 1 frame
+                                        "endless complete true ",     // after 2 frames, so 1.5 have passed
+                                        "endless true "));
 }
 
 TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
@@ -181,14 +204,15 @@ TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
     ++calls;
     throw std::runtime_error("no event");
   });
-  frame();
-  frame();
+  runFrame();
+  runFrame();
   EXPECT_EQ(calls, 1 + 1) << "each event should be called once";
   EXPECT_FALSE(loop.task.exists("failing"));
 }
 
+// The first job starts the second one under its own name, and ends. That shouldn't end the second job, too.
 // Each job is called when it is added, and then in each frame.
-TEST_F(FrameLoopTest, newJobReplacesTheOldOneOfItsName) {
+TEST_F(FrameLoopTest, jobCanStartItsSuccessorUnderItsOwnName) {
   Task& task = loop.task;
   std::string calls;
   const auto secondJob = [&](double) { calls += "second "; };
@@ -200,23 +224,25 @@ TEST_F(FrameLoopTest, newJobReplacesTheOldOneOfItsName) {
 
   task.namedProcess("popup", firstJob, /*duration=*/0);  // is complete at once
   EXPECT_EQ(calls, "first second ");
-  frame();
+  runFrame();
   EXPECT_EQ(calls, "first second second ");
 }
 
 TEST_F(FrameLoopTest, jobsAreStoppedAndPausedByName) {
   Task& task = loop.task;
   int calls = 0;
-  task.namedProcess(
-      "popup", [&] { ++calls; }, /*duration=*/1);
+  const auto job = [&] { ++calls; };
+  task.namedProcess("popup", job, /*duration=*/1);
+  EXPECT_EQ(calls, 1) << "a job is called when it is added";
 
   EXPECT_TRUE(task.disable("popup"));
-  frame();
+  runFrame();
   EXPECT_EQ(calls, 1) << "a disabled job shouldn't be called again";
   EXPECT_TRUE(task.exists("popup"));
+
   EXPECT_TRUE(task.enable("popup"));
-  EXPECT_THROW(task.schedule("popup", /*time=*/0), runtime::AssertionError)
-      << "only jobs without a duration can wait";
+  runFrame();
+  EXPECT_EQ(calls, 2);
 
   EXPECT_TRUE(task.stop("popup"));
   EXPECT_FALSE(task.exists("popup"));
@@ -229,21 +255,26 @@ TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
   const auto job = [&] { ++calls; };
   loop.task.runNamedEachFrame("later", job, /*delay=*/5);
   loop.task.schedule("later", /*time=*/loop.clock.now());
-  frame();
+  runFrame();
   EXPECT_EQ(calls, 2) << "when it was added, and in this frame";
+
+  loop.task.namedProcess("popup", job, /*duration=*/1);
+  EXPECT_THROW(loop.task.schedule("popup", /*time=*/0), runtime::AssertionError)
+      << "jobs with a duration can't be rescheduled";
 }
 
-TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
+TEST_F(FrameLoopTest, framesAndTranslationsAllocateNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
+  const auto continues = [] { return true; };
+  loop.registerUpdateable(continues);
+  loop.task.process(continues, /*duration=*/1);
   loop.task.runEachFrame([] {});
-  loop.task.process([](double) { return true; }, /*duration=*/1);
-  loop.registerUpdateable([] { return true; });
   const Language english(Language::english);
   runFrames(60);
 
   const int allocationsBefore = allocations;  // counts those of the whole program
   for (int i = 0; i < 60; ++i) {
-    frame();
+    runFrame();
     english.tr("Играть", "Play");
   }
   EXPECT_EQ(allocations, allocationsBefore);
@@ -276,9 +307,16 @@ TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
 
   clock.advance(9);
   number.setTarget(30);
-  EXPECT_EQ(number.value(), 30) << "the time of the previous motion had passed";
+  EXPECT_EQ(number.value(), 30)
+      << "all of the motion's time had passed, so the new one also begins at its end";
+}
+
+TEST(EaseNumber, easedNumberReachesAVeryCloseTargetAtOnce) {
+  GameClock clock;
+  clock.setGametime(1);
+  EaseNumber number(clock, /*value=*/30, /*unitsPerSecond=*/10);
   number.setTarget(30.000001);
-  EXPECT_TRUE(number.targetReached()) << "such a short way takes no time";
+  EXPECT_TRUE(number.targetReached());
 }
 
 // `setInstant` also sets the target. `setValue` doesn't: the number jumps, then moves back to its target.
@@ -316,18 +354,25 @@ TEST(Easing, easingCurvesRunFromZeroToOne) {
   }
 }
 
-// The formulas of the curves, at a quarter or half of their duration
+// Each "inout" curve begins with its "in" curve at half the size: its value at 0.25 is half of that at 0.5.
 TEST(Easing, easingCurvesOvershootOscillateAndBounce) {
   using namespace easing;
+  const auto backIn = [](double t, double overshoot) { return t * t * ((overshoot + 1) * t - overshoot); };
+  constexpr double overshoot = 1.70158;         // moves 10% beyond the start
+  constexpr double larger = overshoot * 1.525;  // moves 20% beyond it, which is halved in the "inout" curve
+  EXPECT_NEAR(back_in(0.25), backIn(0.25, overshoot), 1e-6);
+  EXPECT_NEAR(back_inout(0.25), backIn(0.5, larger) / 2, 1e-6);
+
   const double pi = std::acos(-1);
-  constexpr double overshoot = 1.70158, larger = overshoot * 1.525;
-  constexpr double period = 0.3, periodOfInout = 0.45;  // of the elastic curves' oscillation
-  EXPECT_NEAR(back_in(0.25), 0.25 * 0.25 * ((overshoot + 1) * 0.25 - overshoot), 1e-6);
-  EXPECT_NEAR(back_inout(0.25), 0.5 * 0.5 * ((larger + 1) * 0.5 - larger) / 2, 1e-6);
-  EXPECT_NEAR(elastic_out(0.25), 1 - std::exp2(-10 * 0.25) * std::cos(2 * pi * 0.25 / period), 1e-6);
-  EXPECT_NEAR(elastic_inout(0.25), std::exp2(-10 * 0.5) * std::cos(2 * pi * 0.5 / periodOfInout) / 2, 1e-6);
-  EXPECT_NEAR(bounce_out(0.5), 0.75 + std::pow(2.75 * 0.5 - 1.5, 2), 1e-9)
-      << "the first bounce is a parabola, whose lowest point is 0.75 at 1.5 / 2.75";
+  const auto fadingWave = [pi](double t, double period) {
+    return std::exp2(-10 * t) * std::cos(2 * pi * t / period);
+  };
+  EXPECT_NEAR(elastic_out(0.25), 1 - fadingWave(0.25, /*period=*/0.3), 1e-6);
+  EXPECT_NEAR(elastic_inout(0.25), fadingWave(0.5, /*period=*/0.45) / 2, 1e-6);
+
+  constexpr double lowestPoint = 0.75, timeOfLowestPoint = 1.5 / 2.75, steepness = 2.75 * 2.75;
+  EXPECT_NEAR(bounce_out(0.5), lowestPoint + steepness * std::pow(0.5 - timeOfLowestPoint, 2), 1e-9)
+      << "the first bounce is a parabola";
 }
 
 TEST(Easing, easingCurvesAreScaledToARange) {
@@ -340,13 +385,14 @@ TEST(Easing, easingCurvesAreScaledToARange) {
 
 TEST(Easing, elasticCurvesOscillateWithTheirAmplitude) {
   using namespace easing;
-  constexpr double lo = 0, hi = 1;  // the curves aren't scaled
-  EXPECT_EQ(ParametricEval(elastic_in, /*t=*/0.25, lo, hi, /*amplitude=*/0.5, /*period=*/0.3),
-            elastic_in(0.25))
-      << "smaller amplitudes count as 1";
+  constexpr double lo = 0, hi = 1;     // the curves aren't scaled
+  constexpr double usualPeriod = 0.3;  // that of `elastic_in` without arguments
+  EXPECT_EQ(ParametricEval(elastic_in, /*t=*/0.25, lo, hi, /*amplitude=*/0.5, usualPeriod), elastic_in(0.25))
+      << "amplitudes below 1 count as 1";
 
   constexpr double amplitude = 3, period = 0.5;
-  EXPECT_NEAR(ParametricEval(elastic_out, /*t=*/1e-9, lo, hi, amplitude, period), 0, 1e-6)
+  constexpr double justAfterStart = 1e-9;  // at exactly 0, every curve is 0
+  EXPECT_NEAR(ParametricEval(elastic_out, justAfterStart, lo, hi, amplitude, period), 0, 1e-6)
       << "larger amplitudes also start at 0";
   EXPECT_NEAR(ParametricEval(elastic_inout, /*t=*/0.5, lo, hi, amplitude, period), 0.5, 1e-6);
   EXPECT_GT(ParametricEval(elastic_out, /*t=*/0.1, lo, hi, amplitude, period), 2)

@@ -65,12 +65,18 @@ TEST(Formats, shortDurationOnlyShowsTheLargestUnit) {
   EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S") << "the time is over";
 }
 
-TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
+TEST(Formats, durationsAreFormattedInWords) {
   // Texts without days begin with a blank, which callers remove.
   EXPECT_EQ(FormatTimeInterval(en, 0), " 1SEC") << "countdowns end without showing 0";
   EXPECT_EQ(FormatTimeInterval(ru, MS_IN_HOUR), " 1Ч 0М");
   EXPECT_EQ(FormatTimeInterval(en, MS_IN_DAY + MS_IN_MINUTE), "1D 0H 1M");
 
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, (365 + 1) * MS_IN_DAY), "1y. 1d.");
+  EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.") << "only the two largest units";
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-") << "less than a second";
+}
+
+TEST(Formats, durationsAreFormattedAsAClock) {
   constexpr double twoMinutesFive = (2 * 60 + 5) * second;
   EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + twoMinutesFive), "01:02:05");
   EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + twoMinutesFive, /*no_seconds=*/true), "01:02");
@@ -78,11 +84,8 @@ TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
       << "only times of an hour or more omit the seconds";
   EXPECT_EQ(FormatClockTimeInterval(100 * MS_IN_HOUR), "100:00:00");
   EXPECT_EQ(FormatClockTimeInterval(std::numeric_limits<double>::infinity()), "--:--");
-  EXPECT_EQ(FormatClockTimerShort(3600 + 2 * 60 + 5), "02:05") << "this format never shows hours";
 
-  EXPECT_EQ(FormatTimeIntervalInLongForm(en, (365 + 1) * MS_IN_DAY), "1y. 1d.");
-  EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.") << "only the two largest units";
-  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-") << "less than a second";
+  EXPECT_EQ(FormatClockTimerShort(/*seconds=*/3600 + 2 * 60 + 5), "02:05") << "this format never shows hours";
 }
 
 TEST(Formats, datesUseThePlayersTimeZone) {

@@ -19,8 +19,7 @@ constexpr std::string_view cutShort =
 constexpr runtime::Point pictureSize{1024, 512};
 
 // The table describes three frames in 1.5 seconds: "one.png", "two.png" and "one.png" again. Their picture
-// has 1024 x 512 pixels. The second frame covers a quarter of its width and height, beginning at (0.25, 0.5).
-// It is drawn half of the first frame's width further right, which is in the middle of the box.
+// has 1024 x 512 pixels, and the whole animation has the same size.
 TEST(FrameLayout, animationFramesAreDrawnAtTheirOffsetsInABox) {
   const FrameLayout layout(table, pictureSize, /*named=*/true);
   EXPECT_EQ(layout.numFrames(), 3);
@@ -29,9 +28,14 @@ TEST(FrameLayout, animationFramesAreDrawnAtTheirOffsetsInABox) {
   constexpr int secondFrame = 1;
   EXPECT_EQ(layout.texture(secondFrame), (runtime::Rectangle{0.25, 0.5, 0.25, 0.25}));
 
-  const runtime::Rectangle place = layout.place(secondFrame, /*box=*/{-50, -50, 100, 100});
-  EXPECT_EQ(place, (runtime::Rectangle{0, 0, 25 * 1023 / 1024., 25 * 511 / 512.}))
-      << "a quarter of the box, computed as if the picture were a pixel smaller";
+  // The table places the second frame in the middle of the animation: a quarter of its size to the right of
+  // the first frame, which begins at (0.25, 0.5).
+  constexpr runtime::Rectangle box{-50, -50, 100, 100};
+  constexpr double left = -50 + 100 * (0.25 + 0.25), top = -50 + 100 * 0.5;
+  const runtime::Rectangle place = layout.place(secondFrame, box);
+  EXPECT_EQ(place, (runtime::Rectangle{left, top, 25 * 1023 / 1024., 25 * 511 / 512.}))
+      << "a quarter of the box, computed as if the picture were a pixel smaller, so that the next frame's edge "
+         "isn't drawn";
   EXPECT_EQ(layout.place(secondFrame, {-50, -50, -100, 100}), place) << "a negative width doesn't mirror it";
 
   EXPECT_EQ(layout.element("two.png"), secondFrame);

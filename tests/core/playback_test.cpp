@@ -6,7 +6,7 @@ namespace core {
 namespace {
 
 // PINGPONG plays the animation forward, backward and so on, and omits the last frame of each pass, because
-// the next pass begins with it. Only at exactly 1 s, it already shows the last frame of the way back, 1.
+// the next pass begins with it.
 TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
   const struct {
@@ -16,22 +16,23 @@ TEST(Playback, playbackShowsTheFrameThatIsDue) {
   } cases[] = {{NORMAL, 0, 0},
                {NORMAL, 0.3, 1},
                {NORMAL, 0.99, 3},
-               {NORMAL, 1, 3},
+               {NORMAL, 1, 3},  // it has ended, and stays on its last frame
                {NORMAL, 7, 3},
-               {CYCLIC, 1.3, 1},
+               {CYCLIC, 1.3, 1},  // plays 0 1 2 3 in each second
                {CYCLIC, 2, 0},
-               {PINGPONG, 0.5, 1},
-               {PINGPONG, 1, 1},
-               {PINGPONG, 1.05, 3},
+               {PINGPONG, 0.5, 1},   // plays 0 1 2 in the first second
+               {PINGPONG, 1.05, 3},  // plays 3 2 1 in the next second
                {PINGPONG, 1.5, 2},
                {PINGPONG, 1.9, 1},
-               {PINGPONG, 2, 0},
-               {NORMAL_REVERSE, 0, 0},
-               {NORMAL_REVERSE, 0.1, 3},
+               {PINGPONG, 2, 0},          // plays 0 1 2 again
+               {NORMAL_REVERSE, 0.1, 3},  // plays 3 2 1 0
                {NORMAL_REVERSE, 0.8, 0},
                {NORMAL_REVERSE, 1.5, 0},
                {CYCLIC_REVERSE, 1.1, 3},
-               {PINGPONG_REVERSE, 0.5, 2}};
+               {PINGPONG_REVERSE, 0.5, 2},  // plays 3 2 1 in the first second
+               // At its exact beginning, a backward pass shows its last frame.
+               {NORMAL_REVERSE, 0, 0},
+               {PINGPONG, 1, 1}};
   GameClock clock;
   FrameBasedPlayback animation(clock, /*num_frames=*/4, /*duration=*/1);
   FrameBasedPlayback stillPicture(clock, /*num_frames=*/1, /*duration=*/0);
@@ -80,18 +81,19 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
 TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
   const struct {
     unsigned type;
-    double time;
+    double secondsPlayed;
     SampleLocationInfo expected;
   } cases[] = {{Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
-               // Even if it is played once, the last frame leads to the first one.
+               // It has ended after a second. Even then, the last frame leads to the first one: it has
+               // arrived there.
                {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
                // After 0.3 s of the way back, it is 1.2 frames from frame 3: between 2 and 1.
                {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
   GameClock clock;
   FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
-  for (const auto& [type, time, expected] : cases) {
+  for (const auto& [type, secondsPlayed, expected] : cases) {
     playback.start(/*starttime=*/0, type);
-    const SampleLocationInfo found = playback.findSampleLocation(time);
+    const SampleLocationInfo found = playback.findSampleLocation(/*now=*/secondsPlayed);
     EXPECT_EQ(found.start_key, expected.start_key);
     EXPECT_EQ(found.end_key, expected.end_key);
     EXPECT_NEAR(found.factor, expected.factor, 1e-9);

@@ -26,6 +26,7 @@ TEST(Language, textIsTranslated) {
 
 TEST(Language, placeholdersInATextAreFilled) {
   const Language en(Language::english);
+  // %1 is filled with 0.5, and %2 with "b".
   const struct {
     const char *pattern, *filled;
   } cases[] = {{"%2 of %1", "b of 0.5"},
@@ -139,38 +140,56 @@ TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(HexColor::Pack(/*r=*/1, /*g=*/0, /*b=*/0.5, /*a=*/0.5), 0x7FFF007Fu) << "alpha, red, green, blue";
 }
 
-TEST(Colors, randomColorsHaveTheRequestedBrightnessAndOpacity) {
+TEST(Colors, randomColorsHaveTheRequestedBrightness) {
   runtime::PRNG rng(1);
+  EXPECT_EQ(HexColor::RandomColor(rng, /*minLum=*/0x60, /*maxLum=*/0x60), 0x606060u);
   EXPECT_EQ(HexColor::RandomColor(rng, /*minLum=*/300, /*maxLum=*/400), HexColor::WHITE)
       << "channels are limited to 255";
+}
+
+// `b32` adds an opacity to the colour. It is opaque, or random with `randAlpha`.
+TEST(Colors, randomColorsCanHaveARandomOpacity) {
+  runtime::PRNG rng(1);
   const std::uint32_t opaqueColor = HexColor::RandomColor(rng, /*minLum=*/0, /*maxLum=*/255, /*b32=*/true);
   EXPECT_EQ(HexColor::AlphaNormalized(opaqueColor), 1);
 
   runtime::PRNG sameNumbers = rng;  // a copy, which draws the same random numbers
   const std::uint32_t color =
       HexColor::RandomColor(rng, /*minLum=*/0, /*maxLum=*/99, /*b32=*/true, /*randAlpha=*/true);
-  const std::uint32_t withoutAlpha = HexColor::RandomColor(sameNumbers, /*minLum=*/0, /*maxLum=*/99);
+  const std::uint32_t colorWithoutOpacity = HexColor::RandomColor(sameNumbers, /*minLum=*/0, /*maxLum=*/99);
   const std::uint32_t nextNumber = sameNumbers.Inclusive(255);
-  EXPECT_EQ(color & 0xFFFFFF, withoutAlpha);
-  EXPECT_EQ(color >> 24, nextNumber) << "the opacity, in the highest byte, should be drawn last";
+  EXPECT_EQ(color & 0xFFFFFF, colorWithoutOpacity) << "the opacity shouldn't change the colour itself";
+  EXPECT_EQ(color >> 24, nextNumber) << "the highest byte is the opacity, for which one more number is drawn";
 }
 
 // The selector draws options by weight. Each roll adds to the extra weights of all options, and resets that
-// of the chosen one. An option whose weight reaches 100 is certain.
-TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
+// of the chosen one. An option without a weight of its own is never chosen.
+TEST(PredictiveRandomnessSelector, extraWeightsGrowUntilTheirOptionIsChosen) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   constexpr std::uint32_t increment = 15;
   std::vector<std::uint32_t> extra{0, 500, 0, 7};
   runtime::PRNG rng(1);
   EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
-      << "the random number is 97, which is in the third option's range of 60 to 99; the second option has no "
-         "weight of its own, so it is never chosen";
+      << "the random number is 97, which is in the third option's range of 60 to 99";
   EXPECT_THAT(extra, ElementsAre(increment, 500 + increment, /*chosen*/ 0, 7))
       << "the last value belongs to no option";
+}
 
-  // The first and the third option reach 100, so one of them is drawn.
-  extra = {100 - 60, 0, 100 - 40};
-  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the random number chooses the third option";
+TEST(PredictiveRandomnessSelector, optionWhoseWeightReaches100IsCertain) {
+  PredictiveRandomnessSelector selector({60, 0, 40});
+  runtime::PRNG rng(1);
+  for (int i = 0; i < 20; ++i) {
+    std::vector<std::uint32_t> extra{0, 0, 100 - 40};
+    EXPECT_EQ(selector.roll(rng, extra, /*extra_chance_increment=*/0), 2u);
+  }
+}
+
+TEST(PredictiveRandomnessSelector, oneOfSeveralCertainOptionsIsDrawn) {
+  PredictiveRandomnessSelector selector({60, 0, 40});
+  constexpr std::uint32_t increment = 15;
+  std::vector<std::uint32_t> extra{100 - 60, 0, 100 - 40};  // the first and the third option reach 100
+  runtime::PRNG rng(1);
+  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the random number is 1 of 0 and 1";
   EXPECT_THAT(extra, ElementsAre(100 - 60 + increment, increment, /*chosen*/ 0));
 }
 
@@ -184,17 +203,17 @@ TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWe
   EXPECT_THROW(withoutPossibleOptions.roll(), runtime::AssertionError);
 }
 
-// The overload is a table of extra weights for all rolls of a selector. Each roll adds 50 to both weights,
-// and resets that of the chosen option to 0. An option whose weight reaches 100 is certain.
+// The overload is a table of extra weights for all rolls of a selector. Here, each roll adds 50 to both of
+// them, and resets that of the chosen option to 0. An option is certain if its weight reaches 100 in all.
 TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
   PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
   constexpr std::uint32_t rareOption = 0;
   int timesRare = 0;
-  for (int i = 0; i < 100; ++i) {
+  for (int i = 0; i < 99; ++i) {
     if (selector.roll() == rareOption) ++timesRare;
   }
-  EXPECT_GT(timesRare, 25) << "without the overload, it would be about 1";
+  EXPECT_GE(timesRare, 99 / 3) << "after two rolls without it, its weight is 1 + 50 + 50, so it is certain";
   EXPECT_EQ(std::ranges::count(overload, 0u), 1)
       << "the last roll should have reset one weight in the caller's table";
 
@@ -230,16 +249,16 @@ TEST(Ids, objectIdsAreNeverReused) {
   EXPECT_EQ(ids.GetUniqueObjectId(third), 3u);
 }
 
-// A GUID begins with the lowest bytes of two successive counts, here ff and 00 of 0x40FF and 0x4100. Its
-// second part is the millisecond of the current second. The rest is random.
+// A GUID begins with the lowest bytes of two successive counts. The second part is the millisecond of the
+// current second, and the rest is random.
 TEST(Ids, guidsContainACountAndTheTime) {
   runtime::Random random(1);
   runtime::ManualClock clock;
-  clock.startedAt = 1'700'000'000'000 + 0x40FF;  // the count starts at the last six digits, 0x40FF or 16639
+  clock.startedAt = 1'700'000'032'255;  // the count begins with the last six digits: 32255 or 0x7DFF
   Guids guids(random, clock);
   const std::string guid = guids.generateGUID();
-  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"))
-      << "639 ms are 0x27F";
+  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-00ff-[0-9a-f]{4}-[0-9a-f]{12}"))
+      << "the counts are 0x7DFF and 0x7E00, and the millisecond is 255 or 0xFF";
   EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts";
 }
 
@@ -260,6 +279,8 @@ TEST(Hex, hexNeighboursAreOneStepAway) {
             (OffsetCoord{.col = 4, .row = 4}));
 }
 
+// On some maps, every other column is half a cell lower, on others every other row is half a cell further
+// right. ODD and EVEN say which of them. Cube coordinates q, r and s have the sum 0.
 TEST(Hex, columnsAndRowsAreConvertedToCubeCoordinatesAndBack) {
   for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
     const Hex withShiftedColumns = qoffsetToCube(OffsetCoord::ODD, cell);
@@ -267,17 +288,22 @@ TEST(Hex, columnsAndRowsAreConvertedToCubeCoordinatesAndBack) {
     const Hex withShiftedRows = roffsetToCube(OffsetCoord::EVEN, cell);
     EXPECT_EQ(roffsetFromCube(OffsetCoord::EVEN, withShiftedRows), cell);
   }
-  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = 32, .row = 32}), (Hex{32, 32 - 32 / 2, -48}))
-      << "rows are shifted by half of the column, and the sum is 0";
-  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = -1, .row = 0}), (Hex{-1, 1, 0}));
+
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = 32, .row = 32}), (Hex{.q = 32, .r = 32 - 16, .s = -48}))
+      << "q is the column, and r the row minus half of the column";
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {.col = -1, .row = 0}), (Hex{.q = -1, .r = 0 - -1, .s = 0}))
+      << "half of the column -1 is rounded down to -1";
 }
 
+// Each coordinate is rounded. If their sum isn't 0 then, the one with the largest rounding error is computed
+// from the two others.
 TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
-  EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
+  EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex()) << "rounded to {1, 0, 0}, in which the first one is wrong";
   EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex())
-      << "rounded up to {0, 1, 0}, whose second coordinate is then corrected to make the sum 0";
+      << "rounded up to {0, 1, 0}; if two errors are equal, the later coordinate is computed";
+
   EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}))
-      << "0.5 has the largest rounding error, so its coordinate is computed from the others";
+      << "rounded down to {1, 0, -2}, in which the second one has the largest error";
 }
 
 // Maps are stored and sent in this form, so its bits mustn't change.
