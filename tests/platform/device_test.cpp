@@ -33,6 +33,13 @@ struct DeviceTest : testing::Test {
   NativeAppConfig config = NativeAppConfig::read(applicationFolder() / "assets/data/app_config.json");
   Strings calls;  // calls to the device, with their arguments
 
+  // The device's answer to a call that succeeds without returning anything
+  static constexpr char succeeds[] = "";
+  // The device's answer if a player is logged in on VKontakte
+  static std::string uidAndProof(const std::string& uid, const std::string& proof) {
+    return uid + "\n" + proof;
+  }
+
   // Starts the game on a device with this operating system. Its native services answer as listed.
   void startGame(const char* system, const Record& answers = Record::object()) {
     runtime::Device here;
@@ -67,8 +74,8 @@ struct DeviceTest : testing::Test {
   }
 };
 
-TEST_F(DeviceTest, storeAndOperatingSystemAreDetected) {
-  constexpr std::uint32_t reportsCancellation = 1, hasPriceTiers = 4, needsPreparation = 8;
+TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
+  using Store = InappPlatformCapabilities;
   const Record usualStore = Record::object(), steam{{"GetPlatformID", "sm"}};
   const struct {
     const char* system;
@@ -77,9 +84,10 @@ TEST_F(DeviceTest, storeAndOperatingSystemAreDetected) {
     std::uint32_t platform;
     std::uint32_t purchaseCapabilities;
   } cases[] = {
-      {"Android", usualStore, OS::ANDROID, ApplicationPlatform::GOOGLEPLAY, reportsCancellation},
-      {"Linux", usualStore, OS::LINUX, ApplicationPlatform::STANDALONE, reportsCancellation},
-      {"Mac OS", steam, OS::MACOSX, ApplicationPlatform::STEAM, hasPriceTiers | needsPreparation},
+      {"Android", usualStore, OS::ANDROID, ApplicationPlatform::GOOGLEPLAY, Store::HAS_CANCEL_NOTIFICATION},
+      {"Linux", usualStore, OS::LINUX, ApplicationPlatform::STANDALONE, Store::HAS_CANCEL_NOTIFICATION},
+      {"Mac OS", steam, OS::MACOSX, ApplicationPlatform::STEAM,
+       Store::PRICE_TIERS_SUPPORTED | Store::REQUIRES_BOOTSTRAP},
   };
   for (const auto& [system, answers, os, platform, purchaseCapabilities] : cases) {
     startGame(system, answers);
@@ -93,12 +101,14 @@ TEST_F(DeviceTest, storeAndOperatingSystemAreDetected) {
 }
 
 TEST_F(DeviceTest, gameStartOnlyFailsIfTheDeviceAnswersFalse) {
-  startGame("Linux", {{"Initialize", nullptr}});  // has to succeed without an answer
-
-  LocalExtension faultyDevice(*application, {{"Initialize", false}});
-  NativeAppBackend faultyBackend(*application, faultyDevice, *http);
-  const bool isStarted = faultyBackend.init(config);
-  EXPECT_FALSE(isStarted);
+  startGame("Linux");
+  const auto startsWithAnswer = [&](const Record& answer) {
+    LocalExtension otherDevice(*application, {{"Initialize", answer}});
+    NativeAppBackend otherBackend(*application, otherDevice, *http);
+    return otherBackend.init(config);
+  };
+  EXPECT_TRUE(startsWithAnswer(nullptr)) << "some devices answer null, although they have succeeded";
+  EXPECT_FALSE(startsWithAnswer(false));
 }
 
 TEST_F(DeviceTest, alertsAreAnsweredInTheNextLoopIteration) {
@@ -145,7 +155,7 @@ TEST_F(DeviceTest, purchaseIsAnsweredWithTheReceiptOfTheStore) {
 // Steam's answer alone isn't enough. Here Steam has sold the item, but the gateway can't be reached.
 TEST_F(DeviceTest, steamPurchasesNeedTheConfirmationOfThePaymentGateway) {
   config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";  // nobody listens on this port
-  startGame("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", ""}});
+  startGame("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", succeeds}});
   Record receipt;
   const auto onAnswer = [&](const Record& answer) { receipt = answer; };
   backend->purchaseItem(onAnswer, {.id = "emeralds.0"}, {.order_id = "7"});
@@ -165,27 +175,29 @@ TEST_F(DeviceTest, analyticsActionsAreOnlyReportedOnAndroid) {
 
 // Odnoklassniki is a social network.
 TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginWhileTheFirstIsPending) {
-  startGame("Android", {{"OK_login", ""}});
+  startGame("Android", {{"OK_login", succeeds}});
   std::optional<bool> isFirstSuccessful, isSecondSuccessful;
   backend->OdnoklassnikiLogin([&](bool loggedIn) { isFirstSuccessful = loggedIn; });
   backend->OdnoklassnikiLogin([&](bool loggedIn) { isSecondSuccessful = loggedIn; });
-  runLoopTurn();
+  EXPECT_EQ(isSecondSuccessful, false) << "it should fail at once";
+
+  runLoopTurn();  // the device answers the first login
   EXPECT_EQ(isFirstSuccessful, true);
-  EXPECT_EQ(isSecondSuccessful, false);
 }
 
-TEST_F(DeviceTest, odnoklassnikiAnswersOnlyKnownCalls) {
+// The device answers calls of "users.getInfo", and rejects all others.
+TEST_F(DeviceTest, odnoklassnikiCallReturnsFalseIfTheDeviceRejectsIt) {
   const Record profile{{"uid", 5}};
   startGame("Android", {{"OK_request", {{"users.getInfo", profile}}}});
   std::vector<Record> results;
   const auto onResult = [&](const Record& result) { results.push_back(result); };
 
-  const bool isKnownCallSent = backend->OdnoklassnikiApiCall(onResult, "users.getInfo", {{"uids", 5}});
-  EXPECT_TRUE(isKnownCallSent);
-  const bool isUnknownCallSent = backend->OdnoklassnikiApiCall(onResult, "unknown", Record::object());
-  EXPECT_FALSE(isUnknownCallSent);
+  const bool isSent = backend->OdnoklassnikiApiCall(onResult, "users.getInfo", {{"uids", 5}});
+  EXPECT_TRUE(isSent);
+  const bool isRejectedCallSent = backend->OdnoklassnikiApiCall(onResult, "unknown", Record::object());
+  EXPECT_FALSE(isRejectedCallSent);
   runLoopTurn();
-  EXPECT_EQ(results, std::vector{profile});
+  EXPECT_EQ(results, std::vector{profile}) << "the rejected call should have no result";
 }
 
 // A device whose identity and answers are in files
@@ -228,15 +240,17 @@ TEST_F(DeviceFilesTest, unknownNameInTheDevicesFileIsReported) {
               testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("device.json: \"GetUIDSourc\"")));
 }
 
-// The player's account on a device without a social network is derived from the device's identity, here
-// "anna".
+// On a device without a social network, the player's account is derived from the device's identity, here
+// "anna". Its first name is the word "Player" in the player's language, and its last name a random number.
 TEST(DeviceUser, deviceUserIsTheSameOnEveryStart) {
   const SocialNetworkUser user = deviceUser("anna", /*player=*/"Player");
   EXPECT_EQ(user.uid, "A70F9E38FF") << "the first ten digits of the identity's MD5 hash";
   const SocialNetworkUser userInRussian = deviceUser("anna", /*player=*/"Игрок");
-  EXPECT_EQ(user.last_name, userInRussian.last_name) << "it shouldn't depend on the first name";
-  EXPECT_NE(deviceProof("anna"), deviceProof("anne")) << "another device has another proof";
+  EXPECT_EQ(user.last_name, userInRussian.last_name) << "the random number should be the same on every start";
 }
+
+// The game server recognises a device by this proof.
+TEST(DeviceUser, loginProofDependsOnTheDevice) { EXPECT_NE(deviceProof("anna"), deviceProof("anne")); }
 
 // Networks
 
@@ -256,7 +270,7 @@ TEST_F(DeviceTest, googleLoginFailsIfTheDeviceDoesntAnswer) {
 }
 
 TEST_F(DeviceTest, googleLoginProvidesThePlayersProfile) {
-  startGame("Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  startGame("Android", {{"Login", succeeds}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   GooglePlayGamesAPI google(*backend);
   std::optional<bool> isLoggedIn;
   google.login([&](bool success, const Record&) { isLoggedIn = success; });
@@ -272,12 +286,15 @@ TEST_F(DeviceTest, googleLoginProvidesThePlayersProfile) {
 // The game was started by tapping a friend's request on Facebook. The login first fetches this request by its
 // id, 5, and stores its content for `parseStartupArguments`.
 TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
-  const Record friendsRequest = {{"data", R"({"request_id": "key_req", "request_value": "u7"})"}};
-  const Record requestsById = {{"5", friendsRequest}};
-  startGame("Android", {{"FB_startuprequestids", "5"},
-                        {"FB_api", {{/*path=*/"", requestsById}}},
-                        {"FB_login", ""},
-                        {"FB_userloggedin", {{"id", "1"}, {"first_name", "Anna"}}}});
+  const Record friendsRequest{{"data", R"({"request_id": "key_req", "request_value": "u7"})"}};
+  constexpr char noPath[] = "";  // Facebook expects ids as a parameter
+  Record answers;                // of the device, in the order of its calls
+  answers["FB_startuprequestids"] = "5";
+  answers["FB_api"][noPath]["5"] = friendsRequest;
+  answers["FB_login"] = succeeds;
+  answers["FB_userloggedin"] = {{"id", "1"}, {"first_name", "Anna"}};
+  startGame("Android", answers);
+
   FacebookMobileAPI facebook(*device, config, /*language=*/"en");
   bool isLoggedIn = false;
   facebook.login([&](bool success, const Record&) { isLoggedIn = success; });
@@ -316,18 +333,22 @@ TEST_F(DeviceTest, facebookPostsHavePicturesInThePlayersLanguage) {
 }
 
 TEST_F(DeviceTest, vkontakteLoginSucceedsAtOnceIfThePlayerIsLoggedIn) {
-  startGame("Android", {{"VK_userloggedin", "7\nproof"}});
+  startGame("Android", {{"VK_userloggedin", uidAndProof("7", "proof")}});
   VkontakteMobileAPI vk(*device, config);
+  bool isLoggedIn = false;
   Record loginProof;
-  vk.login([&](bool, const Record& proof) { loginProof = proof; });
+  vk.login([&](bool success, const Record& proof) {
+    isLoggedIn = success;
+    loginProof = proof;
+  });
+  EXPECT_TRUE(isLoggedIn) << "without waiting for an event of the device";
   EXPECT_EQ(loginProof, "proof");
 }
 
 // VKontakte knows only Anna, who is one of the 250 requested users.
 TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
   const Record anna{{"id", 7}, {"first_name", "Анна"}, {"sex", 1}, {"bdate", "5.3"}};
-  startGame("Android",
-            {{"VK_userloggedin", "7\nproof"}, {"VK_request", {{"users.get", Record::array({anna})}}}});
+  startGame("Android", {{"VK_request", {{"users.get", Record::array({anna})}}}});
   VkontakteMobileAPI vk(*device, config);
   ISocialNetworkAPI::Uids uids(250, "1");
   constexpr std::size_t indexOfAnna = 3;
@@ -336,7 +357,7 @@ TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
   vk.requestUsers([&](const auto& found) { users = found; }, uids);
   runUntilEverythingIsAnswered();
 
-  EXPECT_EQ(calls.size(), 3u) << "for 100, 100 and 50 users";
+  EXPECT_EQ(calls.size(), 3u) << "the device should be called for 100, 100 and 50 users";
   ASSERT_TRUE(users);
   ASSERT_EQ(users->size(), 250u);
   const SocialNetworkUser& foundAnna = users->at(indexOfAnna);
@@ -347,11 +368,12 @@ TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
   EXPECT_EQ(unknownUser.uid, "1") << "unknown users keep their place in the list";
 }
 
-// Two friends play the game, and a third one can be invited. Both requests are sent before the first answer.
-TEST_F(DeviceTest, vkontakteFriendsAreFetchedOnceForAllRequests) {
+// VKontakte has one list of the friends who play the game, and one of those who can be invited. The game
+// fetches both lists at once. Here, it needs them a second time before VKontakte has answered.
+TEST_F(DeviceTest, vkontakteFriendListsAreFetchedOnlyOnce) {
   const Record playing{{"items", {{{"id", 8}}, {{"id", 9}}}}}, invitable{{"items", {{{"id", 10}}}}};
   startGame("Android",
-            {{"VK_userloggedin", "7\nproof"},
+            {{"VK_userloggedin", uidAndProof("7", "proof")},
              {"VK_request", {{"apps.getFriendsList", playing}, {"apps.getFriendsList invite", invitable}}}});
   VkontakteMobileAPI vk(*device, config);
   std::size_t numFriends = 0, numPlayingFriends = 0;
@@ -363,12 +385,14 @@ TEST_F(DeviceTest, vkontakteFriendsAreFetchedOnceForAllRequests) {
   EXPECT_EQ(numPlayingFriends, 1u) << "only one friend was requested";
 
   const auto isSentToVkontakte = [](const std::string& call) { return call.starts_with("VK_request"); };
-  const auto numRequests = std::count_if(calls.begin(), calls.end(), isSentToVkontakte);
-  EXPECT_EQ(numRequests, 2) << "one for each of the two lists";
+  const auto numFetchedLists = std::count_if(calls.begin(), calls.end(), isSentToVkontakte);
+  EXPECT_EQ(numFetchedLists, 2) << "the second request should use the lists that the first one fetches";
 }
 
-// Anna is logged in on Steam.
+// Anna is logged in on Steam. She has a friend, Otto.
 struct SteamTest : DeviceTest {
+  static constexpr char imageServer[] = "http://127.0.0.1:1/";
+
   void startGameOnSteam(const std::string& avatar) {
     steam.reset();
     const Record avatarBytes = Record::binary({avatar.begin(), avatar.end()});
@@ -382,17 +406,30 @@ struct SteamTest : DeviceTest {
         .backend = *backend,
         .extension = *device,
         .http = *http,
-        .imageCache = "http://127.0.0.1:1/",
+        .imageCache = imageServer,
         .server = {},
         .precache = [&](const auto& address, auto picture) { pictures[address] = picture; }});
   }
 
-  // The block of bytes in which Steam returns an avatar named "face"
-  static std::string avatarOfTwoPixels() {
-    const std::string width("\2\0\0\0", 4), height("\1\0\0\0", 4), name = "face" + std::string(12, '\0');
-    // Each pixel has blue, green, red and an unused byte.
-    const std::string pixels("\x33\x22\x11\0\x66\x55\x44\0", 8);
+  struct Color {
+    char red, green, blue;
+  };
+  // Returns an avatar of two pixels as the block of bytes that Steam sends.
+  static std::string avatarFromSteam(std::string name, Color left, Color right) {
+    const std::string width("\2\0\0\0", 4), height("\1\0\0\0", 4);
+    name.resize(16);  // zeros follow a shorter name
+    std::string pixels;
+    for (const Color& color : {left, right}) {
+      constexpr char unused = 0;
+      pixels += {color.blue, color.green, color.red, unused};
+    }
     return width + height + name + pixels;
+  }
+
+  ISocialNetworkAPI::Users friendsOnSteam() {
+    std::optional<ISocialNetworkAPI::Users> friends;
+    steam->requestFriendList([&](const auto& users) { friends = users; }, ISocialNetworkAPI::noLimit);
+    return friends.value();
   }
 
   std::unique_ptr<SteamSocialAPI> steam;
@@ -400,17 +437,20 @@ struct SteamTest : DeviceTest {
 };
 
 TEST_F(SteamTest, steamPlayersHaveAvatars) {
-  startGameOnSteam(avatarOfTwoPixels());
+  startGameOnSteam(avatarFromSteam("face", {.red = 0x11, .green = 0x22, .blue = 0x33},
+                                   {.red = 0x44, .green = 0x55, .blue = 0x66}));
   const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
   ASSERT_TRUE(anna);
-  EXPECT_EQ(anna->pic_big_url, "http://127.0.0.1:1/face.jpg");
-  const runtime::PicturePtr avatar = pictures.at("http://127.0.0.1:1/face.jpg");
+  const std::string address = std::string(imageServer) + "face.jpg";
+  EXPECT_EQ(anna->pic_big_url, address) << "the game's own server should provide the avatar";
+  const runtime::PicturePtr avatar = pictures.at(address);
   EXPECT_EQ(avatar->pixels()[0], 0xFF112233) << "opaque, red 11, green 22, blue 33";
+  EXPECT_EQ(avatar->pixels()[1], 0xFF445566);
 }
 
 // Steam returns an avatar as a block of bytes: its width, its height, a name and the pixels.
 TEST_F(SteamTest, truncatedSteamAvatarIsIgnored) {
-  const std::string avatar = avatarOfTwoPixels();
+  const std::string avatar = avatarFromSteam("face", /*left=*/{}, /*right=*/{});
   const std::string withTruncatedPixels = avatar.substr(0, avatar.size() - 2);
   const std::string withTruncatedHeight = avatar.substr(0, 4 + 1);  // the width has four bytes
   for (const std::string& truncated : {withTruncatedPixels, withTruncatedHeight}) {
@@ -418,21 +458,22 @@ TEST_F(SteamTest, truncatedSteamAvatarIsIgnored) {
     const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
     ASSERT_TRUE(anna);
     EXPECT_EQ(anna->pic_big_url, "") << "with " << truncated.size() << " bytes";
+    EXPECT_EQ(anna->first_name, "Anna") << "the rest of her profile should be read";
+    EXPECT_EQ(friendsOnSteam().size(), 1u) << "her friend should still be in the list";
   }
 }
 
 // The player's name on Steam is "Anna Maria Berg". She has a friend, Otto, whose id is "s2".
 TEST_F(SteamTest, steamProvidesNamesAndFriends) {
-  startGameOnSteam(avatarOfTwoPixels());
+  startGameOnSteam(avatarFromSteam("face", /*left=*/{}, /*right=*/{}));
   const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
   ASSERT_TRUE(anna);
   EXPECT_EQ(anna->first_name, "Anna");
   EXPECT_EQ(anna->last_name, "Maria") << "only the first two of her three names are used";
 
-  std::optional<ISocialNetworkAPI::Users> friends;
-  steam->requestFriendList([&](const auto& users) { friends = users; }, ISocialNetworkAPI::noLimit);
-  EXPECT_EQ(friends->at(0).first_name, "Otto");
-  EXPECT_EQ(friends->at(0).last_name, "");
+  const ISocialNetworkAPI::Users friends = friendsOnSteam();
+  EXPECT_EQ(friends.at(0).first_name, "Otto");
+  EXPECT_EQ(friends.at(0).last_name, "");
 
   std::optional<ISocialNetworkAPI::Uids> invited;
   steam->showInvitationDialog([&](const auto& uids) { invited = uids; }, /*text=*/"", {"s2"});
