@@ -72,7 +72,11 @@ TEST_F(ApplicationTest, PlayingAnimationsAndTimersAllocatesNoMemory) {
   constexpr int withoutEnd = 0;
   Timer timer(application.timers, /*delay=*/10, /*repeatCount=*/withoutEnd, [&] { clip.x += 1; });
   timer.start();
-  const Listener frame = application.stage.frame.add([&](double) { clip.rotation += clip.width() / 100; });
+  double width = 0;
+  const Listener frame = application.stage.frame.add([&](double) {
+    clip.rotation += 0.1;
+    width = clip.width();  // measures the rotated clip, which shouldn't allocate memory either
+  });
   application.turn();  // the first turn may allocate memory
 
   const int allocationsBefore = allocations;
@@ -85,8 +89,8 @@ TEST_F(ApplicationTest, PlayingAnimationsAndTimersAllocatesNoMemory) {
 }
 
 TEST_F(ApplicationTest, MainLoopRunsAtItsFrameRateUntilTheProgramQuits) {
-  Application running{{}};
-  running.frameRate = 100;  // one turn every 10 ms
+  Application running{Application::Options{}};  // `run` needs the real clock, which the fixture replaces
+  running.frameRate = 100;                      // one turn every 10 ms
   int turns = 0;
   const Listener frame = running.stage.frame.add([&](double) {
     ++turns;
@@ -134,8 +138,8 @@ TEST_F(ApplicationTest, FrameRateIsReducedAfterTwoCalmSeconds) {
 }
 
 TEST_F(ApplicationTest, ArrivingDataIsHandledBetweenTwoTurns) {
-  Application running{{}};
-  running.frameRate = 1;  // the second turn would begin after a second
+  Application running{Application::Options{}};  // `run` needs the real clock, which the fixture replaces
+  running.frameRate = 1;                        // the second turn would begin after a second
   int turns = 0, timesHandled = 0;
   const Listener frame = running.stage.frame.add([&](double) { ++turns; });
   const Listener dataHandler = running.poll.add([&] {
@@ -160,8 +164,9 @@ TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {
 }
 
 TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
-  const std::string programOfThisTest = "runtime_tests";
-  EXPECT_FALSE(application.readText(programOfThisTest).empty());
+  const std::string existingFile =
+      "runtime_tests";  // this test program, which is in the application's folder
+  EXPECT_FALSE(application.readText(existingFile).empty());
 
   const auto readMissingFile = [&] { application.readText("absent.txt"); };
   EXPECT_THAT(readMissingFile, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));

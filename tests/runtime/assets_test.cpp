@@ -112,6 +112,7 @@ TEST_F(AssetsTest, LoadingAnEmptyQueueReportsProgressOnce) {
   EXPECT_THAT(progress, ElementsAre(1)) << "all of the files are loaded, since there are none";
 }
 
+// The folder "ui" contains six files, of which click.wav is loaded first.
 TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
   auto assets = std::make_unique<Assets>(application);
   assets->enqueue("ui");
@@ -122,9 +123,9 @@ TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
   };
   assets->load(onProgress, onLoaded);
 
-  runTurns(2);
+  runTurns(2);  // the first turn begins to load, and the second one would continue
   EXPECT_THAT(loadedNames, ElementsAre("click")) << "loading should stop after the first file";
-  EXPECT_THAT(progress, ElementsAre());
+  EXPECT_THAT(progress, ElementsAre()) << "`onProgress` isn't called for destroyed assets";
 }
 
 }  // namespace runtime

@@ -35,49 +35,45 @@ struct DisplayTreeTest : testing::Test {
   Stage stage{errors, 1280, 720};
 };
 
-// A card lies on a board that is drawn at half its size. The card is 360 x 180 units large, but turned by 90
-// degrees, so its bounds on the board are 180 x 360.
+// A card is 400 x 200 units large, but turned by 90 degrees, so it covers 200 x 400 units of the board. The
+// board is drawn at half its size.
 TEST_F(DisplayTreeTest, BoundsAreConvertedToTheSpaceOfAnyObject) {
   auto& board = stage.make<Container>();
-  board.x = 100;
+  board.x = 1000;
   board.setScale(0.5);
-  auto& card = board.make<Image>(texture(360, 180));
+  auto& card = board.make<Image>(texture(400, 200));
   card.center();  // its position is that of its middle
-  card.x = 200;
+  card.setPosition({300, 200});
   card.rotation = std::numbers::pi / 2;
 
-  const Rectangle onBoard{200 - 180 / 2, -360 / 2, 180, 360};
-  const Rectangle onStage{100 + onBoard.x / 2, onBoard.y / 2, 180 / 2, 360 / 2};
-  expectNear(card.getBounds(&board), onBoard);
+  expectNear(card.getBounds(&card), {0, 0, 400, 200});
+  expectNear(card.getBounds(&board), {200, 0, 200, 400});
+  const Rectangle onStage{1000 + 200 / 2, 0, 200 / 2, 400 / 2};
   expectNear(card.getBounds(&stage), onStage);
-  expectNear(card.getBounds(&card), {0, 0, 360, 180});
   expectNear(card.globalBounds(), onStage);
 
-  // An object that doesn't contain the card. Mirroring changes nothing, as the card's middle is at y = 0.
-  auto& neighbour = stage.make<Container>();
-  neighbour.x = onStage.x;
-  neighbour.scaleY = -1;
-  expectNear(card.getBounds(&neighbour), {0, onStage.y, onStage.width, onStage.height});
+  auto& neighbour = stage.make<Container>();  // doesn't contain the card
+  neighbour.scaleY = -1;                      // is upside down, so the card is above its origin
+  expectNear(card.getBounds(&neighbour), {onStage.x, -onStage.height, onStage.width, onStage.height});
 }
 
-// The card is 360 x 180 units large, but drawn at half its size and turned by 90 degrees. So it covers 90 x
-// 180 pixels of the stage, and its middle is at (200, 0).
+// A card is turned by 90 degrees, so that its upper edge runs downwards. The board is drawn at half its size.
 TEST_F(DisplayTreeTest, PointsAreConvertedToTheStageAndBack) {
   auto& board = stage.make<Container>();
-  board.x = 100;
+  board.x = 1000;
   board.setScale(0.5);
-  auto& card = board.make<Image>(texture(360, 180));
-  card.center();  // its position is that of its middle
-  card.x = 200;
+  auto& card = board.make<Container>();
+  card.x = 300;
   card.rotation = std::numbers::pi / 2;
 
-  constexpr Point topLeftOfCard{0, 0};
-  const Point corner = card.localToGlobal(topLeftOfCard);
-  EXPECT_NEAR(corner.x, 200 + 90 / 2, 1e-9) << "the turn has moved the corner to the top right";
-  EXPECT_NEAR(corner.y, -180 / 2, 1e-9);
+  constexpr Point onUpperEdge{80, 0};
+  const Point onStage = card.localToGlobal(onUpperEdge);
+  EXPECT_NEAR(onStage.x, 1000 + 300 / 2, 1e-9);
+  EXPECT_NEAR(onStage.y, 80 / 2, 1e-9);
 
-  const Point convertedBack = card.globalToLocal(corner);
-  EXPECT_NEAR((convertedBack - topLeftOfCard).length(), 0, 1e-9);
+  const Point convertedBack = card.globalToLocal(onStage);
+  EXPECT_NEAR(convertedBack.x, 80, 1e-9);
+  EXPECT_NEAR(convertedBack.y, 0, 1e-9);
 }
 
 // The game's rules compare these numbers, so rounding errors would matter. They would appear if the bounds
@@ -111,10 +107,9 @@ TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   Image image(texture(200, 100));
   image.scaleX = 0;
   image.setWidth(50);
-  EXPECT_EQ(image.scaleX, 50 / 200.);
-
   image.scaleY = -3;  // mirrored
   image.setHeight(300);
+  EXPECT_EQ(image.scaleX, 50 / 200.);
   EXPECT_EQ(image.scaleY, -300 / 100.) << "the image should stay mirrored";
   EXPECT_EQ(image.height(), 300);
 
@@ -130,10 +125,10 @@ TEST_F(DisplayTreeTest, MovingAChildKeepsTheOrderOfTheOthers) {
 
   container.addChild(b);  // adding a child again moves it to the end
   EXPECT_EQ(childNames(container), "acdb");
-
   container.setChildIndex(b, 1);
+  EXPECT_EQ(childNames(container), "abcd");
   container.addChildAt(a, 2);
-  EXPECT_EQ(childNames(container), "bcad");
+  EXPECT_EQ(childNames(container), "bcad") << "\"a\" should have the index 2 after the move";
 
   DisplayObject &first = container.childAt(0), &last = container.childAt(3);
   container.swapChildren(first, last);
@@ -211,8 +206,8 @@ TEST_F(DisplayTreeTest, ScrolledContainerLimitsBoundsAndTouchesToItsVisiblePart)
 struct PointerTargetTest : DisplayTreeTest {
   PointerTargetTest() { group.setScale(10); }
 
-  // A ring of 8 x 8 pixels, which is transparent in the middle
-  static TexturePtr ringTexture() {
+  // A square border of 8 x 8 pixels, which is transparent in the middle
+  static TexturePtr borderTexture() {
     const auto picture = std::make_shared<Picture>(12, 12, /*fill=*/0xFF000000);
     picture->fill(4, 4, 4, 4, /*color=*/0);
     constexpr Rectangle region{2, 2, 8, 8};
@@ -221,31 +216,39 @@ struct PointerTargetTest : DisplayTreeTest {
 
   Container& group = stage.make<Container>();
   Shape& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, /*color=*/0, /*alpha=*/0, /*cornerRadius=*/5);
-  Image& ring = group.make<Image>(ringTexture());
+  Image& border = group.make<Image>(borderTexture());
 };
 
-// An image of a ring is in front of the ground, a rectangle with rounded corners. On the stage, the ring's
-// box is 80 x 80 pixels with a hole in the middle, and the ground is 200 x 200.
-TEST_F(PointerTargetTest, PointerHitsTheTopmostVisibleObject) {
-  ring.alpha = 0;
-  auto& hidden = group.make<Image>(texture(20, 20));  // in front of the ring
+// An image of a square border is in front of the ground, a rectangle with rounded corners. Two images that
+// can't be seen cover both.
+TEST_F(PointerTargetTest, PointerIgnoresInvisibleObjects) {
+  auto& hidden = group.make<Image>(texture(20, 20));
   hidden.visible = false;
-  auto& withoutWidth = group.make<Image>(texture(20, 20));  // also in front of it
+  auto& withoutWidth = group.make<Image>(texture(20, 20));
   withoutWidth.scaleX = 0;
 
-  constexpr Point onRing{10, 10}, inHole{40, 40}, besideRoundedCorner{199, 199};
-  EXPECT_EQ(stage.hit(inHole), &ring) << "an image is hit in its whole box, even if it is transparent";
-  ring.hitByPixels = true;
-  EXPECT_EQ(stage.hit(onRing), &ring);
-  EXPECT_EQ(stage.hit(inHole), &ground) << "with `hitByPixels`, transparent pixels aren't hit";
-  EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr);
+  constexpr Point onBorder{10, 10}, besideRoundedCorner{199, 199};
+  EXPECT_EQ(stage.hit(onBorder), &border);
+  EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr) << "the ground has no corner there";
 }
 
-// An image of a ring is in front of the ground. Both are in a group.
+// An image of a square border is in front of the ground. The border is 80 pixels wide, with a hole in the
+// middle.
+TEST_F(PointerTargetTest, HoleInAnImageIsOnlyMissedWithHitByPixels) {
+  border.alpha = 0;  // shouldn't matter, as only `visible` hides an object from the pointer
+  constexpr Point onBorder{10, 10}, inHole{40, 40};
+  EXPECT_EQ(stage.hit(inHole), &border);
+
+  border.hitByPixels = true;
+  EXPECT_EQ(stage.hit(inHole), &ground);
+  EXPECT_EQ(stage.hit(onBorder), &border);
+}
+
+// An image of a square border is in front of the ground. Both are in a group.
 TEST_F(PointerTargetTest, PointerIgnoresUntouchableObjects) {
   constexpr Point onBoth{10, 30};
-  ring.touchable = false;
-  EXPECT_EQ(stage.hit(onBoth), &ground) << "the pointer should hit what is behind the ring";
+  border.touchable = false;
+  EXPECT_EQ(stage.hit(onBoth), &ground) << "the pointer should hit what is behind the border";
 
   group.touchable = false;
   EXPECT_EQ(stage.hit(onBoth), &ground) << "children of an untouchable container are still hit";
@@ -267,21 +270,33 @@ TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
   clip.completion = [&] { ++completed; };
   clip.play(clips);
 
-  std::vector<double> widths;
+  std::vector<double> widths{clip.width()};  // before the first turn, and after each turn
   for (int turn = 0; turn < 6; ++turn) {
     clips.advance(/*seconds=*/1 / 60.0);
     widths.push_back(clip.width());
   }
-  EXPECT_THAT(widths, ElementsAre(1, 2, 2, 3, 3, 3)) << "each frame should last two turns of 1/60 s";
+  EXPECT_THAT(widths, ElementsAre(1, 1, 2, 2, 3, 3, 3))
+      << "each frame should last two turns, and the last one should stay";
   EXPECT_EQ(completed, 1);
   EXPECT_FALSE(clip.playing());
+}
 
-  // The same clip is played again, now backwards and in a loop.
+TEST_F(DisplayTreeTest, FinishedClipCanBePlayedAgainBackwardsInALoop) {
+  const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};  // told apart by width
+  Clips clips(errors);
+  int completed = 0;
+  Clip clip(frames, /*frameRate=*/30);
+  clip.loop = false;
+  clip.completion = [&] { ++completed; };
+  clip.play(clips);
+  clips.advance(/*seconds=*/1);  // to the end
+
   clip.reverseFrames();
   clip.setCurrentFrame(0);
+  EXPECT_EQ(clip.width(), 3) << "the last frame should now be the first one";
   clip.loop = true;
-  clip.frameRate = 60;
   clip.play(clips);
+  clip.frameRate = 60;  // may also change while the clip plays
   clips.advance(/*seconds=*/4 / 60.0);
   EXPECT_EQ(clip.currentFrame(), 1) << "four frames later, it is in its second round: 0, 1, 2, 0, 1";
   EXPECT_EQ(clip.width(), 2);

@@ -154,8 +154,8 @@ TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
   }
 }
 
-// Shows 24 pictures as four rows of six squares. Each has its own colour, from blue to red. They are on more
-// texture pages than fit in one batch.
+// Shows 24 pictures as four rows of six squares. Each has its own colour, from blue to red. A neighbour's
+// colour could appear at the edges of pictures that are enlarged or shown much smaller.
 TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
   struct Square {
     int left, top;
@@ -165,21 +165,21 @@ TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
   for (int i = 0; i < 24; ++i) {
     const int column = i % 6, row = i / 6;
     const Picture::Pixel redShare = i * 10, blueShare = 255 - i * 10;
-    squares.push_back({.left = column * 10, .top = row * 10, .color = black | redShare << 16 | blueShare});
-  }
-  for (int i = 0; i < 24; ++i) {
-    const Square& square = squares[i];
-    const bool isLarge = i % 2 == 1, hasMipmaps = i % 3 == 0;
-    const TexturePtr large = plain(600, 8, square.color, hasMipmaps), small = plain(3, 3, square.color);
-    auto& image = stage.make<Image>(isLarge ? large : small);
+    const Square square{column * 10, row * 10, black | redShare << 16 | blueShare};
+    squares.push_back(square);
+
+    const TexturePtr small = plain(3, 3, square.color), wide = plain(600, 8, square.color);
+    const TexturePtr wideWithMipmaps = plain(600, 8, square.color, /*mipmaps=*/true);
+    const TexturePtr kinds[] = {small, wide, wideWithMipmaps};  // take turns
+    auto& image = stage.make<Image>(kinds[i % 3]);
     image.setPosition({double(square.left), double(square.top)});
-    image.setWidth(9.5);
-    image.setHeight(9.5);
+    image.setWidth(10);
+    image.setHeight(10);
   }
 
   const auto shown = application.snapshot();
   for (const Square& square : squares) {
-    for (const int inside : {0, 4, 8}) {  // from the top left corner to the bottom right one
+    for (const int inside : {0, 5, 9}) {  // from the top left corner to the bottom right one
       const int x = square.left + inside, y = square.top + inside;
       EXPECT_THAT(shown->pixel(x, y), Near(square.color)) << x << ", " << y;
     }
@@ -202,11 +202,12 @@ TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
   for (int x = 0; x < 48 / 3; ++x) EXPECT_THAT(shown->pixel(x, 8), Near(grey)) << x;
 }
 
+// The renderer compares texture coordinates to find out what has changed.
 TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnInTurns(2), 1) << "nothing changes before the second turn";
 
-  image.texture = plain(4, 4, green);  // the new picture is copied to the same place on the texture page
+  image.texture = plain(4, 4, green);  // destroys the red picture, whose place in the texture is used again
   EXPECT_EQ(framesDrawnInTurns(2), 1);
   EXPECT_EQ(colorAt(1, 1), green);
 }
@@ -323,11 +324,12 @@ TEST_F(RedrawnScene, PartialRedrawsLookLikeWholeFrames) {
   animateForSomeFrames();
   expectWindowShowsWholeFrame("before any change");
 
+  const auto cover = std::make_shared<Image>(plain(64, 48, blue));
   const std::pair<std::string, std::function<void()>> changes[] = {
       {"an object behind the others", [&] { ground.tint = 0xFF8000; }},
       {"an object in front of the others", [&] { front.x = 25; }},
       {"a rotated object", [&] { rotated.x = 16; }},
-      {"objects replaced by a still picture", [&] { row.x = 20; }},
+      {"a group that was drawn as a single picture", [&] { row.x = 20; }},
       {"an object with a filter", [&] { glowing.y = 14; }},
       {"one child less in an object with a filter", [&] { glowingFlower.removeFromParent(); }},
       {"one more object in front",
@@ -337,9 +339,9 @@ TEST_F(RedrawnScene, PartialRedrawsLookLikeWholeFrames) {
       {"the background colour", [&] { stage.clearColor = 0x606060; }},
       {"one object less behind the others", [&] { ground.removeFromParent(); }},
       {"an object that hides everything behind it",
-       [&] { world.addChildAt(std::make_shared<Image>(plain(64, 48, blue)), 2); }},
+       [&] { world.addChildAt(cover, world.childIndex(glowing)); }},
       {"a blend mode that needs the pixels behind it", [&] { front.blendMode = BlendMode::multiply; }},
-      {"the size", [&] { stage.resize(60 * scale, 45 * scale); }},
+      {"a smaller window", [&] { stage.resize(60 * scale, 45 * scale); }},
   };
   for (const auto& [what, change] : changes) {
     change();
@@ -366,6 +368,8 @@ TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
   EXPECT_EQ(framesDrawnInTurns(2), 1) << "the image has moved since the last frame";
 }
 
+// A turn only redraws what has changed, so the red image would be missing if the failed drawing had erased
+// it.
 TEST_F(Drawing, ErrorWhileDrawingIntoAPictureDoesntAffectTheStage) {
   auto& redImage = stage.make<Image>(plain(4, 4, red));
   redImage.x = 10;
@@ -373,17 +377,17 @@ TEST_F(Drawing, ErrorWhileDrawingIntoAPictureDoesntAffectTheStage) {
   const FaultyImage faulty;
   EXPECT_THROW(application.draw(faulty, /*width=*/64, /*height=*/48), std::runtime_error);
 
-  stage.make<Image>(plain(4, 4, green));  // beside the red image
+  stage.make<Image>(plain(4, 4, green));  // a change, so that the next turn draws a frame
   EXPECT_EQ(framesDrawnInTurns(1), 1);
   const Picture::Pixel shownAtRedImage = windowPixels()[10];  // at (10, 0)
   EXPECT_EQ(shownAtRedImage, red) << "the stage should still show the red image";
 }
 
 TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
-  const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
+  const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(16, 16, blue)};
   for (int i = 0; i < 500; ++i) {
     auto& image = stage.make<Image>(textures[i % 3]);
-    image.x = i;
+    image.x = i % stage.stageWidth();
   }
   const auto rotateAll = [&] {
     for (const auto& child : stage.children()) child->rotation += 0.1;
@@ -401,49 +405,64 @@ TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
   EXPECT_EQ(newAllocations, 0);
 }
 
-TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
+TEST_F(Drawing, ObjectsWithInvalidPositionOrSizeAreSkipped) {
   auto& withoutPosition = stage.make<Image>(plain(4, 4, red));
   withoutPosition.x = std::nan("");
   auto& withoutWidth = stage.make<Image>(plain(4, 4, green));
   withoutWidth.scaleX = 0;
-  auto& tooLarge = stage.make<Image>(plain(4, 48, red));
-  tooLarge.scaleX = 1e300;  // larger than OpenGL's numbers
+  auto& tooWide = stage.make<Image>(plain(4, 48, red));  // as high as the stage, so it would cover everything
+  tooWide.scaleX = 1e300;                                // larger than OpenGL's numbers
   stage.make<Image>(plain(0, 0, red));
   stage.make<Image>();  // without a texture
 
   EXPECT_EQ(colorAt(0, 0), black) << "only the background should be shown";
 }
 
-TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
-  // An object that is red from 0 to 10 and blue from 10 to 20. On the stage, it begins at x = 10, and each of
-  // its units is 2 pixels wide.
-  auto& group = stage.make<Container>();
-  group.x = 10;
-  group.setScale(2);
-  group.alpha = 0.5;
-  group.make<Image>(plain(10, 10, red));
-  auto& rightHalf = group.make<Image>(plain(10, 10, blue));
-  rightHalf.x = 10;
-  const auto colorAtUnit = [&](int unit) { return colorAt(10 + 2 * unit, 5); };
+// An object is red from 0 to 10 and blue from 10 to 20. In its left half, a filter shows pixels from 8 units
+// further to the right.
+struct DisplacementTest : Drawing {
+  DisplacementTest() {
+    object.x = 10;
+    object.setScale(2);
+    object.alpha = 0.5;
+    object.make<Image>(plain(10, 10, red));
+    auto& rightHalf = object.make<Image>(plain(10, 10, blue));
+    rightHalf.x = 10;
 
-  // In the left half, pixels are taken from 8 units further to the right.
-  auto map = std::make_shared<Picture>(20, 10, 0xFF808080);  // 80 shifts nothing
-  map->fill(0, 0, 10, 10, 0xFFFF8080);                       // the red FF shifts by half of `scaleX`
-  const auto displacement = std::make_shared<Displacement>();
-  displacement->map = std::make_shared<Texture>(map);
-  displacement->scaleX = 16;
-  group.filters = {displacement};
+    const auto map = std::make_shared<Picture>(20, 10, 0xFF808080);  // 80 shifts nothing
+    map->fill(0, 0, 10, 10, 0xFFFF8080);                             // the red FF shifts by half of `scaleX`
+    displacement->map = std::make_shared<Texture>(map);
+    displacement->scaleX = 2 * 8;
+    object.filters = {displacement};
+  }
+  // Returns the colour that the stage shows at this x of the object.
+  Picture::Pixel colorAtUnit(int x) {
+    const Point onStage = object.localToGlobal({double(x), 2});
+    return colorAt(int(onStage.x), int(onStage.y));
+  }
 
-  constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
+  static constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
+  Container& object = stage.make<Container>();
+  const std::shared_ptr<Displacement> displacement = std::make_shared<Displacement>();
+};
+
+// A half transparent object is red from 0 to 10 and blue from 10 to 20. In its left half, the filter's map
+// shifts by 8 units: each pixel is taken from further to the right. In the right half, it shifts nothing.
+TEST_F(DisplacementTest, DisplacementFilterShiftsPixelsByItsMap) {
   EXPECT_THAT(colorAtUnit(1), Near(halfRed)) << "it shows unit 9, which is red";
   EXPECT_THAT(colorAtUnit(8), Near(halfBlue)) << "it shows unit 16, which is blue";
   EXPECT_THAT(colorAtUnit(15), Near(halfBlue)) << "it isn't shifted";
   EXPECT_EQ(colorAtUnit(21), black) << "this is beside the object";
 
-  displacement->mapOffset.x = -8;  // moves the map's right half, which shifts nothing, to unit 8
-  EXPECT_THAT(colorAtUnit(8), Near(halfRed));
-  group.filters.clear();
-  EXPECT_THAT(colorAtUnit(8), Near(halfRed));
+  object.filters.clear();
+  EXPECT_THAT(colorAtUnit(8), Near(halfRed)) << "without the filter, it should show its own colour";
+}
+
+// A half transparent object is red from 0 to 10 and blue from 10 to 20. The left half of the filter's map
+// shifts by 8 units, and the right half shifts nothing.
+TEST_F(DisplacementTest, DisplacementMapCanBeMoved) {
+  displacement->mapOffset.x = -10;  // moves the map's right half to the object's left half
+  EXPECT_THAT(colorAtUnit(8), Near(halfRed)) << "it should no longer show unit 16, which is blue";
 }
 
 // Makes colours grey: a quarter of red, half of green and a quarter of blue. Then adds 51 (0x33) to blue.
@@ -468,20 +487,23 @@ TEST_F(Drawing, ColorFilterAppliesToItsSubtreeOnly) {
 
 // `color` is multiplied with each channel, then `shine` is added.
 TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
-  stage.clearColor = 0x0000FF;
   auto& group = stage.make<Container>();
-  group.make<Image>(plain(4, 4, 0xFF804000));
-  group.color = {0.5, 1, 1};
-  group.shine = {0, 0.2f, 1};  // adds 0x33 to green and 0xFF to blue
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF4073FF)) << "half of the red 80, and 40 + 33 for green";
+  group.make<Image>(plain(4, 4, 0xFF400080));
+  group.color = {0.5, 1, 1};      // halves red
+  group.shine = {0, 0.2f, 0.2f};  // adds 0x33 to green and blue
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2033B3));
 
-  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF2073FF)) << "the filter turns 804000 into 404073 first";
+  constexpr ColorMatrix swapsRedAndBlue{0, 0, 1, 0, 0,   // red
+                                        0, 1, 0, 0, 0,   // green
+                                        1, 0, 0, 0, 0,   // blue
+                                        0, 0, 0, 1, 0};  // alpha
+  group.filters = {std::make_shared<ColorFilter>(swapsRedAndBlue)};
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF403373)) << "the filter turns 400080 into 800040 first";
 
   auto& parent = stage.make<Container>();
   parent.addChild(group);
   parent.color = {1, 0, 1};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF2000FF))
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF400073))
       << "the parent's colour is applied last, and removes all green";
 }
 
@@ -536,8 +558,8 @@ TEST_F(Drawing, ShapesAreFilled) {
   }
 }
 
-// A red square has a black shadow 3 units below it, which fades out over 4 units. A unit is 2 pixels, so the
-// square ends at y = 30 and its shadow at about y = 36.
+// A red square has a black shadow, which is 3 units lower and fades out over 4 units. A unit is 2 pixels. So
+// the square ends at y = 30. Below it, the shadow is black up to y = 32, and fades out until y = 40.
 TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   constexpr Picture::Pixel background = 0xFF808080;
   stage.clearColor = 0x808080;
@@ -553,32 +575,40 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   EXPECT_THAT(colorAt(30, 8), Near(background)) << "this is above the square";
   EXPECT_EQ(colorAt(30, 29), red);
   EXPECT_THAT(colorAt(30, 31), Near(black)) << "the offset is scaled with the object";
-  const Picture::Pixel fadingBlue =
-      colorAt(30, 36) & 0xFF;  // between the shadow's 0 and the background's 0x80
-  EXPECT_GT(fadingBlue, 0x20u);
-  EXPECT_LT(fadingBlue, 0x70u);
+  const int fadingBlue = colorAt(30, 36) & 0xFF;
+  EXPECT_NEAR(fadingBlue, 0x80 / 2, 0x10) << "this is halfway between the shadow and the background";
   EXPECT_THAT(colorAt(30, 42), Near(background)) << "this is below the shadow";
-
-  const auto recolouring = std::make_shared<ColorFilter>(bluishGrey);
-  image.filters = {shadow, recolouring};
-  EXPECT_THAT(colorAt(30, 31), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
 }
 
-// An object with a filter looks the same with and without a neighbour that has a filter, too.
+TEST_F(Drawing, FilterAfterAGlowAlsoChangesTheGlow) {
+  auto& image = stage.make<Image>(plain(10, 10, red));
+  const auto shadow = std::make_shared<Glow>();
+  shadow->color = 0;
+  shadow->offset = {0, 20};
+  const auto addingBlue = std::make_shared<ColorFilter>(bluishGrey);  // also makes colours grey
+  image.filters = {shadow, addingBlue};
+
+  EXPECT_THAT(colorAt(5, 25), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
+}
+
+// Objects with filters are drawn into the same buffer, one after another, and the filters read it. Here, both
+// filters need the pixels up to 16 units beside the blue image. The red neighbour is only 10 units away, but
+// mustn't change the result.
 TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
-  const auto invisibleGlow = std::make_shared<Glow>(), wideGlow = std::make_shared<Glow>();
-  invisibleGlow->alpha = 0;
+  const auto wideGlow = std::make_shared<Glow>();
   wideGlow->blurX = wideGlow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
-  displacement->map = plain(10, 10, 0xFF008080);  // takes each pixel from 8 units further to the left
   displacement->scaleX = 16;
+  displacement->map = plain(10, 10, 0xFF008080);  // without red, it shifts by half of `scaleX`
+  const auto invisibleGlow = std::make_shared<Glow>();
+  invisibleGlow->alpha = 0;
 
   const std::shared_ptr<Filter> filters[] = {wideGlow, displacement};
   for (const auto& filter : filters) {
     stage.removeChildren();
     auto& neighbour = stage.make<Image>(plain(10, 10, red));
     neighbour.setPosition({10, 10});
-    neighbour.filters = {invisibleGlow};
+    neighbour.filters = {invisibleGlow};  // so that it is drawn into the buffer, too
     auto& image = stage.make<Image>(plain(10, 10, blue));
     image.setPosition({30, 10});
     image.filters = {filter};
@@ -592,24 +622,25 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   }
 }
 
-// A list shows its content from y = 20 on. A red object just above that must not affect the glow of a blue
-// one just below it.
+// A list shows its content from y = 20 on. The glow of a blue object in view depends on everything up to 20
+// units around it, but a red object that is scrolled out of view mustn't change it.
 TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
-  const auto narrowGlow = std::make_shared<Glow>(), wideGlow = std::make_shared<Glow>();
-  narrowGlow->blurX = narrowGlow->blurY = 2;
-  wideGlow->blurX = wideGlow->blurY = 20;
   auto& list = stage.make<Container>();
   list.y = 20;
   list.scrollRectangle = {/*x=*/0, /*y=*/20, /*width=*/40, /*height=*/20};
-  auto& above = list.make<Image>(plain(10, 10, red));
-  above.y = 8;
-  above.filters = {narrowGlow};
+  auto& outOfView = list.make<Image>(plain(10, 10, red));
+  outOfView.y = 8;
+  const auto narrowGlow = std::make_shared<Glow>();
+  narrowGlow->blurX = narrowGlow->blurY = 2;
+  outOfView.filters = {narrowGlow};  // without a filter, it wouldn't be drawn at all
   auto& inView = list.make<Image>(plain(10, 10, blue));
   inView.y = 22;
+  const auto wideGlow = std::make_shared<Glow>();
+  wideGlow->blurX = wideGlow->blurY = 20;
   inView.filters = {wideGlow};
 
   const auto together = application.snapshot();
-  above.visible = false;
+  outOfView.visible = false;
   const auto alone = application.snapshot();
   for (int y = 20; y < 40; ++y) EXPECT_EQ(together->pixel(5, y), alone->pixel(5, y)) << y;
 }
@@ -617,7 +648,7 @@ TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
 // A batch is a group of images that are drawn together.
 TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   // Rows of 16 red images. Every second one is recoloured: its green is its number plus 1.
-  const auto picture = plain(4, 4, red);
+  const auto picture = plain(4, 3, red);
   for (int i = 0; i < 200; ++i) {
     const int column = i % 16, row = i / 16;
     auto& image = stage.make<Image>(picture);
@@ -628,37 +659,49 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   TexturePages pages;
   Canvas canvas(pages);
   const auto numBatches = [&] {
-    canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
+    canvas.collect(stage, /*place=*/{}, stage.stageWidth(), stage.stageHeight());
     return canvas.frame().batches.size();
+  };
+  const auto colorOfImage = [&](int number) {
+    const Point corner = stage.childAt(number).position();
+    return colorAt(int(corner.x), int(corner.y));
   };
 
   EXPECT_EQ(numBatches(), 2) << "there are 100 recolourings, and a batch has at most 64";
-  const Picture::Pixel image184 = colorAt(8 * 4, 11 * 3), image185 = colorAt(9 * 4, 11 * 3);
-  EXPECT_THAT(image184, Near(red | 185 << 8)) << "it has its own recolouring";
-  EXPECT_THAT(image185, Near(red)) << "it isn't recoloured";
+  EXPECT_THAT(colorOfImage(198), Near(red | 199 << 8)) << "it has its own recolouring";
+  EXPECT_THAT(colorOfImage(199), Near(red)) << "it isn't recoloured";
 
-  for (const auto& child : stage.children()) child->setScale(100);
+  for (const auto& child : stage.children()) child->setScale(100);  // now 400 x 300 pixels
   EXPECT_EQ(numBatches(), 200)
       << "large plain images don't share a batch with recoloured ones, and here they alternate";
 }
 
-TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
-  // The picture is red when it is decoded for the first time, and green after that.
-  int timesDecoded = 0;
-  const auto decode = [&](Picture& picture) {
-    ++timesDecoded;
-    picture.fill(timesDecoded == 1 ? red : green);
-  };
-  const auto picture = std::make_shared<Picture>(8, 8, decode, /*repaintsAfterFreeing=*/true);
-  auto& image = stage.make<Image>(std::make_shared<Texture>(picture));
-  auto& neighbour = stage.make<Image>(plain(8, 8, blue));
-  neighbour.x = 8;
-  const auto hideForTurns = [&](int count) {
+struct HiddenPictureTest : Drawing {
+  HiddenPictureTest() { neighbour.x = 8; }
+  // Hides the image for some turns, and then shows it again.
+  void hideForTurns(int count) {
     image.visible = false;
     runTurns(count);
     image.visible = true;
     runTurns(1);
-  };
+  }
+
+  int timesDecoded = 0;
+  // A picture that is red when it is decoded for the first time, and green after that
+  const std::shared_ptr<Picture> picture = std::make_shared<Picture>(
+      8, 8,
+      [this](Picture& decoded) {
+        ++timesDecoded;
+        decoded.fill(timesDecoded == 1 ? red : green);
+      },
+      /*repaintsAfterFreeing=*/true);
+  Image& image = stage.make<Image>(std::make_shared<Texture>(picture));
+  Image& neighbour = stage.make<Image>(plain(8, 8, blue));
+};
+
+// If memory is short, pictures are freed that haven't been drawn for 600 turns. The image's picture is red
+// when it is decoded for the first time, and green after that. Its neighbour is blue.
+TEST_F(HiddenPictureTest, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
   constexpr int bytesOfOnePicture = 8 * 8 * 4;
   application.window()->pictureMemory = bytesOfOnePicture;  // not enough for both
 
@@ -669,15 +712,22 @@ TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
   hideForTurns(1000);
   EXPECT_THAT(colorAt(4, 4), Near(green)) << "the hidden picture should have been freed and decoded again";
   EXPECT_THAT(colorAt(12, 4), Near(blue)) << "the neighbour should look as before";
+}
 
-  application.window()->pictureMemory = 1 << 20;
+TEST_F(HiddenPictureTest, HiddenPictureIsntFreedWhileThereIsEnoughMemory) {
+  constexpr int oneMegabyte = 1 << 20;
+  application.window()->pictureMemory = oneMegabyte;
+  runTurns(1);
   hideForTurns(1000);
-  EXPECT_EQ(timesDecoded, 2) << "a hidden picture isn't freed while there is enough memory";
+  EXPECT_EQ(timesDecoded, 1);
+}
 
+TEST_F(HiddenPictureTest, PictureThatStaysInGraphicsMemoryIsNeverFreed) {
   application.window()->pictureMemory = 0;
   picture->staysInGraphicsMemory = true;
+  runTurns(1);
   hideForTurns(1000);
-  EXPECT_EQ(timesDecoded, 2) << "a picture with `staysInGraphicsMemory` isn't freed";
+  EXPECT_EQ(timesDecoded, 1);
 }
 
 // For example, the lobby draws views into pictures and then shows the pictures.
@@ -687,21 +737,27 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   group.x = 5;
   group.alpha = 0.5;
   auto& image = group.make<Image>(plain(4, 4, halfTransparentRed));
-  image.setPosition({-2, -2});
-  application.turn();
+  image.setPosition({2, 2});
+  application.turn();  // draws the stage
 
-  // Five times as large, the image covers 20 x 20 pixels. Moving it by 10 pixels puts it into the corner.
-  const Matrix place{.a = 5, .d = 5, .tx = 10, .ty = 10};
+  // Five times as large, the image covers 20 x 20 pixels from (10, 10) on. Then it is moved into the corner.
+  const Matrix place{.a = 5, .d = 5, .tx = -10, .ty = -10};
   const auto picture = application.draw(group, /*width=*/100, /*height=*/60, place);
   EXPECT_EQ(picture->width(), 100);
   EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed)) << "the group's own alpha should be ignored";
   EXPECT_THAT(picture->pixel(19, 19), Near(halfTransparentRed));
   EXPECT_EQ(picture->pixel(20, 0), transparent);
-  EXPECT_THAT(colorAt(4, 0), Near(0xFF400000)) << "the stage looks the same as before";
 
+  constexpr Picture::Pixel quarterRed = 0xFF400000;  // half transparent, in a group with alpha 0.5
+  EXPECT_THAT(colorAt(5 + 2, 2), Near(quarterRed)) << "the stage should look the same as before";
+}
+
+TEST_F(Drawing, PictureOfAnObjectIsEmptyWithoutADisplay) {
   Application withoutDisplay({.width = 8, .height = 6});
-  const auto emptyPicture = withoutDisplay.draw(group, /*width=*/7, /*height=*/5);
-  EXPECT_EQ(emptyPicture->pixel(0, 0), transparent) << "nothing is drawn without a display";
+  const Image image(plain(4, 4, red));
+  const auto picture = withoutDisplay.draw(image, /*width=*/7, /*height=*/5);
+  constexpr Picture::Pixel transparent = 0;
+  EXPECT_EQ(picture->pixel(0, 0), transparent);
 }
 
 }  // namespace
