@@ -8,11 +8,13 @@ namespace runtime {
 
 TEST(GeometryTest, SharedEdgeBelongsToOneRectangleOnly) {
   const Rectangle left{0, 0, 10, 10}, right{10, 0, 10, 10};
-  const Point besideTheEdge{0, 9.9}, onTheEdge{10, 5};
-  EXPECT_TRUE(left.contains(besideTheEdge));
-  EXPECT_FALSE(left.contains(onTheEdge));
-  EXPECT_TRUE(right.contains(onTheEdge));
+  const Point onSharedEdge{10, 5};
+  EXPECT_FALSE(left.contains(onSharedEdge));
+  EXPECT_TRUE(right.contains(onSharedEdge));
   EXPECT_FALSE(left.intersects(right));
+
+  const Point bottomLeftOfBoth{0, 9.9};
+  EXPECT_TRUE(left.contains(bottomLeftOfBoth));
 }
 
 TEST(GeometryTest, UnitedRectangleContainsBothUnlessOneIsEmpty) {

@@ -13,7 +13,6 @@
 namespace runtime {
 
 using namespace std::string_literals;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -43,11 +42,15 @@ struct HttpClientTest : testing::Test {
     return client.send(std::move(request),
                        [this](HttpAnswer answer) { answers.push_back(std::move(answer)); });
   }
-  void awaitAnswers(std::size_t count) {
-    for (int i = 0; i < 500 && answers.size() < count; ++i) {
+  // Runs the loop until the condition is met, or for five seconds.
+  void runUntil(const std::function<bool()>& condition) {
+    for (int i = 0; i < 500 && !condition(); ++i) {
       application.turn();
       application.network.wait(10);
     }
+  }
+  void awaitAnswers(std::size_t count) {
+    runUntil([&] { return answers.size() >= count; });
     EXPECT_EQ(answers.size(), count);
   }
   HttpAnswer sendAndAwaitAnswer(HttpRequest request) {
@@ -98,11 +101,12 @@ TEST_F(HttpClientTest, httpClientDoesntStoreCookies) {
   EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie")));
 }
 
-// The server's redirects have a header "X-Old".
+// The server redirects requests for "/old" to "/new". The redirect has a header "X-Old", but no body.
 TEST_F(HttpClientTest, httpClientFollowsRedirects) {
   redirects = {{"/old", "/new"}};
+  serverResponse = HttpServer::ok("the new page");  // for all other paths
   const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/old")});
-  EXPECT_EQ(answer.body, "fine");
+  EXPECT_EQ(answer.body, "the new page");
   EXPECT_EQ(answer.headers.count("X-Old"), 0u) << "only the last response's headers should be returned";
 }
 
@@ -156,20 +160,33 @@ TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
     application.turn();
   }  // destroying the call cancels the request
 
-  send({.url = server.url("/kept")}).detach();
-  awaitAnswers(1);
-  EXPECT_THAT(receivedRequests, Contains(StartsWith("GET /kept")));
-  send({.url = server.url("/last")}).detach();  // meanwhile, an answer to the cancelled request would arrive
-  awaitAnswers(2);
+  // While these two are answered, an answer to the cancelled request would also arrive.
+  sendAndAwaitAnswer({.url = server.url("/second")});
+  sendAndAwaitAnswer({.url = server.url("/third")});
   EXPECT_FALSE(isCallbackCalled);
+}
+
+TEST_F(HttpClientTest, detachedRequestIsStillSentAndAnswered) {
+  {
+    HttpCall call = send({.url = server.url("/detached")});
+    call.detach();  // otherwise, destroying the call would cancel the request
+  }
+  awaitAnswers(1);
+  EXPECT_THAT(receivedRequests, ElementsAre(StartsWith("GET /detached")));
 }
 
 TEST_F(HttpClientTest, callbackMayReplaceItsOwnCallByANewRequest) {
   HttpCall call;
-  const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/second")}); };
+  bool isSecondAnswered = false;
+  const auto handleSecondAnswer = [&](const HttpAnswer&) { isSecondAnswered = true; };
+  const auto sendSecondRequest = [&](const HttpAnswer&) {
+    call = client.send({.url = server.url("/second")}, handleSecondAnswer);
+  };
   call = client.send({.url = server.url("/first")}, sendSecondRequest);
-  awaitAnswers(1);
-  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /second"));
+
+  runUntil([&] { return isSecondAnswered; });
+  EXPECT_TRUE(isSecondAnswered);
+  EXPECT_THAT(receivedRequests, ElementsAre(StartsWith("GET /first"), StartsWith("GET /second")));
 }
 
 }  // namespace runtime

@@ -61,21 +61,26 @@ TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
   struct Step {
     int key;
     Modifier modifier;
-    const char *textAfterwards, *selectedPart;
+    const char *textAfterwards, *selectedPart, *effect;
   };
   const Step steps[] = {
-      {keyBackspace, none, "Иван", ""},   {arrowLeft, none, "Иван", ""},
-      {arrowLeft, shift, "Иван", "а"},    {arrowLeft, shift, "Иван", "ва"},
-      {'C', control, "Иван", "ва"},  // copies
-      {arrowRight, none, "Иван", ""},     {keyDelete, none, "Ива", ""},
-      {'V', control, "Ивава", ""},                                          // pastes
-      {keyHome, shift, "Ивава", "Ивава"}, {'X', control, "", ""},           // cuts
-      {'V', control, "Ивава", ""},        {keyBackspace, control, "", ""},  // deletes a word
+      {keyBackspace, none, "Иван", "", "erases the \"!\""},
+      {arrowLeft, none, "Иван", "", "moves the caret before \"н\""},
+      {arrowLeft, shift, "Иван", "а", "selects the letter before the caret"},
+      {arrowLeft, shift, "Иван", "ва", "selects one more letter"},
+      {'C', control, "Иван", "ва", "copies the selected letters"},
+      {arrowRight, none, "Иван", "", "moves the caret to the selection's end, before \"н\""},
+      {keyDelete, none, "Ива", "", "erases the letter behind the caret"},
+      {'V', control, "Ивава", "", "pastes the copied letters"},
+      {keyHome, shift, "Ивава", "Ивава", "selects everything up to the start"},
+      {'X', control, "", "", "cuts the selected text"},
+      {'V', control, "Ивава", "", "pastes the cut text"},
+      {keyBackspace, control, "", "", "erases the word before the caret"},
   };
-  for (const auto& [key, modifier, textAfterwards, selectedPart] : steps) {
+  for (const auto& [key, modifier, textAfterwards, selectedPart, effect] : steps) {
     pressKey(key, modifier);
-    EXPECT_EQ(field.text(), textAfterwards) << keyName(key);
-    EXPECT_EQ(field.selectedText(), selectedPart) << keyName(key);
+    EXPECT_EQ(field.text(), textAfterwards) << "This key " << effect;
+    EXPECT_EQ(field.selectedText(), selectedPart) << "This key " << effect;
   }
   EXPECT_EQ(stage.clipboard, "Ивава");
 }
@@ -111,17 +116,19 @@ TEST_F(InputFieldTest, CallbackMayRejectTypedText) {
 }
 
 TEST_F(InputFieldTest, ReadOnlyTextCanOnlyBeCopied) {
-  InputField& field = addField("xyC DE");
-  placeCaret(field, 2);
+  InputField& field = addField("one two");
+  placeCaret(field, 3);  // behind "one"
   field.readOnly = true;
+
   type("F");
   pressKey(keyBackspace);
-  EXPECT_EQ(field.selectedText(), "") << "Backspace should do nothing";
+  EXPECT_EQ(field.text(), "one two");
+  EXPECT_EQ(field.selectedText(), "") << "Backspace shouldn't select the letter that it can't erase";
 
   pressKey('A', control);  // selects everything
   pressKey('X', control);  // would cut it, but only copies it here
-  EXPECT_EQ(field.text(), "xyC DE");
-  EXPECT_EQ(stage.clipboard, "xyC DE");
+  EXPECT_EQ(field.text(), "one two");
+  EXPECT_EQ(stage.clipboard, "one two");
 }
 
 TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
@@ -188,7 +195,8 @@ TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLineField) {
   InputField& line = addField("", singleLine);
   line.takeFocus();
   pressKey('V', control);
-  EXPECT_EQ(line.text(), "one two");
+  EXPECT_EQ(line.text(), "one two")
+      << "a line break at the end is left out, as it would be an invisible blank";
 
   InputField& area = addField("", multiline);
   area.takeFocus();

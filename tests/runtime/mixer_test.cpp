@@ -3,6 +3,7 @@
 #include <SDL_audio.h>
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <functional>
@@ -22,9 +23,9 @@ struct MixerTest : testing::Test {
     std::filesystem::remove_all(folder);
   }
 
-  // Makes a sound whose samples all have the same level, in the device's own format: 44100 pairs of 16-bit
+  // Makes a sound whose samples all have the same value, in the device's own format: 44100 pairs of 16-bit
   // samples a second, for the left and the right speaker.
-  SoundPtr makeSound(double seconds, std::int16_t level) const {
+  SoundPtr makeSound(double seconds, std::int16_t sampleValue) const {
     const auto size = static_cast<std::uint32_t>(seconds * 44100) * 4;
     std::ofstream file(folder / "sound.wav", std::ios::binary);
     const auto number = [&](std::uint32_t value, int bytes) {
@@ -42,11 +43,11 @@ struct MixerTest : testing::Test {
     number(16, 2);
     file << "data";
     number(size, 4);
-    for (std::uint32_t i = 0; i < size / 2; ++i) number(static_cast<std::uint16_t>(level), 2);
+    for (std::uint32_t i = 0; i < size / 2; ++i) number(static_cast<std::uint16_t>(sampleValue), 2);
     file.close();
     return Sound::load(folder / "sound.wav");
   }
-  SoundPtr makeSilence(double seconds) const { return makeSound(seconds, /*level=*/0); }
+  SoundPtr makeSilence(double seconds) const { return makeSound(seconds, /*sampleValue=*/0); }
 
   // Makes an MP3 file with 100 silent frames, which lasts `musicLength`.
   SoundPtr makeMusic() const {
@@ -72,6 +73,29 @@ struct MixerTest : testing::Test {
     SamplePair pair{};
     while (stream.read(reinterpret_cast<char*>(&pair), sizeof pair)) samples.push_back(pair);
     return samples;
+  }
+
+  static int numAudible(const std::vector<SamplePair>& samples) {
+    const auto isAudible = [](const SamplePair& sample) { return sample.left != 0; };
+    return static_cast<int>(std::count_if(samples.begin(), samples.end(), isAudible));
+  }
+  // Calls `play`, which starts a sound and returns its channel. Returns what a device has played when the
+  // sound has ended.
+  std::vector<SamplePair> samplesPlayedBy(const std::function<SoundChannelPtr(Mixer&)>& play) {
+    playIntoFile(folder / "played");
+    int timesCompleted = 0;
+    {
+      Mixer mixer(clock, errors, /*wantsDevice=*/true);
+      EXPECT_FALSE(mixer.silent());
+      constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL's number for the first device that was opened
+      SDL_LockAudioDevice(firstDevice);             // pauses playback until everything is set
+      const SoundChannelPtr channel = play(mixer);
+      channel->completion = [&] { ++timesCompleted; };
+      SDL_UnlockAudioDevice(firstDevice);
+      runUntil(mixer, [&] { return timesCompleted > 0; });
+    }
+    EXPECT_EQ(timesCompleted, 1);
+    return samplesIn(folder / "played");
   }
 
   // Runs the mixer until the condition is met. Returns false if that takes longer than 5 s.
@@ -131,15 +155,14 @@ TEST_F(MixerTest, SoundIsOnlyPlayedIfAChannelIsFree) {
   EXPECT_EQ(mixer.play(halfSecond), nullptr) << "no channel is free";
 }
 
-TEST_F(MixerTest, LengthOfAnMp3FileIsMeasuredWithoutADevice) {
+TEST_F(MixerTest, LengthOfAnMp3FileIsMeasuredWithoutADeviceOrAMixer) {
   playIntoFile(folder / "missing folder/played");  // can't be opened, so there is no device
   {
     const Mixer mixerWithoutDevice(clock, errors, /*wantsDevice=*/true);
     EXPECT_TRUE(mixerWithoutDevice.silent());
     EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05);
   }
-  useDefaultDevice();
-  EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05) << "it should also be measured without a mixer";
+  EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05) << "now there is no mixer either";
 }
 
 TEST_F(MixerTest, RepeatedSoundEndsAfterItsLastRepeatWithoutADevice) {
@@ -155,75 +178,87 @@ TEST_F(MixerTest, RepeatedSoundEndsAfterItsLastRepeatWithoutADevice) {
 }
 
 TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
-  playIntoFile(folder / "played");
-  int timesCompleted = 0;
-  {
-    Mixer mixer(clock, errors, /*wantsDevice=*/true);
-    ASSERT_FALSE(mixer.silent());
-    constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL's number for the first device that was opened
-    SDL_LockAudioDevice(firstDevice);             // pauses playback until everything is set
-    const SoundPtr sound = makeSound(/*seconds=*/0.1, /*level=*/1000);
-    const SoundChannelPtr channel = mixer.play(sound, /*volume=*/10, /*repeats=*/1, /*start=*/0.05);
-    channel->completion = [&] { ++timesCompleted; };
+  const SoundPtr sound = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
+  const std::vector<SamplePair> playedSamples = samplesPlayedBy([&](Mixer& mixer) {
+    const SoundChannelPtr channel = mixer.play(sound, /*volume=*/10);
     channel->setPanning(-0.75);  // leaves a quarter of the volume on the right
     mixer.setLevel(0.5);         // halves the volume of all sounds
-    SDL_UnlockAudioDevice(firstDevice);
-    runUntil(mixer, [&] { return timesCompleted > 0; });
-  }
-  EXPECT_EQ(timesCompleted, 1);
+    return channel;
+  });
 
-  int loudestLeft = 0, loudestRight = 0, numAudible = 0;
-  for (const SamplePair& sample : samplesIn(folder / "played")) {
+  int loudestLeft = 0, loudestRight = 0;
+  for (const SamplePair& sample : playedSamples) {
     loudestLeft = std::max<int>(loudestLeft, sample.left);
     loudestRight = std::max<int>(loudestRight, sample.right);
-    if (sample.left != 0) ++numAudible;
   }
   EXPECT_EQ(loudestLeft, 1000 * 10 / 2) << "ten times as loud as recorded, and then half of that";
   EXPECT_EQ(loudestRight, 1000 * 10 / 2 / 4);
-  constexpr int samplesInHalfTheSound = 44100 / 20;  // 0.05 s
-  EXPECT_EQ(numAudible, 2 * samplesInHalfTheSound) << "the second half of the sound is played twice";
 }
 
-// For example after headphones were unplugged, or if the sound server starts after the game. The music and
-// the voice have samples of different levels, which tell them apart.
-TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
+TEST_F(MixerTest, RepeatedSoundBeginsAtItsStartEachTime) {
+  const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
+  const std::vector<SamplePair> playedSamples = samplesPlayedBy(
+      [&](Mixer& mixer) { return mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1, /*start=*/0.05); });
+
+  constexpr int samplesInHalfTheSound = 44100 / 20;  // 0.05 s
+  EXPECT_EQ(numAudible(playedSamples), 2 * samplesInHalfTheSound)
+      << "the second half of the sound should be played twice";
+}
+
+// For example after headphones were unplugged, or if the sound server starts after the game. Without a
+// device, sounds continue silently. The mixer looks for a new device when 5 s have passed on the clock.
+TEST_F(MixerTest, SoundContinuesAtItsCurrentPositionWhenADeviceIsAvailableAgain) {
   const std::filesystem::path lostDevice = "/dev/full";  // can be opened, but writing fails
   const std::filesystem::path missingDevice = folder / "missing folder/played";
   const std::filesystem::path newDevice = folder / "next";
+  const SoundPtr tenSeconds = makeSound(/*seconds=*/10, /*sampleValue=*/1000);
   for (const auto& firstDevice : {lostDevice, missingDevice}) {
     playIntoFile(firstDevice);
-    bool isVoiceCompleted = false;
+    bool isCompleted = false;
     {
       Mixer mixer(clock, errors, /*wantsDevice=*/true);
-      const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*level=*/1000);
-      const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
-      const SoundPtr sixSeconds = makeSound(/*seconds=*/6, /*level=*/2000);
-      const SoundChannelPtr voice = mixer.play(sixSeconds);
-      voice->completion = [&] { isVoiceCompleted = true; };
+      const SoundChannelPtr channel = mixer.play(tenSeconds);
+      channel->completion = [&] { isCompleted = true; };
       EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); }));
-      // Loading music briefly opens a silent device to measure the length, unless the lost one is still open.
-      // The mixer must find the new device even after that.
-      makeMusic();
 
       playIntoFile(newDevice);
-      clock.advance(5900);  // the mixer looks for a device every 5 s
+      clock.advance(9900);
       EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); }));
-      EXPECT_FALSE(isVoiceCompleted) << "its last tenth of a second is left";
-      EXPECT_TRUE(runUntil(mixer, [&] { return isVoiceCompleted; }));
-      EXPECT_TRUE(music->playing());
+      EXPECT_FALSE(isCompleted) << "the last 100 ms of the sound are left";
+      EXPECT_TRUE(runUntil(mixer, [&] { return isCompleted; }));
     }
-
-    int samplesWithMusic = 0, samplesWithVoice = 0;
-    for (const SamplePair& sample : samplesIn(newDevice)) {
-      const bool hasBoth = sample.left == 1000 + 2000;
-      if (sample.left == 1000 || hasBoth) ++samplesWithMusic;
-      if (sample.left == 2000 || hasBoth) ++samplesWithVoice;
-    }
-    constexpr int samplesInATenth = 44100 / 10;
-    EXPECT_GT(samplesWithMusic, samplesInATenth) << "the music should repeat";
-    EXPECT_NEAR(samplesWithVoice, samplesInATenth, 50)
-        << "the voice should only play its last tenth of a second";
+    constexpr int samplesIn100ms = 44100 / 10;
+    EXPECT_NEAR(numAudible(samplesIn(newDevice)), samplesIn100ms, 50)
+        << "the new device should only play the last 100 ms";
   }
+}
+
+TEST_F(MixerTest, RepeatedSoundKeepsRepeatingOnANewDevice) {
+  playIntoFile("/dev/full");  // can be opened, but writing fails, so the device is lost
+  Mixer mixer(clock, errors, /*wantsDevice=*/true);
+  const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
+  const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
+  EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); }));
+
+  const std::filesystem::path newDevice = folder / "next";
+  playIntoFile(newDevice);
+  clock.advance(5000);  // the mixer looks for a new device after this time
+  constexpr int samplesInTheSound = 44100 / 10;
+  const auto isRepeated = [&] { return numAudible(samplesIn(newDevice)) > samplesInTheSound; };
+  EXPECT_TRUE(runUntil(mixer, isRepeated));
+  EXPECT_TRUE(music->playing());
+}
+
+// Without a device, SDL can't measure the length of music. So loading music opens a silent one for a moment.
+TEST_F(MixerTest, NewDeviceIsFoundAfterMusicWasLoadedWithoutADevice) {
+  playIntoFile(folder / "missing folder/played");  // can't be opened, so there is no device
+  Mixer mixer(clock, errors, /*wantsDevice=*/true);
+  makeMusic();
+  EXPECT_TRUE(mixer.silent());
+
+  playIntoFile(folder / "next");
+  clock.advance(5000);  // the mixer looks for a new device after this time
+  EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); }));
 }
 
 TEST_F(MixerTest, LoadingABrokenOrMissingSoundThrows) {
