@@ -27,7 +27,9 @@ struct ModuleTest : testing::Test {
   Application application{options()};
 };
 
-// The module's library creates an object, a guest, and counts how many it has created.
+// The module's library creates an object, a guest, and counts how many it has created. The guest adds an
+// image, a listener and a timer to the application. Once the library is unloaded, their code no longer
+// exists.
 TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
@@ -37,7 +39,7 @@ TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
     Guest* guest = createGuest(application);
     const int numGuests = countGuests();
     EXPECT_EQ(numGuests, 1) << "the count should begin at 0 again, since the library was unloaded";
-    application.turn();
+    application.turn();  // uses what the guest has added
 
     destroyGuest(guest);
     module.reset();

@@ -1,6 +1,7 @@
 #include "runtime/picture.h"
 
 #include <gmock/gmock.h>
+#include <libdeflate.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -76,16 +77,30 @@ TEST_F(PictureFile, PictureFileLostDamagedOrResizedAfterLoadingShowsAPlaceholder
   EXPECT_EQ(pixelsAfter(saveBluePicture), allBlue) << "a new picture of the same size is shown";
 }
 
-TEST_F(PictureFile, HugePictureIsRejectedBeforeAllocatingMemory) {
+// Returns a PNG file of this size that only contains one pixel.
+std::string pngWithOnePixel(const std::filesystem::path& file, std::uint32_t width, std::uint32_t height) {
   Picture(1, 1).save(file);
   std::string png = readFile(file);
-  // Changes the width and the height from 1 to 65537, which is 0x10001. Both have four bytes.
-  constexpr std::size_t placeOfWidth = 16, placeOfHeight = 20, placeOfChecksum = 29;
-  png[placeOfWidth + 1] = 1;
-  png[placeOfHeight + 1] = 1;
-  png.replace(placeOfChecksum, 4, "\x48\x1A\x88\x78");
+  const auto replaceNumber = [&](std::size_t place, std::uint32_t number) {
+    for (int i = 0; i < 4; ++i) png[place + i] = static_cast<char>(number >> (24 - 8 * i));
+  };
+  constexpr std::size_t headerBegin = 12, placeOfWidth = 16, placeOfHeight = 20, headerEnd = 29;
+  replaceNumber(placeOfWidth, width);
+  replaceNumber(placeOfHeight, height);
+  const std::uint32_t checksum = libdeflate_crc32(0, png.data() + headerBegin, headerEnd - headerBegin);
+  replaceNumber(headerEnd, checksum);
+  return png;
+}
 
-  EXPECT_THROW(Picture::decode(png, "huge picture"), std::runtime_error);
+// Otherwise, a small file that claims a huge size could use up the memory.
+TEST_F(PictureFile, HugePictureIsRejectedBeforeItIsDecoded) {
+  const std::string large = pngWithOnePixel(file, 4096, 4096);
+  EXPECT_EQ(Picture::decode(large, "large")->width(), 4096) << "the missing pixels shouldn't be noticed yet";
+
+  const std::string tooLarge = pngWithOnePixel(file, 4096, 4097);
+  EXPECT_THROW(Picture::decode(tooLarge, "too large"), std::runtime_error);
+  const std::string huge = pngWithOnePixel(file, 65537, 65537);
+  EXPECT_THROW(Picture::decode(huge, "huge"), std::runtime_error) << "the area doesn't fit into 32 bits";
 }
 
 TEST_F(PictureFile, SavingAPictureInAMissingFolderThrows) {
@@ -219,21 +234,18 @@ TEST(Picture, DrawingBlendsTransparentPixelsWithThoseBelow) {
   }
 }
 
+// The left half of a picture is red. The right half is white, but completely transparent.
 TEST(Picture, TransparentPixelsDontTintAScaledPicture) {
-  constexpr Picture::Pixel transparentWhite = 0x00FFFFFF;
+  constexpr Picture::Pixel transparentWhite = 0x00FFFFFF, halfTransparentRed = 0x80FF0000;
   Picture picture(4, 4, transparentWhite);
-  picture.fill(0, 0, 2, 4, opaqueRed);  // the left half
-  const auto colorOf = [](Picture::Pixel pixel) { return pixel & 0xFFFFFF; };
-  const auto alphaOf = [](Picture::Pixel pixel) { return pixel >> 24; };
+  picture.fill(0, 0, 2, 4, opaqueRed);
 
-  const PicturePtr small = picture.scaled(2, 2);
-  const Picture::Pixel left = small->pixel(0, 0), right = small->pixel(1, 0);
-  EXPECT_EQ(colorOf(left), colorOf(opaqueRed)) << "the white of transparent pixels is ignored";
-  EXPECT_GT(alphaOf(left), alphaOf(right));
+  const PicturePtr onePixel = picture.scaled(1, 1);
+  EXPECT_EQ(onePixel->pixel(0, 0), halfTransparentRed) << "the average should contain no white";
 
   const PicturePtr large = picture.scaled(9, 9);
   EXPECT_EQ(large->pixel(0, 8), opaqueRed) << "this is the bottom left corner";
-  EXPECT_EQ(large->pixel(8, 0), clear) << "this is the top right corner";
+  EXPECT_EQ(large->pixel(8, 0), clear) << "the top right corner should be transparent, without a colour";
 }
 
 TEST(Picture, ScalingKeepsThePlainColourOfAPicture) {

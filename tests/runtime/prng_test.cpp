@@ -9,16 +9,20 @@
 namespace runtime {
 namespace {
 
-// The first numbers with seed 1. Both sides of a duel, all replays and every player's world depend on them,
-// so they must never change.
+// The first numbers with seed 1
 constexpr std::uint32_t firstNumber = 2647438197, secondNumber = 3169357253, thirdNumber = 4170493015;
 
+// Both sides of a duel, all replays and every player's world depend on these numbers, so they must never
+// change. They are those of the algorithm xorshift128.
 TEST(PRNG, sameSeedGivesTheSameNumbers) {
   PRNG rng(1);
-  EXPECT_EQ(rng.toString(), "2647438197") << "the first number should be shown, but not used up";
+  EXPECT_EQ(rng.toString(), std::to_string(firstNumber))
+      << "the next number should be shown, but not used up";
   EXPECT_EQ(rng.nextUnsignedInt(), firstNumber);
   EXPECT_EQ(rng.nextUnsignedInt(), secondNumber);
   EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
+
+  EXPECT_EQ(PRNG(1).Exclusive(200), firstNumber % 200) << "numbers below 200 should be remainders";
   EXPECT_EQ(PRNG(0).nextUnsignedInt(), 0u) << "with seed 0, all numbers are 0";
 }
 
@@ -41,12 +45,13 @@ TEST(PRNG, everyRandomRangeDrawsExactlyOneNumber) {
   EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
 }
 
-TEST(PRNG, rangesMayBeAsLargeAsTheirTypeButNotEmpty) {
+TEST(PRNG, rangesMayBeAsLargeAsTheirType) {
   EXPECT_EQ(PRNG(1).Inclusive(UINT_MAX), firstNumber);
-  constexpr std::uint32_t distanceToZero = 2147483648;  // from INT_MIN
-  EXPECT_EQ(PRNG(1).InclusiveRange(INT_MIN, INT_MAX), static_cast<int>(firstNumber - distanceToZero));
-  EXPECT_EQ(PRNG(1).Exclusive(200), firstNumber % 200);
+  const std::int64_t lowest = INT_MIN;
+  EXPECT_EQ(PRNG(1).InclusiveRange(INT_MIN, INT_MAX), lowest + firstNumber);
+}
 
+TEST(PRNG, emptyRangesAreErrors) {
   EXPECT_THROW(PRNG(1).Exclusive(0), AssertionError);
   EXPECT_THROW(PRNG(1).InclusiveRange(200, 100), AssertionError);
 }

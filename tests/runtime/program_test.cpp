@@ -38,19 +38,21 @@ class Program : public testing::Test {
   std::string errorOutput;
 };
 
+// The program's clock is simulated. It advances by 1/60 s in each turn.
 TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
   std::vector<std::string> otherArguments;  // those that aren't start options
   std::string language;
   double lastFrameAt = 0;  // milliseconds
-  const SceneFactory scene = [&](Application& application, const std::vector<std::string>& arguments) {
+  const SceneFactory createScene = [&](Application& application, const std::vector<std::string>& arguments) {
     otherArguments = arguments;
     language = application.device.language;
     application.stage.clearColor = 0x112233;
     const auto onFrame = [&](double) { lastFrameAt = application.clock->milliseconds(); };
-    return std::make_shared<Listener>(application.stage.frame.add(onFrame));
+    const auto scene = std::make_shared<Listener>(application.stage.frame.add(onFrame));
+    return scene;  // the program keeps it until it ends
   };
-  const int exitCode =
-      run({"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, scene);
+  const int exitCode = run(
+      {"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, createScene);
 
   EXPECT_EQ(exitCode, 0) << errorOutput;
   EXPECT_THAT(otherArguments, testing::ElementsAre("duel"));
@@ -67,26 +69,25 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
     ++numArrived;
     return HttpServer::ok("");
   });
-  bool isCallbackCalled = false;
-
-  // A scene that does nothing until the program destroys it
+  // Sends a request when the program destroys it at its end
   struct Scene {
     ~Scene() {
-      const auto callback = [&isCalled = isCallbackCalled](const HttpAnswer&) { isCalled = true; };
-      client.send({.url = url}, callback).detach();
+      client.send({.url = url}, onAnswer).detach();  // not cancelled, although nobody holds the call
     }
     HttpClient client;
     std::string url;
-    bool& isCallbackCalled;
+    std::function<void(HttpAnswer)> onAnswer;
   };
-  const SceneFactory makeScene = [&](Application& application, const auto&) {
-    return std::make_shared<Scene>(HttpClient(application), server.url("/"), isCallbackCalled);
+  bool isAnswerHandled = false;
+  const auto handleAnswer = [&](const HttpAnswer&) { isAnswerHandled = true; };
+  const SceneFactory createScene = [&](Application& application, const auto&) {
+    return std::make_shared<Scene>(HttpClient(application), server.url("/"), handleAnswer);
   };
-  const int exitCode = run({"--picture", picture, "--after", "0"}, makeScene);
+  const int exitCode = run({"--picture", picture, "--after", "0"}, createScene);
 
   EXPECT_EQ(exitCode, 0) << errorOutput;
   EXPECT_EQ(numArrived, 1);
-  EXPECT_FALSE(isCallbackCalled) << "the callback's owner has been destroyed";
+  EXPECT_FALSE(isAnswerHandled) << "callbacks could use the scene, which has been destroyed";
 }
 
 // Without a display, or with wrong options, the program must end before it creates its scene.

@@ -24,14 +24,13 @@ struct SignalTest : testing::Test {
 
 TEST_F(SignalTest, ListenersAreCalledByPriorityThenRegistrationDespiteErrors) {
   const Listener first = signal.add(note("first"));
-  const Listener failing = signal.add([] { ASSERT(false); });
+  const Listener failing = signal.add([] { throw std::runtime_error("no card"); });
   const Listener second = signal.add(note("second"));
   const Listener important = signal.add(note("important"), /*priority=*/1);
   const Listener unimportant = signal.add(note("unimportant"), /*priority=*/-1);
 
   signal.dispatch(errors);
-  EXPECT_THAT(notes,
-              ElementsAre("important", "first", "Error: ASSERT failed: null", "second", "unimportant"));
+  EXPECT_THAT(notes, ElementsAre("important", "first", "Error: no card", "second", "unimportant"));
 }
 
 TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
@@ -67,11 +66,22 @@ TEST_F(SignalTest, CapturesOfARemovedListenerExistUntilItReturns) {
 TEST_F(SignalTest, SignalMayBeDestroyedDuringItsDispatchAndBeforeItsListeners) {
   auto events = std::make_unique<Events>(errors);
   const Listener destroying = events->on("end", [&] { events.reset(); });
-  const Listener next = events->on("end", note("next"));
+  Listener next = events->on("end", note("next"));
 
-  events->dispatch("event without listeners");
   events->dispatch("end");
   EXPECT_THAT(notes, ElementsAre("next")) << "the next listener should still be called";
+  next.remove();  // would crash if it used the destroyed signal
+}
+
+TEST_F(SignalTest, EventWithoutListenersIsIgnored) {
+  Events events(errors);
+  EXPECT_NO_THROW(events.dispatch("event without listeners"));
+}
+
+TEST_F(SignalTest, FailedAssertionWithoutATextIsReportedAsNull) {
+  const Listener failing = signal.add([] { ASSERT(1 > 2); });
+  signal.dispatch(errors);
+  EXPECT_THAT(notes, ElementsAre("Error: ASSERT failed: null"));
 }
 
 TEST_F(SignalTest, RepeatedErrorsAreLoggedOnceAndCounted) {
