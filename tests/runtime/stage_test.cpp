@@ -111,59 +111,79 @@ TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
 TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& group = stage.make<Container>();
   recordPointerEventsOf(group, "group");
+  addObject(group, "button", /*left=*/0, /*right=*/10);
+  stage.move({5, 5});
+  runTurn();
+
+  stage.press({5, 5});
+  EXPECT_THAT(eventsOfNextTurn(),
+              ElementsAre("button: press at 5", "group: press at 5", "stage: press at 5"));
+}
+
+// "over" and "out" are only sent to the objects that the pointer enters or leaves, and never to the stage.
+// The move itself follows.
+TEST_F(StageTest, PointerEntersParentsBeforeTheirChildren) {
+  auto& group = stage.make<Container>();
+  recordPointerEventsOf(group, "group");
   addObject(group, "left", /*left=*/0, /*right=*/10);
   addObject(group, "right", /*left=*/10, /*right=*/20);
 
-  stage.press({5, 5});
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("group: over at 5", "left: over at 5", "left: press at 5",
-                                              "group: press at 5", "stage: press at 5"));
+  stage.move({5, 5});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("group: over at 5", "left: over at 5",  //
+                                              "left: move at 5", "group: move at 5", "stage: move at 5"));
 
   stage.move({15, 5});
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("left: out at 15", "right: over at 15", "right: move at 15",
-                                              "group: move at 15", "stage: move at 15"))
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("left: out at 15", "right: over at 15",  //
+                                              "right: move at 15", "group: move at 15", "stage: move at 15"))
       << "the pointer leaves the left object, but not the group";
 }
 
 TEST_F(StageTest, StoppedPointerEventIsntPassedOn) {
   auto& group = stage.make<Container>();
   recordPointerEventsOf(group, "group");
-  auto& left = addObject(group, "left", /*left=*/0, /*right=*/10);
-  addObject(group, "right", /*left=*/10, /*right=*/20);
+  auto& button = addObject(group, "button", /*left=*/0, /*right=*/10);
   stage.press({5, 5});
-  stage.move({15, 5});
   runTurn();
 
   constexpr int lowPriority = -1;  // so that the event is recorded before it is stopped
   const auto stopEvent = [](PointerEvent& event) { event.stop(); };
-  const Listener stopping = left.pointer().add(stopEvent, lowPriority);
+  const Listener stopping = button.pointer().add(stopEvent, lowPriority);
   stage.release({5, 5});
-  EXPECT_THAT(eventsOfNextTurn(),
-              ElementsAre("right: out at 5", "left: over at 5", "left: release at 5", "left: tap at 5"))
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: release at 5", "button: tap at 5"))
       << "the group and the stage shouldn't get the release and the tap";
+}
+
+TEST_F(StageTest, PointerFilterMayStopAnEventBeforeItsTargetGetsIt) {
+  auto& button = addObject(stage, "button", /*left=*/0, /*right=*/10);
+  stage.move({5, 5});
+  runTurn();
 
   const Listener filter = stage.pointerFilter.add([&](PointerEvent& event) {
-    if (event.target == &left) event.stop();
+    if (event.target == &button) event.stop();
   });
   stage.wheel(1);
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre())
-      << "the filter should stop the event before its target gets it";
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
 }
 
 struct TapTest : StageTest {
   TapTest() { group.name = "group"; }
 
-  // Presses a finger at the first x, moves it to each of the others, and releases it there. Returns the names
-  // of the tapped objects.
-  std::vector<std::string> objectsTappedByDragging(const std::vector<double>& way) {
+  struct Way {  // positions on the x axis
+    double from;
+    std::optional<double> via = {};
+    double to;
+  };
+  // Presses a finger, moves it this way, and releases it. Returns the names of the tapped objects.
+  std::vector<std::string> objectsTappedByDragging(const Way& way) {
     tappedObjects.clear();
     constexpr int finger = 1;
-    stage.press({way.front(), 5}, finger);
+    stage.press({way.from, 5}, finger);
     runTurn();
-    for (const double x : way) {
+    for (const double x : {way.from, way.via.value_or(way.from), way.to}) {
       stage.move({x, 5}, finger);
       runTurn();
     }
-    stage.release({way.back(), 5}, finger);
+    stage.release({way.to, 5}, finger);
     runTurn();
     return tappedObjects;
   }
@@ -177,23 +197,24 @@ struct TapTest : StageTest {
   });
 };
 
-// The object "left" is at x from 0 to 40, and "right" from 40 to 440. Both are in a group.
+// The object "left" is at x from 0 to 40, and "right" from 40 to 440.
 TEST_F(TapTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
-  EXPECT_THAT(objectsTappedByDragging({10, 24}), ElementsAre("left"))
+  EXPECT_THAT(objectsTappedByDragging({.from = 10, .to = 24}), ElementsAre("left"))
       << "the tolerance is a fiftieth of the stage's height: 720 / 50 = 14.4";
-  EXPECT_THAT(objectsTappedByDragging({10, 25}), ElementsAre());
-  EXPECT_THAT(objectsTappedByDragging({100, 300, 100}), ElementsAre())
+  EXPECT_THAT(objectsTappedByDragging({.from = 10, .to = 25}), ElementsAre());
+  EXPECT_THAT(objectsTappedByDragging({.from = 100, .via = 300, .to = 100}), ElementsAre())
       << "it has moved, even if it has returned";
 }
 
 // The object "left" is at x from 0 to 40, and "right" from 40 to 440. Both are in a group.
 TEST_F(TapTest, PressAndReleaseOnNeighboursTapTheirGroup) {
-  EXPECT_THAT(objectsTappedByDragging({35, 45}), ElementsAre("group"));
+  EXPECT_THAT(objectsTappedByDragging({.from = 35, .to = 45}), ElementsAre("group"));
 
   const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); });
-  EXPECT_THAT(objectsTappedByDragging({35, 45}), ElementsAre())
+  EXPECT_THAT(objectsTappedByDragging({.from = 35, .to = 45}), ElementsAre())
       << "the group can't be tapped, because \"left\" has stopped the press before it";
-  EXPECT_THAT(objectsTappedByDragging({30, 35}), ElementsAre("left")) << "\"left\" itself did get the press";
+  EXPECT_THAT(objectsTappedByDragging({.from = 30, .to = 35}), ElementsAre("left"))
+      << "\"left\" itself did get the press";
 }
 
 TEST_F(TapTest, OnlyTheLatestOfTwoFingersTaps) {
@@ -204,7 +225,6 @@ TEST_F(TapTest, OnlyTheLatestOfTwoFingersTaps) {
   stage.press(alsoOnRight, second);
   runTurn();
 
-  tappedObjects.clear();
   stage.release(onRight, first);
   runTurn();
   EXPECT_THAT(tappedObjects, ElementsAre()) << "the second finger has become the pointer";
@@ -232,39 +252,40 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 5"));
 }
 
-TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLiftedOrTheMouseLeavesTheWindow) {
-  stage.move({5, 5});  // the mouse stays where the button will be
-  runTurn();
+TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLifted) {
   addObject(stage, "button", /*left=*/0, /*right=*/10);
-
   constexpr int finger = 1;
   stage.press({6, 5}, finger);
+  runTurn();
+
   stage.release({6, 5}, finger);
-  runTurn();  // delivers only the press, since a turn delivers at most one press or release
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: release at 6", "stage: release at 6",
                                               "button: tap at 6", "stage: tap at 6",  //
                                               "button: out at 6"));
-
-  stage.move({7, 5});
-  stage.leave();  // the mouse leaves the window
-  EXPECT_THAT(eventsOfNextTurn(),
-              ElementsAre("button: over at 7", "button: move at 7", "stage: move at 7", "button: out at 7"));
 }
 
-// For example a tap that closes its own window
+TEST_F(StageTest, ObjectGetsAnOutEventWhenTheMouseLeavesTheWindow) {
+  addObject(stage, "button", /*left=*/0, /*right=*/10);
+  stage.move({7, 5});
+  runTurn();
+
+  stage.leave();
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: out at 7"));
+}
+
+// For example a hint that disappears when the pointer reaches it
 TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
-  auto& window = addObject(stage, "window", /*left=*/0, /*right=*/10);
-  const std::weak_ptr<DisplayObject> destroyedWindow = window.weak_from_this();
-  constexpr int highPriority = 1;  // called before the listener that records events
-  const auto closeWindow = [&](PointerEvent& event) {
-    if (event.kind == PointerEvent::over) window.removeFromParent();
+  auto& hint = addObject(stage, "hint", /*left=*/0, /*right=*/10);
+  const std::weak_ptr<DisplayObject> destroyedHint = hint.weak_from_this();
+  const auto removeHint = [&](PointerEvent& event) {
+    if (event.kind == PointerEvent::over) hint.removeFromParent();
   };
-  const Listener closing = window.pointer().add(closeWindow, highPriority);
+  const Listener removing = hint.pointer().add(removeHint);
 
   stage.press({5, 5});
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("window: out at 5", "window: over at 5", "stage: press at 5"))
-      << "its removal sends \"out\" before the other listener gets \"over\"; the stage still gets the press";
-  EXPECT_TRUE(destroyedWindow.expired());
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("hint: over at 5", "hint: out at 5", "stage: press at 5"))
+      << "the stage should still get the press";
+  EXPECT_TRUE(destroyedHint.expired());
 }
 
 TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {

@@ -47,12 +47,16 @@ struct TcpClientTest : testing::Test {
     client->received = [this](const std::string& bytes) { events.push_back(bytes); };
     client->closed = [this](const std::string&) { events.push_back("closed"); };
   }
-  // Runs the client until this is its latest event.
-  void awaitEvent(const std::string& event) {
-    for (int i = 0; i < 2000 && (events.empty() || events.back() != event); ++i) {
+  // Runs the client until the condition is met, or for five seconds.
+  void runUntil(const std::function<bool()>& condition) {
+    for (int i = 0; i < 5000 && !condition(); ++i) {
       application.turn();
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+  }
+  // Runs the client until this is its latest event.
+  void awaitEvent(const std::string& event) {
+    runUntil([&] { return !events.empty() && events.back() == event; });
   }
 
   // The server's side of the connection is `peer`.
@@ -99,11 +103,8 @@ TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
       numReceived += static_cast<std::size_t>(size);
     }
   });
-  for (int i = 0; i < 5000 && numReceived < largeMessage.size(); ++i) {
-    application.turn();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  client.reset();
+  runUntil([&] { return numReceived == largeMessage.size(); });
+  client.reset();  // ends the connection, since the server would wait forever if something was missing
   server.join();
   EXPECT_EQ(numReceived, largeMessage.size());
 }
@@ -112,10 +113,9 @@ TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) 
   openConnection();
   ASSERT_EQ(write(peer, "farewell", 8), 8);
   closePeer();
-  for (int i = 0; i < 3; ++i) {  // the first message makes the closed side reset the connection
-    client->send("hello");
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  client->send("hello");                                       // the closed side answers with a reset
+  std::this_thread::sleep_for(std::chrono::milliseconds(15));  // until the reset has arrived
+  client->send("hello again");                                 // so this fails
 
   awaitEvent("closed");
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
@@ -144,6 +144,7 @@ TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
   EXPECT_THAT(events, SizeIs(1)) << "a destroyed client shouldn't report anything";
 }
 
+// The callback destroys the client to which it belongs, and only then uses its argument and its captures.
 TEST_F(TcpClientTest, tcpClientReportsItsFailureEvenIfTheCallbackDestroysIt) {
   connect("no such host");
   client->closed = [this](const std::string& reason) {

@@ -26,14 +26,17 @@ TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
 }
 
 TEST(TextTest, LettersOfAllAlphabetsChangeTheirCase) {
-  EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
+  EXPECT_EQ(toUpper("your turn;ваш ход ёйя é"), "YOUR TURN;ВАШ ХОД ЁЙЯ É");
   EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
   EXPECT_EQ(capitalized("ґава"), "Ґава");
 
-  // The last three characters have no other case.
-  const char *small = "ґ ў ђ ω ώ ğ ž ı ß 李", *capital = "Ґ Ў Ђ Ω Ώ Ğ Ž ı ß 李";
+  const char *small = "ґ ў ђ ω ώ ğ ž", *capital = "Ґ Ў Ђ Ω Ώ Ğ Ž";
   EXPECT_EQ(toUpper(small), capital);
   EXPECT_EQ(toLower(capital), small);
+
+  const char* others = "ı ß 李 ÷";
+  EXPECT_EQ(toUpper(others), others) << "characters without a capital of their own should stay as they are";
+  EXPECT_EQ(toLower(others), others);
 }
 
 TEST(TextTest, TextIsTrimmedSplitAndJoined) {
@@ -62,21 +65,14 @@ TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
   for (const auto& [bytes, characters] : cases) EXPECT_TRUE(decode(bytes) == characters) << bytes;
 }
 
-// Numbers lose their fraction, texts are parsed, true is 1, and everything else is 0.
+// Numbers lose their fraction. Of large ones, only the lowest 32 bits are kept, which are all 0 in 1e300.
+// Texts are parsed, true is 1, and everything else is 0.
 TEST(RecordTest, ConversionsToIntegersAlwaysGiveADefinedResult) {
-  const std::pair<const char*, int> cases[] = {{"2.9", 2},
-                                               {"-2.9", -2},
-                                               {"\"17\"", 17},
-                                               {"\" -3.5 \"", -3},
-                                               {"\"\"", 0},
-                                               {"\"12 cards\"", 0},
-                                               {"\"0xFF\"", 255},
-                                               {"true", 1},
-                                               {"null", 0},
-                                               {"[5]", 0},
-                                               {"3000000000", -1294967296},  // 3000000000 - 2^32
-                                               {"1e300", 0},
-                                               {"\"nan\"", 0}};
+  const std::pair<const char*, int> cases[] = {
+      {"2.9", 2},   {"-2.9", -2},        {"\"17\"", 17},    {"\" -3.5 \"", -3},
+      {"\"\"", 0},  {"\"12 cards\"", 0}, {"\"0xFF\"", 255},  // texts may be hexadecimal
+      {"true", 1},  {"null", 0},         {"[5]", 0},        {"3000000000", -1294967296},  // 3000000000 - 2^32
+      {"1e300", 0}, {"\"nan\"", 0}};
   for (const auto& [json, expected] : cases) EXPECT_EQ(toInteger(runtime::parse(json)), expected) << json;
   EXPECT_EQ(toInteger(std::nan("")), 0);
   EXPECT_EQ(toUnsigned(-1), 4294967295u) << "2^32 - 1";
@@ -141,31 +137,51 @@ struct TextFieldTest : testing::Test {
   }
 };
 
-// The font only has the letters A, B, C and V. At size 20, they are 10 wide and a blank 5. Kerning moves "AV"
-// together by 2. Lines are 24 high.
+// The font only has the letters A, B, C and V. At size 20, they are 10 wide. Kerning moves "AV" together
+// by 2. Lines are 24 high.
 TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
   struct Case {
     const char* text;
-    double fontSize, boxWidth, expectedWidth, expectedHeight;
+    double fontSize, expectedWidth, expectedHeight;
     int expectedLines;
+    const char* reason;
   };
-  constexpr double noBox = 0;
   const Case cases[] = {
-      // text, font size, box width; then the expected width, height and lines
-      {"", 20, noBox, 0, 24, 1},        {"AV", 20, noBox, 18, 24, 1},
-      {"AV", 30, noBox, 27, 36, 1},     {"A\nBCA\r\n", 20, noBox, 30, 72, 3},
-      {"жЖ", 20, noBox, 20, 24, 1},      // missing characters become question marks
-      {"av", 20, noBox, 18, 24, 1},      // missing lowercase letters become uppercase
-      {"AB CA B", 20, 45, 45, 48, 2},    // broken into "AB CA" and "B"
-      {"AB CA B", 20, 44.9, 35, 48, 2},  // broken into "AB" and "CA B"
-      {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
-      {"AB  CA", 20, 25, 20, 48, 2},    {"A 12 345", 20, 60, 55, 48, 2},  // a number isn't broken
+      {"", 20, 0, 24, 1, "an empty text still has a line"},
+      {"AV", 20, 2 * 10 - 2, 24, 1, "the letters are moved together"},
+      {"AV", 30, 27, 36, 1, "everything is 1.5 times as large as at size 20"},
+      {"A\nBCA\r\n", 20, 3 * 10, 3 * 24, 3, "the third line is empty"},
+      {"жЖ", 20, 2 * 10, 24, 1, "missing characters become question marks"},
+      {"av", 20, 2 * 10 - 2, 24, 1, "missing lowercase letters become uppercase"},
   };
   for (const Case& one : cases) {
-    const TextField field(font(), one.text, {.size = one.fontSize, .boxWidth = one.boxWidth});
-    EXPECT_DOUBLE_EQ(field.textSize().x, one.expectedWidth) << one.text << " in a box of " << one.boxWidth;
-    EXPECT_DOUBLE_EQ(field.textSize().y, one.expectedHeight) << one.text;
-    EXPECT_EQ(field.numLines(), one.expectedLines) << one.text;
+    const TextField field(font(), one.text, {.size = one.fontSize});
+    EXPECT_DOUBLE_EQ(field.textSize().x, one.expectedWidth) << one.text << ": " << one.reason;
+    EXPECT_DOUBLE_EQ(field.textSize().y, one.expectedHeight) << one.text << ": " << one.reason;
+    EXPECT_EQ(field.numLines(), one.expectedLines) << one.text << ": " << one.reason;
+  }
+}
+
+// Letters and digits are 10 wide and a blank 5. Lines are 24 high.
+TEST_F(TextFieldTest, LongLinesAreBrokenBetweenWordsIfPossible) {
+  struct Case {
+    const char* text;
+    double boxWidth, expectedWidth;  // the width is that of the longest line
+    int expectedLines;
+    const char* reason;
+  };
+  const Case cases[] = {
+      {"AB CA B", 45, 45, 2, "\"AB CA\" just fits into the first line"},
+      {"AB CA B", 44.9, 35, 2, "\"AB CA\" doesn't fit, so the second line is \"CA B\""},
+      {"A ABCAB", 35, 30, 3, "a word longer than the line is broken anywhere: \"ABC\" and \"AB\""},
+      {"AB  CA", 25, 20, 2, "blanks at the end of a line don't count"},
+      {"A 12 345", 60, 55, 2, "\"12 345\" is a single number, which isn't broken"},
+  };
+  for (const Case& one : cases) {
+    const TextField field(font(), one.text, {.size = 20, .boxWidth = one.boxWidth});
+    EXPECT_DOUBLE_EQ(field.textSize().x, one.expectedWidth) << one.text << ": " << one.reason;
+    EXPECT_DOUBLE_EQ(field.textSize().y, one.expectedLines * 24) << one.text << ": " << one.reason;
+    EXPECT_EQ(field.numLines(), one.expectedLines) << one.text << ": " << one.reason;
   }
 }
 

@@ -41,29 +41,30 @@ TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
   EXPECT_EQ(fast.currentCount(), 4);
 }
 
-// A timer with two ticks is started a second time by its last tick. The notes contain the time of each call.
+// A timer with two ticks is started a second time by its last tick, which cancels the first completion. The
+// notes contain the time at which each call was due.
 TEST_F(TimerTest, LastTickMayRestartItsTimer) {
-  bool wasRestarted = false;
-  Timer timer(timers, /*delay=*/500, /*repeatCount=*/2);
+  int numTicks = 0;
+  Timer timer(timers, /*delay=*/100, /*repeatCount=*/2);
   const auto noteTick = note("tick");
   timer.tick = [&] {
     noteTick();
-    const bool isLastTick = timer.currentCount() == 2;
-    if (!isLastTick) return;
+    ++numTicks;
+    if (numTicks != 2) return;
     EXPECT_FALSE(timer.running()) << "it should stop before its last tick";
-    if (wasRestarted) return;
-    wasRestarted = true;
     timer.reset();
     timer.start();
   };
   timer.completion = note("end");
   timer.start();
 
-  for (int i = 0; i < 20; ++i) runTimersAfter(130ms);
-  EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
+  runTimersAfter(230ms);  // the first two ticks
+  runTimersAfter(230ms);  // the last two ticks
+  EXPECT_THAT(notes, ElementsAre("tick 100", "tick 200", "tick 300", "tick 400", "end 400"));
 }
 
-// Each call starts the next one, 20 ms later. The notes contain the time of each call.
+// Each call starts the next one, 20 ms later, and a turn makes only one of them. The notes contain the time
+// at which each call was due, although the turns are later: at 33, 66, 99 and 132 ms.
 TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   DelayedCalls calls(timers);
   const auto noteCall = note("call");
@@ -73,11 +74,7 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   };
   calls.after(20, callAgain);
 
-  runTimersAfter(33ms);
-  EXPECT_THAT(notes, ElementsAre("call 20")) << "the next call is due at 40 ms";
-  runTimersAfter(33ms);
-  runTimersAfter(33ms);
-  runTimersAfter(0ms);  // the call at 80 ms was only started in the previous turn, so it needs another one
+  for (int turn = 0; turn < 4; ++turn) runTimersAfter(33ms);
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
@@ -116,14 +113,19 @@ TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   timer->completion = note("must not be called");
   timer->start();
 
+  runTimersAfter(10ms);
+  EXPECT_THAT(notes, ElementsAre(captured));
+}
+
+TEST_F(TimerTest, ErrorIsLoggedEvenIfItsCallHasCancelledItself) {
   log.sink = [&](const std::string& line) { notes.push_back(line); };
   DelayedCall call(timers, /*delay=*/10, [&] {
-    call.cancel();
-    throw std::runtime_error("goes to the log");
+    call.cancel();  // destroys the timer that is running this function
+    throw std::runtime_error("no card");
   });
 
   runTimersAfter(10ms);
-  EXPECT_THAT(notes, ElementsAre(captured, "Error: goes to the log"));
+  EXPECT_THAT(notes, ElementsAre("Error: no card"));
 }
 
 TEST_F(TimerTest, CancelledCallIsntCalled) {
@@ -133,7 +135,7 @@ TEST_F(TimerTest, CancelledCallIsntCalled) {
   EXPECT_THAT(notes, ElementsAre());
 }
 
-// The notes contain the time of each call in milliseconds.
+// The timers only run after 10 ms. But the notes contain the time at which each tick was due.
 TEST_F(TimerTest, TimerWithoutDelayTicksOnceAMillisecond) {
   Timer timer(timers, /*delay=*/0, /*repeatCount=*/3, note("tick"));
   timer.start();

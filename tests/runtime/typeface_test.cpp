@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <set>
 
+#include "runtime/text.h"
 #include "runtime/text_field.h"
 #include "tests/folders.h"
 
@@ -21,10 +23,12 @@ TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
   const Font::Line line = font->layOut(names);
   EXPECT_EQ(line.clusters.size(), names.size()) << "each character is laid out by itself";
   for (const Font::Cluster& cluster : line.clusters) {
+    const std::size_t indexInNames = cluster.character;
+    const std::string character = encode(names.substr(indexInNames, 1));
     const Font::Glyph& glyph = line.glyphs[cluster.firstGlyph];
-    EXPECT_NE(glyph.shape, questionMark) << "no font has character " << cluster.character;
-    const bool isBlank = names[cluster.character] == ' ';
-    EXPECT_EQ(font->bounds(glyph).empty(), isBlank) << "character " << cluster.character;
+    EXPECT_NE(glyph.shape, questionMark) << "no font has \"" << character << "\"";
+    const bool isBlank = character == " ";
+    EXPECT_EQ(font->bounds(glyph).empty(), isBlank) << "\"" << character << "\"";
   }
 
   const Font::Line unknownCharacter = font->layOut(U"\U0010FFFD");
@@ -53,6 +57,8 @@ TEST_F(TypefaceTest, DigitsAreEquallyWide) {
   for (const Font::Cluster& digit : digits.clusters) EXPECT_EQ(digit.advance, widthOfZero);
 }
 
+// Letters are drawn in a few sizes: 23, 32, 45, 64, 91 and 128 pixels, and larger ones that aren't needed
+// here. Each text size shows the next larger picture, scaled down.
 TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
   const Font::Glyph letter = font->layOut(U"Ж").glyphs[0];
   std::set<TexturePtr> pictures;
@@ -60,35 +66,41 @@ TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
     const double pixelsPerUnit = textSize / font->size();
     pictures.insert(font->image(letter, pixelsPerUnit).texture);
   }
+  EXPECT_EQ(pictures.size(), 6u);
 
-  EXPECT_EQ(pictures.size(), 6u) << "of 23, 32, 45, 64, 91 and 128 pixels, each for several text sizes";
   const double heightOfLetter = font->bounds(letter).height;
+  const double border = 0.15 * font->size();  // of the smallest picture, in which it is the widest
   for (const TexturePtr& picture : pictures) {
-    EXPECT_NEAR(picture->height(), heightOfLetter, 0.15 * font->size())
-        << "all pictures should be shown in the letter's size";
+    const double shownHeight = picture->height();  // in units of the font, whatever the number of pixels
+    EXPECT_NEAR(shownHeight, heightOfLetter, border) << "only the picture's transparent border is added";
   }
 }
 
+// Arabic letters run from right to left, but numbers in an Arabic text from left to right.
 TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
-  // Places in the text, counted in characters
-  constexpr std::size_t a = 0, b = 1, firstArabic = 3, secondArabic = 4, blankBefore25 = 7, digit2 = 8,
-                        digit5 = 9, c = 11, end = 13;
-  const auto x = [&](std::size_t character) { return field.caretBefore(character).x; };
-  EXPECT_LT(x(a), x(b));
-  EXPECT_GT(x(firstArabic), x(secondArabic)) << "Arabic letters run from right to left";
-  EXPECT_LT(x(digit2), x(digit5)) << "numbers run from left to right";
-  EXPECT_GT(x(blankBefore25), x(digit2)) << "the blank is between the Arabic word and the number";
-  EXPECT_LT(x(digit2), x(firstArabic)) << "the number is to the left of the Arabic word before it";
-  EXPECT_LT(x(firstArabic), x(c));
-  EXPECT_DOUBLE_EQ(x(end), field.width());
+  std::map<double, int> charactersByPlace;  // from left to right
+  for (int i = 0; i < 13; ++i) charactersByPlace[field.characterBox(i).x] = i;
+  std::vector<int> charactersFromLeft;
+  for (const auto& [place, character] : charactersByPlace) charactersFromLeft.push_back(character);
 
-  for (std::size_t i = 0; i <= end; ++i) {
+  EXPECT_THAT(charactersFromLeft,
+              testing::ElementsAre(0, 1, 2,        // "ab "
+                                   8, 9,           // "25"
+                                   7, 6, 5, 4, 3,  // a blank and the Arabic word, backwards
+                                   10, 11, 12));   // " cd"
+}
+
+// The caret before an Arabic letter is on the letter's right. So two characters may share a place of the
+// caret where the direction changes.
+TEST_F(TypefaceTest, ClickOnTheCaretLeavesItThereInBothDirections) {
+  const TextField field(font, "ab محمد 25 cd", {.size = 20});
+  constexpr std::size_t numCharacters = 13;
+  EXPECT_DOUBLE_EQ(field.caretBefore(numCharacters).x, field.width()) << "it should be behind the text";
+  for (std::size_t i = 0; i <= numCharacters; ++i) {
     const Rectangle caret = field.caretBefore(i);
-    const Point onCaret{caret.x, caret.y + 5};
-    const std::size_t clickedCharacter = field.caretNear(onCaret);
-    EXPECT_NEAR(x(clickedCharacter), caret.x, 1e-9)
-        << "a click on the caret before character " << i << " should leave it there";
+    const std::size_t clickedCharacter = field.caretNear({caret.x, caret.y + 5});
+    EXPECT_NEAR(field.caretBefore(clickedCharacter).x, caret.x, 1e-9) << "before character " << i;
   }
 }
 
