@@ -489,21 +489,21 @@ TEST_F(Drawing, ColorFilterAppliesToItsSubtreeOnly) {
 TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
   auto& group = stage.make<Container>();
   group.make<Image>(plain(4, 4, 0xFF400080));
-  group.color = {0.5, 1, 1};      // halves red
-  group.shine = {0, 0.2f, 0.2f};  // adds 0x33 to green and blue
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF2033B3));
+  group.color = {0.5, 1, 1};   // halves red
+  group.shine = {0, 0.2f, 1};  // adds 0x33 to green and 0xFF to blue, whose limit is 0xFF
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2033FF));
 
   constexpr ColorMatrix swapsRedAndBlue{0, 0, 1, 0, 0,   // red
                                         0, 1, 0, 0, 0,   // green
                                         1, 0, 0, 0, 0,   // blue
                                         0, 0, 0, 1, 0};  // alpha
   group.filters = {std::make_shared<ColorFilter>(swapsRedAndBlue)};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF403373)) << "the filter turns 400080 into 800040 first";
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF4033FF)) << "the filter turns 400080 into 800040 first";
 
   auto& parent = stage.make<Container>();
   parent.addChild(group);
   parent.color = {1, 0, 1};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF400073))
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF4000FF))
       << "the parent's colour is applied last, and removes all green";
 }
 
@@ -668,7 +668,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   };
 
   EXPECT_EQ(numBatches(), 2) << "there are 100 recolourings, and a batch has at most 64";
-  EXPECT_THAT(colorOfImage(198), Near(red | 199 << 8)) << "it has its own recolouring";
+  EXPECT_THAT(colorOfImage(198), Near(red | 199 << 8)) << "its green should be its number plus 1";
   EXPECT_THAT(colorOfImage(199), Near(red)) << "it isn't recoloured";
 
   for (const auto& child : stage.children()) child->setScale(100);  // now 400 x 300 pixels
