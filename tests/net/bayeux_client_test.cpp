@@ -46,24 +46,29 @@ struct BayeuxClientTest : Peer {
     exchange->answer("");
     deliverMessages();
   }
-  // These expect a request with one message, and accept or reject it. `more` is added to the reply. They
-  // return the message.
-  Record serverAccepts(const Record& more = Record::object()) { return expectAndReply(true, more); }
-  Record serverRejects(const Record& more = Record::object()) { return expectAndReply(false, more); }
-  Record expectAndReply(bool successful, const Record& more) {
+  // These expect a request with one message, and accept or reject it. They return the message.
+  Record serverAccepts() { return expectAndReply(true); }
+  Record serverRejects() { return expectAndReply(false); }
+  Record serverAcceptsLogin() { return expectAndReply(true, loginReply()); }
+  Record expectAndReply(bool successful, const Record& more = Record::object()) {
     const Exchange exchange = nextRequest();
     const Record message = runtime::parse(exchange->body)[0];
     Record reply = {{"id", message["id"]}, {"channel", message["channel"]}, {"successful", successful}};
+    if (message.contains("subscription")) reply["subscription"] = message["subscription"];
     reply.update(more);
     exchange->answer(Record::array({reply}).dump());
     deliverMessages();
     return message;
   }
+  static Record loginReply() {
+    return {{"channel", "/meta/handshake"},
+            {"successful", true},
+            {"clientId", "c"},
+            {"supportedConnectionTypes", {"long-polling"}}};
+  }
+  // The answer to a login. `more` is added to the reply in it.
   static Record loginAccepted(const Record& more = Record::object()) {
-    Record reply = {{"channel", "/meta/handshake"},
-                    {"successful", true},
-                    {"clientId", "c"},
-                    {"supportedConnectionTypes", {"long-polling"}}};
+    Record reply = loginReply();
     reply.update(more);
     return Record::array({reply});
   }
@@ -72,6 +77,7 @@ struct BayeuxClientTest : Peer {
     return Record::array({{{"channel", channel}, {"successful", true}}});
   }
   const Record pollAnswer = accepted("/meta/connect");
+  static Record message(const char* channel) { return {{"channel", channel}, {"data", 1}}; }
 
   // Logs in. `more` is added to the server's reply.
   void logIn(const Record& more = Record::object()) {
@@ -125,62 +131,68 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
   };
   session->sendTogether([&] {
     session->publish("/a", 1);
-    session->sendTogether(publishToBAndThrow);
+    session->sendTogether(publishToBAndThrow);  // logs the error instead of passing it on
     session->publish("/c", 3);
   });
   const Record sentTogether = expectAndAnswer(aMessage, accepted("/a"));
   EXPECT_EQ(sentTogether.size(), 3u);
 
   session->publish("/d", 4);
-  const Record sentAlone = expectAndAnswer(aMessage, accepted("/a"));
+  const Record sentAlone = expectAndAnswer(aMessage, accepted("/d"));
   EXPECT_EQ(sentAlone.size(), 1u) << "messages are no longer held back";
 }
 
-// The answer to the login announces two messages, which the server sends before the first poll.
+// In a listener's channel, * stands for one part, and ** for any number of parts.
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
+  logInAndPoll();
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
-  logIn({{"x-messages", 2}});
-  EXPECT_THAT(requestsAtServer, IsEmpty()) << "two messages have to arrive before the client polls";
-  received.clear();
 
-  session->publish("/x", 1);  // a request whose answer delivers the messages
-  const Record first = {{"channel", "/a/b/c"}, {"data", 1}};
-  const Record second = {{"channel", "top"}, {"data", 1}};
-  expectAndAnswer(aMessage, Record::array({first, second}));
+  session->publish("/x", 1);  // the answer to this request contains two other messages
+  expectAndAnswer(aMessage, Record::array({message("/a/b/c"), message("top")}));
   EXPECT_THAT(received, ElementsAre("/a/b/c got /a/b/c", "/a/b/* got /a/b/c", "/a/b/** got /a/b/c",
                                     "/a/** got /a/b/c", "/** got /a/b/c"))
-      << "* stands for one part of a channel, and ** for any number; no listener's pattern matches \"top\"";
-  expectAndAnswer(aPoll, pollAnswer);  // follows the second message
+      << "nobody listens to \"top\", which doesn't begin with a slash";
+}
+
+// The reply to the login announces two messages ("x-messages"), which the server sends without a poll.
+TEST_F(BayeuxClientTest, FirstPollIsSentAfterTheMessagesThatTheLoginAnnounces) {
+  logIn({{"x-messages", 2}});
+  EXPECT_THAT(requestsAtServer, IsEmpty());
+
+  session->publish("/x", 1);  // the answer to this request contains the messages
+  expectAndAnswer(aMessage, Record::array({message("/a"), message("/b")}));
+  expectAndAnswer(aPoll, pollAnswer);
+}
+
+// The answer to a poll contains messages, and normally a reply to the poll itself.
+TEST_F(BayeuxClientTest, MessagesAreHandledEvenIfTheReplyToThePollIsMissing) {
+  logIn();
+  listen("/a");
+  expectAndAnswer(aPoll, Record::array({message("/a")}));
+  EXPECT_THAT(received, ElementsAre("/a got /a"));
+
+  wait(1s);  // the poll counts as failed, and is repeated after this delay
+  expectAndAnswer(aPoll, pollAnswer);
 }
 
 // A server that supports acknowledgements ("ack") sends messages again until the client has acknowledged
-// them. That needs a number in the poll's reply. Without it, the client skips the messages, since they will
-// come again.
-TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheServerResendsThem) {
-  const Record messageWithoutPollReply = Record::array({{{"channel", "/a"}, {"data", 1}}});
-  for (const bool serverResends : {false, true}) {
-    logIn({{"ext", {{"ack", serverResends}}}});
-    listen("/a");
-    expectAndAnswer(aPoll, messageWithoutPollReply);
-    EXPECT_EQ(received.size(), serverResends ? 0u : 1u);
+// them. The client can't do that without the reply to the poll, which contains the number to acknowledge.
+TEST_F(BayeuxClientTest, MessagesThatTheServerWillResendAreSkipped) {
+  logIn({{"ext", {{"ack", true}}}});
+  listen("/a");
+  expectAndAnswer(aPoll, Record::array({message("/a")}));
+  EXPECT_THAT(received, IsEmpty());
 
-    // The poll counts as failed, and the client polls again.
-    received.clear();
-    listeners.clear();
-    wait(5s);
-    expectAndAnswer(aPoll, pollAnswer);
-    requestsAtServer.clear();
-  }
+  wait(1s);  // the poll counts as failed, and is repeated after this delay
+  expectAndAnswer(aPoll, pollAnswer);
 }
 
-// The server ends a session that hasn't polled for 3000 + 1000 ms. The first poll fails at 0 s, and the
-// second one at 4.1 s, which is too late for another poll.
+// The server ends a session that hasn't polled for 3000 + 1000 ms.
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   logIn({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}});
   expectAndFail(aPoll);
-  wait(4100ms);
+  wait(5s);  // the client polls again after a second, and gets no answer
   expectAndFail(aPoll);
-  wait(4100ms);
   expectAndAnswer(aLogin, loginAccepted());
 }
 
@@ -194,37 +206,45 @@ TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   }
 }
 
-// The client's clock only advances in `wait`, so requests before that are sent without a delay.
-TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
+// The client's clock only advances in `wait`, so a request without it is sent without a delay.
+TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayAfterALostPoll) {
+  logIn();
+  expectAndFail(aPoll);
+  deliverMessages();
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should wait before the next poll";
+
+  session->retryNow();
+  expectAndAnswer(aPoll, pollAnswer);
+}
+
+// The client's clock only advances in `wait`, so a request without it is sent without a delay.
+TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
   const auto rejected = [](const char* channel) {
     const Record advice = {{"reconnect", "handshake"}};  // the client should log in again
     return Record::array({{{"channel", channel}, {"successful", false}, {"advice", advice}}});
   };
   logIn();
-  expectAndFail(aPoll);
-  session->retryNow();  // skips the delay of 1 s before the next poll
   expectAndAnswer(aPoll, rejected("/meta/connect"));
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // only the second rejection leads to a delay
 
-  // The client logs in at once, and again after the first rejection. After the second one, it waits for 1 s.
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));
   session->retryNow();
   deliverMessages();
-  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the delay after a rejected login can't be skipped";
+  EXPECT_THAT(requestsAtServer, IsEmpty());
   wait(1s);
   expectAndAnswer(aLogin, loginAccepted());
 }
 
 TEST_F(BayeuxClientTest, LoginReportsTheServersReply) {
   session->handshake({{"own", 1}}, reportReply("login"));
-  const Record login = serverAccepts(loginAccepted()[0]);
+  const Record login = serverAcceptsLogin();
   EXPECT_EQ(login["own"], 1) << "the sender's own field should be sent";
   EXPECT_THAT(replies, ElementsAre("login accepted"));
   EXPECT_EQ(lastReply["reestablish"], false) << "it is the session's first login";
   EXPECT_EQ(session->getClientId(), "c") << "the client's id in the server's reply";
 
-  const Exchange poll = nextRequest();
-  EXPECT_EQ(session->getStatus(), "connected");
+  ASSERT_TRUE(nextRequest()) << "the client should poll";
+  EXPECT_EQ(session->getStatus(), "connected") << "the first poll was sent";
 }
 
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
@@ -237,7 +257,7 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
 
   const net::Subscription room =
       session->subscribe("/room", {}, reportReply("subscription to /room"), ownField);
-  const Record firstSubscription = serverRejects({{"subscription", "/room"}});
+  const Record firstSubscription = serverRejects();
   EXPECT_EQ(firstSubscription["own"], 1);
 
   const net::Subscription hall = session->subscribe("/hall", {}, reportReply("subscription to /hall"));
@@ -275,56 +295,50 @@ TEST_F(BayeuxClientTest, SessionEndsEvenIfTheServerRejectsThat) {
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error) << "the session has ended";
 }
 
-// The server accepts the login, but advises not to connect. The client sends the message that it held back
-// during the login, and cancels the request at once. It may have reached the server by then, which answers
-// too late.
+// The server accepts the login, but advises not to connect. So the client cancels the message that it has
+// held back during the login.
 TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
   expectAndAnswer(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
-  EXPECT_TRUE(session->isDisconnected());
 
-  for (const Exchange& canceledRequest : requestsAtServer) canceledRequest->answer(accepted("/a").dump());
-  deliverMessages();
-  EXPECT_THAT(received, IsEmpty()) << "replies to canceled messages are ignored";
+  EXPECT_TRUE(session->isDisconnected());
+  EXPECT_THAT(requestsAtServer, IsEmpty());
+  EXPECT_THAT(received, IsEmpty()) << "a canceled message gets no reply";
 }
 
 TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
-  listen("/meta/**");
   session->handshake({});
-  const Exchange login = nextRequest();                             // isn't answered yet
-  session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {  // is held back until the login ends
-    EXPECT_EQ((*reply)["failure"]["reason"], "Disconnected");
-  });
-
-  bool hasEnded = false;
-  session->disconnect([&](const runtime::RecordPtr&) { hasEnded = true; });
-  EXPECT_FALSE(hasEnded) << "callbacks are only called in the next loop iteration";
+  const Exchange login = nextRequest();               // isn't answered yet
+  session->publish("/a", 1, reportReply("message"));  // is held back until the login ends
+  session->disconnect(reportReply("logout"));
+  EXPECT_THAT(replies, IsEmpty()) << "callbacks are only called in the next loop iteration";
 
   login->answer(loginAccepted().dump());
   deliverMessages();
   wait(10ms);
-  EXPECT_TRUE(hasEnded);
+  EXPECT_THAT(replies, ElementsAre("message failed", "logout accepted"));
   EXPECT_EQ(session->getStatus(), "disconnected");
   EXPECT_THAT(requestsAtServer, IsEmpty())
       << "before the login, there is no session to end, and the held message should be dropped";
 }
 
+// "handshake" is the type of a login.
 TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
-  const auto pathOfLogin = [&](const char* address) {
+  const auto loginAtServer = [&](const char* address) {
     session = std::make_shared<net::BayeuxClient>(application, client, url(address));
     session->handshake({});
-    return nextRequest()->path;
+    return nextRequest();
   };
-  EXPECT_EQ(pathOfLogin("/a/"), "/a/handshake");
-  EXPECT_EQ(pathOfLogin(""), "/handshake");
-  EXPECT_EQ(pathOfLogin("/v1.0/a"), "/v1.0/a/handshake") << "this isn't a file, despite the dot";
-  EXPECT_EQ(pathOfLogin("/a/b.php"), "/a/b.php");
+  EXPECT_EQ(loginAtServer("/a/")->path, "/a/handshake");
+  EXPECT_EQ(loginAtServer("")->path, "/handshake");
+  EXPECT_EQ(loginAtServer("/v1.0/a")->path, "/v1.0/a/handshake") << "this isn't a file, despite the dot";
+  EXPECT_EQ(loginAtServer("/a/b.php")->path, "/a/b.php");
 
-  session = std::make_shared<net::BayeuxClient>(application, client, url("/a?key=b"));
-  session->handshake({});
-  EXPECT_EQ(nextRequest()->parameter("key"), "b") << "the query should stay as it is";
+  const Exchange loginWithQuery = loginAtServer("/a?key=b");
+  EXPECT_EQ(loginWithQuery->path, "/a");
+  EXPECT_EQ(loginWithQuery->parameter("key"), "b");
 }
 
 // Adds a field to each message, and tries to change its id.
@@ -337,25 +351,42 @@ struct Stamp : net::MessageExtension {
 };
 
 // The extensions "ack" (acknowledges messages) and "sig" (signs them) exist from the start.
-TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
+TEST_F(BayeuxClientTest, ExtensionsAreAddedAndRemovedByName) {
   EXPECT_FALSE(session->registerExtension("ack", std::make_shared<Stamp>())) << "the name is used already";
   EXPECT_TRUE(session->registerExtension("stamp", std::make_shared<Stamp>()));
   EXPECT_TRUE(session->unregisterExtension("sig"));
+
+  logInAndPoll();
+  session->publish("/a", 1);
+  const Record message = serverAccepts();
+  EXPECT_EQ(message["stamp"], true);
+  EXPECT_FALSE(message.contains("ext")) << "the extension that signs it was removed";
+}
+
+TEST_F(BayeuxClientTest, ExtensionsCannotChangeTheIdOfAMessage) {
+  session->registerExtension("stamp", std::make_shared<Stamp>());
+  session->handshake({});
+  const Record login = serverAcceptsLogin();
+  EXPECT_EQ(login["id"], "1");
+}
+
+TEST_F(BayeuxClientTest, AcknowledgementsCanBeDisabled) {
   session->ackEnabled = false;
   session->handshake({});
-  const Record login = expectAndAnswer(aLogin, loginAccepted())[0];
+  const Record login = serverAcceptsLogin();
   EXPECT_EQ(login["ext"]["ack"], false);
-  EXPECT_EQ(login["id"], "1") << "extensions can't change the id";
-  const Exchange poll = nextRequest();
+}
 
+TEST_F(BayeuxClientTest, MessagesThatWaitForARequestAreSentTogether) {
+  session->registerExtension("stamp", std::make_shared<Stamp>());
   session->setAutoBatch(true);
+  logInAndPoll();
+
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record sentFirst = expectAndAnswer(aMessage, accepted("/a"));
   EXPECT_EQ(sentFirst.size(), 1u) << "the first message is sent at once";
 
-  const Record batch = expectAndAnswer(aMessage, accepted("/a"));
-  EXPECT_EQ(batch.size(), 2u) << "messages that waited for the first request are sent together";
-  const Record& lastMessage = batch[1];
-  EXPECT_EQ(lastMessage["stamp"], true);
-  EXPECT_FALSE(lastMessage.contains("ext")) << "the extension that signs it was removed";
+  const Record sentTogether = expectAndAnswer(aMessage, accepted("/b"));
+  ASSERT_EQ(sentTogether.size(), 2u) << "the others waited for the answer to the first request";
+  EXPECT_EQ(sentTogether[1]["stamp"], true) << "extensions should change each message";
 }

@@ -41,13 +41,14 @@ TEST(HttpAddressTest, OnlyHttpsAndThisMachineAreSafeForLogins) {
   }
 }
 
-// In JSONP, a record is sent inside the call of a function, whose name is the request's number.
+// In JSONP, a record is sent inside the call of a function. The client asks for a function whose name is the
+// request's number, but accepts any name in the answer.
 TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
   const struct {
     const char *requestNumber, *answer, *expected;
   } cases[] = {
       {"0", R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
-      {"1", R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
+      {"1", R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},  // the text contains parentheses, too
       {"2", "", R"(no {"error":"Empty response"})"},
   };
   for (const auto& [requestNumber, answer, expected] : cases) {
@@ -96,8 +97,7 @@ TEST_F(HttpTest, UnreachableServersAndUnknownProtocolsAreReportedAsErrors) {
 TEST_F(HttpTest, ArgumentsAreSentAsQueryAndAnswersParsedAsJson) {
   std::vector<runtime::RecordPtr> answers;
   const auto sendRequest = [&] {
-    const Record arguments = {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}};
-    http.GET_JSON(url("/pay"), arguments,
+    http.GET_JSON(url("/pay"), /*arguments=*/{{"a b", "ж&="}, {"zero", 0}},
                   [&](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   };
 
@@ -153,10 +153,11 @@ std::string pngOfWidth(int width) {
 }
 
 TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
-  net::LoaderWithTimeout loader(application, client, /*timeout_ms=*/5500);
+  net::LoaderWithTimeout loader(application, client, /*timeout_ms=*/5000);
   std::vector<int> widths;  // of the reported pictures; 0 for null
   const auto listener = loader.ended.add(
       [&](const runtime::PicturePtr& picture) { widths.push_back(picture ? picture->width() : 0); });
+  const auto waitForResult = [&] { return runUntil([&] { return !loader.loading(); }); };
 
   const std::string png = pngOfWidth(3);
   const std::string truncated = png.substr(0, 20);
@@ -164,15 +165,14 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
     loader.load(url("/picture"));
     EXPECT_THROW(loader.load(url("/another")), runtime::AssertionError) << "it loads one picture at a time";
     nextRequest()->answer(answer);
-    ASSERT_TRUE(runUntil([&] { return !loader.loading(); }));
+    ASSERT_TRUE(waitForResult());
   }
   EXPECT_THAT(widths, ElementsAre(3, 0, 0)) << "only the first answer is a valid picture";
 
   widths.clear();
   loader.loadBytes(png);
   EXPECT_TRUE(loader.loading());
-  application.turn();
-  application.turn();
+  ASSERT_TRUE(waitForResult());
   EXPECT_THAT(widths, ElementsAre(3));
 }
 

@@ -10,22 +10,25 @@ using runtime::Record;
 // mustn't change.
 TEST(SignatureExtension, SignatureCoversStringsAndWholeNumbersAsUtf16) {
   const auto sign = net::SignatureExtension::signRequest;
-  EXPECT_EQ(sign({{"t", "Я"}}), "37656420");
-  EXPECT_EQ(sign({{"__cmd", "time.sync"}, {"__cbid", 0}}), "3543222485");
+  EXPECT_EQ(sign({{"t", "Я"}}), "37656420") << "the hash of \"tЯ\"";
+  EXPECT_EQ(sign({{"__cmd", "time.sync"}, {"__cbid", 0}}), "3543222485")
+      << "the hash of \"__cbid0__cmdtime.sync\"";
   EXPECT_EQ(sign(Record::object()), "2166136261") << "the hash of an empty text";
 
   const struct {
     const char* reason;
     Record one, other;
   } equallySigned[] = {
-      {"the order doesn't matter", {{"b", 12.0}, {"a", "x"}}, {{"a", "x"}, {"b", 12}}},
+      {"the order doesn't matter, and 12.0 is a whole number",
+       {{"b", 12.0}, {"a", "x"}},
+       {{"a", "x"}, {"b", 12}}},
       {"only texts and whole numbers are signed",
        {{"a", "x"}, {"real", 1.5}, {"yes", true}, {"none", nullptr}, {"list", {1}}},
        {{"a", "x"}}},
-      {"the number needs more than 32 bits", {{"a", 4294967296}}, Record::object()},
-      {"the number needs more than 32 bits", {{"a", -2147483649}}, Record::object()},
-      {"the number has 32 bits without a sign", {{"a", 4294967295}}, {{"a", "4294967295"}}},
-      {"the number has 32 bits with a sign", {{"a", -2147483648}}, {{"a", "-2147483648"}}},
+      {"numbers of more than 32 bits aren't signed", {{"a", 4294967296}}, Record::object()},
+      {"numbers of more than 32 bits aren't signed", {{"a", -2147483649}}, Record::object()},
+      {"the largest number of 32 bits is signed like a text", {{"a", 4294967295}}, {{"a", "4294967295"}}},
+      {"the smallest number of 32 bits is signed like a text", {{"a", -2147483648}}, {{"a", "-2147483648"}}},
       {"names and values form a single text", {{"B", "1"}, {"_", "2"}, {"a", "3"}}, {{"B1_2a3", ""}}},
   };
   for (const auto& [reason, one, other] : equallySigned) EXPECT_EQ(sign(one), sign(other)) << reason;

@@ -21,7 +21,8 @@ struct SessionTest : Peer {
                               .REFERRER_UID = {},
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
-  // All answers and events that the connection has reported, such as "connected" or "time.sync failed"
+  // All answers and events that the connection has reported to its owner, such as "connected" or "time.sync
+  // failed". After a reconnection, it also notifies its listeners.
   std::vector<std::string> reports;
   bool retriesRejectedLogin = false;  // what the connection's owner answers when a login was rejected
   std::vector<runtime::Listener> listeners;
@@ -29,7 +30,7 @@ struct SessionTest : Peer {
   void SetUp() override {
     listeners.push_back(connection->notifications.add(
         [this](const Record& push) { reports.push_back("push " + runtime::toText(push["__cmd"])); }));
-    listeners.push_back(connection->reconnections.add([this] { reports.push_back("reconnection"); }));
+    listeners.push_back(connection->reconnections.add([this] { reports.push_back("listeners notified"); }));
     connection->start([this](bool again) { reports.push_back(again ? "connected again" : "connected"); },
                       [this](const std::string& error) {
                         reports.push_back("login rejected: " + error);
@@ -103,12 +104,12 @@ struct SessionTest : Peer {
   net::SentRequest sendRequest(const char* name) {
     return connection->enqueueRequest(name, {}, reportAnswer(name));
   }
-  // Expects a request of the game, and returns its name.
-  std::string requestNameAtServer() { return serverReceives(aMessage)["data"]["__cmd"]; }
-  // Removes the requests that are neither logins nor polls from those that have reached the server.
-  void dropOrdinaryRequests() {
-    std::erase_if(requestsAtServer,
-                  [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
+  // Takes the next request of the game from `requestsAtServer`, and returns its name.
+  std::string takeNextRequest() { return serverReceives(aMessage)["data"]["__cmd"]; }
+  // Expects a request of the game. The server only confirms that it has received it, and answers it later.
+  void serverConfirmsRequest() {
+    serverReceives(aMessage);
+    serverAnswers({requestAccepted()});
   }
   void expectNoRequestWithin(Milliseconds time) {
     wait(time);
@@ -131,17 +132,18 @@ TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben");
 }
 
-// The balancer names a server whose address looks like this machine, but belongs to example.com.
+// The balancer tells the client which server to use. Here, it names one without https. That is only allowed
+// for this machine, 127.0.0.1, but the server belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
   net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
   secondConnection.start({}, {});
 
-  // The second connection asks the balancer, which answers with JSONP: a record in the call of a function.
+  // The balancer answers with JSONP: a record in the call of a function.
   const Exchange questionToBalancer = nextRequest();
   questionToBalancer->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
-  wait(2s);
+  wait(2s);  // the delay before the client asks again
   const Exchange next = nextRequest();
   ASSERT_TRUE(next);
   EXPECT_EQ(next->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
@@ -197,10 +199,10 @@ TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
 TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
   for (const char* name : {"a", "b", "c", "d"}) sendRequest(name);
-  EXPECT_EQ(requestNameAtServer(), "a");
+  EXPECT_EQ(takeNextRequest(), "a");
   EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should send \"b\" only after the answer to \"a\"";
   serverAnswers({requestAccepted()});
-  EXPECT_EQ(requestNameAtServer(), "b");
+  EXPECT_EQ(takeNextRequest(), "b");
 
   wait(10100ms);  // requests are lost after 10 s
   wait(10ms);     // waiting requests fail one by one, each in a loop iteration of its own
@@ -209,7 +211,7 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   EXPECT_THAT(requestsAtServer, IsEmpty());
 
   sendRequest("e");
-  EXPECT_EQ(requestNameAtServer(), "e");
+  EXPECT_EQ(takeNextRequest(), "e");
 }
 
 // The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
@@ -217,53 +219,56 @@ TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
   const auto addToAnswer = [&](const char* header, const char* value) {
     currentRequest->headers[header] = value;
   };
+  const auto cookiesInRequest = [&] { return currentRequest->header("Cookie"); };
   serverReceives(aLogin);
-  addToAnswer("set-cookie", "BAYEUX_BROWSER=b1; Path=/");
+  addToAnswer("set-cookie", "BAYEUX_BROWSER=b1; Path=/");  // headers may have lower case letters
   serverAnswers({loginAccepted()});
 
   serverReceives(aPoll);
-  EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1");
+  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1");
   addToAnswer("Set-Cookie", "__cfduid=g; Secure");
   serverAnswers({pollAnswer(/*ack=*/0)});
 
   serverReceives(aPoll);
-  EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
+  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1;__cfduid=g");
   addToAnswer("Set-Cookie", "BAYEUX_BROWSER=b2");  // ignored, because it has no attributes
   serverAnswers({pollAnswer(/*ack=*/1)});
 
   serverReceives(aPoll);
-  EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
+  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1;__cfduid=g");
 }
 
 // The delay grows by a second with each failure, up to 5 s. Random jitter takes away up to half of it.
 TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
-  sendRequest("waiting");
+  sendRequest("early");
+  serverReceives(aMessage);  // isn't answered
+  Exchange poll = openPoll;
 
-  // These count as failures because they contain no answer to the poll, whatever their HTTP status.
+  // These count as failures because they contain no reply to the poll.
   const struct {
     const char* invalidAnswer;
     Milliseconds longestDelay;
   } failures[] = {{"", 1s},   {"<html>", 2s}, {"[]", 3s},
-                  {"{}", 4s}, {"[1]", 5s},    {R"([{"channel":"/do","data":{"__cbid":0}}])", 5s}};
+                  {"{}", 4s}, {"[1]", 5s},    {R"([{"channel":"/notification","data":{"__cmd":"a"}}])", 5s}};
   for (const auto& [invalidAnswer, longestDelay] : failures) {
-    constexpr int httpError = 500;
-    currentRequest->answer(invalidAnswer, httpError);  // to the latest poll
+    poll->answer(invalidAnswer, /*status=*/500);
     deliverMessages();
     wait(longestDelay / 2 - 100ms);
-    dropOrdinaryRequests();  // such as "waiting"
     EXPECT_THAT(requestsAtServer, IsEmpty()) << "too early after " << invalidAnswer;
 
     wait(longestDelay / 2 + 200ms);
-    const Record poll = serverReceives(aPoll);
-    EXPECT_EQ(poll["advice"]["timeout"], 0) << "the server should answer immediately";
-    EXPECT_EQ(poll["ext"]["ack"], 0) << "the number in the last valid answer";
+    const Record nextPoll = serverReceives(aPoll);
+    EXPECT_EQ(nextPoll["advice"]["timeout"], 0) << "the server should answer immediately";
+    EXPECT_EQ(nextPoll["ext"]["ack"], 0) << "the number in the last valid answer";
+    poll = currentRequest;
   }
-  EXPECT_THAT(reports, ElementsAre("waiting failed"));
-  EXPECT_FALSE(sendRequest("refused").sent()) << "the connection is still lost";
+  EXPECT_THAT(reports, ElementsAre("early failed")) << "its answer is lost with the connection";
+  EXPECT_FALSE(sendRequest("late").sent()) << "the connection is still lost";
 
-  serverAnswers({pollAnswer(/*ack=*/1)});
-  EXPECT_THAT(reports, ElementsAre("waiting failed", "connected again", "reconnection"));
+  reports.clear();
+  serverAnswers(poll, {pollAnswer(/*ack=*/1)});
+  EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
 }
 
 // The server rejects a poll, and advises a new login.
@@ -275,14 +280,14 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   EXPECT_FALSE(login.contains("clientId")) << "the id of the lost session is invalid";
 
   Record reply = loginAccepted();
-  reply.erase("advice");  // the advice of the lost session mustn't apply any more
+  reply.erase("advice");  // so the server's last advice is still to log in, which the client has done now
   serverAnswers({reply});
   wait(10ms);
   const Record poll = serverReceives(aPoll);
   EXPECT_EQ(poll["ext"]["ack"], -1) << "the new session has no messages to acknowledge yet";
 
   serverAnswers({pollAnswer(/*ack=*/0)});
-  EXPECT_THAT(reports, ElementsAre("connected again", "reconnection"));
+  EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
   wait(10ms);
   serverReceives(aPoll);
 }
@@ -301,13 +306,12 @@ TEST_F(SessionTest, DeniedOrConflictingLoginIsRetriedAfterADelay) {
   serverReceives(aLogin);
 }
 
-// For other reasons, the connection asks its owner whether to retry. `retriesRejectedLogin` is the owner's
-// answer.
+// The server gives a reason for rejecting a login. Unless the connection knows what to do, it asks its owner,
+// who decides whether to retry.
 TEST_F(SessionTest, RejectedLoginIsRetriedIfTheOwnerWantsThat) {
   retriesRejectedLogin = true;
   serverReceives(aLogin);
   serverAnswers({loginRejected("later")});
-  wait(10ms);
   serverReceives(aLogin);
 
   retriesRejectedLogin = false;
@@ -316,25 +320,25 @@ TEST_F(SessionTest, RejectedLoginIsRetriedIfTheOwnerWantsThat) {
   EXPECT_THAT(reports, ElementsAre("login rejected: later", "login rejected: update_required"));
 }
 
-// The server answers two requests with errors. Only the value true marks an error as noncritical, so that of
-// "b" is critical.
+// Only the value true marks an error as noncritical, so the error in the answer to "b" is critical. After it,
+// the server reports that the player has logged in on another device ("session.conflict").
 TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
   for (const char* name : {"a", "b"}) {
     sendRequest(name);
-    serverReceives(aMessage);
-    serverAnswers({requestAccepted()});
+    serverConfirmsRequest();
   }
 
   // The answers name their request by its number (__cbid).
   const Record answerToA = {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}};
   const Record answerToB = {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}};
+  const Record conflict = {{"__cmd", "session.conflict"}};
   serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answerToA), message("/do", answerToB),
-                           message("/notification", {{"__cmd", "session.conflict"}})});
+                           message("/notification", conflict)});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a failed", "push server.error", "b failed"))
-      << "the critical error is reported before its request fails, and ends the session before the conflict";
+      << "the conflict shouldn't be reported, because the session has ended before it";
 
   expectNoRequestWithin(60s);
   EXPECT_FALSE(sendRequest("c").sent());
@@ -355,8 +359,8 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   serverAnswers({pollRejected()});
   EXPECT_THAT(reports, IsEmpty());
 
-  // After a mere session conflict the login is retried, since the other session may be the player's own
-  // previous one.
+  // The server still has another session of the player. It may be the previous one of this device, so the
+  // client logs in again after a second.
   serverReceives(aLogin);
   serverAnswers({loginRejected("session_conflict")});
   wait(1010ms);
@@ -364,7 +368,8 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
 
   serverReceives(aLogin);
   serverAnswers({loginRejected("fights_elsewhere")});
-  EXPECT_THAT(reports, ElementsAre("push session.conflict"));
+  EXPECT_THAT(reports, ElementsAre("push session.conflict"))
+      << "the game should learn that the player uses another device";
   expectNoRequestWithin(60s);
 }
 
@@ -391,24 +396,29 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   EXPECT_EQ(serverReceives(aMessage)["channel"], "/meta/unsubscribe");
 }
 
-// The answer to the first request destroys the connection. The answer to the second one is ignored. Both
-// arrive together with the answer to the poll, and name their request by its number (__cbid).
+// The answers to two requests arrive together, and the first one's callback destroys the connection. Answers
+// name their request by its number (__cbid).
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
-  bool isSecondCallbackCalled = false;
   connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
-  net::SentRequest second =
-      connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { isSecondCallbackCalled = true; });
-  second.ignoreAnswer();
+  serverConfirmsRequest();
+  sendRequest("b");
+  serverConfirmsRequest();
 
-  serverReceives(aMessage);
-  serverAnswers({requestAccepted()});
-  serverReceives(aMessage);
   serverAnswers(openPoll,
                 {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
   EXPECT_FALSE(connection);
-  EXPECT_FALSE(isSecondCallbackCalled);
+  EXPECT_THAT(reports, IsEmpty()) << "the answer to \"b\" shouldn't be reported any more";
   EXPECT_EQ(serverReceives(aLogout)["clientId"], "c1");
+}
+
+TEST_F(SessionTest, SenderCanIgnoreAnAnswer) {
+  logIn();
+  net::SentRequest request = sendRequest("a");
+  serverConfirmsRequest();
+  request.ignoreAnswer();
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}})});
+  EXPECT_THAT(reports, IsEmpty());
 }
 
 // Adds the news in answers to `reports`.
@@ -432,37 +442,62 @@ TEST_F(SessionTest, RequestsAreOnlySentWhileAConnectionIsUsed) {
 
   logIn();
   server.transport = connection;
-  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, reportAnswer("clan")).sent());
-  EXPECT_EQ(serverReceives(aMessage)["data"],
-            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
+  EXPECT_TRUE(server.Request("time.sync", {}).sent());
 
   server.Suspend();
   EXPECT_FALSE(server.Request("late", {}, reportAnswer("late")).sent()) << "the server is suspended";
 }
 
-// Answers may also contain the server's time (__g_time, in milliseconds), a mask of achievements (__a), the
-// clan's treasury (__ct), honor (__ph) and whether there is mail (__m).
-TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
+// Only requests with a callback are numbered (__cbid). Their answers contain the same number.
+TEST_F(SessionTest, CommandIsSentAsARequestOfItsCategory) {
   core::GameClock time;
   News news(reports);
   net::Server server(time, news);
   logIn();
   server.transport = connection;
 
-  const auto reportThatItIsAnswered = [this](const runtime::RecordPtr&) { reports.push_back("answer"); };
-  server.Request("a", {}, reportThatItIsAnswered);
-  server.Request("without callback", {});
-  server.Request("withdrawn", {}, reportThatItIsAnswered).ignoreAnswer();
-  serverReceives(aMessage);
+  server.Command("clan", "leave", {{"a", 1}});
+  EXPECT_EQ(serverReceives(aMessage)["data"],
+            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}}));
   serverAnswers({requestAccepted()});
 
-  // The numbers of the requests (__cbid) are 0 for the first and 1 for the withdrawn one.
-  const Record firstAnswer = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
-                              {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
-  const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
-  serverAnswers(openPoll,
-                {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", answerToWithdrawn)});
-  EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
-      << "an empty __m means no mail; news in the answer to a withdrawn request is ignored";
-  EXPECT_EQ(time.now(), 90) << "seconds, from the first answer";
+  server.Command("clan", "leave", {{"a", 1}}, reportAnswer("clan"));
+  EXPECT_EQ(serverReceives(aMessage)["data"],
+            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
+}
+
+TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
+  core::GameClock time;
+  News news(reports);
+  net::Server server(time, news);
+  logIn();
+  server.transport = connection;
+  server.Request("a", {}, [this](const runtime::RecordPtr&) { reports.push_back("answer"); });
+  serverConfirmsRequest();
+
+  Record answer = {{"__cbid", 0}};  // the request's number
+  answer["__g_time"] = 90'000;      // the server's time, in milliseconds
+  answer["__m"] = "";               // whether there is mail; an empty text means no
+  answer["__ph"] = nullptr;         // honor; null means 0
+  answer["__ct"] = 7;               // coins in the clan's treasury
+  answer["__a"] = 5;                // a mask of achievements
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answer)});
+  EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"));
+  EXPECT_EQ(time.now(), 90) << "seconds";
+}
+
+TEST_F(SessionTest, NewsInAnIgnoredAnswerIsIgnored) {
+  core::GameClock time;
+  time.setGametime(90);
+  News news(reports);
+  net::Server server(time, news);
+  logIn();
+  server.transport = connection;
+  server.Request("a", {}, reportAnswer("a")).ignoreAnswer();
+  serverConfirmsRequest();
+
+  const Record answer = {{"__cbid", 0}, {"__g_time", 500'000}, {"__m", true}};  // a time, and mail
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answer)});
+  EXPECT_THAT(reports, IsEmpty());
+  EXPECT_EQ(time.now(), 90);
 }
