@@ -59,15 +59,15 @@ TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   EXPECT_THAT(calls, ElementsAre("tap", "long press"));
 }
 
-// If a finger touches the button at the end of a long frame, the length of that frame must not count as
-// pressing.
+// On a slow phone, a frame may take longer than a tap, which may take 200 ms. The game notices the press in
+// one frame and the release in the next.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   addButtonWithLongPress();
-  const double longFrame = 300;  // milliseconds; a tap may take 200
+  const double slowFrame = 300;  // milliseconds
   application.stage.press(place);
-  runFrame(longFrame);
+  runFrame(slowFrame);
   application.stage.release(place);
-  runFrame(longFrame);
+  runFrame(slowFrame);
   EXPECT_THAT(calls, ElementsAre("tap"));
 }
 
@@ -81,14 +81,21 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   button->Released();
   EXPECT_TRUE(button->isTriggered);
   EXPECT_EQ(calls.size(), 2u) << "switching off shouldn't call back";
+}
 
-  // A radio button stays on when it is tapped again. Only another button can switch it off.
-  button->isSwitchable = true;  // makes it a radio button
-  button->Released();
+TEST_F(ButtonTest, radioButtonIsOnlySwitchedOffByAnotherButton) {
+  UIButton* button = addButton();
+  button->isTrigger = true;
+  button->isSwitchable = true;  // makes it a radio button instead of an on-off switch
+  button->Released();           // has the same effect as a tap
   EXPECT_TRUE(button->isTriggered);
+  EXPECT_EQ(calls.size(), 1u);
+
+  button->Released();
+  EXPECT_TRUE(button->isTriggered) << "a second tap shouldn't switch it off";
   button->Released(/*callCallback=*/true, /*byOtherButton=*/true);
   EXPECT_FALSE(button->isTriggered);
-  EXPECT_EQ(calls.size(), 2u) << "neither release should call back";
+  EXPECT_EQ(calls.size(), 1u) << "only switching it on should call back";
 }
 
 // The player has selected a card, and the dimmed pass button covers a free cell for it.
@@ -143,7 +150,8 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   EXPECT_FALSE(toolBar().canPass());
 }
 
-// At first, the zoom fits the board into the screen. A step is a factor of 1.5.
+// At first, the zoom fits the board into the screen. A step is a factor of 1.5. Moves of a replay call
+// `UnblockZoom`, which mustn't allow another step.
 TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   startBattle();
   const double fittingZoom = game().scene.zoom;
@@ -155,7 +163,7 @@ TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   } steps[] = {{zoomInButton, near}, {zoomInButton, near}, {zoomOutButton, fitting},
                {zoomOutButton, far}, {zoomOutButton, far}, {zoomInButton, fitting}};
   for (const auto& [tappedButton, expectedZoom] : steps) {
-    toolBar().UnblockZoom();  // called by each move of a replay, too
+    toolBar().UnblockZoom();
     tap(tappedButton);
     wait(3);
     EXPECT_NEAR(game().scene.zoom / fittingZoom, expectedZoom, 0.01);
@@ -205,42 +213,62 @@ TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
   EXPECT_THAT(sentCommands, ElementsAre("localsession.retreat"));
 }
 
-// The lobby draws the names of players as pictures. The replay has a single move: the player skips the first
-// turn.
-TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
-  session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
-  session.replayContent =
-      runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},
-                      {"p1_init_hand", "c_red_knight,c_blue_titan"},
-                      {"p2_init_hand", "c_red_knight,c_blue_titan"},
-                      {"p1_init_skills", ""},
-                      {"p2_init_skills", ""},
-                      {"initial_seed", 5},
-                      {"map", "mode_practice"},
-                      {"first_turn", 0},
-                      {"result", "P1_VICTORY"},
-                      {"log", "1,0,skip"}});
-  const runtime::Point playButton{690, 670}, restartButton{790, 670};
+// Replays
 
+// A replay with a single move: the player skips the first turn.
+struct ReplayTest : HudTest {
+  ReplayTest() {
+    const runtime::Record start{
+        {"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}};  // names, health, ratings
+    session.replayContent = runtime::share({{"gamestart", start},
+                                            {"p1_init_hand", "c_red_knight,c_blue_titan"},
+                                            {"p2_init_hand", "c_red_knight,c_blue_titan"},
+                                            {"p1_init_skills", ""},
+                                            {"p2_init_skills", ""},
+                                            {"initial_seed", 5},
+                                            {"map", "mode_practice"},
+                                            {"first_turn", 0},
+                                            {"result", "P1_VICTORY"},
+                                            {"log", "1,0,skip"}});  // turn 1, side 0
+  }
+  void tapPlayButton() { tap({690, 670}); }
+  // Restarts the replay, and waits until its first turn has begun again.
+  void restart() {
+    const runtime::Point restartButton{790, 670};
+    tap(restartButton);  // asks whether to restart
+    wait(1.5);
+    tap(yesButton);
+    ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));
+  }
+};
+
+TEST_F(ReplayTest, replayCanBeRestartedAfterItsEnd) {
   startBattle("replay");
-  tap(playButton);
-  EXPECT_FALSE(game().mode->isPlayerTurn) << "the move should have been played";
+  tapPlayButton();
+  EXPECT_FALSE(game().mode->isPlayerTurn) << "the player should have skipped the first turn";
   wait(5);
   gui().CloseWindow<WindowPlask>();  // with the result
 
-  // After a question, the replay starts again with the first turn.
-  tap(restartButton);
-  wait(1.5);
-  tap(yesButton);
-  ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));
+  restart();
   EXPECT_TRUE(game().mode->isPlayerTurn);
-  const runtime::DisplayObject* name = gui().myName->children().back().get();
-  EXPECT_TRUE(dynamic_cast<const runtime::Image*>(name)) << "the name should be the lobby's picture";
+}
 
-  // The back key also asks first, and then ends the replay.
+// The lobby draws the names of players as pictures.
+TEST_F(ReplayTest, restartedReplayShowsTheNamesOfPlayers) {
+  session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
+  startBattle("replay");
+  restart();
+  const runtime::DisplayObject& name = *gui().myName->children().back();  // in front of its background
+  EXPECT_TRUE(dynamic_cast<const runtime::Image*>(&name)) << "the name should be the lobby's picture";
+}
+
+TEST_F(ReplayTest, backKeyEndsARestartedReplayAfterAQuestion) {
+  startBattle("replay");
+  restart();
   sentCommands.clear();
   toolBar().Surrender();  // called for the back key
   wait(1.5);
+  EXPECT_THAT(sentCommands, IsEmpty());
   tap(yesButton);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));
 }

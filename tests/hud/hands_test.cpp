@@ -1,4 +1,3 @@
-
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
@@ -11,9 +10,9 @@
 namespace battle {
 namespace {
 
-using testing::IsEmpty;
-
+// At first, the first card of the hand is selected.
 struct HandTest : HudTest {
+  static constexpr std::size_t handSize = 6, deckSize = 7;
   CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
   void emptyDeck() {
     for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
@@ -35,56 +34,60 @@ struct HandTest : HudTest {
   }
 };
 
-TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
+TEST_F(HandTest, aPlayedCardIsReplacedByOneFromTheDeck) {
   startBattle();
-  constexpr std::size_t handSize = 6, cardsLeftInDeck = 7;
-  std::size_t cardsInHandAndDeck = handSize + cardsLeftInDeck;
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(handSize + deckSize);
 
-  // A played card is replaced by one from the deck.
   CardObject* played = hand().list[2];
   hand().RemoveCard(played);
-  --cardsInHandAndDeck;
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(handSize + deckSize - 1);
   EXPECT_EQ(hand().list.size(), handSize);
   EXPECT_EQ(hand().lastAddedCard, hand().list.back());
   EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
   EXPECT_EQ(played->inHubID, -1) << "the played card should have no place in the hand";
 
-  // The caller can choose the new card.
-  hand().RemoveCard(hand().list[0], /*addNew=*/true, "c_green_druid");
-  --cardsInHandAndDeck;
-  EXPECT_EQ(hand().lastAdded, "c_green_druid");
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
+  hand().RemoveCard(hand().list[0], /*addNew=*/true, /*addedCardID=*/"c_green_druid");
+  expectConsistentHandAndDeck(handSize + deckSize - 2);
+  EXPECT_EQ(hand().lastAdded, "c_green_druid") << "the caller should be able to choose the new card";
+}
 
-  // A card that returns to the deck isn't replaced.
-  hand().ReturnCardToDeck(hand().lastAddedCard);
+TEST_F(HandTest, aCardThatReturnsToTheDeckIsNotReplaced) {
+  startBattle();
+  hand().ReturnCardToDeck(hand().list[0]);
   EXPECT_EQ(hand().list.size(), handSize - 1);
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(handSize + deckSize);
+}
 
-  // A unit that returns from the board to the hand keeps its corners.
-  const Corners corners{1, 2, 3, 4};
+TEST_F(HandTest, aUnitThatReturnsFromTheBoardKeepsTheValuesAtItsCorners) {
+  startBattle();
+  hand().RemoveCard(hand().list[0], /*addNew=*/false);  // makes room in the hand
+  const Corners values{1, 2, 3, 4};
   const CardInfo* musketeer = game().cards.find("c_red_musketer");
   const CardObject* returned =
-      hand().AddCard(musketeer, {.instantlyPosition = true, .customParams = &corners});
-  ++cardsInHandAndDeck;
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
-  EXPECT_EQ(returned->params, corners);
+      hand().AddCard(musketeer, {.instantlyPosition = true, .customParams = &values});
+
+  EXPECT_EQ(returned->params, values);
   const int lastSlot = handSize - 1;
   EXPECT_EQ(returned->position(), hand().slot(lastSlot));
+  expectConsistentHandAndDeck(handSize + deckSize);
+}
 
-  // The played card is no longer in the hand, so this changes nothing.
+TEST_F(HandTest, aPlayedCardCannotBeRemovedOrReturnedAgain) {
+  startBattle();
+  CardObject* played = hand().list[0];
+  hand().RemoveCard(played);
+
   hand().RemoveCard(played);
   bool hasCalledBack = false;
   hand().ReturnCardToDeck(played, [&] { hasCalledBack = true; });
-  EXPECT_TRUE(hasCalledBack);
-  expectConsistentHandAndDeck(cardsInHandAndDeck);
+  expectConsistentHandAndDeck(handSize + deckSize - 1);
+  EXPECT_TRUE(hasCalledBack) << "the callback should be called even if nothing changes";
 }
 
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startBattle();
   emptyDeck();
-  hand().RemoveCard(hand().list[0]);
+  hand().RemoveCard(hand().list[0]);  // would draw another card from the deck
   EXPECT_EQ(hand().lastAdded, "");
 }
 
@@ -100,13 +103,14 @@ TEST_F(HandTest, anEmptyHandCanGetCardsAgain) {
   expectConsistentHandAndDeck(/*cardsInHandAndDeck=*/1);
 }
 
-// The session deals eight cards. In the mode "mortal", played cards aren't replaced.
+// In the mode "mortal", played cards aren't replaced.
 TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   session.my_hand.push_back("c_red_knight");
   session.my_hand.push_back("c_blue_titan");
+  ASSERT_EQ(session.my_hand.size(), 8u);
   startBattle("mortal");
   EXPECT_EQ(hand().list.size(), 6u);
-  EXPECT_EQ(hand().owner->hand->size(), 6u);
+  EXPECT_EQ(hand().owner->hand->size(), 6u) << "the ids of the same cards";
 
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().list.size(), 5u);
@@ -176,8 +180,7 @@ TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, card);
-  const std::size_t cardsInHand = 6, cardsInDeck = 7, playedCards = 1;
-  expectConsistentHandAndDeck(cardsInHand + cardsInDeck - playedCards);
+  expectConsistentHandAndDeck(handSize + deckSize - 1);
 }
 
 // The first card of the hand is selected, so a tap on a cell would play it there.
@@ -204,7 +207,7 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   EXPECT_NE(cell->childCard, nullptr);
 }
 
-// The first card of the hand is selected.
+// When the battle starts, the first card of the hand is selected, so a tap on a cell plays it there.
 TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
   startBattle();
   CardCell* cell = middleCell();
@@ -230,7 +233,7 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
 
   tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
-  tap(placeOf(*cell) + runtime::Point{3, 0});
+  tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, card);
 }
@@ -258,8 +261,8 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
-// Tries 400 random swipes at 60 and at 5 frames per second. Some of them lead from a card onto the board, or
-// onto the button that passes the turn.
+// Cards are only played by taps, never by dragging them onto the board. Tries 400 random swipes. Some lead
+// from a card onto the board, or onto the button that passes the turn.
 TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;  // seconds, so that the turn doesn't end meanwhile
   startBattle();
@@ -267,17 +270,15 @@ TEST_F(HandTest, swipesPlayNoCard) {
   toolBar().UnblockPass();
   runtime::Random chance;
   chance.seed(3);
+  const auto tossCoin = [&] { return chance.next() < 0.5; };
   const auto anywhereOnScreen = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
 
   for (int swipe = 0; swipe < 400; ++swipe) {
     SCOPED_TRACE("swipe " + std::to_string(swipe));
-    // The remainders combine all kinds of swipes.
-    const bool isFastDevice = swipe % 2 == 0;
-    const bool beginsOnCard = swipe % 4 < 2;
-    const bool endsOnPassButton = swipe % 8 < 2;
-    const bool restsAtStart = swipe % 3 > 0;
-    const double frame = isFastDevice ? 1000. / 60 : 1000. / 5;  // milliseconds
-    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 3]) : anywhereOnScreen();
+    const double framesPerSecond = tossCoin() ? 60 : 5;
+    const double frame = 1000 / framesPerSecond;  // milliseconds
+    const bool beginsOnCard = tossCoin(), endsOnPassButton = tossCoin(), restsAtStart = tossCoin();
+    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 6]) : anywhereOnScreen();
     const runtime::Point to = endsOnPassButton ? passButton : anywhereOnScreen();
     const runtime::Point halfway = from + (to - from) * 0.5;
     const bool isTooShort = (to - from).length() < 40;  // it could count as a tap
@@ -324,6 +325,10 @@ TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
     wait(1);
     EXPECT_EQ(cell->childCard, nullptr) << "finger " << restingFinger << " rests";
   }
+
+  tap(*cell);
+  wait(1);
+  EXPECT_NE(cell->childCard, nullptr) << "a single finger should play the selected card there";
 }
 
 }  // namespace

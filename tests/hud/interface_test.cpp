@@ -20,7 +20,7 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
   struct Case {
     const char* mode;
     int tools;  // number of buttons in the tool bar
-    bool hands = true, health = true, avatars = true, emotes = true, clock = false;
+    bool hands = true, health = true, emotes = true, clock = false;
   };
   for (const Case& c : {Case{.mode = "practice", .tools = 5, .clock = true},
                         {.mode = "pvp", .tools = 6, .clock = true},
@@ -31,25 +31,28 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
                         {.mode = "power", .tools = 2, .health = false, .emotes = false}}) {
     SCOPED_TRACE(c.mode);
     session.map_filename.clear();  // each mode has its own map
-    if (c.mode == std::string("power")) session.my_hand = session.enemy_hand = {"c_red_knight"};
+    const bool allowsOnlyUnits = c.mode == std::string("power");
+    if (allowsOnlyUnits) session.my_hand = session.enemy_hand = {"c_red_knight"};
     openBattle(c.mode);
 
     const bool hasHands = gui().myHub && gui().enemyHub;
     const bool hasHealth = gui().myHealth && gui().enemyHealth;
-    const bool hasAvatars = gui().myAvatar && gui().enemyName;
-    const bool hasEmotes = gui().messages[0] && gui().messages[1];
+    const bool hasAvatars = gui().myAvatar && gui().enemyAvatar;
+    const bool hasNames = gui().myName && gui().enemyName;
+    const auto& [playersBubble, enemysBubble] = gui().messages;
+    const bool hasEmotes = playersBubble && enemysBubble;
     const bool hasClock = gui().turnTime != nullptr;
     const auto* toolBar = gui().GetWindow<WindowTools>();
     const int numTools = toolBar ? toolBar->numChildren() : 0;
     EXPECT_EQ(hasHands, c.hands);
     EXPECT_EQ(hasHealth, c.health);
-    EXPECT_EQ(hasAvatars, c.avatars);
+    EXPECT_TRUE(hasAvatars);
+    EXPECT_TRUE(hasNames);
     EXPECT_EQ(hasEmotes, c.emotes);
     EXPECT_EQ(hasClock, c.clock);
     EXPECT_EQ(numTools, c.tools);
 
     closeBattle();
-    application.turn();
   }
 }
 
@@ -88,13 +91,12 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
 
 TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   startBattle();
-  wait(10);
-  gui().StartTurnTime({});
-  wait(0.2);
+  wait(10);  // until all animations have ended
+  ASSERT_TRUE(gui().turnTime->turnTimer.running()) << "the turn clock should change meanwhile";
   const int allocationsBefore = allocations;  // counts those of the whole program
   ASSERT_GT(allocationsBefore, 0) << "allocations should be counted";
 
-  for (int i = 0; i < 30; ++i) runFrame();
+  wait(2);
   EXPECT_EQ(allocations, allocationsBefore);
 }
 
@@ -165,20 +167,24 @@ TEST_F(BattleTextsTest, textsExistForAllKeysMadeAtRunTime) {
   for (const char* element : {"FIRE", "WATER", "EARTH", "AIR", "CURSE"}) {
     keys.push_back(std::string(TextBank::CARD_ELEMENT) + element);
   }
-  const int cardKinds = 4;
+  const int cardKinds = 4;  // units, spells, special cards and weapons
   for (int kind = 0; kind < cardKinds; ++kind) keys.push_back(TextBank::CARD_TYPES + std::to_string(kind));
   for (const char* emote : {"HELLO", "ROFL", "COOL", "SAD", "DIS", "ANGRY"}) {
     keys.push_back(std::string(TextBank::EMOTION) + emote);
   }
   for (const char* event : {"PASS", "SKIP"}) {
-    for (const char* side : {"_0", "_1"}) {
-      keys.push_back(std::string("BATTLE_") + event + side + "_TEXT");
+    for (const char* side : {"0", "1"}) {  // the player and the opponent
+      keys.push_back(std::string("BATTLE_") + event + "_" + side + "_TEXT");
     }
   }
 
   for (const std::string& key : keys) EXPECT_NE(game().Text(key), "") << key;
   EXPECT_THAT(log, IsEmpty()) << "missing texts are logged";
-  EXPECT_EQ(game().Text(TextBank::BATTLE_TURN_PHASE) + "2", "PHASE 2");
+}
+
+TEST_F(BattleTextsTest, textsAreInCapitalsAndKeepTheSpaceBeforeANumber) {
+  openBattle();
+  EXPECT_EQ(game().Text("BATTLE_TURN_PHASE"), "PHASE ") << "the game adds a number, such as in PHASE 2";
 }
 
 TEST_F(BattleTextsTest, missingTextIsEmptyAndLoggedOnce) {

@@ -44,9 +44,11 @@ TEST_F(HudTest, theCoinTossEndsOnASlowDevice) {
 TEST_F(HudTest, aBattleDestroyedDuringTheTossNeverStarts) {
   openBattle();
   wait(1);
-  game().ClearAll();  // destroys the battle
-  wait(5);
-  EXPECT_FALSE(game().mode->isStarted);
+  ASSERT_TRUE(gui().HasWindow<WindowTurnSelection>()) << "the coin should still be spinning";
+  const Mode& mode = *game().mode;  // exists until the next battle
+  game().ClearAll();                // destroys the battle
+  wait(7);                          // longer than a toss
+  EXPECT_FALSE(mode.isStarted);
 }
 
 // A banner announces each turn. Here, a second text replaces the first one before its time is up.
@@ -87,15 +89,20 @@ TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
   wait(2);
   EXPECT_FALSE(isBoardCentred());
 
-  // The player's cells are in the left half. Each of their three rows gets a card.
-  for (const double y : {-360, 0, 360}) {
+  // The player places a card in each of the three rows. Then the units fight, which ends the first round.
+  const auto playersCellInRow = [this](double y) -> CardCell* {
     for (CardCell* cell : game().scene.unitCells) {
       const bool isInPlayersHalf = cell->x < 0;
-      if (isInPlayersHalf && cell->y == y) game().mode->UseCard(cell);
+      if (isInPlayersHalf && cell->y == y) return cell;
     }
+    return nullptr;
+  };
+  for (const double y : {-360, 0, 360}) {
+    game().mode->UseCard(playersCellInRow(y));  // places the selected card there
     wait(2);
   }
-  ASSERT_TRUE(waitUntil(canPlay, /*seconds=*/60)) << "the second board should appear";
+  ASSERT_FALSE(canPlay()) << "the first round should be over";
+  ASSERT_TRUE(waitUntil(canPlay, /*seconds=*/60)) << "the second round should begin";
   EXPECT_TRUE(isBoardCentred());
 }
 

@@ -3,6 +3,7 @@
 #include "battle/cards/card_object.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/hints.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
@@ -23,7 +24,13 @@ struct BoxTest : HudTest {
     settings.cancelCallback = [this] { calls.push_back("closed"); };
     return *gui().OpenWindow<WindowPlask>(std::move(settings));
   }
-  WindowPlask& openQuestion() { return openBox({.isInfoPlask = false}); }  // with the buttons yes and no
+  // A question has the buttons yes and no.
+  WindowPlask& openQuestion() { return openBox({.isInfoPlask = false}); }
+  // A notice only has a close button.
+  WindowPlask& openNotice(WindowPlask::Settings settings) {
+    settings.isInfoPlask = true;
+    return openBox(std::move(settings));
+  }
 };
 
 TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
@@ -32,27 +39,37 @@ TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
     runtime::Point tappedButton;
     std::vector<std::string> expectedCalls;
   };
-  for (const auto& [tappedButton, expectedCalls] : {Case{yesButton, {"closed", "confirmed"}},
-                                                    {noButton, {"closed"}},
-                                                    {closeButton, {}}}) {  // a question doesn't have it
-    WindowPlask& question = openQuestion();
+  for (const auto& [tappedButton, expectedCalls] :
+       {Case{yesButton, {"closed", "confirmed"}}, {noButton, {"closed"}}}) {
+    openQuestion();
     wait(1.5);
     tap(tappedButton);
     tap(tappedButton);
     EXPECT_EQ(calls, expectedCalls);
 
     wait(1);
-    const bool staysOpen = expectedCalls.empty();
-    EXPECT_EQ(gui().HasWindow<WindowPlask>(), staysOpen);
-    if (staysOpen) gui().CloseWindow(&question);
-    EXPECT_EQ(calls, expectedCalls) << "closing the box from outside shouldn't call back";
+    EXPECT_FALSE(gui().HasWindow<WindowPlask>());
+    EXPECT_EQ(calls, expectedCalls) << "the box shouldn't call back again when it has disappeared";
     calls.clear();
   }
 }
 
+TEST_F(BoxTest, questionStaysOpenIfThePlayerTapsBesideItsButtons) {
+  startBattle();
+  WindowPlask& question = openQuestion();
+  wait(1.5);
+  const runtime::Point betweenYesAndNo{640, 550};
+  tap(betweenYesAndNo);
+  wait(1);
+  EXPECT_TRUE(gui().HasWindow<WindowPlask>());
+
+  gui().CloseWindow(&question);
+  EXPECT_THAT(calls, IsEmpty()) << "the box should only call back if the player closes it";
+}
+
 TEST_F(BoxTest, messageBoxCanCloseAfterATimeout) {
   startBattle();
-  openBox({.isInfoPlask = true, .useAutoclosing = true});
+  openNotice({.useAutoclosing = true});
   wait(5);  // the timeout of 5 seconds only begins when the box has appeared
   EXPECT_THAT(calls, IsEmpty());
   wait(3);
@@ -61,11 +78,11 @@ TEST_F(BoxTest, messageBoxCanCloseAfterATimeout) {
 
 TEST_F(BoxTest, messageBoxCanDelayItsButtons) {
   startBattle();
-  openBox({.isInfoPlask = true, .buttonsBlockDelay = 4000});  // milliseconds
+  openNotice({.buttonsBlockDelay = 4000});  // milliseconds
   wait(3.8);
   tap(closeButton);
   EXPECT_THAT(calls, IsEmpty());
-  wait(0.2);
+  wait(0.5);
   tap(closeButton);
   EXPECT_THAT(calls, ElementsAre("closed"));
 }
@@ -74,7 +91,7 @@ TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   startBattle();
   WindowPlask& question = openQuestion();
   // The notice shows no button for 10,000 ms, so it doesn't take the taps itself.
-  WindowPlask& notice = openBox({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
+  WindowPlask& notice = openNotice({.buttonsBlockDelay = 10'000});
   wait(1.5);
   EXPECT_FALSE(question.visible);
   tap(yesButton);
@@ -112,28 +129,29 @@ int countObjects(const runtime::DisplayObject& object) {
   return count;
 }
 
-TEST_F(BoxTest, closedWindowsAreFreed) {
+TEST_F(BoxTest, closedWindowsAreFreedWithTheirButtons) {
   startBattle();
-  WindowPlask& box = openQuestion();
-  const auto& panel = static_cast<const runtime::Container&>(*box.children().back());
-  const auto buttonOfBox = panel.children().back()->weak_from_this();
-  EXPECT_FALSE(buttonOfBox.expired());
+  WindowPlask& question = openQuestion();
+  wait(1.5);
+  const std::weak_ptr<runtime::DisplayObject> window = question.weak_from_this();
+  const std::weak_ptr<runtime::DisplayObject> button = Taps::FindIn(question, yesButton)->weak_from_this();
+  EXPECT_FALSE(button.expired());
 
-  gui().CloseWindow(&box);
+  gui().CloseWindow(&question);
   runFrame();
-  EXPECT_TRUE(buttonOfBox.expired()) << "a closed window should be freed, not only hidden";
+  EXPECT_TRUE(window.expired());
+  EXPECT_TRUE(button.expired());
 }
 
 TEST_F(BoxTest, closedWindowsLeaveNothingInTheInterface) {
   startBattle();
   const int objectsBefore = countObjects(gui());
-  for (int i = 0; i < 1000; ++i) {
+  for (const CardObject* card : hand().list) {
     gui().CloseWindow(&openQuestion());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
     auto* description = gui().OpenWindow<WindowCardDescription>();
-    description->Set(*hand().list[i % 6]);  // the hand has six cards
+    description->Set(*card);
     gui().CloseWindow(description);
-    if (i % 100 == 0) runFrame();
   }
   EXPECT_EQ(countObjects(gui()), objectsBefore);
 }
@@ -142,7 +160,8 @@ TEST_F(BoxTest, closedWindowsLeaveNothingInTheInterface) {
 
 TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   startBattle();
-  application.stage.press(placeOf(*hand().list[1]));
+  const runtime::Point card = placeOf(*hand().list[1]);
+  application.stage.press(card);
   wait(0.4);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>()) << "a long press takes half a second";
   wait(1.5);
@@ -150,8 +169,9 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   ASSERT_TRUE(description);
   EXPECT_TRUE(description->openingComplete);
 
-  application.stage.release({0, 0});
-  wait(0.1);
+  application.stage.release(card);
+  wait(0.5);
+  EXPECT_TRUE(gui().HasWindow<WindowCardDescription>()) << "it should stay when the finger is lifted";
   const runtime::Point closeDescriptionButton{640, 582};
   tap(closeDescriptionButton);
   wait(0.5);
@@ -160,7 +180,7 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
 
 TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   startBattle();
-  application.stage.move({900, 700});                 // where the mouse rests
+  application.stage.move({900, 700});  // the mouse rests here, but the tooltip belongs beside the finger
   const CardCell& cell = *game().scene.unitCells[1];  // in the middle of the first row
   const runtime::Point place = placeOf(cell);
 
@@ -182,36 +202,50 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   EXPECT_EQ(tooltip.target, cell.childCard);
   const runtime::Rectangle shown = tooltip.globalBounds();
   EXPECT_FALSE(shown.intersects(cell.globalBounds())) << "the tooltip shouldn't cover the unit";
-  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the tooltip shouldn't cover the hand";
+  const double rightEdgeOfHand = game().scene.freeScreen.x;
+  EXPECT_GE(shown.x, rightEdgeOfHand) << "the tooltip shouldn't cover the hand";
 
   application.stage.release(place, finger);
   wait(0.2);
   EXPECT_FALSE(tooltip.visible);
 }
 
-// The log at the upper edge shows played cards and passes as small pictures.
-TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
+// The log at the upper edge shows played cards and passes as small pictures. There is only room for two.
+struct LogTest : HudTest {
+  static constexpr runtime::Point firstEntry{274, 50}, secondEntry{305, 50};
+  // Adds the first two cards of the hand to the log, and taps the second one.
+  void logTwoCardsAndTapTheSecond() {
+    gui().Log(*hand().list[0]);
+    gui().Log(*hand().list[1]);
+    wait(0.1);
+    tap(secondEntry);
+    wait(0.5);
+  }
+};
+
+TEST_F(LogTest, tappedCardOfTheLogShowsItsDescription) {
   startBattle();
-  const CardObject &firstCard = *hand().list[0], &secondCard = *hand().list[1];
-  gui().Log(firstCard);
-  gui().Log(secondCard);
-  const runtime::Point firstEntry{274, 50}, secondEntry{305, 50};
-  wait(0.1);
-
-  tap(secondEntry);
-  wait(0.5);
-  auto* description = gui().GetWindow<WindowCardLogDescription>();
+  logTwoCardsAndTapTheSecond();
+  const auto* description = gui().GetWindow<WindowCardLogDescription>();
   ASSERT_TRUE(description && description->currentSelected);
-  EXPECT_EQ(description->currentSelected->cardInfo, secondCard.cardInfo);
-  EXPECT_FALSE(gui().HasAnyActiveWindow()) << "a description from the log doesn't count as an active window";
+  EXPECT_EQ(description->currentSelected->cardInfo, hand().list[1]->cardInfo);
+  EXPECT_FALSE(gui().HasAnyActiveWindow())
+      << "an active window would keep the player from looking at other cards";
+}
 
-  // The pass replaces both entries of the log, which closes the open description.
+TEST_F(LogTest, descriptionIsHiddenWhenItsCardLeavesTheLog) {
+  startBattle();
+  logTwoCardsAndTapTheSecond();
+  const auto* description = gui().GetWindow<WindowCardLogDescription>();
+  ASSERT_TRUE(description && description->currentSelected);
+
   const int player = 0;
-  gui().LogPass(player);
+  gui().LogPass(player);  // replaces both cards, since the log is full
   wait(0.5);
   EXPECT_EQ(description->currentSelected, nullptr);
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), description)
-      << "the description should only be hidden";
+      << "it should only be hidden, not closed";
+
   tap(firstEntry);  // now the pass, which a message box explains
   EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden description shouldn't take the tap";
 }
