@@ -35,16 +35,16 @@ struct AnimationTest : FileTest {
   static AnimTrackPtr trackOf(const std::string& node, const AnimationSetPtr& animation) {
     return animation->getTrack(packing::nameHash(node));
   }
-  // Returns the pose between the two keys around a time. Before the first key and after the last one, the
+  // Returns the pose at a time between the first key, at 0 s, and the last one. Before and after them, the
   // pose stays the same.
-  static Pose poseBetweenKeys(const AnimTrackPtr& track, double time) {
+  static Pose poseAt(const AnimTrackPtr& track, double time) {
     Pose pose;
     EvaluatedControllerData request = pose.requestAllParts();
     track->eval(time, request);
     return pose;
   }
-  // Returns the pose after `time` seconds of playing the track, as models do. `playbackType` is such as
-  // CYCLIC.
+  // Returns the pose after `time` seconds of playing the track, as models do: after its last key, it returns
+  // to the first one. `playbackType` is such as CYCLIC.
   Pose playedPose(const AnimTrackPtr& track, double time, unsigned playbackType) const {
     Pose pose;
     EvaluatedControllerData request = pose.requestAllParts();
@@ -77,12 +77,12 @@ TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
 
   EXPECT_EQ(swinging->duration, 3);
   for (const auto& [time, x, reason] : cases) {
-    EXPECT_THAT(poseBetweenKeys(hand, time).position, Near(x, 5, 0, 1e-4)) << reason;
+    EXPECT_THAT(poseAt(hand, time).position, Near(x, 5, 0, 1e-4)) << reason;
   }
 }
 
-// The hand has keys at x = 0, 3, 6 and 3, always at y = 5. While the animation is played, the last key blends
-// into the first one. This takes as long as the way between other keys, so the keys are 0.75 s apart.
+// The hand has four keys: x = 0, 3, 6 and 3, always at y = 5. While the animation is played, the hand also
+// moves from the last key back to the first one. So each of these four ways takes 3 s / 4 = 0.75 s.
 TEST_F(AnimationTest, playedAnimationEndsOnItsFirstKey) {
   const AnimTrackPtr hand = trackOf("hand", loadAnimation(swing));
   const struct {
@@ -99,11 +99,14 @@ TEST_F(AnimationTest, playedAnimationEndsOnItsFirstKey) {
   }
 }
 
-// The fourth key, which is reached after 2.25 s, doubles the hand's width. The animation takes 3 s.
+// The animation of 3 s has four keys, one at the beginning of each quarter. The last one doubles the hand's
+// width.
 TEST_F(AnimationTest, repeatedAnimationReturnsTheScaleOfItsKeys) {
   const AnimTrackPtr hand = trackOf("hand", loadAnimation(swing));
+  const double firstCycle = 3;
+  const double timeOfLastKey = 3 * 0.75;
 
-  const Pose pose = playedPose(hand, /*second cycle*/ 3 + 2.25, CYCLIC);
+  const Pose pose = playedPose(hand, firstCycle + timeOfLastKey, CYCLIC);
 
   const double width = pose.scale.element(0, 0);
   EXPECT_EQ(width, 2);
@@ -150,9 +153,11 @@ TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
   const double anyTime = 7;
 
   for (const unsigned playbackType : {NORMAL, CYCLIC, PINGPONG_REVERSE}) {
-    EXPECT_THAT(playedPose(hand, anyTime, playbackType).rotation, SameRotation(turned));
+    const Pose pose = playedPose(hand, anyTime, playbackType);
+    EXPECT_THAT(pose.rotation, SameRotation(turned));
+    EXPECT_THAT(pose.position, Near(0, 5, 0));
   }
-  EXPECT_THAT(poseBetweenKeys(hand, anyTime).position, Near(0, 5, 0));
+  EXPECT_THAT(poseAt(hand, anyTime).position, Near(0, 5, 0)) << "the same without playing the animation";
 }
 
 // A flag that waves in four frames, which are 0.75 s apart. Each vertex of a frame also contains its position
@@ -166,41 +171,40 @@ struct WavingFlagTest : AnimationTest {
     flag->allNodes.startPlayback(playbackType, startTime);
     flag->update(startTime + seconds);
   }
-  // Checks which frame is drawn, and the weight of this frame's own positions. The positions in the next
-  // frame have the rest of the weight.
-  void expectDrawn(std::size_t frame, double weight) const {
+  // Checks which frame's vertices are drawn, and how far they have moved to their positions in the next
+  // frame: 0.25 is a quarter of the way.
+  void expectDrawn(std::size_t frame, double wayToNextFrame) const {
     const std::size_t indicesPerFrame = 4 * 2 * 3;  // the flag has four cells of two triangles
     const VertexAnimation3D& drawn = *mesh.applied_vanim;
     EXPECT_EQ(drawn.frame_offset_index, frame * indicesPerFrame);
-    EXPECT_NEAR(drawn.src_factor, weight, 1e-6);
+    EXPECT_NEAR(drawn.dest_factor, wayToNextFrame, 1e-6);
     EXPECT_NEAR(drawn.src_factor + drawn.dest_factor, 1, 1e-9);
   }
+  std::size_t bytesPerVertex() const { return mesh.vertexDeclaration().vertexSizeInBytes(); }
 
   static constexpr double secondsPerFrame = 0.75;
   const std::shared_ptr<RigidModel3D> flag = loadModel(model);
   TriMesh3D& mesh = *flag->mesh("flag");
 };
 
+// The flag waves in the frames 0, 1, 2 and 3. After the last one, it returns to frame 0.
 TEST_F(WavingFlagTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
-  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), VertexAnimation3D::VERTEX_SIZE);
+  play(/*seconds=*/0, CYCLIC);
+  expectDrawn(/*frame=*/0, /*wayToNextFrame=*/0);
 
-  const struct {
-    const char* situation;
-    double playedFrames;
-    unsigned playbackType;
-    std::size_t drawnFrame;
-    double weight;
-  } cases[] = {
-      {"at the start", 0, CYCLIC, 0, 1},
-      {"a quarter of the way from frame 2 to 3", 2.25, CYCLIC, 2, 1 - 0.25},
-      {"three quarters of the way from frame 3, the last one, to frame 0", 3.75, CYCLIC, 3, 1 - 0.75},
-      // Frame 2 is drawn, since its vertices also contain the positions of frame 3.
-      {"played backwards, a quarter of the way from frame 3 to 2", 0.25, CYCLIC_REVERSE, 2, 0.25}};
-  for (const auto& [situation, playedFrames, playbackType, drawnFrame, weight] : cases) {
-    SCOPED_TRACE(situation);
-    play(playedFrames * secondsPerFrame, playbackType);
-    expectDrawn(drawnFrame, weight);
-  }
+  play(2.25 * secondsPerFrame, CYCLIC);
+  expectDrawn(/*frame=*/2, /*wayToNextFrame=*/0.25);
+
+  play(3.75 * secondsPerFrame, CYCLIC);
+  expectDrawn(/*frame=*/3, /*wayToNextFrame=*/0.75);
+}
+
+// The flag begins with frame 3, its last one, and has moved by a quarter towards frame 2. This is the same as
+// three quarters of the way from frame 2 to 3. Only the vertices of frame 2 contain both positions.
+TEST_F(WavingFlagTest, reversedVertexAnimationDrawsTheSameFrames) {
+  play(0.25 * secondsPerFrame, CYCLIC_REVERSE);
+
+  expectDrawn(/*frame=*/2, /*wayToNextFrame=*/1 - 0.25);
 }
 
 TEST_F(WavingFlagTest, vertexAnimationsOfTwoModelsAreIndependent) {
@@ -210,7 +214,7 @@ TEST_F(WavingFlagTest, vertexAnimationsOfTwoModelsAreIndependent) {
 
   play(2.25 * secondsPerFrame, CYCLIC);
 
-  expectDrawn(/*frame=*/2, /*weight=*/1 - 0.25);
+  expectDrawn(/*frame=*/2, /*wayToNextFrame=*/0.25);
   EXPECT_EQ(otherFlag->mesh("flag")->applied_vanim->frame_offset_index, 0u)
       << "the other flag should stay at its first frame";
 }
@@ -221,18 +225,22 @@ TEST_F(WavingFlagTest, vertexAnimationWithASingleFrameNeverChanges) {
   const double anyTime = 5;
   play(anyTime, CYCLIC);
 
-  expectDrawn(/*frame=*/0, /*weight=*/1);
+  expectDrawn(/*frame=*/0, /*wayToNextFrame=*/0);
 }
 
+// While the flag waves, each vertex also contains its position in the next frame. So it is larger than a
+// vertex of the model.
 TEST_F(WavingFlagTest, animationThatDoesNotMoveTheFlagRemovesItsWaves) {
   const AnimationSetPtr onlyMovesHandAndFoot = loadAnimation(swing);
+  const std::size_t position = 12, normal = 12, packedNormal = 4, textureCoordinates = 8;  // in bytes
+  const std::size_t vertexOfModel = position + normal + textureCoordinates;
+  const std::size_t wavingVertex = 2 * (position + packedNormal) + textureCoordinates;
+  EXPECT_EQ(bytesPerVertex(), wavingVertex);
 
   flag->allNodes.bindAnimation(*onlyMovesHandAndFoot);
 
-  EXPECT_FALSE(mesh.applied_vanim);
-  const std::size_t floatsPerVertex = 3 + 3 + 2;  // position, normal and texture coordinates
-  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), floatsPerVertex * 4)
-      << "the model's own vertices should be drawn again";
+  EXPECT_FALSE(mesh.applied_vanim) << "the waves should be removed";
+  EXPECT_EQ(bytesPerVertex(), vertexOfModel) << "the model's own vertices should be drawn again";
 }
 
 TEST_F(AnimationTest, vertexAnimationWithAnotherNumberOfIndicesThanItsMeshIsRejected) {
@@ -268,36 +276,39 @@ TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   };
 
   // The file begins with numbers of four bytes each: its mark, a reserved number, the numbers of tracks and
-  // keys, the seconds between keys, the duration, the hashes of both nodes, and another reserved number.
+  // keys, the seconds between keys, the duration, and the hashes of both nodes.
   const std::size_t fileMark = 0;
   const std::size_t secondsBetweenKeys = 4 * 4;
   const std::size_t handHash = 6 * 4;
   const std::size_t footHash = 7 * 4;
-  // Then follows a header for each track: the node's name after its length, a reserved number, and flags.
-  const std::size_t handHeader = 9 * 4;
-  const std::size_t handFlags = handHeader + (1 + 4) + 4;
-  const std::size_t footHeader = handFlags + 4;
-  // The hand's positions come first after the headers: the channel's type, whether it has keys, and the keys.
-  const std::size_t handChannel = footHeader + (1 + 4) + 4 + 4;
-  const std::size_t firstKeyOfHand = handChannel + 2;
-
   EXPECT_THAT(errorAfterChange(fileMark, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
   EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"))
       << "all keys are at the same time";
   EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr("ASSERT"))
       << "two tracks of one node";
+
+  // Each node's name is followed by a reserved number and its flags, which have four bytes each.
+  const std::size_t handFlags = good.find("hand") + 4 + 4;
+  const std::size_t endOfNames = good.find("foot") + 4 + 4 + 4;
   EXPECT_THAT(errorAfterChange(handFlags, "\2"), HasSubstr("spline knot animation loading not implemented"));
-  EXPECT_THAT(errorAfterChange(handChannel, "\4"), HasSubstr("unknown animation channel found: 4"));
-  EXPECT_THAT(errorAfterChange(firstKeyOfHand, "\3"), HasSubstr("beyond its track"))
-      << "the hand has only three different positions, 0 to 2";
+
+  // Then follow the positions of the hand: one byte for their type, and one that says that they change. The
+  // file lists the three different positions, and each key is the index of one of them.
+  const std::size_t typeOfPositions = endOfNames;
+  const std::size_t firstKey = typeOfPositions + 2;
+  EXPECT_THAT(errorAfterChange(typeOfPositions, "\4"), HasSubstr("unknown animation channel found: 4"));
+  EXPECT_THAT(errorAfterChange(firstKey, "\3"), HasSubstr("beyond its track"))
+      << "the three positions have the indices 0 to 2";
 }
 
-// The animation's only track moves the vertices of the mesh "flag". The track is found by the mesh's hash,
-// which the file contains twice. Here, only the first one is changed.
+// The file contains the hash of the mesh "flag" twice: first for its track, and then for the waves, which are
+// added to the track with the same hash. Here, the track gets another one.
 TEST_F(AnimationTest, vertexAnimationWithoutATrackIsRejected) {
   std::string file = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
-  const std::size_t hashOfTrack = 6 * 4;  // after six numbers of four bytes each
+  std::string hashOfFlag;
+  packing::put(hashOfFlag, packing::nameHash("flag"));
 
+  const std::size_t hashOfTrack = file.find(hashOfFlag);  // the first of the two
   file[hashOfTrack] = static_cast<char>(file[hashOfTrack] + 1);
 
   EXPECT_THAT(errorOfLoading(file), HasSubstr("cannot find node flag"));

@@ -113,10 +113,18 @@ TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
   EXPECT_NEAR(xAt(crossfading, 6.15), (oldX + newX) / 2, 1e-9) << "half of each";
   EXPECT_NEAR(xAt(crossfading, 6.3), 20 + 0.3, 1e-9) << "only the new animation is left";
   EXPECT_NEAR(xAt(crossfading, 7), 20 + 1, 1e-9);
+}
 
+// Each walk moves along x by 1 per second. The second one is stopped while it is crossfaded with the first.
+TEST_F(ControllersTest, stoppedAnimationIsNotCrossfadedWithTheNextOne) {
+  playWalk(crossfading, firstChannel, /*startX=*/10, /*startTime=*/0);
+  playWalk(crossfading, firstChannel, /*startX=*/20, /*startTime=*/6);
   crossfading.stopChannelPlayback(firstChannel);
-  playWalk(crossfading, firstChannel, /*startX=*/30);
-  EXPECT_EQ(xAt(crossfading, 0.1), 30 + 0.1) << "an animation that was stopped isn't faded out";
+
+  playWalk(crossfading, firstChannel, /*startX=*/30, /*startTime=*/6.1);
+
+  EXPECT_NEAR(xAt(crossfading, 6.2), 30 + 0.1, 1e-9)
+      << "neither of the earlier walks should have a part in it";
 }
 
 // Each walk starts at x = 0 after 1 s, and moves by 1 per second.
@@ -180,7 +188,6 @@ struct BoundTransformsTest : ControllersTest {
     Matrix4 scale = Matrix4().setIdentity();
     double scaleSign = 1;  // -1 if the scale mirrors the node
 
-    bool hasParts() const { return isMoved && !wholeMatrix; }
     double width() const { return scale.element(0, 0); }
   };
   // Returns the pose after 10 s. A walk that began at x = 0 has moved the node to x = 10 and doubled its
@@ -193,14 +200,6 @@ struct BoundTransformsTest : ControllersTest {
     return pose;
   }
 
-  // Binds an offset to each part of the blending controller's pose, and mirrors the node.
-  void bindOffsets() {
-    blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
-    blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
-    blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
-    blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
-  }
-
   const Vector3 twoAlongX{2, 0, 0};
   const Quaternion3D quarterTurn = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));  // from x to y
   const Matrix4 tripleWidth = Matrix4().setIdentity().appendScale(3, 1, 1);
@@ -208,7 +207,7 @@ struct BoundTransformsTest : ControllersTest {
 };
 
 TEST_F(BoundTransformsTest, boundPositionMovesANodeWithoutAnAnimation) {
-  EXPECT_FALSE(poseAfter10s(blending).hasParts()) << "nothing moves the node yet";
+  EXPECT_FALSE(poseAfter10s(blending).isMoved) << "nothing moves the node yet";
 
   Vector3 boundPosition{1, 0, 0};
   blending.bindExternalTransform(POSITION, &boundPosition);
@@ -216,40 +215,64 @@ TEST_F(BoundTransformsTest, boundPositionMovesANodeWithoutAnAnimation) {
 
   boundPosition.x = 2;
   const Pose pose = poseAfter10s(blending);
-  EXPECT_TRUE(pose.hasParts());
+  EXPECT_TRUE(pose.isMoved);
   EXPECT_EQ(pose.position.x, 2) << "the current value of a bound transform is used";
 }
 
+// After 10 s, the animation has moved the node to x = 10, and doubled its width.
 TEST_F(BoundTransformsTest, boundOffsetsAdjustTheAnimation) {
   playWalk(blending, firstChannel, /*startX=*/0);
-  blending.bindExternalTransform(POSITION, &twoAlongX);  // will be replaced by the offset
 
-  bindOffsets();
+  blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
+  blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
+  blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
+  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
 
   const Pose pose = poseAfter10s(blending);
-  EXPECT_TRUE(pose.hasParts());
+  EXPECT_TRUE(pose.isMoved);
   EXPECT_THAT(pose.position, Near(2, 10, 0)) << "x = 10 is turned to y = 10, and then moved by 2 along x";
   EXPECT_THAT(pose.rotation, SameRotation(quarterTurn));
   EXPECT_EQ(pose.width(), 2 * 3) << "the animation's double width is tripled";
   EXPECT_EQ(pose.scaleSign, mirrored);
 }
 
-TEST_F(BoundTransformsTest, boundTransformsReplacePartsOfTheAnimationOrAllOfIt) {
+// After 10 s, the animation has moved the node to x = 10.
+TEST_F(BoundTransformsTest, boundOffsetRemovesABoundPosition) {
+  const Vector3 farAway{1000, 0, 0};
   playWalk(blending, firstChannel, /*startX=*/0);
-  bindOffsets();
+  blending.bindExternalTransform(POSITION, &farAway);
+  EXPECT_EQ(poseAfter10s(blending).position.x, 1000) << "a bound position replaces that of the animation";
+
+  blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
+  EXPECT_EQ(poseAfter10s(blending).position.x, 10 + 2) << "an offset is added to that of the animation";
+}
+
+// The animation doubles the node's width, and the offset triples the result.
+TEST_F(BoundTransformsTest, boundScaleReplacesTheAnimationsScaleAndItsOffset) {
+  playWalk(blending, firstChannel, /*startX=*/0);
+  blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
 
   blending.bindExternalTransform(SCALE, &tripleWidth);
-  EXPECT_EQ(poseAfter10s(blending).width(), 3)
-      << "the scale of the animation and its offset should be replaced";
+  EXPECT_EQ(poseAfter10s(blending).width(), 3);
+}
+
+// Only one of them can be bound at a time: a matrix for the whole pose, or values for its parts.
+TEST_F(BoundTransformsTest, boundMatrixAndBoundPartsRemoveEachOther) {
+  playWalk(blending, firstChannel, /*startX=*/0);
+  blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
+  blending.bindExternalTransform(SCALE, &tripleWidth);
+  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
 
   blending.bindExternalTransform(WHOLE_TRANSFORM, &tripleWidth);
-  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, &tripleWidth) << "the matrix should replace the whole pose";
+  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, &tripleWidth);
 
   blending.bindExternalTransform(POSITION, &twoAlongX);
-  EXPECT_TRUE(poseAfter10s(blending).hasParts()) << "binding a position should remove the matrix";
+  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, nullptr) << "the position should remove the matrix";
+  EXPECT_TRUE(poseAfter10s(blending).isMoved);
 
   blending.bindExternalTransform(POSITION, nullptr);
-  EXPECT_TRUE(blending.canBeLinearInterpolated()) << "nothing is bound any more";
+  const bool isNothingBound = blending.canBeLinearInterpolated();
+  EXPECT_TRUE(isNothingBound) << "the matrix should have removed the rotation and the scale";
 }
 
 TEST_F(BoundTransformsTest, controllerWithASingleChannelOnlyAcceptsPositionsAndRotations) {
@@ -275,7 +298,6 @@ TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
   controller->setEvaluator(firstChannel, std::make_unique<Walk>(/*startX=*/0, &sampledTimes));
   controller->startChannelPlayback(firstChannel, 0, core::Playback::NORMAL);
   node.ctrl = std::move(controller);
-  node.lock_scale_anim = true;
   node.local_tm_interpolator_interval = 0.125;
 
   // Returns the times at which the update has sampled the animation.
@@ -288,7 +310,7 @@ TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
 
   EXPECT_THAT(timesSampledByUpdate(10), ElementsAre(10, 10 + 0.125));
   EXPECT_THAT(timesSampledByUpdate(10.05), ElementsAre()) << "between the two samples";
-  EXPECT_THAT(timesSampledByUpdate(10.125), ElementsAre());
+  EXPECT_THAT(timesSampledByUpdate(10.125), ElementsAre()) << "exactly at the second sample";
   EXPECT_THAT(timesSampledByUpdate(10.2), ElementsAre(10 + 2 * 0.125)) << "the next sample";
   EXPECT_THAT(timesSampledByUpdate(11), ElementsAre(11, 11 + 0.125)) << "long after the last sample";
 
@@ -297,50 +319,85 @@ TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
       << "without an interval, nothing is interpolated";
 }
 
-// By default, the parent is at y = 1, and the node 1 above it. After 1 s, the animation has moved the node to
-// x = 1, y = 0, and doubled its width.
-TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
-  XForm3D oneUp;
-  oneUp.pos = {0, 1, 0};
-  Dummy3D parent, node;
-  parent.setDefault(oneUp);
-  node.setDefault(oneUp);
-  node.parent = &parent;
+// By default, the parent is at y = 1, and the node 1 above it, at y = 2.
+struct NodeWithParentTest : ControllersTest {
+  NodeWithParentTest() {
+    XForm3D oneUp;
+    oneUp.pos = {0, 1, 0};
+    parent.setDefault(oneUp);
+    node.setDefault(oneUp);
+    node.parent = &parent;
+  }
 
-  const auto positionAfter1s = [&] {
+  // Adds an animation that moves the node to x = 1 within 1 s, at the height of its parent, and doubles its
+  // width.
+  void animateNode() {
+    node.ctrl = std::make_unique<BiChannelPRSController>(clock);
+    playWalk(dynamic_cast<BiChannelPRSController&>(*node.ctrl), firstChannel, /*startX=*/0);
+  }
+  Vector3 positionAfter1s() {
     parent.update(1);
     node.update(1);
     return node.tm.extractTranslation();
-  };
-  const auto width = [&] { return Matrix4::ExtractRow3(node.tm, 0).length(); };
+  }
+  double width() const { return Matrix4::ExtractRow3(node.tm, 0).length(); }
 
+  Dummy3D parent, node;
   const Vector3 defaultPosition{0, 1 + 1, 0};
+  const Vector3 fiveAlongX{5, 0, 0};
+};
+
+TEST_F(NodeWithParentTest, nodeWithoutAnAnimationKeepsItsDefaultPosition) {
   EXPECT_EQ(positionAfter1s(), defaultPosition);
 
   node.ctrl = std::make_unique<BiChannelPRSController>(clock);
-  EXPECT_EQ(positionAfter1s(), defaultPosition) << "no animation is playing";
+  EXPECT_EQ(positionAfter1s(), defaultPosition) << "the controller plays no animation";
 
-  const Vector3 offset{5, 0, 0};
-  node.ctrl->bindExternalTransform(POSITION_OFFSET, &offset);
-  EXPECT_EQ(positionAfter1s(), (Vector3{5, 1 + 1, 0})) << "the offset applies to the default pose";
+  node.ctrl->bindExternalTransform(POSITION_OFFSET, &fiveAlongX);
+  EXPECT_EQ(positionAfter1s(), defaultPosition + fiveAlongX);
+}
 
-  playWalk(dynamic_cast<BiChannelPRSController&>(*node.ctrl), firstChannel, /*startX=*/0);
-  EXPECT_EQ(positionAfter1s(), (Vector3{1 + 5, 1 + 0, 0}))
-      << "the animation replaces the node's default pose, but not the offset";
+// The animation has moved the node to x = 1, at the height of its parent, and doubled its width.
+TEST_F(NodeWithParentTest, animationMovesANodeRelativeToItsParent) {
+  const Vector3 parentPosition{0, 1, 0};
+  const Vector3 walked{1, 0, 0};
+  animateNode();
+  node.ctrl->bindExternalTransform(POSITION_OFFSET, &fiveAlongX);
+
+  EXPECT_EQ(positionAfter1s(), parentPosition + walked + fiveAlongX);
   EXPECT_NEAR(width(), 2, 1e-9);
+}
+
+TEST_F(NodeWithParentTest, lockedPartsOfANodeKeepTheirDefault) {
+  animateNode();
+  node.ctrl->bindExternalTransform(POSITION_OFFSET, &fiveAlongX);
 
   node.lock_pos_anim = true;
   node.lock_scale_anim = true;
+
   EXPECT_EQ(positionAfter1s(), defaultPosition)
-      << "locked parts should keep their default, without the offset";
-  EXPECT_NEAR(width(), 1, 1e-9);
+      << "neither the animation nor the offset should move the node";
+  EXPECT_NEAR(width(), 1, 1e-9) << "the animation shouldn't double the width";
+}
+
+// A node has its own coordinates. Its pivot is the point in them that is placed where its origin would be
+// otherwise.
+TEST_F(NodeWithParentTest, nodeIsPlacedByItsPivot) {
+  animateNode();
+  node.lock_pos_anim = true;  // so that the node would be at its default position without a pivot
 
   node.pivot_pos = {0, 0, 3};
-  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "the pivot should be where the node's origin was";
+
+  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3));
+}
+
+TEST_F(NodeWithParentTest, fixatedNodeStaysWhereItIs) {
+  EXPECT_EQ(positionAfter1s(), defaultPosition);
+  animateNode();
 
   node.is_fixated = true;
-  node.lock_pos_anim = false;
-  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "a fixated node should stay where it is";
+
+  EXPECT_EQ(positionAfter1s(), defaultPosition) << "the animation shouldn't move the node";
 }
 
 }  // namespace

@@ -79,18 +79,24 @@ TEST(Matrix4, cornersOfTheVisibleSpaceAreProjectedToOnes) {
   EXPECT_THAT(Matrix4::TransformPoint(orthographic, nearestPoint), Near(0, 0, 0));
 }
 
-TEST(Matrix4, scaleAndSkewAreRemovedFromAMatrix) {
+TEST(Matrix4, scaleIsRemovedFromAMatrix) {
   const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
   const Matrix4 scaledAndTurned = Matrix4().setIdentity().appendScale(2, 3, 4).multiply(turn);
 
   EXPECT_THAT(Matrix4::RemoveScaling(scaledAndTurned), SameMatrix(turn));
+}
 
-  Matrix4 orthogonal = scaledAndTurned;
-  Matrix4::OrthogonalizeInplace(orthogonal);
-  const Matrix4 transposed = Matrix4(orthogonal).transpose();
+// If a turned square is stretched, its angles change: it is skewed.
+TEST(Matrix4, scaleAndSkewAreRemovedFromAMatrix) {
+  const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
+  Matrix4 matrix = Matrix4(turn).appendScale(2, 3, 4).multiply(turn);
+
+  Matrix4::OrthogonalizeInplace(matrix);
+
+  const Matrix4 transposed = Matrix4(matrix).transpose();
   const Matrix4 identity = Matrix4().setIdentity();
-  EXPECT_THAT(Matrix4::Multiply(orthogonal, transposed), SameMatrix(identity))
-      << "the transposed matrix should undo a mere rotation";
+  EXPECT_THAT(Matrix4::Multiply(matrix, transposed), SameMatrix(identity))
+      << "only a mere rotation is undone by its transposed matrix";
 }
 
 TEST(Matrix4, matricesAreInterpolatedWithOrWithoutTheirTranslation) {
@@ -180,13 +186,14 @@ TEST(Quaternion3D, quaternionLeadsFromOneDirectionToAnother) {
       << "opposite directions have no single axis, so nothing is rotated";
 }
 
+// A rotation is a quaternion with the length 1.
 TEST(Quaternion3D, quaternionsOfAnyLengthCanBeNormalizedAndInverted) {
-  const Quaternion3D noRotation;  // {0, 0, 0, 1}
-  Quaternion3D tooShort{0, 0, 0, 1e-8};
+  const Quaternion3D noRotation{0, 0, 0, 1};
+  Quaternion3D tooShort{1e-8, 0, 0, 0};
   Quaternion3D tooLong{0, 0, 0, 2};
 
-  EXPECT_EQ(tooShort.unify(), noRotation);
-  EXPECT_EQ(tooLong.invert(), noRotation);
+  EXPECT_EQ(tooShort.unify(), noRotation) << "its direction is only a rounding error";
+  EXPECT_EQ(tooLong.invert(), noRotation) << "the inverse should have the length 1";
 }
 
 TEST(Quaternion3D, slerpTakesTheShorterWay) {
@@ -230,8 +237,10 @@ TEST(BoundingVolumes, boxIsTransformedByAMatrix) {
 
   EXPECT_EQ(movedAndDoubled.extents, (Vector3{2 * 1, 2 * 2, 0}));
   EXPECT_EQ(movedAndDoubled.center, (Vector3{2 * 1, 0, 0}));
-  EXPECT_THAT(movedAndDoubled.axes, ElementsAre(Near(1, 0, 0), Near(0, 1, 0), Near(0, 0, 2)))
-      << "axes keep a length of 1, except where the box is flat: there, the length doesn't matter";
+  const auto [xAxis, yAxis, zAxis] = movedAndDoubled.axes;
+  EXPECT_THAT(xAxis, Near(1, 0, 0)) << "axes should keep the length 1";
+  EXPECT_THAT(yAxis, Near(0, 1, 0));
+  EXPECT_THAT(zAxis.normalized(), Near(0, 0, 1)) << "where the box is flat, an axis may have any length";
 }
 
 // A cube around the origin, whose edges have a length of 2
@@ -242,11 +251,16 @@ OBB3D makeCube() {
 }
 
 TEST(BoundingVolumes, cornersOfABoxAreListedFromFrontToBack) {
-  const std::array<Vector3, 8> corners = makeCube().extractCorners();
+  const std::array<Vector3, 8> corners{{{1, 1, 1},  // the front
+                                        {1, -1, 1},
+                                        {-1, -1, 1},
+                                        {-1, 1, 1},
+                                        {1, 1, -1},  // the back, in the same order
+                                        {1, -1, -1},
+                                        {-1, -1, -1},
+                                        {-1, 1, -1}}};
 
-  EXPECT_EQ(corners[0], (Vector3{1, 1, 1}));
-  EXPECT_EQ(corners[2], (Vector3{-1, -1, 1})) << "diagonally opposite on the front";
-  EXPECT_EQ(corners[5], (Vector3{1, -1, -1})) << "the back begins with corner 4";
+  EXPECT_EQ(makeCube().extractCorners(), corners);
 }
 
 TEST(BoundingVolumes, axisAlignedBoxContainsAllCornersOfABox) {

@@ -46,6 +46,10 @@ std::string integer(int attribute, std::uint32_t value) { return byte(attribute)
 std::string decimals(int attribute, std::initializer_list<float> values) {
   return byte(attribute) + floats(values);
 }
+std::string vector(int attribute, Vector3 value) {
+  return decimals(attribute,
+                  {static_cast<float>(value.x), static_cast<float>(value.y), static_cast<float>(value.z)});
+}
 std::string text(int attribute, const std::string& value) {
   return byte(attribute) + byte(static_cast<int>(value.size())) + value;
 }
@@ -55,8 +59,17 @@ std::string element(int code, const std::vector<std::string>& attributes, const 
   return bytes + content + byte(END);
 }
 
-// A single triangle, the mesh "leaf", whose material is "green"
-std::string leafModel() {
+// What the tests compare with the loaded model
+struct Leaf {
+  std::uint32_t hash;
+  Vector3 position;
+  BoundingSphere3D sphere;
+  float glossiness;
+};
+
+// A single triangle, the mesh "leaf", whose material is "green". Its width is doubled, and then it is
+// mirrored along all axes.
+std::string leafModel(const Leaf& leaf) {
   constexpr std::uint32_t noEarlierMesh = -1;  // otherwise, the mesh could show an earlier one's triangles
   constexpr std::uint32_t vertexSize = 16, unusedBytes = 2;
 
@@ -65,15 +78,17 @@ std::string leafModel() {
                   integer(OFFSET, unusedBytes + 3 * vertexSize), text(BONEGROUP, ""), integer(FIRSTVERTEX, 0),
                   integer(NUMVERTICES, 3), integer(IS32BIT, 0), integer(CACHE, noEarlierMesh)});
   constexpr int anyCode = 99;  // the loader doesn't check the code of this attribute
-  const std::string pose = element(INITTM, {decimals(anyCode, {1, 2, 3,                    // position
-                                                               0, 0, 0, 1,                 // not rotated
-                                                               2, 0, 0, 0, 1, 0, 0, 0, 1,  // double width
-                                                               -1})});                     // mirrored
-  const std::string sphere = element(BOUNDINGSPHERE, {decimals(CENTER, {0, 0, 5}), decimals(RADIUS, {4})});
+  const std::string pose =
+      element(INITTM, {vector(anyCode, leaf.position) + floats({0, 0, 0, 1,                 // not rotated
+                                                                2, 0, 0, 0, 1, 0, 0, 0, 1,  // double width
+                                                                -1})});                     // mirrored
+  const auto radius = static_cast<float>(leaf.sphere.radius);
+  const std::string sphere =
+      element(BOUNDINGSPHERE, {vector(CENTER, leaf.sphere.center), decimals(RADIUS, {radius})});
   const std::string box = element(AABB, {decimals(AABBMINS, {-1, 0, 0}), decimals(AABBMAXS, {1, 0, 0})});
   const std::string mesh =
       element(MESH,
-              {text(NAME, "leaf"), integer(HASH, 77), integer(ID, 0), integer(OFFSET, unusedBytes),
+              {text(NAME, "leaf"), integer(HASH, leaf.hash), integer(ID, 0), integer(OFFSET, unusedBytes),
                text(PARENT, ""), integer(NUMVERTICES, 3), integer(VERTEXSIZE, vertexSize),
                text(VERTEXFORMAT, "XYZ_DIFFUSE"), integer(CACHE, noEarlierMesh)},
               triangles + pose + sphere + box);
@@ -82,7 +97,7 @@ std::string leafModel() {
   const std::string colour =
       element(MATERIALPROPERTY, {integer(HASH, diffuse), decimals(VEC3VALUE, {0, 1, 0})});
   const std::string shine =
-      element(MATERIALPROPERTY, {integer(HASH, glossiness), decimals(FLOATVALUE, {40})});
+      element(MATERIALPROPERTY, {integer(HASH, glossiness), decimals(FLOATVALUE, {leaf.glossiness})});
   const std::string material = element(
       MATERIAL, {integer(INDEX, 0), text(NAME, "green"), text(TYPE, "Standart"), integer(TWOSIDED, 1)},
       colour + shine);
@@ -105,18 +120,24 @@ std::string leafModel() {
 }  // namespace file
 
 // This file is written byte by byte: the loader and pack_model share their tables, so a mistake there would
-// go unnoticed in the other tests.
+// go unnoticed in the other tests. The mesh "leaf" is a single triangle, with the corners x = 0, 1 and 2.
 TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
-  const auto model = loadModel(fileWith(file::leafModel()));
+  const file::Leaf leaf{
+      .hash = 77, .position = {1, 2, 3}, .sphere = {.radius = 4, .center = {0, 0, 5}}, .glossiness = 40};
+
+  const auto model = loadModel(fileWith(file::leafModel(leaf)));
 
   ASSERT_TRUE(model);
   const TriMesh3D& mesh = *model->mesh("leaf");
-  EXPECT_EQ(mesh.name_hash, 77u);
-  EXPECT_EQ(mesh.default_xform.pos, (Vector3{1, 2, 3}));
-  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}), Near(1 - 2 * 1, 2 - 1, 3))
-      << "the mesh should be stretched, mirrored and then moved";
-  EXPECT_EQ(mesh.bs_os, (BoundingSphere3D{/*radius=*/4, /*center=*/{0, 0, 5}}));
+  EXPECT_EQ(mesh.name_hash, leaf.hash);
+  EXPECT_EQ(mesh.bs_os, leaf.sphere);
   EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{1, 0, 0})) << "a corner of the bounding box";
+
+  EXPECT_EQ(mesh.default_xform.pos, leaf.position);
+  const Vector3 doubledAndMirrored{-2, -1,
+                                   0};  // from (1, 1, 0): the width is doubled, and all axes are mirrored
+  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}),
+              NearTo(leaf.position + doubledAndMirrored, 1e-6));
 
   const std::size_t vertexSize = 16, indexSize = 2;
   const auto xOfSecondVertex = readValue<float>(*mesh.vbuff, /*offset=*/vertexSize);
@@ -124,13 +145,13 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   ASSERT_EQ(mesh.chunks->size(), 1u);
   gpu::ManagedBuffer& indices = mesh.chunks->front()->ibuffer_block->buffer();
   const auto secondIndex = readValue<std::uint16_t>(indices, /*offset=*/indexSize);
-  EXPECT_EQ(secondIndex, 2);
+  EXPECT_EQ(secondIndex, 2) << "the triangle has the indices 0, 2 and 1";
 
   const auto& material = dynamic_cast<const StandartMaterial&>(*model->materials->front());
   EXPECT_EQ(material.name, "green");
   EXPECT_TRUE(material.twosided);
   EXPECT_EQ(material.params.diffuse, (Vector3{0, 1, 0})) << "red, green, blue";
-  EXPECT_EQ(material.params.specular_power, 40);
+  EXPECT_EQ(material.params.specular_power, leaf.glossiness);
 }
 
 // A cube of 24 vertices and 36 indices, whose edges have a length of 1
@@ -139,39 +160,44 @@ std::string rigidModel(const std::string& content) {
   return "<MODEL><RIGIDMODEL>" + content + "</RIGIDMODEL></MODEL>";
 }
 
-// Mesh "a" is a cube around (1, 0, 0). Mesh "b" consists of two cubes, and is placed 1 above "a". The third
-// mesh shows the triangles of "b" again (CACHE="1"), and has the place of "b".
+// Mesh "one" is a cube around (1, 0, 0). Mesh "two" consists of two cubes in the same place, 1 above "one".
+// The third mesh shows the triangles of "two" again: CACHE="1" is the index of this mesh.
 struct CubesTest : ModelLoaderTest {
-  const std::string a = R"(<MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>)";
-  const std::string b = R"(<MESH NAME="b" PARENT="a">)" + cube + cube + R"(<INITTM POS="0 1 0"/></MESH>)";
-  const std::string copyOfB = R"(<MESH NAME="copy" PARENT="b" CACHE="1"></MESH>)";
-  const std::shared_ptr<RigidModel3D> model = loadModel(rigidModel(a + b + copyOfB));
-  const TriMesh3D& meshA = *model->mesh("a");
-  const TriMesh3D& meshB = *model->mesh("b");
-  const TriMesh3D& copy = *model->mesh("copy");
+  const std::string one = R"(<MESH NAME="one">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>)";
+  const std::string two =
+      R"(<MESH NAME="two" PARENT="one">)" + cube + cube + R"(<INITTM POS="0 1 0"/></MESH>)";
+  const std::string copyOfTwo = R"(<MESH NAME="copy" PARENT="two" CACHE="1"></MESH>)";
+  const std::shared_ptr<RigidModel3D> model = loadModel(rigidModel(one + two + copyOfTwo));
+  const TriMesh3D& oneCube = *model->mesh("one");
+  const TriMesh3D& twoCubes = *model->mesh("two");
+  const TriMesh3D& copyOfTwoCubes = *model->mesh("copy");
 };
 
+// A cube has 24 vertices, and 36 indices for its triangles.
 TEST_F(CubesTest, meshesOfAModelShareTheirBuffers) {
-  EXPECT_EQ(meshA.vbuff, meshB.vbuff);
-  EXPECT_EQ(meshA.vbuff->elementsNumber(), 3 * 24u) << "the vertices of three cubes";
-  EXPECT_TRUE(copy.shares_earlier_mesh);
-
-  // The triangles of each cube are a chunk. Its indices are a block of a buffer, and begin at `first()`.
-  const gpu::BufferBlock* cubeOfA = (*meshA.chunks)[0]->indices();
-  const gpu::BufferBlock* secondCubeOfB = (*meshB.chunks)[1]->indices();
-  const gpu::BufferBlock* secondCubeOfCopy = (*copy.chunks)[1]->indices();
-  EXPECT_EQ(secondCubeOfCopy, secondCubeOfB);
-  EXPECT_EQ(secondCubeOfB->first(), 2 * 36u) << "after the indices of two other cubes";
-  EXPECT_EQ(&secondCubeOfB->buffer(), &cubeOfA->buffer()) << "both meshes should use the same index buffer";
   EXPECT_EQ(context.numResources(), 2u) << "a buffer for all vertices, and one for all indices";
+  EXPECT_EQ(oneCube.vbuff, twoCubes.vbuff);
+  EXPECT_EQ(oneCube.vbuff->elementsNumber(), (1 + 2) * 24u) << "the copy should have no vertices of its own";
+  EXPECT_TRUE(copyOfTwoCubes.shares_earlier_mesh);
+
+  const auto indicesOf = [](const TriMesh3D& mesh, int cubeNumber) {
+    return (*mesh.chunks)[cubeNumber]->indices();
+  };
+  const gpu::BufferBlock* firstIndices = indicesOf(oneCube, 0);
+  const gpu::BufferBlock* lastIndices = indicesOf(twoCubes, 1);
+  EXPECT_EQ(&lastIndices->buffer(), &firstIndices->buffer());
+  EXPECT_EQ(lastIndices->first(), 2 * 36u) << "they should follow those of the two other cubes";
+  EXPECT_EQ(indicesOf(copyOfTwoCubes, 1), lastIndices);
 }
 
+// A cube is at (1, 0, 0). Its child, two more cubes, is placed 1 above it. The copy is a child of these two,
+// without an offset. All edges have a length of 1.
 TEST_F(CubesTest, meshesArePlacedRelativeToTheirParents) {
   model->update(0);
 
-  EXPECT_THAT(copy.tm.extractTranslation(), Near(1, 1, 0)) << "the copy is where its parent b is";
-  EXPECT_EQ(meshB.aabb_ws().maxs, (Vector3{1 + 0.5, 1 + 0.5, 0.5}))
-      << "a corner of the cube around (1, 1, 0)";
+  EXPECT_EQ(twoCubes.aabb_ws().maxs, (Vector3{1 + 0.5, 1 + 0.5, 0.5}))
+      << "a corner of the cubes around (1, 1, 0)";
+  EXPECT_THAT(copyOfTwoCubes.tm.extractTranslation(), Near(1, 1, 0));
 }
 
 // Mesh "a" has 10 x 10 vertices, and "b" has 10 x 5, of which the first is at x = 7.
@@ -214,18 +240,28 @@ TEST_F(WormTest, modelsOfTheSameFileShareTheirBuffers) {
   EXPECT_EQ(copy->mesh->vbuff, original->mesh->vbuff);
 }
 
-// The worm's bones are one above the other, then its hat at y = 3. Its eye is in front of the hat, at z = 1,
-// and the spline "gaze" leads 9 forward from there. Each of them is placed relative to the previous one.
-TEST_F(WormTest, modelNodesFollowTheirBones) {
+// The worm is upright, with its hat at y = 3. Its eye is in front of the hat, at z = 1. The spline "gaze"
+// leads forward from there, and has a length of 9.
+TEST_F(WormTest, nodesOfAModelArePlacedRelativeToTheirParents) {
+  const Vector3 eye{0, 3, 1};
+  const Vector3 forward{0, 0, 1};
+
   for (const auto& model : {original, copy}) {
     model->update(0);
 
     const SplineCurve3D& gaze = *model->spline("gaze");
-    EXPECT_THAT(gaze.evalPosition(/*end*/ 1, SplineCurve3D::world_space), Near(0, 3, 1 + 9));
-    EXPECT_THAT(gaze.evalTangent(/*end*/ 1, SplineCurve3D::world_space), Near(0, 0, 1)) << "forward";
-    const Matrix4 noMovement = Matrix4().setIdentity();
-    EXPECT_THAT(model->bone("head")->skin_tm, SameMatrix(noMovement))
-        << "the skin shouldn't move before the bones do";
+    const double end = 1;  // 0 is the start of a spline
+    EXPECT_THAT(gaze.evalPosition(end, SplineCurve3D::world_space), NearTo(eye + forward * 9, 1e-6));
+    EXPECT_THAT(gaze.evalTangent(end, SplineCurve3D::world_space), NearTo(forward, 1e-6));
+  }
+}
+
+TEST_F(WormTest, skinStaysInPlaceUntilItsBonesMove) {
+  const Matrix4 noMovement = Matrix4().setIdentity();
+
+  for (const auto& model : {original, copy}) {
+    model->update(0);
+    EXPECT_THAT(model->bone("head")->skin_tm, SameMatrix(noMovement));
   }
 }
 
@@ -300,69 +336,101 @@ TEST_F(ModelLoaderTest, propertiesOfAMeshChooseItsTechnique) {
   }
 }
 
-// A material "whole" with a part, and a second material
-const std::string modelWithMaterials = R"(<MODEL><RIGIDMODEL><MESH NAME="a"/></RIGIDMODEL>
-    <MATERIALLIST><MATERIAL NAME="whole"><SUBMATERIAL NAME="part">
-          <MATERIALPROPERTY HASH="OPACITY" FLOATVALUE="0.5"/></SUBMATERIAL>
-        <MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/><MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="5"/>
-        <SAMPLER TYPE="NORMAL" FILENAME="nowhere" MAPCHANNEL="-1"><UVTRANSFORM MATRIX="2 0 0 0.5  0 3 0 0  0 0 1 0"/></SAMPLER>
-      </MATERIAL><MATERIAL><MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
-        <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="0"/></MATERIAL></MATERIALLIST></MODEL>)";
+struct MaterialsTest : ModelLoaderTest {
+  static File modelWithMaterials(const std::string& materials) {
+    return packModel("<MODEL><RIGIDMODEL><MESH NAME='a'/></RIGIDMODEL><MATERIALLIST>" + materials +
+                     "</MATERIALLIST></MODEL>");
+  }
+
+  // Loads a model with these materials, and returns them. Their textures are looked up in a package without
+  // files.
+  std::vector<std::shared_ptr<StandartMaterial>> loadMaterials(const std::string& materials) {
+    const std::string emptyArchive =
+        "PK\5\6" + std::string(18, '\0');  // a ZIP file with only its final record
+    PackageManager textures(application, {{"textures", {PackageManager::Bytes{emptyArchive}}}});
+    bool isLoaded = false;
+    textures.Require({"textures"}, [&](bool success) { isLoaded = success; });
+    EXPECT_TRUE(isLoaded);
+    AssetCache cacheWithTextures(clock, context, textures, application.log);
+
+    const auto model = cacheWithTextures.ModelInstance(modelWithMaterials(materials), {"textures"});
+    std::vector<std::shared_ptr<StandartMaterial>> loaded;
+    for (const auto& material : *model->materials) {
+      loaded.push_back(std::dynamic_pointer_cast<StandartMaterial>(material));
+    }
+    return loaded;
+  }
+};
 
 // The package "empty" exists, but hasn't been loaded.
-TEST_F(ModelLoaderTest, modelWithTexturesNeedsLoadedPackages) {
-  const File file = packModel(modelWithMaterials);
+TEST_F(MaterialsTest, modelWithTexturesNeedsLoadedPackages) {
+  const File file =
+      modelWithMaterials("<MATERIAL><SAMPLER TYPE='NORMAL' FILENAME='bumps.texture'/></MATERIAL>");
 
   EXPECT_THAT(errorOf([&] { loadModel(file); }), HasSubstr("texture source packages are not specified"));
   EXPECT_THAT(errorOf([&] { loadModel(file, {"empty"}); }), HasSubstr("package was not loaded"));
 }
 
-// Both materials have a glossiness of 40. The first one also has a specular power of 5, a submaterial "part",
-// and a normal map whose texture is in no package. The second one has a specular power of 0. The glossiness
-// is used as the power, and the file's own power is ignored unless it is 0.
-TEST_F(ModelLoaderTest, materialsOfAModelAreRead) {
-  const std::string emptyArchive = "PK\5\6" + std::string(18, '\0');  // a ZIP file with only its final record
-  PackageManager textures(application, {{"textures", {PackageManager::Bytes{emptyArchive}}}});
-  bool isLoaded = false;
-  textures.Require({"textures"}, [&](bool success) { isLoaded = success; });
-  ASSERT_TRUE(isLoaded);
-  AssetCache cacheWithTextures(clock, context, textures, application.log);
+// Files contain both a glossiness and a specular power.
+TEST_F(MaterialsTest, glossinessIsUsedUnlessTheSpecularPowerIsZero) {
+  const auto materials = loadMaterials(R"(
+    <MATERIAL>
+      <MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
+      <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="5"/>
+    </MATERIAL>
+    <MATERIAL>
+      <MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
+      <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="0"/>
+    </MATERIAL>)");
 
-  const auto model = cacheWithTextures.ModelInstance(packModel(modelWithMaterials), {"textures"});
-
-  ASSERT_EQ(model->materials->size(), 2u);
-  const auto first = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[0]);
-  const auto second = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[1]);
-  EXPECT_EQ(first->params.specular_power, 40) << "the glossiness, not the file's power of 5";
-  EXPECT_EQ(second->params.specular_power, 0) << "a power of 0 should replace the glossiness";
-
-  const Sampler& normalMap = first->bump;
-  EXPECT_FALSE(normalMap.valid()) << "its texture is missing";
-  EXPECT_EQ(normalMap.channel, 1u) << "any channel except 0 is the second one";
-  EXPECT_EQ(normalMap.uvtrans_col1, (Vector3{2, 0, 0.5})) << "u is doubled and moved by 0.5";
-
-  const Material& part = *first->submaterials.at(0);
-  EXPECT_EQ(part.name, "part");
-  EXPECT_EQ(part.parent, first.get());
+  ASSERT_EQ(materials.size(), 2u);
+  EXPECT_EQ(materials[0]->params.specular_power, 40);
+  EXPECT_EQ(materials[1]->params.specular_power, 0);
 }
 
-// Attributes that are given here replace the right ones: OFFSET is where a mesh's data begin in the file, and
-// CACHE is the number of an earlier mesh whose triangles are shown. A cube has 24 vertices and 36 indices.
+// The matrix transforms the texture's coordinates u and v. Its first column computes u: 2u + 0v + 0.5.
+TEST_F(MaterialsTest, materialIsLoadedWithoutItsMissingTexture) {
+  const auto materials = loadMaterials(R"(<MATERIAL>
+      <SAMPLER TYPE="NORMAL" FILENAME="missing.texture" MAPCHANNEL="-1">
+        <UVTRANSFORM MATRIX="2 0 0 0.5  0 3 0 0  0 0 1 0"/>
+      </SAMPLER>
+    </MATERIAL>)");
+
+  const Sampler& normalMap = materials.at(0)->bump;
+  EXPECT_FALSE(normalMap.valid()) << "its texture is missing";
+  EXPECT_EQ(normalMap.channel, 1u) << "vertices only have the channels 0 and 1, so all except 0 count as 1";
+  EXPECT_EQ(normalMap.uvtrans_col1, (Vector3{2, 0, 0.5})) << "the factors of u and v, and what is added";
+}
+
+TEST_F(MaterialsTest, submaterialBelongsToItsMaterial) {
+  const auto materials = loadMaterials(R"(<MATERIAL NAME="whole"><SUBMATERIAL NAME="part"/></MATERIAL>)");
+
+  ASSERT_EQ(materials.size(), 1u) << "the part isn't a material of its own";
+  const Material& part = *materials[0]->submaterials.at(0);
+  EXPECT_EQ(part.name, "part");
+  EXPECT_EQ(part.parent, materials[0].get());
+}
+
 // "ASSERT" is the error of checks that have no text of their own.
-TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
-  const auto mesh = [](const std::string& attributes, const std::string& content = cube) {
-    return "<MESH " + attributes + ">" + content + "</MESH>";
-  };
-  // A skin whose group names the bones that move it, such as "1: 0": one bone, the first
-  const auto skinWithBones = [](const std::string& group) {
-    return R"(<MODEL><SKINNEDMODEL VERTEXFORMAT="XYZ_DIFFUSE"><FACECHUNK BONEGROUP=")" + group +
-           R"("/><BONES><BONE NAME="a"/></BONES><LINKEDMESHES/></SKINNEDMODEL></MODEL>)";
-  };
-  const struct {
+struct BrokenModelsTest : ModelLoaderTest {
+  struct Case {
     const char* fault;
     std::string model;
     const char* error;
-  } cases[] = {
+  };
+  void expectErrors(const std::vector<Case>& cases) {
+    for (const auto& [fault, model, error] : cases) {
+      EXPECT_THAT(errorOfLoading(model), HasSubstr(error)) << fault << ": " << model;
+    }
+  }
+  // Returns a mesh with these attributes. All others get the right values.
+  static std::string mesh(const std::string& attributes, const std::string& content = cube) {
+    return "<MESH " + attributes + ">" + content + "</MESH>";
+  }
+};
+
+TEST_F(BrokenModelsTest, modelWithWrongNodesIsRejected) {
+  expectErrors({
       {"an empty file", "<MODEL/>", "no model"},
       {"a model in another one", rigidModel("<RIGIDMODEL/>"), "two models"},
       {"an unknown parent", rigidModel(mesh("NAME='a' PARENT='b'")), "cannot find parent node b for mesh a"},
@@ -370,54 +438,83 @@ TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
        "cannot find parent node a for dummy b"},
       {"two meshes of the same name", rigidModel(mesh("NAME='a'") + mesh("NAME='a'")),
        "two meshes with the same name found: a"},
+      {"a bone outside a skinned model", rigidModel("<BONE/>"), "ASSERT"},
+      {"triangles outside a mesh", rigidModel("<FACECHUNK/>"), "ASSERT"},
+      {"a single knot", rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},
+      {"a spline whose knots don't follow it in the file",
+       rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "a spline's knots don't follow it"},
+      {"a property that is defined twice",
+       rigidModel("<MESH NAME='m'><CUSTOMPROPERTY NAME='a'/><CUSTOMPROPERTY NAME='a'/></MESH>"),
+       "custom property a defined twice for node m"},
+  });
+}
+
+// A mesh is a cube of 24 vertices and 36 indices. OFFSET is where its vertices or indices begin, after the
+// elements of the file.
+TEST_F(BrokenModelsTest, modelWithWrongVerticesOrIndicesIsRejected) {
+  expectErrors({
       {"a wrong size of vertices", rigidModel(mesh("VERTEXSIZE='31'")),
        "valid vertex size 31 while should be 32"},
       {"two vertex formats",
-       rigidModel("<MESH VERTEXFORMAT='XYZ_NORMAL_TEX1'/><MESH VERTEXFORMAT='XYZ_DIFFUSE'/>"), "differ"},
+       rigidModel(mesh("NAME='a' VERTEXFORMAT='XYZ_NORMAL_TEX1'") +
+                  mesh("NAME='b' VERTEXFORMAT='XYZ_DIFFUSE'")),
+       "two meshes differ in their vertex formats"},
+      {"a vertex too few", rigidModel(mesh("NUMVERTICES='23'")), "an index has no vertex"},
+      {"vertices before the file", rigidModel(mesh("OFFSET='-1'")), "outside its file"},
+      {"vertices after the end of the file", rigidModel(mesh("NUMVERTICES='100000000'")), "outside its file"},
+      {"indices after the end of the file", rigidModel(mesh("", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
+       "outside its file"},
+      {"two meshes with the same vertices in the file",
+       rigidModel(mesh("NAME='a'") + mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "")), "outside its file"},
+  });
+}
 
+// CACHE is the index of an earlier mesh, whose triangles are shown again. A cube is a chunk of 36 indices.
+TEST_F(BrokenModelsTest, meshWithoutAMatchingEarlierMeshIsRejected) {
+  expectErrors({
       {"no earlier mesh", rigidModel(mesh("CACHE='0'")), "isn't there"},
       {"the earlier mesh has only one chunk",
        rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK/><FACECHUNK/>")), "isn't there"},
       {"the earlier mesh has only 36 indices",
        rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK NUMINDICES='39'/>")),
        "longer than"},
+  });
+}
 
-      {"vertices before the file", rigidModel(mesh("OFFSET='-1'")), "outside its file"},
-      {"vertices after the end of the file", rigidModel(mesh("NUMVERTICES='100000000'")), "outside its file"},
-      {"indices after the end of the file",
-       rigidModel(mesh("NAME='a'") +
-                  mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
-       "outside its file"},
-      {"a vertex too few", rigidModel(mesh("NUMVERTICES='23'")), "an index has no vertex"},
-
-      {"knots in another place", rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "don't follow"},
-      {"a single knot", rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},
-      {"a bone outside a skinned model", rigidModel("<BONE/>"), "ASSERT"},
-      {"triangles outside a mesh", rigidModel("<FACECHUNK/>"), "ASSERT"},
-      {"an unknown material property", rigidModel("<MATERIAL><MATERIALPROPERTY HASH='7'/></MATERIAL>"),
+TEST_F(BrokenModelsTest, unknownMaterialsAreRejected) {
+  expectErrors({
+      {"an unknown property", rigidModel("<MATERIAL><MATERIALPROPERTY HASH='7'/></MATERIAL>"),
        "unknown material property: 7"},
       {"an unknown kind of texture", rigidModel("<MATERIAL><SAMPLER TYPE='7'/></MATERIAL>"),
        "unknown sampler type: 7"},
       {"an unknown type of material", rigidModel("<MATERIAL TYPE='Other'/>"), "ASSERT"},
-      {"a property that is defined twice",
-       rigidModel("<MESH NAME='m'><CUSTOMPROPERTY NAME='a'/><CUSTOMPROPERTY NAME='a'/></MESH>"),
-       "custom property a defined twice for node m"},
-      {"the second bone of a model with only one", skinWithBones("1: 1"), "a bone that isn't there"},
-      {"two bones, of which only one is named", skinWithBones("2: 0"), "a bone group is broken"},
+  });
+}
+
+// The triangles of a skin name the bones that move them: their number, and then their indices. This model has
+// a single bone, with the index 0.
+TEST_F(BrokenModelsTest, skinWithWrongBonesIsRejected) {
+  const auto skinWithBones = [](const std::string& bones) {
+    return R"(<MODEL><SKINNEDMODEL VERTEXFORMAT="XYZ_DIFFUSE"><FACECHUNK BONEGROUP=")" + bones +
+           R"("/><BONES><BONE NAME="a"/></BONES><LINKEDMESHES/></SKINNEDMODEL></MODEL>)";
   };
-  for (const auto& [fault, model, error] : cases) {
-    EXPECT_THAT(errorOfLoading(model), HasSubstr(error)) << fault << ": " << model;
-  }
+
+  expectErrors({
+      {"one bone, with the index 1", skinWithBones("1: 1"), "a bone that isn't there"},
+      {"two bones, of which only one is named", skinWithBones("2: 0"), "a bone group is broken"},
+  });
 }
 
 TEST_F(ModelLoaderTest, unknownElementOfAModelIsRejected) {
-  std::string file = *packModel(worm);
-  const char skinnedModel = 3, unknownElement = 30;
-  const std::size_t place = file.find(skinnedModel, /*after the beginning of the first element*/ 4);
+  const int unknownCode = 30;
+  const std::string unknownElement = file::element(unknownCode, {});
+  const std::string model = file::element(
+      file::MODEL, {file::text(file::DATE, ""), file::text(file::SCENEFILENAME, "")}, unknownElement);
+  const std::string placeOfVertices =
+      file::number(static_cast<std::uint32_t>(model.size()));  // there are none
 
-  file[place] = unknownElement;
-
-  EXPECT_THAT(errorOf([&] { loadModel(fileWith(file)); }), HasSubstr("unknown tag encountered: 30"));
+  EXPECT_THAT(errorOf([&] { loadModel(fileWith(model + placeOfVertices)); }),
+              HasSubstr("unknown tag encountered: 30"));
 }
 
 TEST_F(ModelLoaderTest, truncatedModelsAreRejected) {

@@ -46,15 +46,14 @@ struct PackageManagerTest : testing::Test {
   PackageManagerTest() {
     application.log.sink = [this](const std::string& line) { log += line + "\n"; };
   }
-  // Answers with an archive that contains the requested path. "/broken/status" always fails, "/late" fails
-  // twice, and "/broken/archive" isn't an archive.
+  // Answers with an archive that contains the requested path, except for three paths: see below.
   HttpServer server{[this](const std::string& request) {
     const std::size_t begin = std::string("GET ").size();
     const std::string path = request.substr(begin, request.find(' ', begin) - begin);
     ++requests;
-    const bool fails = path == "/broken/status" || (path == "/late" && requests < 3);
+    const bool fails = path == "/always-404" || (path == "/404-twice" && requests < 3);
     if (fails) return std::string("HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n");
-    if (path == "/broken/archive") return HttpServer::ok("nonsense");
+    if (path == "/no-archive") return HttpServer::ok("nonsense");
     return HttpServer::ok(zipArchive({{"path", path}}));
   }};
   std::atomic<int> requests = 0;
@@ -100,22 +99,30 @@ TEST_F(PackageManagerTest, packagesAreLoadedWithTheirDependencies) {
 }
 
 TEST_F(PackageManagerTest, filesOfLoadedArchivesAreFoundByName) {
-  const std::string icons = zipArchive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}});
-  PackageManager packages(application,
-                          {{"icons", {Bytes{icons}}}, {"unloaded", {Bytes{icons}}}, {"drawn", {Makers()}}});
+  const std::string longText(100'000, 'b');  // unpacked in two steps
+  const std::string archive = zipArchive({{"texts/short.txt", "first"}, {"../long.txt", longText}});
+  PackageManager packages(application, {{"texts", {Bytes{archive}}}});
 
-  packages.Require({"icons", "drawn"}, noteResult("both"));
+  packages.Require({"texts"}, noteResult("texts"));
 
-  const Files& files = packages.BinaryFileList("icons");
-  EXPECT_THAT(files, ElementsAre(Key("../b"), Key("icons/a.txt")));
-  EXPECT_EQ(*files.at("icons/a.txt"), "first");
-  EXPECT_EQ(files.at("../b")->size(), 100'000u);
-  EXPECT_EQ(packages.symbol("icons", "nobody"), nullptr) << "there is no such file";
-  EXPECT_THROW(packages.picture("icons", "../b"), std::runtime_error) << "the file isn't a picture";
+  const Files& files = packages.BinaryFileList("texts");
+  EXPECT_THAT(files, ElementsAre(Key("../long.txt"), Key("texts/short.txt")))
+      << "any name is allowed, since the files aren't written to disk";
+  EXPECT_EQ(*files.at("texts/short.txt"), "first");
+  EXPECT_EQ(files.at("../long.txt")->size(), 100'000u);
+  EXPECT_EQ(packages.picture("texts", "missing.png"), nullptr);
+  EXPECT_THROW(packages.picture("texts", "../long.txt"), std::runtime_error) << "the file isn't a picture";
+}
 
-  EXPECT_THROW(packages.BinaryFileList("drawn"), runtime::AssertionError) << "it has no archive";
+TEST_F(PackageManagerTest, onlyLoadedArchivesHaveAListOfFiles) {
+  const std::string archive = zipArchive({{"a", ""}});
+  PackageManager packages(application, {{"unloaded", {Bytes{archive}}}, {"without archive", {Makers()}}});
+
+  packages.Require({"without archive"}, noteResult("request"));
+
+  EXPECT_THROW(packages.BinaryFileList("without archive"), runtime::AssertionError);
   EXPECT_THROW(packages.BinaryFileList("unloaded"), runtime::AssertionError);
-  EXPECT_THROW(packages.BinaryFileList("nobody"), runtime::AssertionError) << "there is no such package";
+  EXPECT_THROW(packages.BinaryFileList("unknown"), runtime::AssertionError);
 }
 
 // The package has no archive: its only picture, a sun, is created by a function.
@@ -193,7 +200,7 @@ TEST_F(PackageManagerTest, failedDownloadFailsAllRequestsForThePackage) {
   const std::string archive = zipArchive({{"a", "a"}});
   PackageManager packages(
       application,
-      {{"lost", {Address{"broken/status"}}}, {"fine", {Address{"fine"}}}, {"local", {Bytes{archive}}}},
+      {{"lost", {Address{"always-404"}}}, {"fine", {Address{"fine"}}}, {"local", {Bytes{archive}}}},
       server.url(""));
 
   packages.Require({"lost", "fine", "local"}, noteResult("first request"));
@@ -205,8 +212,6 @@ TEST_F(PackageManagerTest, failedDownloadFailsAllRequestsForThePackage) {
       << "if a download fails, the others of the same request are discarded";
   EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE)
       << "it was loaded before the download failed";
-  EXPECT_THAT(log, HasSubstr("package lost: status 404"));
-  EXPECT_GE(requests, 3) << "a failed download is tried three times";
 
   packages.Require({"fine"}, noteResult("fine"));
   EXPECT_THAT(awaitResults(1), ElementsAre("fine: loaded")) << "the discarded package can be requested again";
@@ -217,34 +222,47 @@ TEST_F(PackageManagerTest, brokenPackagesAreReportedAndLogged) {
   const std::string_view truncatedArchive = std::string_view(archive).substr(0, 40);
   const auto createNothing = [] { return PackageManager::Asset(); };
   PackageManager packages(application,
-                          {{"nonsense", {Address{"broken/archive"}}},  // the server sends no archive
+                          {{"nonsense", {Address{"no-archive"}}},  // the server sends something else
                            {"cut", {Bytes{truncatedArchive}}},
                            {"missing", {File{"no/such/file"}}},
-                           {"empty", {Makers{{"sun", createNothing}}}},
-                           {"local", {Bytes{archive}}}},
+                           {"empty", {Makers{{"sun", createNothing}}}}},
                           server.url(""));
 
-  packages.Require({"nonsense"}, noteResult("nonsense"));
-  EXPECT_THAT(awaitResults(1), ElementsAre("nonsense: failed"));
-
-  // Packages that aren't downloaded fail at once.
-  for (const std::string broken : {"cut", "missing", "empty"}) {
-    results.clear();
-    packages.Require({broken, "local"}, noteResult(broken));
-    EXPECT_THAT(results, ElementsAre(broken + ": failed")) << "the failure should be reported only once";
+  for (const std::string broken : {"nonsense", "cut", "missing", "empty"}) {
+    packages.Require({broken}, noteResult(broken));
+    EXPECT_THAT(awaitResults(1), ElementsAre(broken + ": failed"));
     EXPECT_EQ(packages.PackageStatus(broken), PackageManager::ASSET_STATUS_UNLOADED);
     EXPECT_THAT(log, HasSubstr("package " + broken + ": "));
   }
 }
 
-// The server rejects the first two requests for the package "late".
+// The broken package fails first. The intact one is loaded after it.
+TEST_F(PackageManagerTest, failedRequestIsReportedOnlyOnce) {
+  const std::string archive = zipArchive({{"a", "a"}});
+  PackageManager packages(application, {{"broken", {Bytes{"nonsense"}}}, {"intact", {Bytes{archive}}}});
+
+  packages.Require({"broken", "intact"}, noteResult("request"));
+
+  EXPECT_THAT(results, ElementsAre("request: failed"));
+}
+
 TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
-  PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
+  PackageManager packages(application, {{"late", {Address{"404-twice"}}}}, server.url(""));
 
   packages.Require({"late"}, noteResult("late"));
 
   EXPECT_THAT(awaitResults(1), ElementsAre("late: loaded"));
   EXPECT_EQ(requests, 3);
+}
+
+TEST_F(PackageManagerTest, packageDownloadFailsAfterThreeTries) {
+  PackageManager packages(application, {{"lost", {Address{"always-404"}}}}, server.url(""));
+
+  packages.Require({"lost"}, noteResult("lost"));
+
+  EXPECT_THAT(awaitResults(1), ElementsAre("lost: failed"));
+  EXPECT_EQ(requests, 3);
+  EXPECT_THAT(log, HasSubstr("package lost: status 404"));
 }
 
 TEST_F(PackageManagerTest, destroyedManagerCancelsItsDownloadsWithoutACallback) {

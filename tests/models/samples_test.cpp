@@ -172,38 +172,61 @@ TEST_F(KnightTest, knightModelFindsTheTextureOfItsArmour) {
   EXPECT_TRUE(armour.albedo.valid()) << "from a package that the knight's own depends on";
 }
 
-// The lid turns about its back edge, at the chest's upper edge (y = 0.47, z = -0.31). The small chest beside
-// it shows the same meshes, and its lid is open at first. A coin flies into the chest, along the spline
-// "coin_way".
-TEST_F(SampleTest, chestModelOpensItsLids) {
-  struct Technique : IRenderEffectSelector {
+// A large chest and a small one beside it, with an animation of their lids
+struct ChestTest : SampleTest {
+  ChestTest() {
+    chest->allNodes.bindAnimation(*loadAnimation("chest_open"));
+    chest->allNodes.startPlayback();
+  }
+
+  // Returns where the middle of the lid's front edge is. The lid turns about its back edge.
+  Vector3 frontEdge(const std::string& lid) const {
+    return Matrix4::TransformPoint(chest->mesh(lid)->tm, {0, 0, lidDepth});
+  }
+
+  static constexpr double lidDepth = 0.6;  // from its back edge to its front edge
+  const std::shared_ptr<RigidModel3D> chest = loadSample<RigidModel3D>("chest");
+};
+
+// The chest is 0.47 high without its lid, which is 0.6 deep. An upright lid has its front edge at y = 1.07.
+TEST_F(ChestTest, chestModelOpensItsLid) {
+  const Vector3 backEdge{0, 0.47, -0.31};
+
+  chest->update(0);
+  const Vector3 closed = backEdge + Vector3{0, 0, lidDepth};
+  EXPECT_THAT(frontEdge("lid"), NearTo(closed, 0.01));
+
+  chest->update(1.5);
+  EXPECT_GT(frontEdge("lid").y, 1) << "the lid should be almost upright";
+}
+
+// Without its lid, the small chest is 0.26 high.
+TEST_F(ChestTest, smallChestModelIsOpenAtFirst) {
+  chest->update(0);
+
+  EXPECT_GT(frontEdge("small_lid").y, 0.26 + 0.24);
+  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff) << "both lids share their vertices";
+}
+
+// The coin's file names the rendering technique "glow". The spline "coin_way" is the coin's way into the
+// chest.
+TEST_F(SampleTest, coinOfTheChestModelGlowsAndFliesIntoTheChest) {
+  struct Glow : IRenderEffectSelector {
     IRenderEffect& select(const Material&) override { throw std::logic_error("nothing is drawn"); }
     std::uint32_t flags() const override { return 0; }
     void init() override {}
     void dispose() override {}
   };
-  sampleCache.techniques.Register("glow", std::make_shared<Technique>());
+  const auto glow = std::make_shared<Glow>();
+  sampleCache.techniques.Register("glow", glow);
 
   const auto chest = loadSample<RigidModel3D>("chest");
-  chest->allNodes.bindAnimation(*loadAnimation("chest_open"));
-  chest->allNodes.startPlayback();
 
-  constexpr double lidDepth = 0.6;  // from its back edge to its front edge
-  const auto frontEdge = [&](const char* lid) {
-    return Matrix4::TransformPoint(chest->mesh(lid)->tm, {0, 0, lidDepth});
-  };
-
+  EXPECT_EQ(chest->mesh("coin")->custom_shader, glow);
   chest->update(0);
-  EXPECT_THAT(frontEdge("lid"), Near(0, 0.47, -0.31 + lidDepth, 0.01)) << "the lid should be closed at first";
-  EXPECT_GT(frontEdge("small_lid").y, 0.5) << "the small lid should be open at first";
-
-  chest->update(1.5);
-  EXPECT_GT(frontEdge("lid").y, 1) << "the lid should be open after 1.5 s";
-
-  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff) << "both lids share their vertices";
-  EXPECT_TRUE(chest->mesh("coin")->custom_shader) << "the coin should use the technique \"glow\"";
+  const double end = 1;  // 0 is the start of a spline
   const Vector3 insideTheChest{0, 0.5, 0};
-  EXPECT_THAT(chest->spline("coin_way")->evalPosition(/*end*/ 1, SplineCurve3D::world_space),
+  EXPECT_THAT(chest->spline("coin_way")->evalPosition(end, SplineCurve3D::world_space),
               NearTo(insideTheChest, 1e-6));
 }
 
