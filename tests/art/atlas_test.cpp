@@ -46,18 +46,20 @@ TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
 
     const core::FrameLayout layout(atlas.layout, {width, height}, /*named=*/true);
     EXPECT_EQ(layout.duration(), 1.5);
-    const double packedPixel = frameWidth / layout.fullSize().x;  // its size in the original frame
     for (int i = 0; i < 3; ++i) {
       SCOPED_TRACE("frame " + std::to_string(i) + " in an atlas of " + std::to_string(maxSize));
       EXPECT_EQ(layout.element("f" + std::to_string(i) + ".png"), i);
 
-      // Each edge is rounded to a whole pixel of the atlas, so a size can be wrong by two pixels.
-      const double edgeTolerance = 1.5 * packedPixel, sizeTolerance = 2.1 * packedPixel;
+      // If the frames were shrunk to half their size, each pixel of the atlas would cover two of the frame.
+      const double shrunkFrameWidth = layout.fullSize().x;
+      const double pixelOfAtlas = frameWidth / shrunkFrameWidth;
+      // Edges are rounded to whole pixels of the atlas, and the frame's size by half a pixel at most.
+      const double edgeTolerance = 1.5 * pixelOfAtlas;
       const Rectangle drawn = layout.place(i, {0, 0, frameWidth, frameHeight});
       EXPECT_NEAR(drawn.x, rectangles[i].x, edgeTolerance);
       EXPECT_NEAR(drawn.y, rectangles[i].y, edgeTolerance);
-      EXPECT_NEAR(drawn.width, rectangles[i].width, sizeTolerance);
-      EXPECT_NEAR(drawn.height, rectangles[i].height, sizeTolerance);
+      EXPECT_NEAR(drawn.width, rectangles[i].width, 2 * pixelOfAtlas) << "both edges are rounded";
+      EXPECT_NEAR(drawn.height, rectangles[i].height, 2 * pixelOfAtlas);
 
       const runtime::Point middle = layout.texture(i).center();  // from 0 to 1
       const int column = static_cast<int>(middle.x * width);

@@ -87,10 +87,11 @@ TEST_F(Bake, aClipInTheManifestExpandsToItsFrames) {
   EXPECT_FALSE(fire.tinted);
 }
 
+// The picture "splinter" is 9 wide and 9 high. It shows the drawing troll.svg.
 TEST_F(Bake, pictureNameCanDifferFromItsDrawing) {
   const fs::path manifest = write("manifest",
                                   "[gui from cards]\n"
-                                  "9x9 shard splinter=troll\n");
+                                  "9x9 svg splinter=troll\n");
 
   const std::vector<Picture> pictures = readManifest(manifest);
 
@@ -144,12 +145,21 @@ TEST_F(Bake, partsTakeTheColourOfTheDrawingThatUsesThem) {
 // Only the part "box" exists, and it refers to a colour "sky" that doesn't.
 TEST_F(Bake, drawingsWithMissingPartsAreRejected) {
   write("parts/box.svg", svg("<g id='box'><rect width='8' height='4' fill='url(#sky)'/></g>"));
-  const fs::path broken = write("a.svg", svg("<use href='parts/box.svg#box'/><use href='parts/box.svg#lid'/>"
-                                             "<use href='parts/no.svg#x'/><use href='../a.svg#x'/>"));
+  const fs::path broken = write("a.svg", svg("<use href='parts/box.svg#box'/>"
+                                             "<use href='parts/box.svg#lid'/>"
+                                             "<use href='parts/missing.svg#box'/>"));
 
-  EXPECT_THAT(
-      errorOf([&] { Drawing drawing(broken); }),
-      AllOf(HasSubstr("'#sky'"), HasSubstr("box.svg#lid"), HasSubstr("no.svg#x"), HasSubstr("../a.svg#x")));
+  EXPECT_THAT(errorOf([&] { Drawing drawing(broken); }),
+              AllOf(HasSubstr("'#sky'"), HasSubstr("box.svg#lid"), HasSubstr("missing.svg#box")));
+}
+
+// The drawing is in the folder "icons", which has parts of its own. The box exists, but above this folder.
+TEST_F(Bake, drawingsCannotUsePartsOutsideTheirFolder) {
+  write("box.svg", svg("<rect id='box' width='8' height='4'/>"));
+  write("icons/parts/unused.svg", svg(""));
+  const fs::path icon = write("icons/a.svg", svg("<use href='../box.svg#box'/>"));
+
+  EXPECT_THAT(errorOf([&] { Drawing drawing(icon); }), HasSubstr("'../box.svg#box' isn't found"));
 }
 
 TEST_F(Bake, drawingsWithWrongSizeOrNoContentAreRejected) {
@@ -280,8 +290,8 @@ double highestPeak(const std::vector<double>& samples) {
   return peak;
 }
 
-// Returns the root mean square of the loudest section of this length.
-double loudestSection(const std::vector<double>& samples, size_t length) {
+// Returns the loudness of the loudest section of this length: the root mean square of its samples.
+double loudnessOfLoudestSection(const std::vector<double>& samples, size_t length) {
   double sumOfSquares = 0;  // of the section that ends with the current sample
   double largestSum = 0;
   for (size_t i = 0; i < samples.size(); ++i) {
@@ -306,34 +316,37 @@ TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
     const double seconds = double(samples.size()) / samplesPerSecond;
     EXPECT_NEAR(seconds, recipe.length, 0.001);
     EXPECT_LE(highestPeak(samples), 0.801) << "peaks should be limited to 0.8";
-    const double loudness = loudestSection(samples, /*length=*/samplesPerSecond / 20);
-    EXPECT_GT(loudness / recipe.volume, 0.15) << "the sound is quieter than others";
+    const double loudness = loudnessOfLoudestSection(samples, /*length=*/samplesPerSecond / 20);
+    const double loudnessBeforeVolume = loudness / recipe.volume;  // about 0.2 for all sounds
+    EXPECT_GT(loudnessBeforeVolume, 0.15) << "the sound is quieter than others";
+    EXPECT_LT(loudnessBeforeVolume, 0.35) << "the sound is louder than others";
     EXPECT_EQ(samples.front(), 0) << "the sound begins with a click";
     EXPECT_EQ(samples.back(), 0) << "the sound ends with a click";
   }
 }
 
-// One fault is reported for each line. A part's length is checked in the line that plays the part.
+// One fault is reported for each line. A part's length is checked in the line that plays the part. Each note
+// takes one beat.
 TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
   const fs::path score = write("score",
                                "instrument lute 1:1:1\n"
+                               "instrument drum 1:1:1\n"
                                "part a\n"
                                "lute H4 D4\n"
                                "harp D4\n"
                                "part b\n"
-                               "lute D4/2 A4+D5\n"  // four beats
-                               "instrument drum 1:1:1\n"
-                               "drum D2/1 D2 -\n"  // three beats, which can't be repeated to fill four
-                               "play b c\n");      // part c is unknown, but b already has a fault
+                               "lute D4 D4 D4 D4\n"
+                               "drum D2 D2 D2\n"  // three beats, which can't be repeated to fill four
+                               "play b c\n");     // part c is unknown, but b already has a fault
 
   EXPECT_THAT(errorOf([&] { readScore(score); }),
-              AllOf(HasSubstr("line 3: 'H4' is not a valid note"),
-                    HasSubstr("line 4: 'harp' is an unknown instrument"),
+              AllOf(HasSubstr("line 4: 'H4' is not a valid note"),
+                    HasSubstr("line 5: 'harp' is an unknown instrument"),
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
-// A length such as "/2", in beats, also applies to the following notes, and "-" is a rest. Before the first
-// length, notes take one beat. "1:1:1" describes an instrument's sound.
+// Notes take one beat, until a length such as "/2" sets another one. Each phrase begins with one beat again.
+// "-" is a rest, and "1:1:1" describes an instrument's sound.
 TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
   const fs::path file = write("score",
                               "instrument lute 1:1:1\n"
@@ -359,7 +372,7 @@ TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
   EXPECT_THAT(drum, testing::ElementsAre(0, 4, 8, /*second time*/ 12, 16, 20));
 }
 
-// A part of three beats that is played twice, at 120 beats a minute
+// A part of three beats that is played twice, at 120 beats a minute. So the music takes 3 s.
 struct Music : Bake {
   const fs::path file = write("score",
                               "tempo 120\n"
@@ -382,10 +395,14 @@ TEST_F(Music, musicRepeatsWithoutASeam) {
   }
 }
 
-TEST_F(Music, musicKeepsItsLengthWhenItIsSaved) {
+// The score plays a part of three beats twice, at 120 beats a minute.
+TEST_F(Music, musicLengthFollowsFromItsBeatsAndTempo) {
   EXPECT_EQ(score.beats, 2 * 3);
-  EXPECT_NEAR(seconds, 6 * 60 / 120, 0.001);
+  const double beatsPerSecond = 120 / 60;
+  EXPECT_NEAR(seconds, 2 * 3 / beatsPerSecond, 0.001);
+}
 
+TEST_F(Music, musicKeepsItsLengthWhenItIsSaved) {
   writeMusic(music, folder / "a.mp3");
 
   EXPECT_NEAR(runtime::Sound::load(folder / "a.mp3")->seconds(), seconds, 0.03);

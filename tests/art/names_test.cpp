@@ -13,7 +13,7 @@
 #include "font.h"
 #include "manifest.h"
 #include "recipes.h"
-#include "source_texts.h"
+#include "string_literals.h"
 #include "tests/folders.h"
 
 namespace {
@@ -72,20 +72,20 @@ const std::vector<std::vector<std::string>> TABLES = {
 };
 
 // Whether a string of the source code is passed to a call that looks up pictures or sounds.
-bool isLookedUp(const SourceText& text) {
+bool isLookedUp(const StringLiteral& literal) {
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
-  return std::ranges::any_of(text.calls,
+  return std::ranges::any_of(literal.calls,
                              [](const std::string& call) { return std::regex_match(call, lookup); });
 }
 
 // Whether a string of the source code should be a name: it is looked up, or resembles a name.
-bool isMeantAsName(const SourceText& text, const Names& names) {
+bool isMeantAsName(const StringLiteral& literal, const Names& names) {
   static const std::regex word("\\w+");
-  if (!std::regex_match(text.text, word)) return false;
-  if (isLookedUp(text)) return true;
+  if (!std::regex_match(literal.text, word)) return false;
+  if (isLookedUp(literal)) return true;
   // Only names with an underscore are compared, because ordinary words resemble short names.
-  const bool hasUnderscore = text.text.find('_') != std::string::npos;
-  return hasUnderscore && names.anyIsLike(text.text);
+  const bool hasUnderscore = literal.text.find('_') != std::string::npos;
+  return hasUnderscore && names.anyIsLike(literal.text);
 }
 
 // Returns the names that are missing if the code appends the words of a table to this prefix, such as
@@ -111,40 +111,49 @@ std::string missingNames(const std::string& prefix, const Names& names) {
 
 // Checks a string of the source code that is looked up as a picture or sound, or that resembles such a name.
 // Returns the fault, or "" if there is none.
-std::string faultOf(const SourceText& text, const Names& names) {
-  if (!isMeantAsName(text, names)) return "";
-  if (names.all.contains(text.text)) return "";
-  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends with it";
-  if (!names.anyBeginsWith(text.text)) return "there is no such name";
-  return text.isPrefix ? missingNames(text.text, names) : "";
+std::string faultOf(const StringLiteral& literal, const Names& names) {
+  const auto& [text, place, calls, isPrefix, isSuffix] = literal;
+  if (!isMeantAsName(literal, names)) return "";
+  if (names.all.contains(text)) return "";
+  if (isSuffix) return names.anyEndsWith(text) ? "" : "no name ends with it";
+  if (!names.anyBeginsWith(text)) return "there is no such name";
+  return isPrefix ? missingNames(text, names) : "";
+}
+
+// Returns the fault of the only string literal in a piece of code; "" if it has none.
+std::string faultIn(const std::string& code, const Names& names = {}) {
+  return faultOf(literalsInCode(code).at(0), names);
 }
 
 }  // namespace
 
+// Checks each string literal that the code passes to a function such as `texture`, and those that resemble
+// the name of a picture or sound.
 TEST(Names, everyNameInTheBattlesCodeHasAPictureOrSound) {
   const Names names;
 
-  for (const SourceText& text : readSourceTexts(project / "src/battle")) {
-    EXPECT_EQ(faultOf(text, names), "") << text.place << ": \"" << text.text << '"';
+  for (const StringLiteral& literal : literalsInFolder(project / "src/battle")) {
+    EXPECT_EQ(faultOf(literal, names), "") << literal.place << ": \"" << literal.text << '"';
   }
 }
 
-// An atlas shows its first picture for an unknown name, so a wrong one would go unnoticed.
+// The code names pictures such as "cloud_shadow.png". An atlas shows its first picture for an unknown name,
+// so a wrong one would go unnoticed.
 TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
   const Names names;
   const std::string extension = ".png";
   int numNames = 0;
 
   for (const char* folder : {"src/lobby/worldmap", "src/core"}) {
-    for (const SourceText& text : readSourceTexts(project / folder)) {
-      const bool isFile = text.text.ends_with(extension) && text.text != extension;
-      if (!isFile) continue;
-      const std::string name = text.text.substr(0, text.text.size() - extension.size());
-      EXPECT_TRUE(names.all.contains(name)) << text.place << ": " << text.text;
+    for (const StringLiteral& literal : literalsInFolder(project / folder)) {
+      const bool isPicture = literal.text.ends_with(extension) && literal.text != extension;
+      if (!isPicture) continue;
+      const std::string name = literal.text.substr(0, literal.text.size() - extension.size());
+      EXPECT_TRUE(names.all.contains(name)) << literal.place << ": " << literal.text;
       ++numNames;
     }
   }
-  EXPECT_GT(numNames, 87) << "most names in the code weren't found, so they weren't checked";
+  EXPECT_GT(numNames, 90) << "the code names about 110 pictures, so some weren't found and checked";
 }
 
 // The code joins the names of these arrows, such as "blue_vector_top".
@@ -159,34 +168,27 @@ TEST(Names, arrowsOfTheWorldMapExistForEachTeamAndDirection) {
   }
 }
 
-// Each text is a string in the code, with the calls that it is passed to. The code appends something to a
-// prefix, and puts something before a suffix.
 TEST(Names, wrongNamesInCodeAreDetected) {
-  const Names names;
-  const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
-
-  EXPECT_NE(fault({.text = "card_corner_powrup"}), "") << "similar to the name card_corner_powerup";
-  EXPECT_NE(fault({.text = "flash", .calls = {"make", "texture"}}), "") << "there is no such texture";
-  EXPECT_NE(fault({.text = "card_markers_", .calls = {"texture"}, .isPrefix = true}), "")
-      << "no name begins with it";
-  EXPECT_NE(fault({.text = "_skil", .calls = {"texture"}, .isSuffix = true}), "") << "no name ends with it";
-
-  Names withoutWater;
-  withoutWater.all.erase("element_water");  // the names for the other elements exist
-  const SourceText prefixOfElements{.text = "element_", .calls = {"texture"}, .isPrefix = true};
-  EXPECT_EQ(faultOf(prefixOfElements, withoutWater), "missing: element_water");
+  EXPECT_EQ(faultIn(R"(show("card_corner_powrup"))"), "there is no such name")
+      << "it resembles the name card_corner_powerup";
+  EXPECT_EQ(faultIn(R"(make(texture("flash")))"), "there is no such name");
+  EXPECT_EQ(faultIn(R"(texture("card_markers_" + skill))"), "there is no such name")
+      << "no name begins with card_markers_";
+  EXPECT_EQ(faultIn(R"(texture(id + "_skil"))"), "no name ends with it");
 }
 
-// A string in the code is a fault if it is passed to a call that looks up pictures or sounds, but names none.
-// With `isPrefix`, the code appends the rest of the name.
-TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
-  const Names names;
-  const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
+// The code appends an element: fire, water, earth or air. So there has to be a picture for each of them.
+TEST(Names, missingPictureOfAnElementIsDetected) {
+  Names names;
+  names.all.erase("element_water");
 
-  EXPECT_EQ(fault({.text = "card_marker_", .calls = {"texture"}, .isPrefix = true}), "")
-      << "the beginning of several names";
-  EXPECT_EQ(fault({.text = "setup_fire", .calls = {"textures"}}), "") << "the prefix of a clip";
-  EXPECT_EQ(fault({.text = "fire", .calls = {"switchElement"}}), "") << "an ordinary word";
+  EXPECT_EQ(faultIn(R"(texture("element_" + element))", names), "missing: element_water");
+}
+
+TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
+  EXPECT_EQ(faultIn(R"(texture("card_marker_" + skill))"), "") << "several names begin with card_marker_";
+  EXPECT_EQ(faultIn(R"(textures("setup_fire"))"), "") << "the clip setup_fire0000, setup_fire0001 and so on";
+  EXPECT_EQ(faultIn(R"(switchElement("fire"))"), "") << "this isn't a call that needs a picture";
 }
 
 TEST(Names, cardsHavePortraitsAndSkillsHaveIcons) {
@@ -214,13 +216,13 @@ TEST(Font, theFontHasEveryCharacterOfTheBattlesTexts) {
     charactersOfFont.insert(character.attribute("id").as_uint());
   }
 
-  for (const SourceText& text : readSourceTexts(project / "src/battle")) {
+  for (const StringLiteral& literal : literalsInFolder(project / "src/battle")) {
     // Texts for players contain both languages, separated by ";". Only they need the font.
-    const bool isForPlayers = text.text.find(';') != std::string::npos;
+    const bool isForPlayers = literal.text.find(';') != std::string::npos;
     if (!isForPlayers) continue;
-    for (const char32_t code : fontCharacters(text.text)) {
+    for (const char32_t code : fontCharacters(literal.text)) {
       EXPECT_TRUE(charactersOfFont.contains(code))
-          << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
+          << literal.place << ": U+" << std::hex << static_cast<unsigned>(code);
     }
   }
 }

@@ -6,7 +6,7 @@
 #include <vector>
 
 // A string literal of the program.
-struct SourceText {
+struct StringLiteral {
   std::string text;
   std::string place = {};               // file:line
   std::vector<std::string> calls = {};  // functions and members that it is passed to, outermost first
@@ -14,5 +14,6 @@ struct SourceText {
   bool isSuffix = false;                // the code appends it to something
 };
 
-// All string literals of the C++ files in a folder.
-std::vector<SourceText> readSourceTexts(const std::filesystem::path& folder);
+// Returns all string literals of a piece of C++ code, or of the C++ files in a folder.
+std::vector<StringLiteral> literalsInCode(const std::string& code, const std::string& file = "");
+std::vector<StringLiteral> literalsInFolder(const std::filesystem::path& folder);

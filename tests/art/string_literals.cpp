@@ -1,15 +1,17 @@
-#include "source_texts.h"
+#include "string_literals.h"
 
+#include <algorithm>
 #include <cctype>
 #include <fstream>
+#include <iterator>
 
 namespace {
 
 // Parses just enough C++ to distinguish literals from comments, and to find the calls that contain them.
 class Reader {
  public:
-  Reader(std::string code, std::string file, std::vector<SourceText>& texts)
-      : code_(std::move(code)), file_(std::move(file)), texts_(texts) {}
+  Reader(std::string code, std::string file, std::vector<StringLiteral>& literals)
+      : code_(std::move(code)), file_(std::move(file)), literals_(literals) {}
 
   void read() {
     while (at_ < code_.size()) {
@@ -20,7 +22,7 @@ class Reader {
       } else if (code_.compare(at_, 2, "/*") == 0) {
         skipTo("*/");
       } else if (c == '"') {
-        readText();
+        readString();
       } else if (c == '\'' && !isInNumber) {
         readCharacter();
       } else {
@@ -41,25 +43,25 @@ class Reader {
     }
   }
 
-  void readText() {
-    SourceText text;
-    text.place = file_ + ":" + std::to_string(line_);
-    text.calls = calls_;
-    text.isSuffix = last_ == '+';
+  void readString() {
+    StringLiteral literal;
+    literal.place = file_ + ":" + std::to_string(line_);
+    literal.calls = calls_;
+    literal.isSuffix = last_ == '+';
     const bool isAssigned = last_ == '=';
-    if (isAssigned) text.calls.push_back(word_);  // the variable or member counts as a call
+    if (isAssigned) literal.calls.push_back(word_);  // the variable or member counts as a call
 
     ++at_;  // skips the quotation mark
     for (; at_ < code_.size() && code_[at_] != '"'; ++at_) {
       const bool isEscaped = code_[at_] == '\\';
       if (isEscaped) ++at_;
-      text.text += code_[at_];
+      literal.text += code_[at_];
     }
     ++at_;
 
     const size_t next = code_.find_first_not_of(" \n", at_);
-    text.isPrefix = next != std::string::npos && code_[next] == '+';
-    texts_.push_back(text);
+    literal.isPrefix = next != std::string::npos && code_[next] == '+';
+    literals_.push_back(literal);
     last_ = '"';
   }
 
@@ -92,7 +94,7 @@ class Reader {
   }
 
   const std::string code_, file_;
-  std::vector<SourceText>& texts_;
+  std::vector<StringLiteral>& literals_;
   size_t at_ = 0;  // the next character
   int line_ = 1;
   std::string word_;                // the current or last one
@@ -103,15 +105,21 @@ class Reader {
 
 }  // namespace
 
-std::vector<SourceText> readSourceTexts(const std::filesystem::path& folder) {
-  std::vector<SourceText> texts;
+std::vector<StringLiteral> literalsInCode(const std::string& code, const std::string& file) {
+  std::vector<StringLiteral> literals;
+  Reader(code, file, literals).read();
+  return literals;
+}
+
+std::vector<StringLiteral> literalsInFolder(const std::filesystem::path& folder) {
+  std::vector<StringLiteral> literals;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     const std::string type = entry.path().extension();
     if (type != ".cpp" && type != ".h") continue;
     std::ifstream in(entry.path());
     const std::string code(std::istreambuf_iterator<char>(in), {});
     const std::string file = entry.path().lexically_relative(folder);
-    Reader(code, file, texts).read();
+    std::ranges::copy(literalsInCode(code, file), std::back_inserter(literals));
   }
-  return texts;
+  return literals;
 }
