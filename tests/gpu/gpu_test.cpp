@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <random>
 
 #include "gpu/buffer_blocks.h"
 #include "gpu/dynamic_quad_batch.h"
@@ -129,9 +130,9 @@ TEST_F(TwoColours, texturesAreSharedByTheUsersOfAPicture) {
 // Creating a texture binds it, which must not replace the one that is being drawn.
 TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
   const TexturePtr blue = textureOfColor(0xFF4080FF);
-  drawLeftHalf(blue);
+  drawLeftHalf(blue);  // its quad stays in `batch`
 
-  context.Clear();  // begins the next frame
+  context.Clear();  // begins the next frame, in which the same quad is drawn twice
   batch.drawTriangles();
   const TexturePtr orange = textureOfColor(0xFFFF8040);
   batch.drawTriangles();
@@ -182,12 +183,7 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
 // Each stream contains half a megabyte of pixels, and this texture has 2 MB.
 TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
-  constexpr std::uint32_t randomBits = 0xFF0300FF;  // the others are 0, which can be compressed
-  std::uint32_t random = 1;
-  for (std::uint32_t& pixel : pixels) {
-    random = random * 1664525 + 1013904223;  // a linear congruential generator
-    pixel = random & randomBits;
-  }
+  std::ranges::generate(pixels, std::minstd_rand());  // random numbers, the same in each run
 
   const std::string unpacked = unpackTexture(packTexture(pixels, /*width=*/1024, /*height=*/512));
 
@@ -201,30 +197,28 @@ TEST(Texture, onlySidesThatArePowersOfTwoCanBePacked) {
   EXPECT_THROW(packTexture(pixels, /*width=*/5, /*height=*/3), std::runtime_error);
 }
 
-struct PackedTexture : Device {
-  static std::string pack() {
-    const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);  // alpha, blue, green, red
-    return packTexture(pixels, /*width=*/8, /*height=*/2);
-  }
-  const std::string good = pack();
-};
+TEST_F(Device, packedTexturesAreDrawn) {
+  const std::uint32_t color = 0xFF332211;  // alpha, blue, green, red
+  const std::vector<std::uint32_t> pixels(8 * 2, color);
+  const std::string packed = packTexture(pixels, /*width=*/8, /*height=*/2);
 
-TEST_F(PackedTexture, packedTexturesAreDrawn) {
-  const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(good));
+  const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(packed));
   drawLeftHalf(texture);
 
   EXPECT_EQ(texture->width, 8);
   EXPECT_EQ(texture->height, 2);
-  EXPECT_EQ(colorAt(5, 5), 0x112233u) << "the stage's colours are red, green, blue";
+  EXPECT_EQ(colorAt(5, 5), 0x112233u) << "the same colour, as red, green and blue";
 }
 
-TEST_F(PackedTexture, brokenPackedTexturesAreRejected) {
+TEST_F(Device, brokenPackedTexturesAreRejected) {
+  const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
+  const std::string good = packTexture(pixels, /*width=*/8, /*height=*/2);
   const std::size_t resourcesBefore = context.numResources();
-  const auto expectRejected = [&](const std::string& container, const std::string& fault) {
-    EXPECT_THROW(context.TextureInstance(std::make_shared<const std::string>(container)), std::runtime_error)
+  const auto expectRejected = [&](const std::string& broken, const std::string& fault) {
+    EXPECT_THROW(context.TextureInstance(std::make_shared<const std::string>(broken)), std::runtime_error)
         << fault;
   };
-  for (std::size_t length = 0; length < good.size() - 4; ++length) {
+  for (std::size_t length = 0; length < good.size(); ++length) {
     expectRejected(good.substr(0, length), "truncated to " + std::to_string(length) + " bytes");
   }
 
@@ -251,38 +245,46 @@ TEST_F(PackedTexture, brokenPackedTexturesAreRejected) {
 }
 
 // Parameters of shaders are found by the hashes of their names.
-constexpr UniformBinding projection{3697949316, UniformBindingType::MAT2X3};
-constexpr UniformBinding unknownParameter{1, UniformBindingType::VEC4};
+constexpr UniformBinding projection{/*hash=*/3697949316, UniformBindingType::MAT2X3};
 
-// The package contains several variants of one vertex shader.
-TEST_F(Device, shadersAndTheirParametersAreFoundInAPackage) {
-  PreShader3D shaders(application.readText("assets/worldmap/screenspace.vs"));
-  const auto find = [&](PreShader3D::Profile profile, std::uint32_t variant) {
-    return shaders.queryShaderSource(shaderEntry, profile, variant, /*bindtab=*/{});
-  };
+constexpr PreShader3D::Profile vertexShader = PreShader3D::PROFILE_VP, pixelShader = PreShader3D::PROFILE_FP;
+
+TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
+  constexpr UniformBinding unknownParameter{/*hash=*/1, UniformBindingType::VEC4};
+  PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
 
   UniformBinding parameters[]{projection, unknownParameter};
-  const ShaderSourcePtr source =
-      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, /*variant_hash=*/1, parameters);
-  const UniformBinding &foundProjection = parameters[0], &notFound = parameters[1];
+  package.queryShaderSource(shaderEntry, vertexShader, /*variant_hash=*/1, parameters);  // updates them
+
+  const auto& [foundProjection, notFound] = parameters;
   EXPECT_TRUE(foundProjection.active);
   EXPECT_EQ(foundProjection.count, 2u) << "a projection of 2 x 3 numbers should take two registers";
-  EXPECT_FALSE(notFound.active) << "the shader has no such parameter";
+  EXPECT_FALSE(notFound.active);
+}
 
-  EXPECT_EQ(find(PreShader3D::PROFILE_VP, /*variant=*/1), source)
-      << "the same variant should be read only once";
-  EXPECT_EQ(find(PreShader3D::PROFILE_FP, /*variant=*/1), nullptr) << "the package contains no pixel shader";
-  EXPECT_EQ(find(PreShader3D::PROFILE_VP, /*variant=*/9), nullptr) << "the shader has no variant 9";
+// The package contains several variants of one vertex shader, with the numbers 0 to 3.
+TEST_F(Device, variantsOfAShaderAreFoundInItsPackage) {
+  PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
+  const auto find = [&](PreShader3D::Profile profile, std::uint32_t variant) {
+    return package.queryShaderSource(shaderEntry, profile, variant, /*bindtab=*/{});
+  };
+
+  const ShaderSourcePtr variant1 = find(vertexShader, 1);
+  ASSERT_TRUE(variant1);
+  EXPECT_EQ(find(vertexShader, 1), variant1) << "the same variant should be read only once";
+  EXPECT_EQ(find(vertexShader, 9), nullptr);
+  EXPECT_EQ(find(pixelShader, 1), nullptr);
 }
 
 TEST_F(Device, brokenShaderPackagesAreRejected) {
   const std::string package = application.readText("assets/worldmap/screenspace.vs");
-  UniformBinding parameters[]{projection, unknownParameter};
   const auto isRejected = [&](const std::string& broken) {
-    constexpr std::uint32_t lastVariant = 3;
+    constexpr std::uint32_t lastVariant =
+        3;  // at the end of the file, so it is damaged even if one byte is missing
     PreShader3D shaders(broken);
+    UniformBinding parameters[]{projection};
     try {
-      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, lastVariant, parameters);
+      shaders.queryShaderSource(shaderEntry, vertexShader, lastVariant, parameters);
       return false;
     } catch (const std::exception&) {
       return true;
@@ -302,20 +304,23 @@ TEST_F(Device, brokenShaderPackagesAreRejected) {
   }
 }
 
+// The shader needs vertices with texture coordinates, and a texture.
 TEST_F(Device, drawingWithMissingDataFailsAnAssertion) {
-  drawLeftHalf(context.defaultWhiteTexture());  // sets the shaders and the texture
+  drawLeftHalf(context.defaultWhiteTexture());  // sets the shader and the texture
+  ManagedVertexBuffer complete(context, KnownVertexDeclarations::XYZRHW_DIFFUSE_SPECULAR_TEX2,
+                               /*num_verts=*/3);
+  ManagedVertexBuffer onlyColoured(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/3);
   ManagedIndexBuffer indices(context, /*num_indices=*/3);
-  ManagedVertexBuffer verticesWithoutTexture(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/3);
-  const auto drawTriangles = [&](std::size_t count) {
-    context.DrawTriangles(verticesWithoutTexture, indices, /*first_index=*/0, count);
+  const auto draw = [&](ManagedVertexBuffer& vertices, std::size_t numTriangles) {
+    context.DrawTriangles(vertices, indices, /*first_index=*/0, numTriangles);
   };
 
-  EXPECT_THROW(drawTriangles(1), runtime::AssertionError)
-      << "the vertices lack an attribute that the shader needs";
-  EXPECT_THROW(drawTriangles(2), runtime::AssertionError) << "two triangles need six indices";
+  draw(complete, 1);
+  EXPECT_THROW(draw(onlyColoured, 1), runtime::AssertionError);
+  EXPECT_THROW(draw(complete, 2), runtime::AssertionError) << "two triangles need six indices";
 
   context.SetTextureAt(0, nullptr);
-  EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError) << "the shader needs a texture";
+  EXPECT_THROW(draw(complete, 1), runtime::AssertionError);
 }
 
 struct NoDevice : Device {
@@ -411,24 +416,30 @@ TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
   EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "the group should still be full";
 }
 
-TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) {
-  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
-  auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
+// Each triangle consists of three indices, to which the base vertex is added.
+TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnother) {
+  const BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
+  const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
+  constexpr std::array<std::uint16_t, 9> threeTriangles{9, 9, 9, 0, 1, 2, 9, 9, 9};
 
   block->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
-  constexpr std::array<std::uint16_t, 9> threeTriangles{9, 9, 9, 0, 1, 2, 9, 9, 9};
   block->writeTriangles(/*base_vertex=*/200, threeTriangles, /*first_triangle=*/1, /*triangles=*/1);
-  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
-            "tri 0: 100, 101, 102\ntri 1: 200, 201, 202\n")
-      << "the base vertex should be added to each index";
 
-  constexpr std::array<std::uint16_t, 6> twoTriangles{};
-  EXPECT_THROW(block->writeTriangles(0, twoTriangles), runtime::AssertionError)
-      << "the block has room for only one more";
+  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
+            "tri 0: 100, 101, 102\n"
+            "tri 1: 200, 201, 202\n");
+  EXPECT_THROW(block->writeTriangles(0, threeTriangles), runtime::AssertionError)
+      << "the block has room for only one more triangle";
+}
+
+TEST_F(BufferBlocks, trianglesAreErasedWithTheirBlock) {
+  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/1);
+  const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
+  block->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
 
   block.reset();
-  constexpr std::size_t thirdIndex = 2 * sizeof(std::uint16_t);  // it was 102
-  EXPECT_EQ(buffer.lock(thirdIndex, 1)[0], std::byte(0)) << "triangles of a destroyed block should be erased";
+
+  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/1), "tri 0: 0, 0, 0\n");
 }
 
 }  // namespace
