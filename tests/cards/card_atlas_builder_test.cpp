@@ -82,10 +82,11 @@ TEST(CardAtlasBuilder, atlasShowsPicturesAsInTheirContainer) {
   EXPECT_EQ(opacity, 128u) << "the picture should be half transparent, as in the container";
 }
 
+// The source is a font of size 16 that shows a box for every character, 8 wide. The new font is twice as
+// large.
 TEST(CardAtlasBuilder, fontIsDrawnFromTheGivenCharacters) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
-  const auto boxes = runtime::BitmapFont::placeholder();  // of size 16, with a box for each character
-  const double widthInBoxes = 8;
+  const auto boxes = runtime::BitmapFont::placeholder();
 
   const runtime::FontPtr made =
       CardAtlasBuilder::fontFromCharacters(application, boxes, /*characters=*/"A?", /*size=*/2 * 16);
@@ -94,7 +95,8 @@ TEST(CardAtlasBuilder, fontIsDrawnFromTheGivenCharacters) {
   ASSERT_TRUE(font);
   ASSERT_TRUE(font->character('A'));
   EXPECT_TRUE(font->character('?'));
-  EXPECT_EQ(font->character('A')->advance, 2 * widthInBoxes);
+  const double widthOfA = font->character('A')->advance;
+  EXPECT_EQ(widthOfA, 2 * 8);
   EXPECT_EQ(font->character('B'), nullptr) << "it wasn't given";
 }
 

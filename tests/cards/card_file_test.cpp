@@ -62,40 +62,38 @@ class Wording {
 
 class CardFile : public testing::Test {
  protected:
+  CardFile() {
+    for (const bridge::UnitEntry& unit : cards->units) {
+      const bool isHeroOfTheDungeon = unit.id.ends_with("_hero");
+      if (unit.id != "empty" && !isHeroOfTheDungeon) unitsOfPlayers.push_back(unit);
+    }
+  }
+
   const std::shared_ptr<const CardDatabase> cards =
       bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json");
+  std::vector<bridge::UnitEntry> unitsOfPlayers;  // those that players can have in a deck
 };
 
-// Cards that players can own need a picture, and texts in both languages.
+// Texts are in Russian and English.
 TEST_F(CardFile, EveryCardHasAPictureAndTexts) {
   const std::filesystem::path assets = applicationFolder() / "assets";
-  const auto expectInBothLanguages = [](const TextPair& text) {
-    EXPECT_THAT(text, testing::Each(testing::Ne("")));
-  };
+  const auto isInBothLanguages = testing::Each(testing::Ne(""));
   const auto expectPictureAndTexts = [&](const CardEntry& card) {
-    EXPECT_TRUE(exists(assets / "cards" / (card.id + ".png")));
-    expectInBothLanguages(card.name);
-    expectInBothLanguages(card.description);
+    EXPECT_TRUE(exists(assets / "cards" / (card.id + ".png"))) << card.id;
+    EXPECT_THAT(card.name, isInBothLanguages) << card.id;
+    EXPECT_THAT(card.description, isInBothLanguages) << card.id;
   };
 
-  for (const auto& card : cards->units) {
-    const bool canBeOwned = card.id != "empty" && !card.id.ends_with("_hero");
-    if (!canBeOwned) continue;
-    SCOPED_TRACE(card.id);
-    expectPictureAndTexts(card);
-    expectInBothLanguages(card.skillName);
-    expectInBothLanguages(card.skillText);
-    EXPECT_TRUE(exists(assets / "ui" / (card.id + "_skill.png"))) << "the skill's icon";
+  for (const auto& unit : unitsOfPlayers) expectPictureAndTexts(unit);
+  for (const auto& spell : cards->spells) expectPictureAndTexts(spell);
+  for (const auto& weapon : cards->weapons) expectPictureAndTexts(weapon);
+  for (const auto& special : cards->specials) expectPictureAndTexts(special);
+
+  for (const auto& unit : unitsOfPlayers) {
+    EXPECT_TRUE(exists(assets / "ui" / (unit.id + "_skill.png"))) << unit.id;
+    EXPECT_THAT(unit.skillName, isInBothLanguages) << unit.id;
+    EXPECT_THAT(unit.skillText, isInBothLanguages) << unit.id;
   }
-  const auto expectPicturesAndTexts = [&](const auto& section) {
-    for (const CardEntry& card : section) {
-      SCOPED_TRACE(card.id);
-      expectPictureAndTexts(card);
-    }
-  };
-  expectPicturesAndTexts(cards->spells);
-  expectPicturesAndTexts(cards->weapons);
-  expectPicturesAndTexts(cards->specials);
 }
 
 TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {
@@ -113,7 +111,7 @@ TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
   EXPECT_THAT(Wording(*cards).faults, testing::IsEmpty());
 }
 
-// The test above has to find such a name.
+// `Wording` checks the texts of cards.
 TEST(Wording, RussianNameWithALatinLetterIsDetected) {
   CardDatabase lookAlike;
   lookAlike.weapons.emplace_back();
@@ -127,35 +125,37 @@ TEST_F(CardFile, CardsOfTheSameKindHaveDifferentNames) {
   const auto expectDifferentNames = [](const auto& section, int language) {
     std::set<std::string> names;
     for (const CardEntry& card : section) {
-      if (card.description[language].empty()) continue;
       const bool isNew = names.insert(card.name[language]).second;
       EXPECT_TRUE(isNew) << card.id << " has another card's name";
     }
   };
   for (const int language : {0, 1}) {  // Russian and English
-    expectDifferentNames(cards->units, language);
+    expectDifferentNames(unitsOfPlayers, language);
     expectDifferentNames(cards->spells, language);
     expectDifferentNames(cards->weapons, language);
     expectDifferentNames(cards->specials, language);
   }
 }
 
-// Several units may have the same skill.
-TEST_F(CardFile, OnlyUnitsWithTheSameSkillShareTexts) {
+TEST_F(CardFile, UnitsHaveDifferentDescriptions) {
   for (const int language : {0, 1}) {  // Russian and English
     std::set<std::string> descriptions;
-    std::map<std::string, std::string> skillNamesByText;
-    for (const auto& card : cards->units) {
-      const std::string& skillName = card.skillName[language];
-      const std::string& skillText = card.skillText[language];
-      const bool hasSkill = !skillName.empty();
-      if (!hasSkill) continue;
+    for (const auto& unit : unitsOfPlayers) {
+      const bool isNew = descriptions.insert(unit.description[language]).second;
+      EXPECT_TRUE(isNew) << unit.id << " has another unit's description";
+    }
+  }
+}
 
-      const bool isDescriptionNew = descriptions.insert(card.description[language]).second;
-      EXPECT_TRUE(isDescriptionNew) << card.id << " has another card's description";
-
-      skillNamesByText.emplace(skillText, skillName);  // keeps the name of an earlier card with this text
-      EXPECT_EQ(skillNamesByText[skillText], skillName) << card.id << " has another name for the same skill";
+// Several units may have the same skill. Its name and text are repeated for each of them.
+TEST_F(CardFile, SkillsWithTheSameTextHaveTheSameName) {
+  for (const int language : {0, 1}) {  // Russian and English
+    std::map<std::string, std::string> namesByText;
+    for (const auto& unit : unitsOfPlayers) {
+      const std::string& name = unit.skillName[language];
+      const std::string& text = unit.skillText[language];
+      namesByText.emplace(text, name);  // keeps the name of an earlier unit with this text
+      EXPECT_EQ(namesByText[text], name) << unit.id << " has another name for the same skill";
     }
   }
 }
