@@ -51,34 +51,39 @@ int largestDifference(const std::vector<std::uint32_t>& a, const std::vector<std
   return largest;
 }
 
-// The player's world, of which only the castle in the middle has been explored: the cell (32, 32). Reports of
-// taps name the event and the cell, such as "discover 32 31;".
+// The player's world, of which only the castle in the middle has been explored: the cell (32, 32)
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
-    options.worldmap_encounter_generators = {1, 2, 3};  // as saved by an older version of the game
   }
   ~MapView() override {
     if (widget) widget->removeFromParent();
   }
 
-  // Opens the map, with an object on one of its cells if `object` is set.
-  void open(std::optional<CustomObject> object = {}) {
-    widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
+  // Opens the map, with the goblin of an event on one of its cells if `goblin` is set. Dead bosses can't be
+  // revived.
+  void open(std::optional<CustomObject> goblin = {}) {
+    widget = std::make_shared<WorldMapWidget>(gui, options, rng, placeInTheMiddle);
     map = widget->fillupBossWorldmap(/*tile_seed=*/7, /*storage=*/{}, /*boss_ressurection_allowed=*/false,
-                                     object);
+                                     goblin);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) { report("discover", x, y); };
     widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
       report(rises ? "revive" : "touch", x, y);
       EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
     };
     widget->object_picked = [this](const CustomObject& picked) {
-      report("object", picked.cell.col, picked.cell.row);
+      report("goblin", picked.cell.col, picked.cell.row);
     };
-    widget->idle_clicked = [this](const Cell&) { uselessCellWasTapped = true; };
+    widget->idle_clicked = [this](const Cell&) { reported += nothingToDo; };
     application.stage.addChild(widget);
     EXPECT_EQ(reportOfTap(shownAt(32, 31)), "") << "the map isn't visible yet";
     awaitPictures(*widget);
+  }
+  static CustomObject goblinAt(int x, int y) { return {.cell = {x, y}, .element = /*green*/ 2}; }
+  void close() {
+    widget->removeFromParent();
+    widget.reset();
+    map.reset();
   }
   void report(const std::string& what, int x, int y) {
     reported += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
@@ -100,15 +105,15 @@ struct MapView : OwnSettings, GuiFixture {
   void putLockedCell(int x, int y) { put(x, y, {.tile_id = 1, .state = locked}); }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
 
-  // Taps a place on the display, and returns what the map has reported.
+  // Taps a place on the display, and returns what the map has reported: what the player wants to do in a
+  // cell, such as "discover 32 31;", or `nothingToDo`.
   std::string reportOfTap(Point place) {
     reported.clear();
-    uselessCellWasTapped = false;
     tap(place);
     return reported;
   }
   // Touches the first point, moves to the others, and releases the last one. Returns what the map has
-  // reported.
+  // reported, as for a tap.
   std::string reportOfDrag(const std::vector<Point>& way) {
     reported.clear();
     application.stage.press(way.front());
@@ -120,18 +125,19 @@ struct MapView : OwnSettings, GuiFixture {
   }
   std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }
 
+  static constexpr const char* nothingToDo = "nothing to do;";
   static constexpr core::OffsetCoord castle{32, 32};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
-  std::optional<Point> lastTarget;  // the place on the map that is in the middle of the display
+  std::optional<Point> placeInTheMiddle;  // the place on the map that is in the middle of the display
   std::shared_ptr<WorldMapWidget> widget;
   std::shared_ptr<WorldMap> map;
   std::string reported;
-  bool uselessCellWasTapped = false;
 };
 
+// The mouse pointer becomes a hand above cells where the player can do something.
 TEST_F(MapView, worldMapReportsWhatIsTapped) {
-  open(CustomObject{.cell = {32, 33}, .element = 1});
+  open(goblinAt(32, 33));
   putEncounter(33, 31, chest);
   putDeadBoss(31, 31);
   putLockedCell(31, 32);
@@ -142,76 +148,91 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
     const char* report;
   } cases[] = {{"unexplored cell beside the castle", 32, 31, "discover 32 31;"},
                {"chest", 33, 31, "touch 33 31;"},
-               {"object", 32, 33, "object 32 33;"},
-               {"dead boss, which can't be revived now", 31, 31, ""},
-               {"locked cell", 31, 32, ""},
-               {"castle", 32, 32, ""},
-               {"fog", 32, 29, ""}};
+               {"goblin", 32, 33, "goblin 32 33;"},
+               {"dead boss, who can't be revived on this map", 31, 31, nothingToDo},
+               {"cell that a boss blocks", 31, 32, nothingToDo},
+               {"castle", 32, 32, nothingToDo},
+               {"fog", 32, 29, nothingToDo}};
   for (const auto& [what, x, y, expected] : cases) {
     SCOPED_TRACE(what);
-    const bool isUseful = expected != std::string();
     EXPECT_EQ(reportOfTap(shownAt(x, y)), expected);
-    EXPECT_EQ(uselessCellWasTapped, !isUseful);
 
     movePointer(shownAt(x, y));
-    EXPECT_EQ(application.stage.pointerTracker().showsHand(), isUseful);
+    const bool canDoSomething = expected != std::string(nothingToDo);
+    EXPECT_EQ(application.stage.pointerTracker().showsHand(), canDoSomething);
   }
+}
 
-  const Point compass{50, 50};
+TEST_F(MapView, worldMapIgnoresTapsOnItsCompass) {
+  open();
+
+  const Point compass{50, 50}, besideTheCompass{50, 300};
+  EXPECT_EQ(reportOfTap(besideTheCompass), nothingToDo) << "there is only fog";
   EXPECT_EQ(reportOfTap(compass), "");
-  EXPECT_FALSE(uselessCellWasTapped) << "the compass covers the cell";
+}
+
+TEST_F(MapView, cellCanBeDiscoveredAfterItsGoblinWasRemoved) {
+  open(goblinAt(32, 33));
 
   widget->removeCustomObject();
-  EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;") << "the object no longer covers its cell";
+
+  EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;");
+}
+
+TEST_F(MapView, worldMapIgnoresTapsWhileMouseEventsAreDisabled) {
+  open();
 
   widget->enableMouseEvents(false);
   EXPECT_EQ(reportOfTap(shownAt(32, 31)), "");
+
   widget->enableMouseEvents(true);
   EXPECT_EQ(reportOfTap(shownAt(32, 31)), "discover 32 31;");
 }
 
-// A boss's picture also covers part of the cell behind it. Taps there are meant for the boss if that cell is
-// explored and contains nothing to tap.
+// A boss's picture covers part of the cell behind it. Taps there, up to 104 points above the middle of the
+// boss's cell, are meant for the boss if the cell behind is explored and contains nothing to tap.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   putEncounter(33, 31, boss);
-  const Point face = shownAt(33, 31) - Point{0, 85};  // in front of the cell (33, 30)
-  EXPECT_EQ(reportOfTap(face), "") << "the cell behind the boss is unexplored";
+  const Point face = shownAt(33, 31) - Point{0, 85};
+  const Point aboveTheBoss = shownAt(33, 31) - Point{0, 110};
+  EXPECT_EQ(reportOfTap(face), nothingToDo) << "the cell behind the boss is unexplored";
 
   putEmptyCell(33, 30);
   EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the cell behind the boss is empty";
-  const Point aboveTheBoss = shownAt(33, 30) - Point{0, 20};
-  EXPECT_EQ(reportOfTap(aboveTheBoss), "");
+  EXPECT_EQ(reportOfTap(aboveTheBoss), nothingToDo);
 
   putEncounter(33, 30, mine);
   EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
 }
 
-// The pointer may move by less than 10 points during a tap.
+// If the pointer ends 10 points or more from where it began, to the side or up and down, it was a drag. The
+// same is true if it has been more than 30 points away.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
 
+  EXPECT_EQ(reportOfDrag({cell, cell + Point{31, 0}, cell}), "");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{9, 9}}), "discover 32 31;");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{10, 0}}), "");
-
-  widget->gotoCenter();  // to the castle, since the map has been dragged
-  EXPECT_EQ(reportOfDrag({cell, cell + Point{31, 0}, cell}), "")
-      << "a drag isn't a tap, even if it returns to the cell";
 }
 
-TEST_F(MapView, worldMapFollowsADragUntilItLeavesTheWindow) {
+TEST_F(MapView, worldMapFollowsADrag) {
   open();
   const Point start{100, 100}, way{200, 50};
-  const Point placeAfterTheDrag = centerOf(castle) - way;
 
   reportOfDrag({start, start + way});
-  EXPECT_EQ(*lastTarget, placeAfterTheDrag);
 
-  const Point unexploredCell = shownAt(32, 31) + way;  // since the map has moved
-  const Point beyondTheEdge{-5, 300};
+  EXPECT_EQ(*placeInTheMiddle, centerOf(castle) - way);
+}
+
+// The drag begins and ends in a cell where a tap would be reported.
+TEST_F(MapView, dragEndsWhenItLeavesTheWindow) {
+  open();
+  const Point unexploredCell = shownAt(32, 31), beyondTheEdge{-5, 300};
+
   EXPECT_EQ(reportOfDrag({unexploredCell, beyondTheEdge, unexploredCell}), "");
-  EXPECT_EQ(*lastTarget, placeAfterTheDrag) << "leaving the window should end the drag";
+  EXPECT_EQ(*placeInTheMiddle, centerOf(castle)) << "the map shouldn't have moved";
 }
 
 TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
@@ -226,7 +247,7 @@ TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
 }
 
 TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
-  open(CustomObject{.cell = {33, 32}, .element = 2});
+  open(goblinAt(33, 32));
   map->discoverTile(32, 31);
   map->discoverTile(33, 31);
   map->discoverTile(31, 32);
@@ -237,21 +258,23 @@ TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
   EXPECT_TRUE(picture() == before);
 }
 
-// While the map is dragged, most of the previous picture is reused, and clouds move less often.
+// While the map is dragged, most of the previous picture is reused, and only the rest is drawn. Clouds and
+// the goblin move less often.
 TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
-  open(CustomObject{.cell = {33, 32}, .element = 2});  // beside the castle
-
-  const Point start{400, 300};
-  const std::vector<Point> way{{393, 311}, {390, 311}, {150, 20}, {790, 590},
-                               {5, 580},   {700, 10},  {20, 400}, {420, 250}};
-  application.stage.press(start);
-  runFrame();
-  for (const Point& point : way) {
+  open(goblinAt(33, 32));  // beside the castle
+  const auto dragTo = [&](Point point) {
     advanceGameClock(0.03s);
     movePointer(point);
-    map->discoverTile(31, 32);  // the first call changes the picture during the drag
     widget->update();
-  }
+  };
+
+  application.stage.press({400, 300});
+  runFrame();
+  dragTo({393, 311});
+  map->discoverTile(31, 32);  // changes the picture during the drag
+  dragTo({390, 311});
+  for (const Point farAway : {Point{150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}}) dragTo(farAway);
+  dragTo({420, 250});
   for (int i = 0; i < 2; ++i) {  // finishes the current picture, and draws another one
     advanceGameClock(1s);
     widget->update();
@@ -263,45 +286,58 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   EXPECT_LE(largestDifference(redrawn, dragged), 3) << "except for rounding errors";
 }
 
-// What the player hasn't found for long becomes likelier. The map saves these chances when it is closed.
-TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
-  const auto close = [this] {
-    const std::weak_ptr<WorldMap> closedMap = map;
-    widget->removeFromParent();
-    const std::vector<std::uint32_t> savedChances = options.worldmap_encounter_generators;
-    EXPECT_TRUE(std::ranges::equal(savedChances, map->extraChances()));
-    widget.reset();
-    map.reset();
-    EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
-  };
-
+TEST_F(MapView, closedMapIsDestroyed) {
   open();
-  map->discoverTile(32, 31);  // changes the chances of encounters
-  widget->update();
-  reportOfDrag({{100, 100}, {100 + 200, 100 + 50}});
+  const std::weak_ptr<WorldMap> closedMap = map;
+
   close();
 
-  for (int visit = 0; visit < 9; ++visit) {
-    open();
-    close();
-  }
-  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}))
-      << "the position should be that of the first visit";
+  EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
 }
 
-// When a widget is removed, it saves the chances of its map.
+TEST_F(MapView, worldMapOpensWhereItWasClosed) {
+  open();
+  const Point start{100, 100}, way{200, 50};
+  reportOfDrag({start, start + way});
+
+  close();
+  open();
+
+  EXPECT_EQ(*placeInTheMiddle, centerOf(castle) - way);
+  EXPECT_EQ(reportOfTap(shownAt(32, 31) + way), "discover 32 31;") << "this cell should still be shown there";
+}
+
+// What the player hasn't found for long becomes likelier. There are four chances: for nothing, a resource, a
+// boss and a chest.
+TEST_F(MapView, chancesOfEncountersAreKeptForTheNextVisit) {
+  options.worldmap_encounter_generators = {1, 2, 3};  // saved by an older version of the game
+  open();
+  EXPECT_THAT(map->extraChances(), testing::ElementsAre(0, 0, 0, 0)) << "three chances should be ignored";
+
+  map->discoverTile(32, 31);
+  const WorldMap::ExtraChances chances = map->extraChances();
+  EXPECT_NE(chances, WorldMap::ExtraChances()) << "the discovery should have changed them";
+  close();
+  open();
+  EXPECT_EQ(map->extraChances(), chances);
+}
+
+// A widget that is removed saves the chances of its map. This one gets no map, so it logs an error when it is
+// added.
 TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
+  const std::vector<std::uint32_t> chances{0, 15, 15, 15};
+  options.worldmap_encounter_generators = chances;
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
-  widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
+
+  widget = std::make_shared<WorldMapWidget>(gui, options, rng, placeInTheMiddle);
   application.stage.addChild(widget);
   runFrame();
+  EXPECT_THAT(log, testing::HasSubstr("a map has to be filled"));
 
   widget->removeFromParent();
-
-  EXPECT_THAT(log, testing::HasSubstr("a map has to be filled"));
   const std::vector<std::uint32_t> savedChances = options.worldmap_encounter_generators;
-  EXPECT_EQ(savedChances.size(), 3u) << "the three chances that were saved before";
+  EXPECT_EQ(savedChances, chances);
 }
 
 // The application's folder contains no pictures of the map.
@@ -319,18 +355,20 @@ TEST_F(WithoutPictures, worldMapOpensWithoutItsPicturesAndLogsThem) {
   EXPECT_THAT(log, testing::HasSubstr("assets/worldmap/")) << "the folder of the missing pictures";
 }
 
-struct Phone : GuiFixture {
-  Phone() : GuiFixture("Android") {}
-};
-TEST_F(Phone, worldMapCellsAreLargeEnoughForFingers) {
-  const Viewport viewport(application);
-  const double heightInDots = TILE_HEIGHT_ws * viewport.scale();
-  const double heightInInches = heightInDots / application.device.dotsPerInch;
-  const double centimeters = heightInInches * 2.54;
+// Returns the height of a cell on a phone whose display has this height, both in centimeters.
+double cellHeightOnPhone(double displayHeight) {
+  constexpr int dots = 600;  // from the top of the display to its bottom
+  runtime::Device phone;
+  phone.operatingSystem = "Android";
+  phone.dotsPerInch = dots / displayHeight * 2.54;
+  const runtime::Application application({.width = 800, .height = dots, .device = phone});
+  const double dotsOfCell = TILE_HEIGHT_ws * Viewport(application).scale();
+  return displayHeight * dotsOfCell / dots;
+}
 
-  constexpr double roundingError = 1e-9;
-  EXPECT_GE(centimeters, 0.8 - roundingError);
-  EXPECT_LE(centimeters, 1.7 + roundingError);
+TEST(Phone, worldMapCellsAreLargeEnoughForFingers) {
+  EXPECT_NEAR(cellHeightOnPhone(/*displayHeight=*/4), 0.8, 1e-6) << "cells shouldn't get smaller than this";
+  EXPECT_NEAR(cellHeightOnPhone(/*displayHeight=*/20), 1.7, 1e-6) << "cells shouldn't get larger than this";
 }
 
 // The map of a clan war. It has 16 by 16 cells, and (8, 8) is in the middle of the display.
@@ -367,19 +405,21 @@ TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
   EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}));
 }
 
+// Taps on marked cells are reported, which shows where these cells are on the display of 800 x 600 points.
 TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
-  const Point middleOfDisplay{400, 300}, revealedCorner{80, 108};
-  mark({8, 8});  // in the middle of the display
+  mark({8, 8});
   mark({0, 0});
 
   widget->reveal({7, 8});
-  tap(middleOfDisplay);
-  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}))
-      << "the map shouldn't scroll, since (7, 8) was already visible";
+  const Point middle{400, 300};
+  tap(middle);
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8})) << "(7, 8) was visible, so the map shouldn't scroll";
 
   widget->reveal({0, 0});
-  tap(revealedCorner);
-  EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "the upper left corner should be visible now";
+  // The map scrolls until the cell is at most 40% of the width and 32% of the height away from the middle.
+  const Point revealedCell = middle - Point{0.4 * 800, 0.32 * 600};
+  tap(revealedCell);
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0}));
 }
 
 TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {

@@ -57,7 +57,7 @@ struct World : testing::Test {
   static constexpr core::OffsetCoord explored{32, 31};        // the cell above the castle
   static constexpr core::OffsetCoord behindExplored{32, 30};  // seen from the castle
   static constexpr core::OffsetCoord twoBehindExplored{32, 29};
-  static constexpr core::OffsetCoord besideBoth{33, 31};  // a neighbour of the castle and of `explored`
+  static constexpr core::OffsetCoord besideCastleAndExplored{33, 31};
 
   core::GameClock clock;
   runtime::PRNG rng{1};
@@ -72,13 +72,18 @@ TEST_F(World, sameSeedGeneratesTheSameMap) {
   const auto checksum = crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
   EXPECT_EQ(checksum, 0x7A2D6EC4)
       << "players would find other land, since only the cells that they have explored are stored";
+}
+
+TEST_F(World, eachLandFillsAQuarterOfTheMap) {
+  generateMap(7);
 
   std::array<int, 4> cellsOfLands{};
   for (const std::uint32_t cell : map.full_storage()) {
     const std::uint32_t land = Cell::Decode(cell).setting_id;
     ++cellsOfLands[land];
   }
-  EXPECT_THAT(cellsOfLands, ElementsAre(1057, 1042, 992, 1005)) << "sand, grass, lava, snow";
+  const int quarter = 64 * 64 / 4;
+  for (const int cells : cellsOfLands) EXPECT_NEAR(cells, quarter, 40);
 }
 
 TEST_F(World, newMapIsOnlyOpenAroundTheCastle) {
@@ -101,11 +106,15 @@ TEST_F(World, seed0GeneratesTheMapOfSeed65536) {
   EXPECT_TRUE(allCells() == mapOfSeed0);
 }
 
-// The server stores changed cells as words, in numbered slots. Here, it has stored two words for the cell
-// (5, 6), and three invalid ones for (7, 7).
+// The server stores changed cells as words, in numbered slots.
 struct StoredWorld : World {
+  // Returns the word for a cell at these coordinates.
   static std::uint32_t word(const Cell& cell, int x, int y) {
     return CellWord::PackCellWithCoords(cell.storageValue(), x, y);
+  }
+  // Generates a map, and replaces the cells that the server has stored.
+  void generateMapWith(const std::vector<std::uint32_t>& words) {
+    map.fillup(/*tile_seed=*/7, /*extra_chances=*/{}, words);
   }
   const Cell emptyCell{.setting_id = 0, .tile_id = 3, .state = discovered};
   const Cell cellWithChest{.setting_id = 1,
@@ -114,42 +123,61 @@ struct StoredWorld : World {
                            .content = containsEncounter,
                            .encounter = chest,
                            .encounter_value = 2};
-  const Cell withUnknownTile{.setting_id = 0, .tile_id = 12, .state = discovered};
-  const Cell withUnknownState{.setting_id = 3, .tile_id = 0, .state = 5};
-  const Cell withUnknownChest{
-      .state = discovered, .content = containsEncounter, .encounter = chest, .encounter_value = 3};
-  const std::vector<std::uint32_t> words{word(emptyCell, 5, 6), word(cellWithChest, 5, 6),
-                                         word(withUnknownTile, 7, 7), word(withUnknownState, 7, 7),
-                                         word(withUnknownChest, 7, 7)};
 };
 
-TEST_F(StoredWorld, storedCellsReplaceGeneratedOnes) {
+TEST_F(StoredWorld, lastStoredWordOfACellReplacesTheGeneratedOne) {
+  generateMapWith({word(emptyCell, 5, 6), word(cellWithChest, 5, 6)});
+
+  EXPECT_EQ(cellAt({5, 6}), cellWithChest);
+  EXPECT_EQ(map.findEncounterCellIndex(5, 6), 1u) << "the chest is in the second slot";
+  EXPECT_EQ(map.knownCellsNumber(), 2u) << "each word uses a slot";
+}
+
+TEST_F(StoredWorld, invalidStoredCellsAreIgnored) {
   generateMap(7);
   const std::uint32_t generated = map.storageCell(7, 7);
 
-  map.fillup(7, {}, words);
-
-  EXPECT_EQ(cellAt({5, 6}), cellWithChest) << "the last word of a cell counts";
-  EXPECT_EQ(map.findEncounterCellIndex(5, 6), 1u) << "the chest is in the second slot";
-  EXPECT_EQ(map.storageCell(7, 7), generated) << "invalid cells should be ignored";
-  EXPECT_EQ(map.findEncounterCellIndex(7, 7), WorldMap::NO_SLOT);
-  EXPECT_EQ(map.knownCellsNumber(), 5u) << "each word uses a slot";
+  const struct {
+    const char* fault;
+    Cell cell;
+  } cases[] = {
+      {"an unknown tile of sand", {.setting_id = 0, .tile_id = 12, .state = discovered}},
+      {"an unknown state", {.setting_id = 3, .tile_id = 0, .state = 5}},
+      {"an unknown chest",
+       {.state = discovered, .content = containsEncounter, .encounter = chest, .encounter_value = 3}}};
+  for (const auto& [fault, cell] : cases) {
+    SCOPED_TRACE(fault);
+    generateMapWith({word(cell, 7, 7)});
+    EXPECT_EQ(map.storageCell(7, 7), generated);
+    EXPECT_EQ(map.findEncounterCellIndex(7, 7), WorldMap::NO_SLOT);
+    EXPECT_EQ(map.knownCellsNumber(), 1u) << "the word still uses a slot on the server";
+  }
 }
 
 TEST_F(StoredWorld, wordsOfTheSameCellAreCountedOnce) {
+  const std::uint32_t first = word(emptyCell, 5, 6);
+  const std::uint32_t changed = word(cellWithChest, 5, 6);  // the same cell, after a chest was found there
+  const std::uint32_t otherCell = word(emptyCell, 7, 7);
+
   std::vector<std::uint32_t> firstWordOfEachCell;
+  const std::uint32_t numCells =
+      WorldMap::CountKnownCells({{first, changed, otherCell}}, &firstWordOfEachCell);
 
-  EXPECT_EQ(WorldMap::CountKnownCells(words, &firstWordOfEachCell), 2u);
-
-  const std::uint32_t firstOfCell5_6 = words[0], firstOfCell7_7 = words[2];
-  EXPECT_THAT(firstWordOfEachCell, ElementsAre(firstOfCell5_6, firstOfCell7_7));
+  EXPECT_EQ(numCells, 2u);
+  EXPECT_THAT(firstWordOfEachCell, ElementsAre(first, otherCell));
 }
 
-TEST_F(StoredWorld, packedWordsAreRestored) { EXPECT_EQ(CellWord::unpack(CellWord::pack(words)), words); }
+TEST_F(StoredWorld, packedWordsAreRestored) {
+  const std::vector<std::uint32_t> words{word(emptyCell, 5, 6), word(cellWithChest, 7, 7)};
+
+  const std::string text = CellWord::pack(words);
+
+  EXPECT_EQ(CellWord::unpack(text), words);
+}
 
 TEST(StoredCells, brokenMapDataAreRejected) {
   const std::string good = CellWord::pack(std::vector<std::uint32_t>(500, 123456789));
-  for (std::size_t length = 0; length < good.size() - 4; ++length) {  // more than four characters are missing
+  for (std::size_t length = 0; length < good.size(); ++length) {
     const std::string truncated = good.substr(0, length);
     EXPECT_THROW(CellWord::unpack(truncated), std::runtime_error) << length;
   }
@@ -169,23 +197,22 @@ TEST_F(World, discoveryOpensItsNeighbors) {
   EXPECT_EQ(stateAt(explored), discovered);
   EXPECT_EQ(stateAt(behindExplored), discoverable);
   EXPECT_EQ(stateAt(twoBehindExplored), misty);
-  EXPECT_EQ(map.explorationPointsUsed(), 1u);
   EXPECT_THAT(map.extraChances(), ElementsAre(0, 15, 15, 15))
       << "nothing was found, so a resource, a boss and a chest should be likelier by 15 next time";
 }
 
 // The queue contains two numbers for each changed cell: its slot on the server, and the cell with its
-// coordinates.
+// coordinates. Slots are counted from 0.
 TEST_F(World, discoveryQueuesTheChangedCellsForTheServer) {
   exploreAndFind(nothing);
 
   const std::span<const std::uint32_t> queue = map.storageQueue();
-  const std::uint32_t firstCell = queue[1], secondCell = queue[3];
-  EXPECT_EQ(firstCell & CellWord::COORD_BITS_MASK, CellWord::PackCoords(32, 31))
-      << "the discovery comes first";
-  const std::string firstChange = "0;" + std::to_string(firstCell);
-  const std::string secondChange = "1;" + std::to_string(secondCell);
-  EXPECT_THAT(map.storageQueueText(), testing::StartsWith(firstChange + ";" + secondChange + ";"));
+  const std::uint32_t discovery = queue[1], firstNeighbor = queue[3];
+  EXPECT_EQ(CellWord::x(discovery), 32u);
+  EXPECT_EQ(CellWord::y(discovery), 31u) << "the explored cell comes first";
+  const std::string discoveryInSlot0 = "0;" + std::to_string(discovery) + ";";
+  const std::string neighborInSlot1 = "1;" + std::to_string(firstNeighbor) + ";";
+  EXPECT_THAT(map.storageQueueText(), testing::StartsWith(discoveryInSlot0 + neighborInSlot1));
 }
 
 TEST_F(World, onlyOpenCellsCanBeDiscovered) {
@@ -199,7 +226,7 @@ TEST_F(World, onlyOpenCellsCanBeDiscovered) {
   EXPECT_EQ(map.storageQueue().size(), queueBefore) << "nothing should have changed";
 }
 
-// tileDiscoveringProcess returns the progress of the animation that opens them: 1 only once, and then NaN.
+// The neighbors open in an animation. tileDiscoveringProcess returns its progress: 1 only once, and then NaN.
 TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
   exploreAndFind(nothing);
   EXPECT_EQ(map.tileDiscoveringProcess(), 0);
@@ -212,62 +239,95 @@ TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
   EXPECT_TRUE(std::isnan(map.tileDiscoveringProcess()));
 }
 
-// The server stores changed cells in numbered slots. The queue contains the slots and cells for the next
-// request.
+// The server stores changed cells in slots, which are numbered from 0. The queue contains the slots and cells
+// for the next request.
 TEST_F(World, changedCellKeepsItsSlotUntilItIsSent) {
   exploreAndFind(nothing);
-  const std::uint32_t usedSlots = map.knownCellsNumber();
+  const std::uint32_t numUsedSlots = map.knownCellsNumber();
   const std::uint32_t cell = storedAt(explored);
 
   map.upsertStorageCell(explored.col, explored.row, cell);
-  EXPECT_EQ(map.knownCellsNumber(), usedSlots) << "a changed cell keeps its slot";
+  EXPECT_EQ(map.knownCellsNumber(), numUsedSlots) << "a changed cell keeps its slot";
 
   map.flushStorageQueue();  // a request contains the changes
-  EXPECT_EQ(map.explorationPointsUsed(), 0u);
-
   map.upsertStorageCell(explored.col, explored.row, cell);
   const std::uint32_t slotOfFirstChange = map.storageQueue()[0];
-  EXPECT_EQ(slotOfFirstChange, usedSlots) << "once a cell was sent, its next change gets a new slot";
+  const std::uint32_t firstNewSlot = numUsedSlots;
+  EXPECT_EQ(slotOfFirstChange, firstNewSlot) << "the next change after a request should get a new slot";
 }
 
-TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
+TEST_F(World, explorationPointsAreSentOnlyOnce) {
+  exploreAndFind(nothing);
+  EXPECT_EQ(map.explorationPointsUsed(), 1u);
+
+  map.flushStorageQueue();  // a request contains the changes and the used points
+
+  EXPECT_EQ(map.explorationPointsUsed(), 0u);
+}
+
+TEST_F(World, discoveredBossIsReported) {
   std::vector<Cell::Encounter> reported;
   map.on_encounter_found = [&](Cell::Encounter encounter) { reported.push_back(encounter); };
 
   exploreAndFind(boss);
-  EXPECT_EQ(reported.back(), boss);
-  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), 0u) << "the boss is in the first slot";
-  EXPECT_EQ(stateAt(behindExplored), locked);
-  EXPECT_EQ(stateAt(besideBoth), locked) << "a boss also locks cells that were open before";
-  EXPECT_EQ(stateAt(castle), discovered) << "the castle is explored already";
 
-  const bool isDiscovered = map.discoverTile(32, 33);  // the cell below the castle
-  EXPECT_TRUE(isDiscovered) << "this cell isn't beside the boss";
-  EXPECT_EQ(stateAt(besideBoth), locked) << "other discoveries shouldn't open what the boss blocks";
+  EXPECT_EQ(reported.back(), boss);
+}
+
+TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
+  exploreAndFind(boss);
+  EXPECT_EQ(stateAt(behindExplored), locked);
+  EXPECT_EQ(stateAt(besideCastleAndExplored), locked) << "a boss also locks cells that were open before";
+  EXPECT_EQ(stateAt(castle), discovered) << "the castle is explored already";
 
   map.unlockBossNeighbors(explored.col, explored.row);
   EXPECT_EQ(stateAt(behindExplored), discoverable);
+  EXPECT_EQ(stateAt(besideCastleAndExplored), discoverable);
+}
+
+// The boss is above the castle, and blocks the cell at its upper right.
+TEST_F(World, otherDiscoveriesDoNotOpenWhatABossBlocks) {
+  exploreAndFind(boss);
+  const core::OffsetCoord belowTheBlockedCell{33, 32};
+
+  EXPECT_TRUE(map.discoverTile(belowTheBlockedCell.col, belowTheBlockedCell.row));
+
+  EXPECT_NE(cellAt(belowTheBlockedCell).encounter, boss) << "another boss would block the cell, too";
+  EXPECT_EQ(stateAt(besideCastleAndExplored), locked);
+}
+
+// The server stores encounters in numbered slots. The first one is 0.
+TEST_F(World, encounterHasASlotUntilItIsUsedUp) {
+  exploreAndFind(boss);
+  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), 0u);
+
+  Cell withDeadBoss = cellAt(explored);
+  withDeadBoss.content = usedUpEncounter;
+  map.upsertStorageCell(explored.col, explored.row, withDeadBoss.storageValue());
+  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), WorldMap::NO_SLOT);
 }
 
 TEST_F(World, defeatedBossCanBeResurrectedOnce) {
   exploreAndFind(boss);
-  Cell cell = cellAt(explored);
-  const std::uint32_t bossIndex = cell.bossIndex();
+  const Cell withLivingBoss = cellAt(explored);
+  Cell cell = withLivingBoss;
   cell.content = usedUpEncounter;  // the boss is defeated
   map.upsertStorageCell(explored.col, explored.row, cell.storageValue());
-  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), WorldMap::NO_SLOT);
+  EXPECT_TRUE(cell.isDeadBoss());
 
-  map.ressurectBoss(cell, explored.col, explored.row);
+  map.ressurectBoss(cell, explored.col, explored.row);  // also changes `cell`
 
-  EXPECT_EQ(cellAt(explored), cell);
-  EXPECT_EQ(cell.bossIndex(), bossIndex) << "the same boss should fight again";
   EXPECT_FALSE(cell.isDeadBoss());
+  EXPECT_EQ(cell.bossIndex(), withLivingBoss.bossIndex()) << "the same boss should fight again";
+  EXPECT_EQ(cellAt(explored), cell);
   EXPECT_TRUE(map.ressurectionPointUsed());
   EXPECT_THROW(map.ressurectBoss(cell, explored.col, explored.row), runtime::AssertionError)
       << "no second boss can be resurrected";
 }
 
-// The tiles of each land fill a table with 200 entries, from which new maps draw.
+// New maps draw their tiles from a table with 200 entries for each land. These numbers mustn't change,
+// because players would find other land in the cells that they haven't explored. Tiles without entries are
+// only used elsewhere, such as in clan wars.
 TEST(Tiles, mapTilesAreChosenWithTheRightFrequencies) {
   const std::vector<int> entriesByTile[] = {
       /*sand=*/{0, 38, 38, 19, 19, 19, 19, 10, 10, 19, 5, 4},
@@ -313,19 +373,20 @@ TEST(Places, pointsOnTheMapMatchTheirCells) {
 }
 
 // A defeated boss can leave a shard of a boss card, which depends on the land.
-TEST_F(World, everyBossCardIsGuardedByABoss) {
+TEST_F(World, bossesGuardAllBossCardsAndNoOthers) {
   const AllItemsDatabase items(std::make_shared<bridge::CardDatabase>());
 
-  std::set<std::string_view> guarded;
+  std::set<std::string_view> guardedCards;
   for (std::uint32_t land = 0; land < Cell::SETTING_NUM; ++land) {
-    for (const std::string_view id : map.getPossibleBossCards(land)) guarded.insert(id);
+    for (const std::string_view id : map.getPossibleBossCards(land)) guardedCards.insert(id);
   }
 
-  for (const std::string& id : items.cards_by_tier[CardTierType::NO_TIER].units) {
+  std::set<std::string_view> bossCards;
+  for (const std::string& id : items.cards_by_tier[CardTierType::NO_TIER].units) {  // boss cards have no tier
     const auto* card = items.find<InventoryUnitCardSKU>(id);
-    const bool isBossCard = card->subtier == CardSubtierType::SUBTIER_BOSS;
-    EXPECT_EQ(guarded.contains(id), isBossCard) << "does a boss guard " << id << "?";
+    if (card->subtier == CardSubtierType::SUBTIER_BOSS) bossCards.insert(id);
   }
+  EXPECT_EQ(guardedCards, bossCards);
 }
 
 // Returns a map file of 16 by 16 cells. The land's first three tiles repeat, and a shield marks (15, 1).
@@ -363,7 +424,8 @@ TEST_F(World, mapFileBecomesTheFieldOfAClanWar) {
   EXPECT_EQ(cellAt({15, 1}).encounter, chest) << "in clan wars, this is a shield";
 
   map.fillupUsingMapFile(mapFile("snow"));
-  EXPECT_EQ(cellAt({0, 0}), (Cell{.setting_id = snow, .tile_id = 0, .state = passable}));
+  EXPECT_EQ(cellAt({0, 0}), (Cell{.setting_id = snow, .tile_id = 0, .state = passable}))
+      << "only sand has an additional tile for the area beyond the map";
 }
 
 TEST_F(World, newMapHasNoEncounters) {
