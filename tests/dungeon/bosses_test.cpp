@@ -7,6 +7,8 @@ namespace battle {
 using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
+  static constexpr int bossHealth = 1000, bossPower = 10;
+
   BossesTest() {
     drawRoom({".....",  //
               "..@B.",  // the hero and the boss
@@ -22,21 +24,22 @@ struct BossesTest : DungeonTest {
   }
   ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
-  // Adds the boss whose card's id ends with this word, beside the hero. Its health is 1000, its power 10.
+  // Adds the boss whose card's id ends with this word, beside the hero.
   Unit& addBoss(const std::string& word) {
     for (const auto& tier : Dungeon::bossesStats) {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
         if (!card.ends_with("_" + word)) continue;
         Unit& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell('B'));
-        boss.health = boss.maxHealth = 1000;
-        boss.power = 10;
+        boss.health = boss.maxHealth = bossHealth;
+        boss.power = bossPower;
         return boss;
       }
     }
     throw std::runtime_error("no boss " + word);
   }
-  // Lets the boss attack several times. Each attack must pass the turn on exactly once.
+  // Lets the boss attack several times, and begins the next turn after each attack. An attack must pass the
+  // turn on exactly once.
   void letAttack(Unit& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
@@ -72,7 +75,7 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
       const std::string& card = stat.listIDs[0];  // such as "c_green_cobra"
       Unit& boss = addBoss(card.substr(card.rfind('_') + 1));
       letAttack(boss, /*times=*/12);
-      boss.health = 400;  // some bosses use their skill below half of their health
+      boss.health = 0.4 * bossHealth;  // some bosses only use their skill below half of their health
       letAttack(boss, /*times=*/4);
       prepareRoomForNextBoss(boss);
     }
@@ -104,17 +107,20 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   EXPECT_EQ(queen.health, 100 + queen.maxHealth / 10) << "she should regain a tenth of her full health";
 }
 
-// Enemies show their numbers in the turn order. The queen summons a vampire with each attack.
+// Each enemy shows a number: its place in the turn order. When one dies, those after it move up.
 TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
   Unit& queen = addBoss("queen");
-  letAttack(queen, /*times=*/2);
+  letAttack(queen, /*times=*/2);  // summons a vampire with each attack
   Unit& firstVampire = enemy(1);
-  firstVampire.DecreaseHP(1);  // kills it
-  letAttack(queen);
+  firstVampire.DecreaseHP(firstVampire.health);
+  letAttack(queen);  // summons the third vampire
 
-  std::vector<int> numbers;
-  for (const Unit* enemy : room().enemyUnitsList) numbers.push_back(enemy->index());
-  EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3)) << "the queen and two vampires";
+  std::vector<std::string> shownNumbers;
+  for (const Unit* enemy : room().enemyUnitsList) {
+    shownNumbers.push_back(enemy->cardInfo->word() + " " + std::to_string(enemy->index()));
+  }
+  EXPECT_THAT(shownNumbers, testing::ElementsAre("queen 1", "vampire 2", "vampire 3"))
+      << "the second vampire should have moved up to 2, so 3 is free for the third";
 }
 
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
@@ -129,25 +135,29 @@ TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   EXPECT_EQ(hero().health, health) << "no second phase should begin, in which the poison hurts him";
 }
 
+// Bosses prepare their skills when they attack, so the phoenix attacks before each deadly hit.
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {
-  constexpr int deadlyDamage = 2000;
   Unit& phoenix = addBoss("phoenix");
-  const int power = phoenix.power;
   letAttack(phoenix);
-  phoenix.DecreaseHP(deadlyDamage);
+  phoenix.DecreaseHP(bossHealth);
   EXPECT_EQ(phoenix.health, 1) << "the phoenix should begin to rise";
+  wait(4);
+  EXPECT_EQ(phoenix.health, bossHealth * 3 / 10) << "the phoenix should have risen";
 
-  // In its second life, some of its hits are deadly. This depends on chance, so it attacks often.
+  letAttack(phoenix);
+  phoenix.DecreaseHP(bossHealth);
+  EXPECT_FALSE(phoenix.isAlive());
+}
+
+// Once the phoenix has risen, each of its attacks has a small chance to be deadly.
+TEST_F(BossesTest, phoenixHasItsUsualPowerWhileItRises) {
+  Unit& phoenix = addBoss("phoenix");
+  letAttack(phoenix);
+  phoenix.DecreaseHP(bossHealth);  // it begins to rise, which takes longer than this test
   for (int attack = 0; attack < 200; ++attack) {
     BossAttack(phoenix, room().callback([] {}));
-    ASSERT_EQ(phoenix.power, power) << "the phoenix should only get stronger in its second life";
+    ASSERT_EQ(phoenix.power, bossPower) << "no attack should be deadly yet";
   }
-  wait(4);
-  EXPECT_EQ(phoenix.health, phoenix.maxHealth * 3 / 10) << "the phoenix should have risen";
-
-  letAttack(phoenix);
-  phoenix.DecreaseHP(deadlyDamage);
-  EXPECT_FALSE(phoenix.isAlive());
 }
 
 // With its fifth attack, the ifrit lights a fire on each support cell beside the hero. Here there are two.
@@ -159,15 +169,20 @@ TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
 
   letAttack(ifrit);
   EXPECT_EQ(hero().damageTakenMultiplier, 1 + 2 * 0.25) << "each fire should add a quarter";
+
+  advanceStatusEffects();  // the second time since the fires were lit
+  EXPECT_EQ(hero().damageTakenMultiplier, 1) << "fires should burn down after two phases";
+}
+
+TEST_F(BossesTest, ifritsFiresAreDrawnBehindTheUnits) {
+  Unit& ifrit = addBoss("ifrit");
+  letAttack(ifrit, /*times=*/5);  // lights the fires with the fifth attack
   const runtime::Container& layer = *game->scene.unitsContainer;
   for (const CardCell* cell : game->scene.supportCells) {
     const CardObject* fire = cell->childCard;
-    if (!fire) continue;
-    EXPECT_LT(layer.childIndex(*fire), layer.childIndex(hero())) << "fires should be drawn behind the units";
+    ASSERT_TRUE(fire) << "a fire should burn on each support cell";
+    EXPECT_LT(layer.childIndex(*fire), layer.childIndex(hero()));
   }
-
-  advanceStatusEffects();
-  EXPECT_EQ(hero().damageTakenMultiplier, 1) << "the fires should have burnt down";
 }
 
 }  // namespace battle

@@ -43,6 +43,7 @@ TEST_F(FiguresTest, lobbyConfigurationReplacesTheDefaults) {
   EXPECT_EQ(run.bossName, "c_red_ifrit");
   EXPECT_EQ(run.bossRoom, 3);
   EXPECT_TRUE(run.bossReward == Dungeon::recipe);
+  EXPECT_EQ(run.difficulty, 1.5);
 }
 
 TEST_F(FiguresTest, aBossWithoutARoomIsIgnored) {

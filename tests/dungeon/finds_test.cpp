@@ -1,6 +1,7 @@
 // Chests, triggers, and notes that show the order of the elements.
 #include <numeric>
 
+#include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_plask.h"
@@ -22,6 +23,8 @@ struct RoomObjectsTest : DungeonTest {
     addObject("trigger", sign, properties, {{"data", action}, {"w", "360"}, {"h", "360"}});
   }
 
+  static constexpr const char* fireWaterEarthAir = "key_0123";  // an order for `addNote`
+
   void waitForItemsOfChest() { wait(1); }  // chests drop them one after another
   int chargesOfAllSkills() const { return std::accumulate(skillCharges().begin(), skillCharges().end(), 0); }
   WindowPlask* openBox() const { return game->gui.GetWindow<WindowPlask>(); }
@@ -31,7 +34,7 @@ struct RoomObjectsTest : DungeonTest {
 TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   drawRoom({"@TC.."});  // a trigger and a chest
   addChest('C', /*group=*/"hoard");
-  addTrigger('T', "Open", {.actsOn = "other,hoard"});
+  addTrigger('T', "Open", {.actsOn = "unused,hoard"});  // a list of groups, of which one has no objects
   enterDungeon();
   waitForItemsOfChest();
   EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should still be shut";
@@ -50,41 +53,46 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-// The note says that the hero should step on fire first, but he begins with water. The trigger between them
-// opens the chest, unless the latest element was wrong. A wrong element also activates the spikes.
-TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps) {
-  drawRoom({"@WTFC"});  // water, the trigger, fire and the chest
+// The note says that the hero should step on fire first.
+TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOne) {
+  drawRoom({"@WTFCN"});  // water, the chest's trigger, fire, the chest and the note
   addChest('C', /*group=*/"hoard");
-  constexpr const char* fireWaterEarthAir = "key_0123";
-  addNote('C', fireWaterEarthAir, {.actsOn = "spikes"});
-  // Once active, these spikes come out, and stay out for 2 + 1 turns.
-  addObject("trap_spike", 'W', {.group = "spikes", .delayOpened = 2, .isActive = false, .isOut = false});
   addTrigger('T', "Open", {.actsOn = "hoard"});
+  addNote('N', fireWaterEarthAir, {});
   enterDungeon();
   cell('W').element = "ele_water";
   cell('F').element = "ele_fire";
-  const int health = hero().health;
 
   walkTo('W');
-  EXPECT_TRUE(room().roomTreasureBlocked);
+  EXPECT_TRUE(room().roomTreasureBlocked) << "water is the wrong element";
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_EQ(chargesOfAllSkills(), 0) << "the chest should stay shut";
-  walkTo('W');
-  EXPECT_LT(hero().health, health) << "the spikes on this cell should be out";
+  EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should stay shut";
 
-  walkTo('T');
   walkTo('F');
-  EXPECT_FALSE(room().roomTreasureBlocked) << "this was the right element";
+  EXPECT_FALSE(room().roomTreasureBlocked) << "fire is the right element";
   walkTo('T');
   waitForItemsOfChest();
-  const int chargesAndItems = chargesOfAllSkills() + int(room().consumables.size());
-  EXPECT_GT(chargesAndItems, 1) << "the chest should have dropped several";
+  EXPECT_THAT(room().consumables, SizeIs(3))
+      << "the chest's cell and both cells beside it should each contain an item";
+}
+
+// The note says that the hero should step on fire first.
+TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
+  drawRoom({"@WSN"});  // water, the spikes and the note
+  addObject("trap_spike", 'S', {.group = "spikes", .isActive = false, .isOut = false});
+  addNote('N', fireWaterEarthAir, {.actsOn = "spikes"});
+  enterDungeon();
+  cell('W').element = "ele_water";
+  const DungeonTrap& spikes = *room().traps.at(0);
+  walkTo('W');
+  EXPECT_TRUE(spikes.isOut());
 }
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
-  drawRoom({"@NT"});                                // the note and a trigger
-  constexpr const char* waterThenAir = "key_1534";  // 1 and 3; there are no elements 5 and 4
+  drawRoom({"@NT"});  // the note and a trigger
+  // Each digit is an element: 1 is water, and 3 is air. There are no elements 5 and 4, so they are skipped.
+  constexpr const char* waterThenAir = "key_1534";
   addNote('N', waterThenAir, {.group = "note"});
   addTrigger('T', /*action=*/"", {.group = "trigger", .actsOn = "note,trigger", .togglesActivity = true});
   enterDungeon();
@@ -94,7 +102,8 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   ASSERT_TRUE(openBox()) << "the note should be shown";
   EXPECT_EQ(openBox()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
-  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
+  EXPECT_EQ(mode().battleResult, "")
+      << "boxes show laurels while the result is \"victory\", as it is at first";
   openBox()->Close();
   wait(2);
 

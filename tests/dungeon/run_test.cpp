@@ -21,28 +21,40 @@ struct RunTest : DungeonTest {
   }
 };
 
-TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
-  drawRoom({"<@.k>"});     // the next room looks the same
-  addEntry('k', "right");  // for heroes who come from the right; the run begins at the left entry
+TEST_F(RunTest, anExitOpensWhenTheLastEnemyDies) {
+  drawRoom({"@k>"});
   enterDungeon();
-  for (const RoomExit* exit : room().exits) EXPECT_FALSE(exit->isOpen()) << "an enemy is still alive";
+  const RoomExit& exit = *room().exits.at(0);
+  EXPECT_FALSE(exit.isOpen());
 
   weakenEnemy();
-  walkRight();
   attack(enemy());
-  ASSERT_EQ(room().exits.size(), 1u) << "the exit beside the entry should be removed";
-  constexpr int cells = 3, exits = 2, cellWidth = 360;
-  EXPECT_EQ(room().area().width, (cells + exits) * cellWidth) << "the removed exit should stay in view";
-  EXPECT_TRUE(room().exits[0]->isOpen());
+  EXPECT_TRUE(exit.isOpen());
+}
 
+TEST_F(RunTest, theExitBesideTheEntryIsRemovedButItsPlaceStaysInView) {
+  drawRoom({"<@.>"});
+  enterDungeon();
+  EXPECT_EQ(room().exits.size(), 1u) << "only the right exit should be left";
+  constexpr int cells = 2, exits = 2, cellWidth = 360;
+  EXPECT_EQ(room().area().width, (cells + exits) * cellWidth);
+}
+
+TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
+  drawRoom({"@kR>"});      // the next room looks the same
+  addEntry('R', "right");  // where heroes enter who come from the right
+  enterDungeon();
+  weakenEnemy();
+  attack(enemy());
+  walkRight();
   walkRight();
   hero().health = 37;
+
   leaveRoom();
   EXPECT_EQ(mode().roomIndex, 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
-  EXPECT_THAT(roomNow(), ElementsAre("<@.k>"))
-      << "the hero left by the right exit, so he should enter on the left";
+  EXPECT_THAT(roomNow(), ElementsAre("@k.>"));
   EXPECT_THAT(errors, IsEmpty());
 }
 

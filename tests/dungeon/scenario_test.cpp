@@ -16,22 +16,24 @@ TEST(Crawl, roomScenariosEndWithTheExpectedOutput) {
   });
 }
 
-// Short runs: the boss or the treasure is in room 1, 2 or 3, counted from 0.
-TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
+// Plays runs with consecutive seeds, and returns how many have failed. The runs are short: the boss or the
+// treasure is in room 1, 2 or 3, counted from 0.
+static int failuresInRuns(int runs, std::uint64_t firstSeed, Style style, std::ostream& out) {
   const Terms terms{.difficulty = 1, .firstRoom = 1, .lastRoom = 3};
+  return playRuns(duel::library(), runs, firstSeed, style, out, terms);
+}
+
+// The seed of a run determines its hero and its boss. Any 160 seeds in a row contain each hero with each
+// boss.
+TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
   std::ostringstream out;
-  struct Runs {
-    int count;
-    std::uint64_t firstSeed;
-    Style style;
-  };
-  const auto countFailures = [&](const Runs& runs) {
-    return playRuns(duel::library(), runs.count, runs.firstSeed, runs.style, out, terms);
-  };
-  EXPECT_EQ(countFailures({.count = 160, .firstSeed = 1, .style = Style::random}), 0) << out.str();
-  EXPECT_EQ(countFailures({.count = 80, .firstSeed = 1000, .style = Style::plain}), 0) << out.str();
-  EXPECT_EQ(countFailures({.count = 1, .firstSeed = 9008, .style = Style::random}), 0)
-      << "a saw kills a charging knight in this run";
+  EXPECT_EQ(failuresInRuns(/*runs=*/160, /*firstSeed=*/1, Style::random, out), 0) << out.str();
+}
+
+// Sensible players beat more bosses than those who make random moves.
+TEST(Crawl, wholeRunsCanBePlayedBySensiblePlayers) {
+  std::ostringstream out;
+  EXPECT_EQ(failuresInRuns(/*runs=*/80, /*firstSeed=*/1000, Style::sensible, out), 0) << out.str();
 }
 
 }  // namespace crawl

@@ -7,7 +7,6 @@
 
 namespace battle {
 
-using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -67,26 +66,36 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
 
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   enterRoomAs(knight, {"@..P"});
-  hero().health = 5;
-  constexpr int phases = 3;  // usually there are four, and the first one does no damage
-  StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), phases);
-  poison.damage = 50;
   AddPotion(room(), cell('P').position());
+  hero().health = 5;
+  poison(hero(), /*damage=*/50);
+  advanceStatusEffects();  // through the first phase, in which poison does no damage
 
   arm(charge);
-  walkRight();  // he runs on until something blocks his way, here to the last cell
-  EXPECT_TRUE(hero().isAlive()) << "the potion at the end of his way should have saved him";
+  walkRight();  // he runs on to the last cell
+  EXPECT_TRUE(hero().isAlive()) << "the potion at the end of his way should first have healed him by 200";
+}
+
+TEST_F(HeroSkillsTest, deathOfAChargingKnightCausesNoError) {
+  enterRoomAs(knight, {"@N..."});
+  arm(charge);
+  mode().UseCard(&cell('N'));  // he begins to run
+  runFrame();
+  hero().DecreaseHP(hero().health);  // a saw can kill him, for example
+  wait(2);
+  EXPECT_TRUE(mode().isEnded);
+  EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsEvenIfTheLastEnemyDies) {
   enterRoomAs(knight, {"@m"});
   hero().health = 20;
-  hero().maxHealth = heroKnightHealth;
   enemy().health = 1;
 
   arm(survival);
   attack(enemy());
-  EXPECT_EQ(hero().health, 20 + heroKnightHealth / 4) << "the skill should heal a quarter of his health";
+  EXPECT_EQ(hero().health, 20 + heroKnightHealth / 4)
+      << "the skill should heal a quarter of a knight's usual health";
   EXPECT_EQ(skillCharges()[survival], 0);
 }
 
@@ -111,44 +120,52 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
 }
 
-// Skills can set functions that are called at the hero's next step and at his death.
-TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
+// Skills can set a function that is called at the hero's next step.
+TEST_F(HeroSkillsTest, stepHookOfASkillIsCalledOnce) {
   enterRoomAs(knight, {"@.."});
-  int steps = 0, deaths = 0;
-  mode().skills.stepHook = [&] { ++steps; };
-  mode().skills.playerDeathHook = [&] {
-    ++deaths;
-    const bool showsResult = deaths > 1;  // false, since the hook should be called only once
-    return showsResult;
-  };
-  const auto isResultShown = [&] { return game->gui.HasWindow<WindowPlask>(); };
-
+  int calls = 0;
+  mode().skills.stepHook = [&] { ++calls; };
   walkRight();
   walkLeft();
-  EXPECT_EQ(steps, 1);
-
-  mode().KillPlayer();
-  mode().KillPlayer();
-  EXPECT_TRUE(mode().isEnded);
-  EXPECT_EQ(deaths, 1) << "a dead hero can't die again";
-  EXPECT_FALSE(isResultShown()) << "the hook should keep the result from being shown";
-
-  game->gui.GetWindow<WindowTools>()->Surrender();  // called by the retreat button
-  EXPECT_TRUE(isResultShown()) << "a box should ask the player to confirm the retreat";
+  EXPECT_EQ(calls, 1);
 }
 
-TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
+// Skills can set a function that is called at the hero's death. It returns whether the result should be
+// shown.
+TEST_F(HeroSkillsTest, deathHookOfASkillCanHideTheResult) {
+  enterRoomAs(knight, {"@.."});
+  int calls = 0;
+  mode().skills.playerDeathHook = [&] {
+    ++calls;
+    return false;
+  };
+  mode().KillPlayer();
+  mode().KillPlayer();
+  EXPECT_EQ(calls, 1) << "a dead hero can't die again";
+  EXPECT_TRUE(mode().isEnded);
+  const auto isBoxOpen = [&] { return game->gui.HasWindow<WindowPlask>(); };
+  EXPECT_FALSE(isBoxOpen()) << "the result should be hidden";
+
+  // Without the result, which leads back to the lobby, the player needs the retreat button.
+  game->gui.GetWindow<WindowTools>()->Surrender();
+  EXPECT_TRUE(isBoxOpen()) << "the button should ask the player to confirm the retreat";
+}
+
+TEST_F(HeroSkillsTest, aMagesFrostRainHitsTheTargetAndItsNeighbours) {
   enterRoomAs(mage, {"@.mk",  //
                      "  r."});
-  arm(frostRain, /*charges=*/2);
+  arm(frostRain);
   attack(enemy());
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
-      << "the target and its neighbours should each be hit twice at half strength";
+      << "each of them should be hit twice at half strength";
+}
 
+TEST_F(HeroSkillsTest, aMagesIceBlastHitsAllEnemiesInTheRoom) {
+  enterRoomAs(mage, {"@.m..k",  //
+                     "  r..."});
   arm(iceBlast);
-  attack(*room().phases.hittableEnemies().front());
-  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit, 2 * hit, 2 * hit))
-      << "the second skill should hit all enemies, too";
+  attack(enemy());
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit));
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
@@ -163,55 +180,56 @@ TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   EXPECT_LT(hero().health, health) << "the ice should be gone";
 }
 
+TEST_F(HeroSkillsTest, aMageCanTeleportPastEnemies) {
+  enterRoomAs(mage, {"@mG"});
+  const CardCell& goal = cell('G');
+  EXPECT_FALSE(goal.isGlowed()) << "without the skill, the enemy should be in his way";
+  arm(teleport, /*charges=*/2);
+  ASSERT_TRUE(goal.isGlowed());
+
+  walkTo('G');
+  EXPECT_EQ(hero().position(), goal.position());
+  EXPECT_EQ(skillCharges()[teleport], 2 - 1) << "a teleport should cost one charge";
+  EXPECT_EQ(hero().speed, 1) << "the skill raises his speed, which should be reset afterwards";
+}
+
+// A teleport ends with hits on all enemies beside the mage.
 TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
   enterRoomAs(mage, {"@mG",  //
                      "  r"});
   for (Unit* enemy : allEnemies) enemy->evasion = 100;  // percent
-  CardCell& goal = cell('G');
-  EXPECT_FALSE(goal.isGlowed()) << "the mage shouldn't be able to walk past the enemy";
-  arm(teleport, /*charges=*/2);
-  ASSERT_TRUE(goal.isGlowed()) << "a teleport should reach cells behind enemies";
-
-  mode().UseCard(&goal);
-  const auto hasArrived = [&] { return skillCharges()[teleport] < 2; };
-  while (!hasArrived()) runFrame();
-  EXPECT_THAT(roomNow(), ElementsAre(".m@",  //
-                                     "  r"));
-  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit))
-      << "both neighbours of the new cell should be hit";
-
-  waitForPlayersTurn();
-  EXPECT_EQ(skillCharges()[teleport], 1) << "a teleport should cost one charge";
-  EXPECT_EQ(hero().speed, hero().stat.speed) << "the mage should walk as usual again";
+  arm(teleport);
+  walkTo('G');
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit));
 }
 
-TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
+TEST_F(HeroSkillsTest, aRangersRicochetFliesOnToTheNeighboursOfItsTarget) {
   enterRoomAs(ranger, {"@.mm",  //
                        "  m "});
-  Unit &target = enemy(0), &enemyBehindTarget = enemy(1);
   arm(ricochet);
-  attack(target);
-  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit))
-      << "the arrow should fly on from the target to its neighbours";
+  attack(enemy());
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(hit, hit, hit));
+}
 
+TEST_F(HeroSkillsTest, aRangersPiercingArrowHitsAllEnemiesOnItsWay) {
+  enterRoomAs(ranger, {"@.mm",  //
+                       "  m "});
+  Unit& target = enemy(0);
   arm(pierce);
   attack(target);
-  constexpr int piercingHit = 2 * hit;
-  // These are the lowest totals of both arrows, since a piercing arrow may hit the same enemy twice.
-  EXPECT_THAT(damageToEnemiesSoFar(), Each(testing::Ge(hit)));
-  EXPECT_GE(target.maxHealth - target.health, hit + piercingHit);
-  EXPECT_GE(enemyBehindTarget.maxHealth - enemyBehindTarget.health, hit + piercingHit);
+  const auto isPierced = testing::Ge(2 * hit);  // a critical hit, or even two of them
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(isPierced, isPierced, 0));
   EXPECT_TRUE(isPoisoned(target)) << "a piercing arrow should poison";
 }
 
-TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForAWhile) {
+TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForFourTurns) {
   enterRoomAs(ranger, {"@..k"});
   arm(stunShot);
   attack(enemy());
   EXPECT_TRUE(enemy().isDisabled());
 
-  for (int turn = 0; turn < 4; ++turn) attack(enemy());
-  EXPECT_FALSE(room().statuses.isDisabled(enemy())) << "the stun should have ended";
+  for (int turn = 2; turn <= 4; ++turn) attack(enemy());
+  EXPECT_FALSE(enemy().isDisabled());
 }
 
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
@@ -239,22 +257,24 @@ TEST_F(HeroSkillsTest, anAssassinsVampirismHealsHimByTheDamageOfHisHit) {
   EXPECT_EQ(hero().health, 500 + hit) << "a blocked hit shouldn't heal him";
 }
 
-TEST_F(HeroSkillsTest, anAssassinsAnnihilationKillsEnemiesButOnlyWeakensBosses) {
-  configuration["boss"] = "c_red_ifrit";
-  configuration["boss_encounter_room"] = 9;  // not this room, to which the test adds the boss itself
-  enterRoomAs(assassin, {"@a",               //
-                         "B"});
-  Unit& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), enemy().stat, assassin, cell('B'));
-  boss.health = 800;
+TEST_F(HeroSkillsTest, anAssassinsAnnihilationKillsAnEnemy) {
+  enterRoomAs(assassin, {"@a"});
   game->random.always = 0.3;  // the skill succeeds if a draw from 0 to 1 is below 0.5
-
   arm(annihilation);
   attack(enemy());
-  EXPECT_THAT(room().enemyUnitsList, ElementsAre(&boss)) << "the other enemy should be dead";
+  EXPECT_THAT(room().enemyUnitsList, IsEmpty());
+}
 
+TEST_F(HeroSkillsTest, anAssassinsAnnihilationTakesThreeQuartersOfABosssHealth) {
+  configuration["boss"] = "c_red_ifrit";
+  configuration["boss_encounter_room"] = 0;  // this room
+  enterRoomAs(assassin, {"@b"});
+  Unit& boss = enemy();
+  boss.health = 800;
+  game->random.always = 0.3;  // the skill succeeds if a draw from 0 to 1 is below 0.5
   arm(annihilation);
   attack(boss);
-  EXPECT_EQ(boss.health, 800 / 4) << "a boss should only lose three quarters of his health";
+  EXPECT_EQ(boss.health, 800 / 4);
 }
 
 }  // namespace battle

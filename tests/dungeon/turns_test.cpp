@@ -27,24 +27,23 @@ TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(DungeonTest, anAssassinCanWalkTwoCellsAroundOtherUnits) {
+TEST_F(DungeonTest, anAssassinCanWalkTwoStepsButNotThroughEnemies) {
   playAs(assassin);
-  drawRoom({"...",  //
-            "k@k",  //
-            "..."});
+  drawRoom({"@k..",  //
+            "...."});
   enterDungeon();
-  EXPECT_THAT(roomWithLitCells(), ElementsAre("+++",  //
-                                              "k@k",  //
-                                              "+++"));
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("@k..",  //
+                                              "++.."));
+}
 
-  // Some skills let heroes walk through other units.
-  hero().speed = 100;
-  hero().isIgnoreCollision = true;
-  room().phases.GlowCells();
-  EXPECT_THAT(roomWithLitCells(), ElementsAre("+++",  //
-                                              "k@k",  //
-                                              "+++"))
-      << "the hero still shouldn't be able to stop on an occupied cell";
+TEST_F(DungeonTest, aMageCanTeleportAnywhereButNotOntoEnemies) {
+  playAs(mage);
+  drawRoom({"@k..",  //
+            "...."});
+  enterDungeon();
+  arm(teleport);
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("@k++",  //
+                                              "++++"));
 }
 
 TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
@@ -72,28 +71,34 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
 }
 
 // After each attack of the hero, only one enemy hits him. The damage shows which one it was.
-TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
-  drawRoom({"kkk",  //
-            ".@.",  //
-            "..."});
+TEST_F(DungeonTest, enemiesActOneAfterAnother) {
+  drawRoom({".k.",  //
+            "k@k"});
   enterDungeon();
-  constexpr int powerOfFirst = 1, powerOfSecond = 2, powerOfThird = 3;
-  Unit &first = enemy(0), &second = enemy(1), &third = enemy(2);
-  first.power = powerOfFirst;
-  second.power = powerOfSecond;
-  third.power = powerOfThird;
-  for (Unit* enemy : {&first, &second, &third}) enemy->health = 1000;
-  const auto attackSecond = [&] { attack(second); };
+  enemy(0).power = 1;
+  enemy(1).power = 2;
+  enemy(2).power = 3;
+  enemy(0).health = 1000;
+  const auto attackFirst = [&] { attack(enemy(0)); };
+  EXPECT_THAT(healthLostEachTime(hero(), /*times=*/4, attackFirst), ElementsAre(1, 2, 3, 1));
+}
 
-  const std::vector<int> damage = healthLostEachTime(hero(), /*times=*/2, attackSecond);
-  EXPECT_EQ(damage[0], powerOfFirst);
-  EXPECT_EQ(damage[1], powerOfSecond);
+// The game only remembers at which place of the turn order it is. When an enemy dies, those after it move up.
+TEST_F(DungeonTest, anEnemyThatMovesUpToAnEarlierPlaceMissesItsTurn) {
+  drawRoom({".k.",  //
+            "k@k"});
+  enterDungeon();
+  enemy(0).power = 1;
+  enemy(1).power = 2;
+  enemy(2).power = 3;
+  enemy(0).health = 1000;
+  attack(enemy(0));  // the first enemy hits back
+  attack(enemy(0));  // the second one hits back
 
-  second.Moved();  // resets its count of hits, because knights block the third and the fourth
-  second.health = 1;
-  const std::vector<int> damageAfterDeath = healthLostEachTime(hero(), /*times=*/1, attackSecond);
-  EXPECT_EQ(damageAfterDeath[0], powerOfFirst)
-      << "the third enemy is now the second of the list, whose turn is over";
+  enemy(1).health = 1;
+  const auto killSecond = [&] { attack(enemy(1)); };
+  EXPECT_THAT(healthLostEachTime(hero(), /*times=*/1, killSecond), ElementsAre(1))
+      << "the third enemy is now in the second place, so the first one is next";
 }
 
 TEST_F(DungeonTest, knightsApproachTheHeroWhileShootersStepBackFromHim) {
@@ -178,13 +183,25 @@ TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
   enterDungeon();
   room().statuses.Begin(Status::roots, hero());
   const int health = hero().health;
-  const double start = clock->milliseconds();
-
   attack(enemy(1));
   EXPECT_EQ(health - hero().health, 2 * enemyKnightPower)
       << "one enemy should attack after the hero's attack, the other after the missed turn";
-  const double milliseconds = clock->milliseconds() - start;
-  EXPECT_GT(milliseconds, 1000) << "the missed turn should take a second";
+}
+
+TEST_F(DungeonTest, aTurnThatTheHeroMissesTakesASecond) {
+  drawRoom({"@."});
+  enterDungeon();
+  const auto millisecondsFor = [&](auto action) {
+    const double start = clock->milliseconds();
+    action();
+    return clock->milliseconds() - start;
+  };
+  const double usualTime = millisecondsFor([&] { walkRight(); });
+
+  room().statuses.Begin(Status::roots, hero());  // he misses his next turn
+  const double timeWithMissedTurn = millisecondsFor([&] { walkLeft(); });
+  constexpr double frame = 20;
+  EXPECT_NEAR(timeWithMissedTurn, usualTime + 1000, frame);
 }
 
 }  // namespace battle

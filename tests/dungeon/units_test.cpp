@@ -17,26 +17,36 @@ TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
   EXPECT_THAT(damage, ElementsAre(hit, hit, blocked, blocked, hit, hit));
 }
 
-// The assassin hits back after each of the hero's attacks.
-TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
-  drawRoom({"@a.."});
-  enterDungeon();
-  constexpr int power = 50;
-  enemy().health = enemy().maxHealth = 10000;
-  enemy().power = power;
-  const auto attackAssassin = [&] { attack(enemy()); };
+struct AssassinTest : DungeonTest {
+  static constexpr int power = 10;
 
-  const std::vector<int> damage = healthLostEachTime(hero(), /*times=*/3, attackAssassin);
-  EXPECT_EQ(damage[0], power);
-  EXPECT_EQ(damage[2], power) << "the hit that causes the bleeding should do its usual damage";
-  EXPECT_TRUE(enemy().escaping) << "the assassin should flee while the hero is bleeding";
-  attackAssassin();
-  EXPECT_THAT(roomNow(), ElementsAre("@..a")) << "the assassin should have fled to the last cell";
+  AssassinTest() {
+    drawRoom({"@a.."});
+    enterDungeon();
+    enemy().health = enemy().maxHealth = 10000;
+    enemy().power = power;
+  }
+  // The hero attacks three times, and the assassin hits back each time. Returns the damage of its hits.
+  std::vector<int> takeThreeHits() {
+    return healthLostEachTime(hero(), /*times=*/3, [&] { attack(enemy()); });
+  }
+};
 
-  advanceStatusEffects(/*phases=*/9);
+TEST_F(AssassinTest, everyThirdHitOfAnAssassinCausesBleeding) {
+  EXPECT_THAT(takeThreeHits(), ElementsAre(power, power, power)) << "the bleeding shouldn't hurt at once";
+  EXPECT_TRUE(isBleeding(hero()));
+
+  advanceStatusEffects(/*phases=*/4);  // bleeding lasts for four
   EXPECT_FALSE(isBleeding(hero())) << "the bleeding should have ended";
-  for (int hit = 0; hit < 3; ++hit) enemy().EnemyAttack(/*done=*/{});
+  takeThreeHits();
   EXPECT_TRUE(isBleeding(hero())) << "bleeding should be able to begin again";
+}
+
+TEST_F(AssassinTest, anAssassinFleesWhileTheHeroIsBleeding) {
+  takeThreeHits();  // the third one causes bleeding
+  EXPECT_TRUE(enemy().escaping);
+  attack(enemy());
+  EXPECT_THAT(roomNow(), ElementsAre("@..a"));
 }
 
 TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {

@@ -9,13 +9,15 @@
 
 namespace battle {
 
+using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct DungeonWindowsTest : DungeonTest {
   static constexpr int noHero = -1, knightHero = 0, mageHero = 1, rangerHero = 2, assassinHero = 3;
 
-  // Opens the window for choosing one of these heroes, which are named by their elements.
-  WindowDungeonCardSelect& openHeroSelection(const std::vector<std::string>& allowedHeroes) {
+  // Opens the window for choosing one of these heroes, which are named by their elements: "fire" for the
+  // knight, "water" for the mage, "earth" for the ranger, "air" for the assassin.
+  WindowDungeonCardSelect& openHeroSelection(const std::vector<std::string>& allowedHeroes = {"fire"}) {
     configuration["heroes"] = allowedHeroes;
     drawRoom({"@..k"});
     openDungeon();
@@ -44,6 +46,16 @@ struct DungeonWindowsTest : DungeonTest {
   }
   void tapButton(UIButton& button) { press(button, 0.1); }
 
+  // The open message boxes: questions have two buttons, and results only one.
+  std::vector<std::string> openBoxes() const {
+    std::vector<std::string> boxes;
+    for (const WindowPlask* box : game->gui.GetWindows<WindowPlask>()) {
+      const bool hasOneButton = box->settings.isInfoPlask;
+      boxes.push_back(hasOneButton ? "result" : "question");
+    }
+    return boxes;
+  }
+
   static std::string textsIn(const runtime::Container& group) {
     std::string text;
     for (const auto& part : group.children()) {
@@ -57,12 +69,13 @@ struct DungeonWindowsTest : DungeonTest {
 // The window shows the allowed heroes first, here the mage and the assassin, and the others after them.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   auto& window = openHeroSelection({"air", "water"});  // the elements of the assassin and the mage
-  const auto tapSelect = [&] { window.Close(); };      // chooses the hero that the window shows
+  // Called by the window's button. The hero that is shown enters the dungeon, if allowed.
+  const auto tapSelect = [&] { window.Close(); };
   EXPECT_EQ(window.heroClass(), mageHero);
   showPreviousHero(window);
   EXPECT_EQ(window.heroClass(), rangerHero) << "the last hero should be shown, who isn't allowed";
   tapSelect();
-  EXPECT_EQ(mode().heroClass, noHero) << "the ranger shouldn't enter";
+  EXPECT_EQ(mode().heroClass, noHero) << "the ranger shouldn't enter, and the window should stay open";
 
   showNextHero(window);
   showNextHero(window);
@@ -81,7 +94,7 @@ TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   constexpr runtime::Point selectButton{640, 582};
   application.stage.press(selectButton);
   runFrame();
-  openHeroSelection({"fire"});  // the knight's element
+  openHeroSelection({"fire"});  // the knight
   wait(2);
   application.stage.release(selectButton);
   wait(0.1);
@@ -97,16 +110,14 @@ TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
 TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   drawRoom({"@..k"});
   enterDungeon();
-  auto& tools = *game->gui.GetWindow<WindowTools>();
-  tools.Surrender();  // called by the retreat button
-  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked to confirm the retreat";
+  const auto tapRetreat = [&] { game->gui.GetWindow<WindowTools>()->Surrender(); };
+  tapRetreat();
+  EXPECT_THAT(openBoxes(), ElementsAre("question")) << "the player should be asked to confirm the retreat";
 
   mode().KillPlayer();
-  tools.Surrender();
-  const auto boxes = game->gui.GetWindows<WindowPlask>();
-  ASSERT_EQ(boxes.size(), 1u);
-  const bool hasOneButton = boxes[0]->settings.isInfoPlask;
-  EXPECT_TRUE(hasOneButton) << "the box should show the result; a question would have two buttons";
+  EXPECT_THAT(openBoxes(), ElementsAre("result")) << "the result should replace the question";
+  tapRetreat();
+  EXPECT_THAT(openBoxes(), ElementsAre("result")) << "the player shouldn't be asked again";
 }
 
 TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
@@ -130,10 +141,9 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
 
 // Haze drifts through the dungeon with the speed of the wind, which is at most 1.
 TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
-  openHeroSelection({"air"});
+  openHeroSelection();
   const double usualFrameRate = application.frameRate;
-  wait(9);
-  runFrame();
+  wait(9);  // the frame rate falls after 2 seconds, and the wind calms down between 5 and 8
   EXPECT_EQ(game->scene.wind, 0);
   EXPECT_LT(application.frameRate, usualFrameRate);
 
@@ -146,8 +156,8 @@ TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
   EXPECT_EQ(application.frameRate, usualFrameRate);
 }
 
-TEST_F(DungeonWindowsTest, aTapArmsASkillThatHasACharge) {
-  drawRoom({"@N.k"});
+TEST_F(DungeonWindowsTest, aTapArmsOrDisarmsASkillThatHasACharge) {
+  drawRoom({"@..k"});
   enterDungeon();
   constexpr int charged = 0, uncharged = 1, noSkill = -1;
   skillCharges() = {1, 0, 0, 0};
@@ -158,19 +168,31 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillThatHasACharge) {
   EXPECT_EQ(mode().skills.armedSlot(), noSkill);
   tapButton(*buttons[charged]);
   EXPECT_EQ(mode().skills.armedSlot(), charged);
+  tapButton(*buttons[charged]);
+  EXPECT_EQ(mode().skills.armedSlot(), noSkill);
+}
+
+TEST_F(DungeonWindowsTest, anArmedSkillCantBeDisarmedWhileTheHeroWalks) {
+  drawRoom({"@N.k"});
+  enterDungeon();
+  constexpr int skill = 0;
+  skillCharges() = {1, 0, 0, 0};
+  wait(0.1);  // until the button has been updated
+  UIButton& button = *skillButtons().at(skill);
+  tapButton(button);  // arms the skill
 
   mode().UseCard(&cell('N'));  // the hero begins to walk
   runFrame();
-  press(*buttons[charged], /*seconds=*/0.02);
-  EXPECT_TRUE(buttons[charged]->isBlocked) << "skills should be blocked while the hero walks";
-  EXPECT_EQ(buttons[charged]->alpha, 1) << "the armed skill should still be lit";
-  EXPECT_EQ(mode().skills.armedSlot(), charged);
+  tapButton(button);
+  EXPECT_EQ(mode().skills.armedSlot(), skill);
+  EXPECT_TRUE(button.isBlocked);
+  EXPECT_EQ(button.alpha, 1) << "the armed skill should still be lit";
 }
 
 TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   drawRoom({"@..k"});
   enterDungeon();
-  constexpr int skill = 0, noSkill = -1;
+  constexpr int skill = 0;
   skillCharges() = {2, 0, 0, 0};
   wait(0.1);  // until the button has been updated
   UIButton& button = *skillButtons().at(skill);
@@ -180,10 +202,8 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(mode().skills.armedSlot(), skill);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the explanation should be shown";
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
-  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
-
-  tapButton(button);
-  EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a tap on the armed skill should disarm it";
+  EXPECT_EQ(mode().battleResult, "")
+      << "boxes show laurels while the result is \"victory\", as it is at first";
 }
 
 // The card shows an estimate: the boss's basic health, which is 100.

@@ -40,7 +40,7 @@ std::optional<Options> readOptions(const std::vector<std::string>& words) {
       options.style = crawl::Style::random;
       options.runs = std::stoi(words[++i]);
     } else if (word == "--plain" && hasValue) {
-      options.style = crawl::Style::plain;
+      options.style = crawl::Style::sensible;
       options.runs = std::stoi(words[++i]);
     } else if (word == "--seed" && hasValue) {
       options.seed = std::stoull(words[++i]);

@@ -34,7 +34,7 @@ struct PlayedRun {
   std::vector<Stay> stays;
 };
 
-enum class Style { random, plain };  // plain: like a sensible player
+enum class Style { random, sensible };  // random moves, or those of a SensiblePlayer
 
 // Plays one run. The seed also determines the hero and the goal.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms);
