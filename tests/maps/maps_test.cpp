@@ -16,6 +16,8 @@
 
 namespace {
 
+using testing::IsEmpty;
+
 constexpr int PITCH = 360;            // distance between neighbouring unit cells
 constexpr int PLAYER = 0, ENEMY = 1;  // the sides to which unit cells belong
 
@@ -25,8 +27,8 @@ struct Position {
 };
 
 struct Map {
-  std::vector<Position> units, supports;
-  std::vector<int> teams;  // the side of each unit cell
+  std::vector<Position> units, supports;  // cells for units, and support cells for spells
+  std::vector<int> teams;                 // the side of each unit cell
   bool hasElements = false;
 
   std::vector<Position> unitsOf(int team) const {
@@ -108,8 +110,8 @@ size_t countReachableFrom(const Position& start, const std::vector<Position>& un
   return reached.size();
 }
 
-// Whether all cells are whole steps away from `origin`, both across and down
-bool areOnGrid(const std::vector<Position>& cells, const Position& origin) {
+// Whether all cells are multiples of PITCH away from `origin`, both across and down
+bool areWholeStepsFrom(const Position& origin, const std::vector<Position>& cells) {
   for (const Position& cell : cells) {
     const bool isInColumn = (cell.x - origin.x) % PITCH == 0;
     const bool isInRow = (cell.y - origin.y) % PITCH == 0;
@@ -135,9 +137,9 @@ TEST(Maps, cellsAreOnAGridAroundTheCentre) {
     EXPECT_EQ(top.y + bottom.y, 0) << "the map's centre should be at y = 0";
 
     const Position unit = map.units[0];
-    const Position halfwayToNextUnit{unit.y + PITCH / 2, unit.x + PITCH / 2};
-    EXPECT_TRUE(areOnGrid(map.units, unit));
-    EXPECT_TRUE(areOnGrid(map.supports, halfwayToNextUnit))
+    const Position betweenUnits{.y = unit.y + PITCH / 2, .x = unit.x + PITCH / 2};
+    EXPECT_TRUE(areWholeStepsFrom(unit, map.units));
+    EXPECT_TRUE(areWholeStepsFrom(betweenUnits, map.supports))
         << "support cells should be halfway between unit cells";
   }
 }
@@ -153,35 +155,35 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
         << "there should be a support cell wherever three or four unit cells meet";
     EXPECT_EQ(countReachableFrom(map.units[0], map.units), map.units.size())
         << "all unit cells should be connected";
-    EXPECT_EQ(map.unitsOf(PLAYER).size(), map.units.size()) << "no cell should belong to the enemy";
+    EXPECT_THAT(map.teams, testing::Each(PLAYER)) << "cells for both sides are stored like the player's";
     EXPECT_FALSE(map.hasElements) << "all cells should admit units of every element";
     // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
     // against the computer.
     const bool isOdd = map.units.size() % 2 == 1;
-    const bool isShapeGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
-    EXPECT_TRUE(isOdd || isShapeGivenByName) << map.units.size() << " cells";
+    const bool isExempt = name.ends_with("4x4") || name == "l4_hashtag";  // their shapes need an even number
+    EXPECT_TRUE(isOdd || isExempt) << map.units.size() << " cells";
 
     const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
+    const int width = right.x - left.x;
     const int height = map.units.back().y - map.units.front().y;
     EXPECT_LE(height, 5 * PITCH) << "a duel map should have six rows at most";
-    EXPECT_LE(right.x - left.x, height) << "the hands need room on the left and right";
+    EXPECT_LE(width, height) << "screens are wider than high; the rest of their width is for the hands";
   }
 }
 
-// In each lane, an enemy is between two cells of the player. Lanes are rows on the first map, and columns on
-// the second.
-TEST(Maps, raidMapsHaveThreeLanes) {
-  const Map rows = load("mode_raid_v"), columns = load("mode_raid_h");
-  EXPECT_EQ(rows.teams, (std::vector{PLAYER, ENEMY, PLAYER,  //
-                                     PLAYER, ENEMY, PLAYER,  //
-                                     PLAYER, ENEMY, PLAYER}));
-  EXPECT_EQ(columns.teams, (std::vector{PLAYER, PLAYER, PLAYER,  //
-                                        ENEMY, ENEMY, ENEMY,     //
-                                        PLAYER, PLAYER, PLAYER}));
-  for (const Map& map : {rows, columns}) {
+// The enemies stand in a vertical line on one map (v), and in a horizontal line on the other (h).
+TEST(Maps, raidMapsPutEachEnemyBetweenTwoCellsOfThePlayer) {
+  const Map vertical = load("mode_raid_v"), horizontal = load("mode_raid_h");
+  EXPECT_EQ(vertical.teams, (std::vector{PLAYER, ENEMY, PLAYER,  //
+                                         PLAYER, ENEMY, PLAYER,  //
+                                         PLAYER, ENEMY, PLAYER}));
+  EXPECT_EQ(horizontal.teams, (std::vector{PLAYER, PLAYER, PLAYER,  //
+                                           ENEMY, ENEMY, ENEMY,     //
+                                           PLAYER, PLAYER, PLAYER}));
+  for (const Map& map : {vertical, horizontal}) {
     EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the cells should be listed row by row";
     EXPECT_EQ(countReachableFrom(map.units[0], map.units), 9u) << "all nine cells should be connected";
-    EXPECT_TRUE(map.supports.empty());
+    EXPECT_THAT(map.supports, IsEmpty()) << "raids have no spells, so they need no cells for them";
   }
 }
 
@@ -222,24 +224,26 @@ TEST(Maps, powerMapPairsTheCellsFromTheBottomUp) {
   ASSERT_EQ(enemies.size(), 20u);
   for (int fight = 0; fight < 20; ++fight) {
     const Position& player = players[fight];
-    EXPECT_EQ(enemies[fight], (Position{player.y, player.x + PITCH})) << "to the right of the player's cell";
-    EXPECT_EQ(player, (Position{players[0].y - fight * PITCH, players[0].x})) << "above the previous fight";
+    EXPECT_EQ(enemies[fight], (Position{.y = player.y, .x = player.x + PITCH}))
+        << "to the right of the player's cell";
+    EXPECT_EQ(player, (Position{.y = players[0].y - fight * PITCH, .x = players[0].x}))
+        << "above the previous fight";
   }
-  EXPECT_TRUE(map.supports.empty());
+  EXPECT_THAT(map.supports, IsEmpty()) << "this mode has no spells, so it needs no cells for them";
 }
 
 // The tutorial places an imp, a pirate and a duelist on the first three unit cells. Then the player casts a
 // spark on the support cell.
 TEST(Maps, tutorialMapHasTheCellsThatItsStepsNeed) {
   const Map map = load("tutorial");
-  ASSERT_EQ(map.units.size(), 5u) << "the script names the support cell 5";
+  ASSERT_EQ(map.units.size(), 5u) << "these are cells 0 to 4; in scenarios, the support cell is number 5";
   ASSERT_EQ(map.supports.size(), 1u);
   const Position imp = map.units[0], pirate = map.units[1], duelist = map.units[2], spark = map.supports[0];
   const auto distance = [](const Position& a, const Position& b) { return std::hypot(a.x - b.x, a.y - b.y); };
-  EXPECT_EQ(pirate, (Position{imp.y + PITCH, imp.x})) << "the pirate should be below the imp";
-  EXPECT_EQ(duelist, (Position{pirate.y, pirate.x + PITCH}))
+  EXPECT_EQ(pirate, (Position{.y = imp.y + PITCH, .x = imp.x})) << "the pirate should be below the imp";
+  EXPECT_EQ(duelist, (Position{.y = pirate.y, .x = pirate.x + PITCH}))
       << "the duelist should be to the right of the pirate";
-  const int reach = 400;
+  const int reach = 400;  // of spells in the game, from centre to centre
   EXPECT_LE(distance(spark, pirate), reach) << "the spark should reach the pirate";
   EXPECT_GT(distance(spark, duelist), reach) << "the spark shouldn't reach the duelist";
 }

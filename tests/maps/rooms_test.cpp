@@ -68,8 +68,8 @@ struct Trap {
 
 struct Room {
   std::vector<Point> cells, supports, exits, hazards, triggers, enemies, chests, bosses;
-  std::array<std::vector<Point>, 4> starts;  // by side: the cells on which heroes enter from there
-  std::map<Point, std::string> elements;     // of the cells in a riddle, such as "ele_fire"
+  std::array<std::vector<Point>, 4> entries;  // by side: the cells on which heroes enter from there
+  std::map<Point, std::string> elements;      // of the cells in a riddle, such as "ele_fire"
   std::vector<Trap> traps;
   std::string order;  // in which the elements must be visited, such as "0312"; 0 is fire
   // The groups of all objects, and the groups that triggers and notes act on.
@@ -92,9 +92,9 @@ struct Room {
   }
 
   bool hasCellAt(const Point& point) const { return contains(cells, point); }
-  std::vector<Point> allStarts() const {
+  std::vector<Point> allEntries() const {
     std::vector<Point> all;
-    for (const auto& side : starts) all.insert(all.end(), side.begin(), side.end());
+    for (const auto& side : entries) all.insert(all.end(), side.begin(), side.end());
     return all;
   }
 
@@ -113,7 +113,7 @@ struct Room {
       const std::string side = node.attribute("startpoint").value();
       const auto found = std::ranges::find(sideNames, side);
       ASSERT_NE(found, sideNames.end()) << side;
-      starts[found - sideNames.begin()].push_back(at);
+      entries[found - sideNames.begin()].push_back(at);
     }
   }
 
@@ -168,11 +168,12 @@ std::vector<std::string> allRooms() {
   return names;
 }
 
-// Returns the cells beside a point: a cell, or the corner of four cells.
-std::vector<Point> cellsBeside(const Point& point, const std::vector<Point>& cells) {
+// Returns those of the points, such as cells or exits, that are at most one step away from `place`. This can
+// be a cell, or the corner of four cells.
+std::vector<Point> pointsBeside(const Point& place, const std::vector<Point>& points) {
   std::vector<Point> near;
-  for (const Point& cell : cells) {
-    if (distance(cell, point) <= ROOM_PITCH) near.push_back(cell);
+  for (const Point& point : points) {
+    if (distance(point, place) <= ROOM_PITCH) near.push_back(point);
   }
   return near;
 }
@@ -192,7 +193,7 @@ size_t countReachableCells(const Room& room) {
 
 // Whether a hero can reach a trigger without stepping on an element
 bool isTriggerReachableOnPlainCells(const Room& room) {
-  std::vector<Point> reached = room.allStarts();
+  std::vector<Point> reached = room.allEntries();
   for (size_t i = 0; i < reached.size(); ++i) {
     if (contains(room.triggers, reached[i])) return true;
     for (int side = 0; side < 4; ++side) {
@@ -214,7 +215,7 @@ bool isTriggerReachableInOrder(const Room& room) {
     bool operator==(const Step&) const = default;
   };
   std::vector<Step> reached;
-  for (const Point& start : room.allStarts()) reached.push_back({start, 0});
+  for (const Point& entry : room.allEntries()) reached.push_back({entry, 0});
   for (size_t i = 0; i < reached.size(); ++i) {
     const auto [cell, visitedElements] = reached[i];
     if (contains(room.triggers, cell)) return true;
@@ -278,17 +279,17 @@ TEST(Rooms, enemiesAndTrapsAreOutOfReachOfEnteringHeroes) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
-    for (const Point& start : room.allStarts()) {
+    for (const Point& entry : room.allEntries()) {
       for (const auto* enemies : {&room.enemies, &room.bosses}) {
         for (const Point& enemy : *enemies) {
-          EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy is too near to the entry";
+          EXPECT_GT(distance(entry, enemy), ROOM_PITCH) << "an enemy is too near to the entry";
         }
       }
       for (const Trap& trap : room.traps) {
-        EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name << " is too near to the entry";
+        EXPECT_GT(distance(entry, trap.at), TRAP_REACH) << trap.name << " is too near to the entry";
         Point from = trap.at;
         for (const Point& to : trap.path) {
-          EXPECT_GT(distanceFromPath(start, from, to), TRAP_REACH)
+          EXPECT_GT(distanceFromPath(entry, from, to), TRAP_REACH)
               << trap.name << " moves or shoots past the entry";
           from = to;
         }
@@ -315,28 +316,45 @@ TEST(Rooms, roomsHaveAtMostTwoTrapsWithAPath) {
 }
 
 // Heroes enter a room from one of four sides. Each entry is a cell, with an exit just outside of it.
-TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
-  std::array<int, 4> roomsOfSide{};
+TEST(Rooms, eachEntryHasAnExitOfItsOwn) {
   for (const std::string& name : ORDINARY) {
     SCOPED_TRACE(name);
     const Room room(name);
-    EXPECT_EQ(room.exits.size(), room.allStarts().size()) << "each exit should belong to one entry";
+    EXPECT_EQ(room.exits.size(), room.allEntries().size());
     for (int side = 0; side < 4; ++side) {
-      const bool canBeEntered = !room.starts[side].empty();
-      if (canBeEntered) ++roomsOfSide[side];
-      for (const Point& start : room.starts[side]) {
-        EXPECT_TRUE(room.hasCellAt(start));
-        const Point exit = neighbour(start, side);
+      for (const Point& entry : room.entries[side]) {
+        EXPECT_TRUE(room.hasCellAt(entry));
+        const Point exit = neighbour(entry, side);
         EXPECT_TRUE(contains(room.exits, exit)) << "the entry has no exit beside it";
-        EXPECT_EQ(cellsBeside(exit, room.cells), std::vector{start})
+        EXPECT_EQ(pointsBeside(exit, room.cells), std::vector{entry})
             << "the exit should only be reachable from its entry";
-        EXPECT_LT(cellsBeside(start, room.exits).size(), room.exits.size())
-            << "at least one exit should not be beside this entry";
       }
     }
   }
-  EXPECT_THAT(roomsOfSide, testing::Each(testing::Gt(3)))
-      << "from each side, there should be more than three rooms to choose from";
+}
+
+// Once a hero has entered, the exits beside the entry are closed.
+TEST(Rooms, heroesCanLeaveEachRoomByAnotherExit) {
+  for (const std::string& name : ORDINARY) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    for (const Point& entry : room.allEntries()) {
+      const size_t closedExits = pointsBeside(entry, room.exits).size();
+      EXPECT_LT(closedExits, room.exits.size());
+    }
+  }
+}
+
+TEST(Rooms, moreThanThreeRoomsCanBeEnteredFromEachSide) {
+  std::array<int, 4> roomsBySide{};
+  for (const std::string& name : ORDINARY) {
+    const Room room(name);
+    for (int side = 0; side < 4; ++side) {
+      const bool canBeEntered = !room.entries[side].empty();
+      if (canBeEntered) ++roomsBySide[side];
+    }
+  }
+  EXPECT_THAT(roomsBySide, testing::Each(testing::Gt(3)));
 }
 
 // These rooms contain one boss or one chest.
@@ -350,11 +368,11 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
     const std::vector<Point>& goals = isTreasureRoom ? room.chests : room.bosses;
     ASSERT_EQ(goals.size(), 1u);
     EXPECT_TRUE(room.hasCellAt(goals[0]));
-    for (const auto& startsOfSide : room.starts) {
-      ASSERT_FALSE(startsOfSide.empty()) << "heroes can't enter from each side";
-      for (const Point& start : startsOfSide) {
-        EXPECT_TRUE(room.hasCellAt(start));
-        EXPECT_FALSE(start == goals[0]) << "heroes need a free cell to enter";
+    for (const auto& entriesOfSide : room.entries) {
+      ASSERT_FALSE(entriesOfSide.empty()) << "heroes can't enter from each side";
+      for (const Point& entry : entriesOfSide) {
+        EXPECT_TRUE(room.hasCellAt(entry));
+        EXPECT_FALSE(entry == goals[0]) << "heroes need a free cell to enter";
       }
     }
   }
@@ -363,9 +381,9 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
 // One fire boss, the ifrit, places fires on support cells, to weaken heroes on the cells beside them.
 TEST(Rooms, fireBossHasRoomForItsFires) {
   const Room room("dung_boss_fire");
-  EXPECT_GE(room.supports.size(), 4u);
+  EXPECT_GE(room.supports.size(), 4u) << "with only a few cells for fires, his skill would hardly matter";
   for (const Point& support : room.supports) {
-    EXPECT_GE(cellsBeside(support, room.cells).size(), 2u) << "a fire should be beside several cells";
+    EXPECT_GE(pointsBeside(support, room.cells).size(), 2u) << "a fire should be beside several cells";
   }
 }
 
@@ -374,14 +392,14 @@ TEST(Rooms, hazardsOfBossRoomsTouchAThirdToHalfOfTheCells) {
   for (const char* name : {"dung_boss_water", "dung_boss_air"}) {
     SCOPED_TRACE(name);
     const Room room(name);
-    std::set<Point> cellsBesideHazards;
+    std::set<Point> pointsBesideHazards;
     for (const Point& hazard : room.hazards) {
-      const std::vector<Point> near = cellsBeside(hazard, room.cells);
+      const std::vector<Point> near = pointsBeside(hazard, room.cells);
       EXPECT_EQ(near.size(), 4u) << "a hazard should be between four cells";
-      cellsBesideHazards.insert(near.begin(), near.end());
+      pointsBesideHazards.insert(near.begin(), near.end());
     }
-    EXPECT_GE(cellsBesideHazards.size() * 3, room.cells.size()) << "less than a third";
-    EXPECT_LE(cellsBesideHazards.size() * 2, room.cells.size()) << "more than half";
+    EXPECT_GE(pointsBesideHazards.size() * 3, room.cells.size()) << "less than a third";
+    EXPECT_LE(pointsBesideHazards.size() * 2, room.cells.size()) << "more than half";
   }
 }
 
