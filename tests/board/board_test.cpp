@@ -33,27 +33,27 @@ TEST_F(BoardTest, cellsListTheSpellsWithinReach) {
 
 TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   const CardCell& cell = *unitCell(topLeft);
-  auto* button = game->make<UIButton>(cell.x, cell.y);
-  int calls = 0;
-  button->callback = [&] { ++calls; };
-  button->isMorvShape = true;  // only reacts within its diamond
-  auto& picture = button->make<runtime::Image>(
-      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(360, 360)));
-  picture.center();
+  const auto picture = std::make_shared<runtime::Picture>(/*width=*/360, /*height=*/360);
+  auto* button = game->make<UIButton>(cell.x, cell.y, std::make_shared<runtime::Texture>(picture));
+  int clicks = 0;
+  button->callback = [&] { ++clicks; };
   game->scene.Add(button, game->scene.unitsContainer);
-  game->playerInput.isBlocked = false;
+  const bool& isBoardDragged = game->playerInput.isDrag;
+  const bool& isInterfaceTouched = game->playerInput.isTouched;
 
-  const runtime::Point placeOfButton = game->scene.toStage(cell.position());
-  application.stage.press(placeOfButton);
-  wait(0.5);  // much longer than it takes to start dragging the board
-  EXPECT_FALSE(game->playerInput.isDrag);
-  EXPECT_TRUE(game->playerInput.isTouched) << "the button should count as touched";
+  const runtime::Point finger = game->scene.toStage(cell.position());
+  const runtime::Point movedFinger = finger + runtime::Point{30, 0};  // still on the button
+  application.stage.press(finger);
+  runFrame();
+  application.stage.move(movedFinger);
+  runFrame();
+  EXPECT_FALSE(isBoardDragged);
+  EXPECT_TRUE(isInterfaceTouched);
 
-  application.stage.release(placeOfButton);
+  application.stage.release(movedFinger);
   runFrame();
-  EXPECT_EQ(calls, 1) << "the press should count as a click";
-  runFrame();
-  EXPECT_FALSE(game->playerInput.isTouched);
+  EXPECT_EQ(clicks, 1);
+  EXPECT_FALSE(isInterfaceTouched);
 }
 
 TEST_F(BoardTest, wholeBoardFitsBesideTheInterface) {

@@ -22,17 +22,21 @@ struct UnitTest : BoardTest {
     BoardTest::SetUp();
     imp = place<CardObjectUnit>("c_red_imp", unitCell(middle));
   }
+  // Marks the imp like a special card, which shows the marker and changes the corners after an animation.
+  void markAsBerserk(const Corners& changesOfCorners) {
+    const auto onAnimationEnd = [this, changesOfCorners] {
+      imp->CompleteMarkerEquiping();
+      imp->SetCoercionValues(changesOfCorners);
+    };
+    imp->SetMarker({"berserk"}, game->callback(onAnimationEnd));
+    wait(1);
+  }
 };
 
-// A unit has either a weapon or a marker. This one is marked as berserk, which changes its corners.
+// A unit has either a weapon or a marker.
 TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   const Corners changesByMarker{1, 0, -2, 3};
-  const auto applyMarker = [&] {
-    imp->CompleteMarkerEquiping();  // shows the marker
-    imp->SetCoercionValues(changesByMarker);
-  };
-  imp->SetMarker({"berserk"}, game->callback(applyMarker));  // called after the marker's animation
-  wait(1);
+  markAsBerserk(changesByMarker);
   EXPECT_THAT(imp->params, ElementsAreArray(sum(redImpCorners, changesByMarker)));
 
   imp->EquipWeapon(*game->cards.find("w_red_axe"), redAxePower);
@@ -40,7 +44,7 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   wait(2.5);
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(redAxePower, redImpCorners)));
   EXPECT_EQ(imp->weaponName, "w_red_axe");
-  EXPECT_FALSE(imp->HasAction("berserk"));
+  EXPECT_FALSE(imp->HasAction("berserk")) << "the unit shouldn't count as marked any more";
 }
 
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
