@@ -111,8 +111,8 @@ struct ForgedMoves : testing::Test {
     return other;
   }
 
-  // Returns the duel's moves up to a random one. This last move is forged.
-  std::vector<Move> movesWithForgedEnd() {
+  // Returns the moves of the honest duel up to a random one. This last move is forged.
+  std::vector<Move> honestMovesWithForgedEnd() {
     const std::size_t numHonestMoves = below(honestMoves.size());
     std::vector<Move> moves = honestMoves;
     moves.resize(numHonestMoves);
@@ -120,8 +120,8 @@ struct ForgedMoves : testing::Test {
     return moves;
   }
 
-  // Whether the server records these moves. It rejects cards that a player can't have.
-  bool isRecorded(const std::vector<Move>& moves) const {
+  // Whether the server would accept these moves during a duel. It rejects cards that a player can't have.
+  bool doesServerAccept(const std::vector<Move>& moves) const {
     server::DuelCards dealtCards(rules.items, battle);
     try {
       for (const Move& move : moves) {
@@ -135,15 +135,17 @@ struct ForgedMoves : testing::Test {
   }
 };
 
+// The referee plays the moves of a duel again, to decide who has won.
 TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
   int rulings = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
     playHonestDuel(seed);
     for (int i = 0; i < 60; ++i) {
-      const std::vector<Move> moves = movesWithForgedEnd();
-      if (!isRecorded(moves)) continue;
+      const std::vector<Move> moves = honestMovesWithForgedEnd();
+      if (!doesServerAccept(moves)) continue;  // the referee never gets such moves
       const int cheater = moves.back().side;
-      const int nextMover = below(2) == 0 ? cheater : 1 - cheater;
+      const bool hasCheaterNextMove = below(2) == 0;  // some moves don't end the turn
+      const int nextMover = hasCheaterNextMove ? cheater : 1 - cheater;
       std::string log;
       for (const Move& move : moves) log += move.toText();
 
@@ -151,16 +153,17 @@ TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
       ++rulings;
 
       const bool isDecided = ruling.winner || ruling.isDraw;
-      EXPECT_TRUE(isDecided || ruling.isUnfinished)
+      const bool canDuelGoOn = ruling.isUnfinished;  // the last move hasn't ended it
+      EXPECT_TRUE(isDecided || canDuelGoOn)
           << "the referee should reach a ruling, but says: " << ruling.reason << "\n"
           << log;
-      const bool isMoveImpossible = ruling.reason.ends_with("can't be played");
       const bool hasCheaterWon = ruling.winner == cheater;
-      EXPECT_FALSE(isMoveImpossible && hasCheaterWon) << "an impossible move shouldn't win the duel:\n"
-                                                      << log;
+      EXPECT_FALSE(ruling.hasImpossibleMove && hasCheaterWon)
+          << "an impossible move shouldn't win the duel:\n"
+          << log;
     }
   }
-  EXPECT_GT(rulings, 100) << "the server should record enough of the 360 forged moves for this test";
+  EXPECT_GT(rulings, 100) << "the server should accept enough of the 360 forged moves for this test";
 }
 
 }  // namespace

@@ -72,8 +72,8 @@ TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
   record["log"] = firstMove;
   Replay replay(record);
   replay.arena.waitUntil([&] { return replay.mode().isStarted; });
-  replay.arena.wait(/*seconds=*/1.1);
-  ASSERT_EQ(replay.mode().turnsTotal, 0) << "the banner should still be shown";
+  replay.arena.wait(/*seconds=*/1.1);  // the banner stays for a second, and is now disappearing
+  ASSERT_FALSE(replay.mode().isAtRest()) << "no move should be possible until the banner is gone";
 
   replay.mode().NextStep();
   replay.waitUntilAtRest();
@@ -87,7 +87,7 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   record["log"] = "";
   record["result"] = "P1_RETREAT";
   Replay replay(record);
-  replay.arena.wait(/*seconds=*/5);
+  replay.arena.waitUntil([&] { return replay.mode().isStarted; });  // after the coin toss
   EXPECT_TRUE(replay.showsResult());
 }
 
@@ -95,6 +95,7 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
 TEST(ReplayTest, passWithoutACardOnlyEndsTheTurn) {
   duel::Record record = recordedDuel();
   const std::string firstSide = record["first_turn"].dump();
+  // The fields are turn, side, event, discarded card, its place in the hand, and drawn card.
   const std::string passWithoutCard = "1," + firstSide + ",pass,,0,;";
   record["log"] = passWithoutCard + record["log"].get<std::string>();
   Replay replay(record);

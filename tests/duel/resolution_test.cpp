@@ -103,19 +103,16 @@ TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
   EXPECT_EQ(enemysHealth(), startHealth - 2) << "both enemies should fall";
 }
 
-// The unit is removed while the animation of its fall is still running.
+// A unit costs its side 1 health when the animation of its fall ends. The pirate is removed before that.
 TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   attackBothEnemies();
   CardObjectUnit& pirate = unitOn(piratesCell);
   arena_.waitUntil([&] { return !pirate.parentCell; });  // it is falling now
-
-  pirate.isReplacing = false;  // lets the scene remove the unit completely
   game_.scene.Remove(&pirate);
   expectTurnIsHandedOverOnce();
 
   EXPECT_EQ(playersHealth(), startHealth);
-  EXPECT_EQ(enemysHealth(), startHealth - 1)
-      << "only the imp, which has fallen completely, should cost health";
+  EXPECT_EQ(enemysHealth(), startHealth - 1) << "only the imp should have fallen completely";
 }
 
 // The opponent's move and the result arrive while the player's attack on two enemies is still being resolved.
@@ -160,6 +157,7 @@ struct TestSkill : Skill {
     ++completed;
     Skill::Complete(resolution);
   }
+  using Skill::MarkUsed, Skill::CompleteInEndStep;  // so that `act` can call them
   std::function<void(TestSkill&, PausedResolution)> act;
   int used = 0, completed = 0;
 };
@@ -190,19 +188,13 @@ class SkillStep : public Resolution {
   }
 };
 
+// The skill restarts the resolution once, after an animation. When it is used again, it does nothing.
 TEST_F(SkillStep, skillCanRestartTheResolution) {
-  // Only the skill's first use restarts the resolution.
-  const auto restartOnce = [](TestSkill& self, const PausedResolution& resolution) {
+  TestSkill& skill = addSkill([this](TestSkill& self, PausedResolution resolution) {
     ++self.used;
-    if (self.used == 1) {
-      resolution.resolveBoardAgain();
-    } else {
-      resolution.continueWithNextSkill();
-    }
-  };
-  constexpr double animation = 700;  // milliseconds after which the skill acts
-  TestSkill& skill = addSkill([this, restartOnce](TestSkill& self, PausedResolution resolution) {
-    game_.after(animation, [&self, resolution, restartOnce] { restartOnce(self, resolution); });
+    if (self.used == 2) return resolution.continueWithNextSkill();
+    constexpr double animation = 700;  // milliseconds
+    game_.after(animation, [resolution] { resolution.resolveBoardAgain(); });
   });
 
   placeUnit();
@@ -236,18 +228,20 @@ TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
   arena_.errors.clear();  // the fixture expects no others
 }
 
+// Skills that can't finish during an attack complete afterwards.
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
-  const auto doNothing = [](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); };
-  TestSkill& skill = addSkill(doNothing);
-  skill.isUsed = true;
-  game_.mode->AddSavedSkill(skill);  // the skill has to complete after the attack
-  unitOn(impsCell).hitPoints = 1;    // its unit falls in the attack
+  TestSkill& impsSkill = addSkill([](TestSkill& self, PausedResolution resolution) {
+    self.MarkUsed();
+    self.CompleteInEndStep();
+    resolution.continueWithNextSkill();
+  });
+  unitOn(impsCell).hitPoints = 1;  // the imp falls in the attack
 
   attackBothEnemies();
   expectTurnIsHandedOverOnce();
 
-  EXPECT_EQ(skill.completed, 1);
-  EXPECT_EQ(skill.owner(), nullptr) << "a skill that has completed should no longer belong to a unit";
+  EXPECT_EQ(impsSkill.completed, 1);
+  EXPECT_EQ(impsSkill.owner(), nullptr) << "a skill that has completed should no longer belong to a unit";
 }
 
 TEST_F(Resolution, everySkillAndSpecialCardHasARule) {

@@ -33,18 +33,19 @@ std::string nameOf(const testing::TestParamInfo<std::string>& file) {
   return std::filesystem::path(file.param).filename();
 }
 
-// Each test plays the scenarios of one file.
-struct Scenarios : testing::TestWithParam<std::string> {
-  const Record scenarios = readScenarios(GetParam());
+// The parameter is the name of a file with several scenarios.
+using Scenarios = testing::TestWithParam<std::string>;
 
-  static Record readScenarios(const std::string& name) {
-    std::ifstream file(scenariosFolder() / (name + ".json"));
-    return Record::parse(file);
-  }
-};
+Record readScenarios(const std::string& fileName) {
+  std::ifstream file(scenariosFolder() / (fileName + ".json"));
+  return Record::parse(file);
+}
 
-// A scenario describes a battle, its moves and the expected last lines of the output, which show the board.
+// Runs for each file in the folder. A scenario describes a battle, its moves and the expected last lines of
+// the output, which show the board.
 TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
+  const std::string& fileName = GetParam();
+  const Record scenarios = readScenarios(fileName);
   const auto play = [](const Record& scenario, std::ostream& output) {
     duel::playScenario(duel::library(), scenario, output);
   };
@@ -58,7 +59,8 @@ using CardScenarios = Scenarios;
 
 // Plays each scenario in two games, one for each player. `playPeers` throws if their boards differ.
 TEST_P(CardScenarios, cardsHaveTheSameEffectForBothPlayers) {
-  for (const Record& scenario : scenarios) {
+  const std::string& fileName = GetParam();
+  for (const Record& scenario : readScenarios(fileName)) {
     std::ostringstream ignoredOutput;
     EXPECT_NO_THROW(duel::playPeers(duel::library(), scenario, ignoredOutput)) << scenario["shows"];
   }
