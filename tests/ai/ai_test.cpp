@@ -6,6 +6,8 @@
 
 #include <fstream>
 
+#include "battle/hud/emotes.h"
+#include "battle/hud/gui.h"
 #include "battle/user.h"
 #include "practice.h"
 #include "table.h"
@@ -83,10 +85,13 @@ Record with(Record session, const Record& more) {
 const Record botDuel = {{"game_mode", "bossduel"}, {"duel_bot_mode", true}, {"turn_timeout", 30u}};
 const Record botBegins = with(botDuel, {{"first_turn_is_mine", false}});
 
-// For battles in which the computer begins. A bot chooses its move when its turn begins, but pretends to
-// think before it plays.
+// A bot chooses its move when its turn begins, but pretends to think before it plays.
 void waitUntilComputersTurnBegins(Table& table) {
-  table.waitUntil([&] { return table.game().mode->turnsTotal == 1; });  // the first phase has begun
+  const Mode& mode = *table.game().mode;
+  table.waitUntil([&] {
+    const bool hasBattleBegun = mode.turnsTotal > 0;
+    return hasBattleBegun && !mode.isPlayerTurn && mode.isAtRest();
+  });
 }
 
 // For the first move, the random pause is between 0.875 and 2 seconds.
@@ -101,40 +106,38 @@ TEST(DuelBot, botWaitsOneToTwoSecondsBeforeItsMove) {
   EXPECT_LT(seconds, 2.1);
 }
 
+// A duel ends if the bot takes too long for a move. The report then says that a side can't go on.
 TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
   const Duels duels = playDuels(/*number=*/50, /*seed=*/1, botDuel);
   EXPECT_EQ(duels.failures, 0) << duels.report;
-  EXPECT_FALSE(duels.result("ends").contains("a side can't go on"))
-      << "this is also the result if a side's turns run out";
+  EXPECT_FALSE(duels.result("ends").contains("a side can't go on")) << duels.report;
 }
 
-// The player greets the bot, and moves at once. `turnsTotal` counts phases that have begun, `turn` counts
-// turns that have ended.
+// The player greets the bot, and moves at once.
 TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad", "c_blue_sprite"}, botDuel);
-  const Mode& mode = *table.game().mode;
-  AI& bot = table.game().ai;
-  const auto hasAnswered = [&] { return !bot.canSandEmote; };  // false again from the next turn on
   table.waitForPlayersTurn();
+  const UIMessage& botsSpeechBubble = *table.game().gui.messages[computer];
+  const auto& botsUnits = table.game().scene.enemyUnits;
 
   const int hello = 0;
-  bot.AnswerToEmote(hello);  // called when the player has sent an emote
+  table.game().ai.AnswerToEmote(hello);  // called when the player has sent an emote
   table.placePlayersUnit("c_red_musketer", /*cell=*/6);
-  table.waitUntil([&] { return mode.turnsTotal == 2; });  // until the bot's turn begins
-  EXPECT_FALSE(hasAnswered());
+  waitUntilComputersTurnBegins(table);
+  EXPECT_FALSE(botsSpeechBubble.visible) << "the bot should think about its answer";
 
-  table.waitUntil(hasAnswered);
-  EXPECT_EQ(mode.turn, 1) << "the bot should answer before its move";
+  table.waitUntil([&] { return botsSpeechBubble.visible; });
+  EXPECT_THAT(botsUnits, testing::IsEmpty()) << "the bot should answer before its move";
 
   table.waitForPlayersTurn();
-  EXPECT_EQ(mode.turn, 2) << "the bot should move after its answer";
-  EXPECT_FALSE(mode.isEnded);
+  EXPECT_THAT(botsUnits, testing::SizeIs(1)) << "the bot should have placed a unit after its answer";
+  EXPECT_FALSE(table.game().mode->isEnded);
 }
 
 // The bot is about to arm its knight when the knight is removed, and the player's unit takes its cell.
 TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
-  Table table({{6, computer, "c_red_knight"}, {7, player, "c_red_musketer"}},
-              {"w_red_cleaver", "c_green_driad"}, botBegins);
+  const std::vector<std::string> botsHand{"w_red_cleaver", "c_green_driad"};
+  Table table({{6, computer, "c_red_knight"}, {7, player, "c_red_musketer"}}, botsHand, botBegins);
   Scene& scene = table.game().scene;
   CardCell& knightsCell = *scene.cells[6];
   CardCell& musketeersCell = *scene.cells[7];
@@ -148,7 +151,8 @@ TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
 
   EXPECT_THAT(*table.game().enemy.hand, testing::Contains("w_red_cleaver"))
       << "the weapon shouldn't be played";
-  EXPECT_EQ(table.game().mode->turn, 1) << "the bot should have made another move";
+  ASSERT_EQ(scene.enemyUnits.size(), 1u);
+  EXPECT_EQ(scene.enemyUnits[0]->name, "c_green_driad") << "the bot should have played its unit instead";
 }
 
 // Puts another unit of the computer on the board.
@@ -160,7 +164,8 @@ CardObject* addKnight(Game& game, CardCell& cell) {
   return game.scene.Add(unit, game.scene.unitsContainer);
 }
 
-// Only the cells 3 and 4 are free. One of them is occupied while the bot thinks.
+// Only the cells 3 and 4 are free. The bot chooses one of them, and a knight occupies one while the bot
+// thinks. In one of the two rounds, this is the bot's choice.
 TEST(DuelBot, botTakesAnotherCellIfItsChoiceIsOccupied) {
   struct Cells {
     int occupied, free;
