@@ -279,8 +279,7 @@ TEST_F(Device, variantsOfAShaderAreFoundInItsPackage) {
 TEST_F(Device, brokenShaderPackagesAreRejected) {
   const std::string package = application.readText("assets/worldmap/screenspace.vs");
   const auto isRejected = [&](const std::string& broken) {
-    constexpr std::uint32_t lastVariant =
-        3;  // at the end of the file, so it is damaged even if one byte is missing
+    constexpr std::uint32_t lastVariant = 3;  // at the end of the file, so each truncation damages it
     PreShader3D shaders(broken);
     UniformBinding parameters[]{projection};
     try {

@@ -134,10 +134,10 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{1, 0, 0})) << "a corner of the bounding box";
 
   EXPECT_EQ(mesh.default_xform.pos, leaf.position);
-  const Vector3 doubledAndMirrored{-2, -1,
-                                   0};  // from (1, 1, 0): the width is doubled, and all axes are mirrored
-  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}),
-              NearTo(leaf.position + doubledAndMirrored, 1e-6));
+  const Vector3 point{1, 1, 0};
+  const Vector3 withDoubleWidthAndMirrored{-2, -1, 0};
+  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, point),
+              NearTo(leaf.position + withDoubleWidthAndMirrored, 1e-6));
 
   const std::size_t vertexSize = 16, indexSize = 2;
   const auto xOfSecondVertex = readValue<float>(*mesh.vbuff, /*offset=*/vertexSize);
@@ -345,8 +345,7 @@ struct MaterialsTest : ModelLoaderTest {
   // Loads a model with these materials, and returns them. Their textures are looked up in a package without
   // files.
   std::vector<std::shared_ptr<StandartMaterial>> loadMaterials(const std::string& materials) {
-    const std::string emptyArchive =
-        "PK\5\6" + std::string(18, '\0');  // a ZIP file with only its final record
+    const std::string emptyArchive = "PK\5\6" + std::string(18, '\0');  // the final record of a ZIP file
     PackageManager textures(application, {{"textures", {PackageManager::Bytes{emptyArchive}}}});
     bool isLoaded = false;
     textures.Require({"textures"}, [&](bool success) { isLoaded = success; });
@@ -510,8 +509,8 @@ TEST_F(ModelLoaderTest, unknownElementOfAModelIsRejected) {
   const std::string unknownElement = file::element(unknownCode, {});
   const std::string model = file::element(
       file::MODEL, {file::text(file::DATE, ""), file::text(file::SCENEFILENAME, "")}, unknownElement);
-  const std::string placeOfVertices =
-      file::number(static_cast<std::uint32_t>(model.size()));  // there are none
+  // The file ends with the place of its vertices. There are none.
+  const std::string placeOfVertices = file::number(static_cast<std::uint32_t>(model.size()));
 
   EXPECT_THAT(errorOf([&] { loadModel(fileWith(model + placeOfVertices)); }),
               HasSubstr("unknown tag encountered: 30"));
