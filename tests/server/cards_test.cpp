@@ -25,6 +25,13 @@ struct CardsTest : GameFixture {
   Record upgradeUnit(Client& client, const char* card, bool useCatalyst) {
     return client.request("unit_card.upgrade", {{"id", card}, {"use_catalyst", useCatalyst}});
   }
+  // Gives the card this level, and tries to upgrade it once. Returns the card's level after that.
+  int levelAfterAttempt(Client& client, const char* card, int level, bool useCatalyst) {
+    giveItem("anna", card, {.copies = 1, .level = level});
+    setCoins("anna", 100'000);
+    EXPECT_FALSE(isRejected(upgradeUnit(client, card, useCatalyst)));
+    return savedLevel("anna", card);
+  }
 };
 
 TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
@@ -63,7 +70,7 @@ TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
 // A value in a player's record, such as a number of coins
 struct SavedValue {
   std::string place;  // a JSON pointer in the record's "user"
-  Record value;
+  int value;
 };
 static SavedValue coins(int amount) { return {"/free_soft_currency", amount}; }
 static SavedValue emeralds(int amount) { return {"/free_hard_currency", amount}; }
@@ -74,62 +81,70 @@ static SavedValue copiesOf(const std::string& card, int copies) {
 static SavedValue levelOf(const std::string& cardOrBuilding, int level) {
   return {"/inv_items/items/" + cardOrBuilding + "/L", level};
 }
-static SavedValue onlyFoundRecipe(const std::string& card) { return {"/fuse2_recipes", card}; }
 
-// Each request succeeds if the player has exactly the `sufficient` values, and fails if one of them is
-// replaced by a value from `insufficient`.
+// Each request is accepted if the player has exactly the needed values, and rejected if one of them is lower
+// by 1.
 TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   Client& anna = logInRichPlayer();
   const struct {
     const char* request;
     Record data;
-    std::vector<SavedValue> sufficient, insufficient;
+    std::vector<SavedValue> needed;
   } cases[] = {
       {.request = "fuse.card",
        .data = {{"desired_sku", "c_blue_angel"}, {"recipe", "c_blue_archont+sp_blue_mirror"}},
-       .sufficient = {coins(15000), copiesOf("sp_blue_mirror", 15), levelOf("c_blue_archont", 4)},
-       .insufficient = {coins(14999), copiesOf("sp_blue_mirror", 14), levelOf("c_blue_archont", 3),
-                        levelOf("bld_alchemylab", 3), onlyFoundRecipe("c_red_cerberus")}},
+       .needed = {coins(15000), copiesOf("sp_blue_mirror", 15), levelOf("c_blue_archont", 4),
+                  levelOf("bld_alchemylab", 4)}},
       {.request = "unit_card.upgrade",
        .data = {{"id", "c_blue_archont"}, {"use_catalyst", true}},
-       .sufficient = {coins(180000)},
-       .insufficient = {coins(1), resource("catalysts", 0), levelOf("bld_smith", 3)}},
+       .needed = {coins(9215), resource("catalysts", 1), levelOf("bld_smith", 4)}},
       {.request = "support_card.upgrade",
        .data = {{"id", "w_blue_dragon"}},
-       .sufficient = {levelOf("bld_arsenal", 4)},
-       .insufficient = {resource("scrolls", 1), levelOf("bld_arsenal", 3)}},
+       .needed = {resource("scrolls", 48), levelOf("bld_arsenal", 4)}},
       {.request = "unit_card.unlock_skill",
        .data = {{"id", "c_green_golem"}, {"tomes", 3}},
-       .sufficient = {emeralds(30)},
-       .insufficient = {emeralds(29), resource("tomes", 2)}},
+       .needed = {resource("tomes", 3), emeralds(30)}},
       {.request = "card.increase_limit",
        .data = {{"card_id", "d_red_arrow"}},
-       .sufficient = {},
-       .insufficient = {resource("runes", 0)}},
+       .needed = {resource("runes", 1)}},
   };
-  const auto change = [](Record& player, const SavedValue& changed) {
-    player["user"][Record::json_pointer(changed.place)] = changed.value;
+  const auto change = [](Record& player, const std::string& place, int value) {
+    player["user"][Record::json_pointer(place)] = value;
   };
   const auto save = [&](const Record& player) { editPlayer("anna", [&](Record& saved) { saved = player; }); };
-  for (const auto& [request, data, sufficient, insufficient] : cases) {
+  for (const auto& [request, data, needed] : cases) {
     Record ablePlayer = savedPlayer("anna");
     // Bought coins and emeralds are saved apart. They would replace missing ones.
-    for (const char* bought : {"/paid_soft_currency", "/paid_hard_currency"}) change(ablePlayer, {bought, 0});
-    for (const SavedValue& value : sufficient) change(ablePlayer, value);
+    for (const char* bought : {"/paid_soft_currency", "/paid_hard_currency"}) change(ablePlayer, bought, 0);
+    for (const auto& [place, value] : needed) change(ablePlayer, place, value);
 
-    for (const SavedValue& missing : insufficient) {
+    for (const auto& [place, value] : needed) {
       Record unablePlayer = ablePlayer;
-      change(unablePlayer, missing);
+      change(unablePlayer, place, value - 1);
       save(unablePlayer);
-      const std::string situation =
-          std::string(request) + " with " + missing.place + " = " + missing.value.dump();
-      EXPECT_TRUE(isRejected(anna.request(request, data))) << situation;
-      EXPECT_EQ(savedPlayer("anna"), unablePlayer) << situation << " should change nothing";
+      EXPECT_TRUE(isRejected(anna.request(request, data))) << request << " with too low " << place;
+      EXPECT_EQ(savedPlayer("anna"), unablePlayer) << request << " should change nothing";
     }
 
     save(ablePlayer);
-    EXPECT_FALSE(isRejected(anna.request(request, data))) << request << " with sufficient values";
+    EXPECT_FALSE(isRejected(anna.request(request, data))) << request << " with all needed values";
   }
+}
+
+// Players find the recipes of such cards in the dungeon.
+TEST_F(CardsTest, AdvancedFusionNeedsItsRecipe) {
+  Client& anna = logInRichPlayer();
+  giveItem("anna", "c_blue_archont", {.copies = 1, .level = 4});
+  giveItem("anna", "sp_blue_mirror", {.copies = 15});
+  const auto fuseAngel = [&] { return fuse(anna, "c_blue_angel", "c_blue_archont+sp_blue_mirror"); };
+
+  editUser("anna", {{"fuse2_recipes", "c_red_cerberus"}});
+  const Record before = savedPlayer("anna");
+  EXPECT_TRUE(isRejected(fuseAngel()));
+  EXPECT_EQ(savedPlayer("anna"), before);
+
+  editUser("anna", {{"fuse2_recipes", "c_red_cerberus;c_blue_angel"}});
+  EXPECT_FALSE(isRejected(fuseAngel()));
 }
 
 // New players are in the first league.
@@ -167,54 +182,66 @@ TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
 
 TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   const char* card = "c_red_musketer";
-  constexpr int highestLevel = 5;
+  constexpr int priceAtLevel4 = 495;
   Client& anna = logInRichPlayer();
-  int level = savedLevel("anna", card);
-  int upgrades = 0;
-  for (int i = 0; i < 40 && level < highestLevel; ++i) {
-    const bool useCatalyst = i < 5;
-    const Record answer = upgradeUnit(anna, card, useCatalyst);
-    ASSERT_TRUE(answer.is_object()) << "attempt " << i;
-    EXPECT_TRUE(answer.contains("softcurrency")) << "each attempt is paid, and returns the new balance";
+  int successes = 0, failures = 0;
+  for (int i = 0; i < 50; ++i) {
+    giveItem("anna", card, {.copies = 1, .level = 4});  // at this level, a third of the attempts succeeds
+    const std::uint32_t coinsBefore = savedCoinsInAll();
+    const Record answer = upgradeUnit(anna, card, /*useCatalyst=*/false);
+    EXPECT_EQ(answer["softcurrency"], coinsBefore - priceAtLevel4);
+
     const bool hasSucceeded = answer.contains("new_level");
-    if (!hasSucceeded) continue;
-
-    ++upgrades;
-    const int newLevel = answer["new_level"];
-    EXPECT_EQ(newLevel, level + 1) << "attempt " << i;
-    level = newLevel;
+    ++(hasSucceeded ? successes : failures);
   }
-  EXPECT_GT(upgrades, 0);
-  EXPECT_EQ(savedLevel("anna", card), level);
-  EXPECT_GE(savedCopies("anna", card), 1) << "the next login needs an amount";
-
-  const bool isHighest = level == highestLevel;
-  EXPECT_EQ(isRejected(upgradeUnit(anna, card, /*useCatalyst=*/false)), isHighest)
-      << "there is no higher level";
+  EXPECT_GT(successes, 0);
+  EXPECT_GT(failures, 0);
 }
 
-// Upgrades succeed by chance, and failed ones can lower the level. So each case is tried 30 times.
+// All players have this card. It has no record yet, because it was never changed.
+TEST_F(CardsTest, UnitsCanBeUpgradedToLevel5) {
+  const char* card = "c_green_driad";
+  Client& anna = logInRichPlayer();
+  ASSERT_TRUE(savedItem("anna", card).is_null());
+  int level = 0;
+  for (int attempt = 0; attempt < 100 && level < 5; ++attempt) {
+    const Record answer = upgradeUnit(anna, card, /*useCatalyst=*/false);
+    const bool hasSucceeded = answer.contains("new_level");
+    if (!hasSucceeded) continue;
+    ++level;
+    EXPECT_EQ(answer["new_level"], level);
+  }
+  const Record oneCopyOfLevel5 = {{"N", 1}, {"L", 5}};
+  EXPECT_EQ(savedItem("anna", card), oneCopyOfLevel5);
+  EXPECT_TRUE(isRejected(upgradeUnit(anna, card, /*useCatalyst=*/false))) << "there is no higher level";
+}
+
+// At level 1, the chance is 76%. A catalyst adds 20%, and the obelisk of the player's clan another 6%.
+TEST_F(CardsTest, CatalystAndObeliskMakeUpgradesCertain) {
+  Client& anna = logInRichPlayer();
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_EQ(levelAfterAttempt(anna, "c_red_musketer", /*level=*/1, /*useCatalyst=*/true), 2);
+  }
+}
+
+// A failed upgrade can lower the card's level. This happens by chance, so there are many attempts.
 TEST_F(CardsTest, CatalystsAndVipProtectCardsDuringUpgrades) {
   Client& anna = logInRichPlayer();
-  // Returns null if the level hasn't changed.
-  const auto levelAfterUpgrade = [&](const char* card, int level, bool useCatalyst) {
-    setCoins("anna", 100'000);
-    editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card]["L"] = level; });
-    return member(upgradeUnit(anna, card, useCatalyst), "new_level");
-  };
+  const char* card = "c_red_knight";
   for (int i = 0; i < 30; ++i) {
-    EXPECT_EQ(levelAfterUpgrade("c_red_musketer", /*level=*/1, /*useCatalyst=*/true), 2)
-        << "with a catalyst and the clan's help it is certain";
-    EXPECT_NE(levelAfterUpgrade("c_red_knight", /*level=*/4, /*useCatalyst=*/false), 3)
-        << "VIPs' cards keep their level";
+    EXPECT_GE(levelAfterAttempt(anna, card, /*level=*/4, /*useCatalyst=*/false), 4) << "the player has VIP";
   }
 
   editPlayer("anna", [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
-  editUser("anna", {{"catalysts", 1000}});
   for (int i = 0; i < 30; ++i) {
-    EXPECT_NE(levelAfterUpgrade("c_red_alchemist", /*level=*/4, /*useCatalyst=*/true), 3)
-        << "without VIP, a catalyst protects the level";
+    EXPECT_GE(levelAfterAttempt(anna, card, /*level=*/4, /*useCatalyst=*/true), 4) << "with a catalyst";
   }
+  int lowestLevel = 4;
+  for (int i = 0; i < 200; ++i) {
+    const int level = levelAfterAttempt(anna, card, /*level=*/4, /*useCatalyst=*/false);
+    lowestLevel = std::min(lowestLevel, level);
+  }
+  EXPECT_EQ(lowestLevel, 3) << "without VIP or a catalyst, some attempts should lower the level";
 }
 
 // New players have no smith.

@@ -106,12 +106,13 @@ TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   EXPECT_EQ(lotteryEnd(), january1 + 3 * day);
 }
 
+// On 3 January, the month's lottery closes after a day.
 TEST_F(EventsTest, NewPlayersHaveThreeDaysForTheLottery) {
   constexpr double january3 = 1704243600000;  // at 1:00
-  logInAt(january3);
-  logInAgainAfter(0);  // each login updates the time
-  EXPECT_NEAR(savedUser("anna")["lottery_end_time_ms"], 3 * day, minute)
-      << "new players should have three days, even if this month's lottery closes earlier";
+  logInAt(january3);                          // registers the player
+  EXPECT_EQ(lotteryEnd(), january3 + 3 * day);
+  logInAgainAfter(hour);
+  EXPECT_EQ(lotteryEnd(), january3 + 3 * day) << "later logins shouldn't shorten the three days";
 }
 
 TEST_F(EventsTest, EachGoblinPaysOnePrize) {
@@ -124,10 +125,8 @@ TEST_F(EventsTest, EachGoblinPaysOnePrize) {
   EXPECT_EQ(savedCopies("anna", goblinShards), 2);
 }
 
-TEST_F(EventsTest, PlayersHaveToWaitForTheNextRiddle) {
+TEST_F(EventsTest, PlayersHaveToWaitEightHoursForTheNextRiddle) {
   logInDuring("GOBLINS");
-  EXPECT_TRUE(isRejected(requestRiddle({{"nq", 0}}))) << "the client has no riddles";
-
   const Record riddle = requestRiddle();
   EXPECT_LT(riddle["qidx"], riddlesInClient) << "the riddle's index";
   EXPECT_EQ(riddle["new_cd_ms"], savedEndOfWaitingTime());
@@ -138,8 +137,15 @@ TEST_F(EventsTest, PlayersHaveToWaitForTheNextRiddle) {
       << "a rejected request shouldn't prolong the waiting time";
 
   claimPrize({goblinCard});
-  logInAgainAfter(2 * minute);
-  EXPECT_TRUE(isRejected(requestRiddle())) << "the waiting time isn't over";
+  logInAgainAfter(7 * hour);
+  EXPECT_TRUE(isRejected(requestRiddle())) << "players have to wait even if they have claimed the prize";
+  logInAgainAfter(hour);
+  EXPECT_FALSE(isRejected(requestRiddle()));
+}
+
+TEST_F(EventsTest, GoblinsAskNothingIfTheClientHasNoRiddles) {
+  logInDuring("GOBLINS");
+  EXPECT_TRUE(isRejected(requestRiddle({{"nq", 0}})));
 }
 
 TEST_F(EventsTest, GoblinPrizeMustBeExactlyOneOfTheirCards) {
@@ -166,17 +172,21 @@ TEST_F(EventsTest, GoblinsLastRiddleCanBeFinishedUntilTheEventEnds) {
   EXPECT_FALSE(isRejected(requestRiddle())) << "clients still show the event";
   logInAt(end - 10 * second);
   EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the event hasn't ended yet";
+  EXPECT_EQ(savedCopies("anna", goblinShards), 2) << "one prize has two shards";
 
   endWaitingTime();
   logInAt(end - second / 2);
   EXPECT_TRUE(isRejected(requestRiddle())) << "clients already show the event as over";
-  EXPECT_EQ(savedCopies("anna", goblinShards), 2) << "one prize has two shards";
-
-  // The goblins return after a week of the warlock.
   logInAt(end + week);
-  EXPECT_FALSE(isRejected(requestRiddle()));
+  EXPECT_FALSE(isRejected(requestRiddle())) << "the goblins return after a week of the warlock";
+}
+
+// The client may have lost its connection meanwhile.
+TEST_F(EventsTest, GoblinPrizeCanBeClaimedTenMinutesAfterTheRiddle) {
+  logInDuring("GOBLINS");
+  requestRiddle();
   logInAgainAfter(10 * minute);
-  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "a claim may arrive late";
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard})));
 }
 
 TEST_F(EventsTest, GoblinsHaveNoRiddlesForPlayersWhoOwnAllTheirCards) {
@@ -191,9 +201,7 @@ TEST_F(EventsTest, WarlockBetsCostThreeCatalysts) {
   const int catalystsOfNewPlayer = 3;
   EXPECT_EQ(betOnCard("c_red_general")["catalysts"], catalystsOfNewPlayer - priceOfBet);
 
-  // Only the catalysts prevent another bet: there is no waiting time, and the first attempt is over.
   endWaitingTime();
-  logInAgainAfter(minute + 1);
   EXPECT_TRUE(isRejected(betOnCard("c_red_general"))) << "no catalysts are left";
 }
 
@@ -201,7 +209,6 @@ TEST_F(EventsTest, WarlockBetsWinOneOfThreeTimes) {
   logInDuring("WARLOCK");
   int wonBets = 0;
   for (int i = 0; i < 90; ++i) {
-    logInAgainAfter(minute + 1);
     // The player can bet again, and has none of the prizes yet.
     endWaitingTime();
     takeItemAway("anna", "c_red_general");
@@ -219,11 +226,11 @@ TEST_F(EventsTest, WarlockBetsWinOneOfThreeTimes) {
   EXPECT_LT(wonBets, 55);
 }
 
-// The player registers, and gets the first chest at once.
+// New players have a chest, and get the next one in the following week.
 TEST_F(EventsTest, SecretChestCanBeOpenedOnceAfterAnHour) {
-  logInAt(monday);
-  EXPECT_TRUE(isRejected(openSecretChest())) << "too early";
+  logInAt(monday);  // registers the player
   EXPECT_EQ(openingTimeOfChest(), hour);
+  EXPECT_TRUE(isRejected(openSecretChest())) << "the hour has just begun";
 
   logInAgainAfter(hour - second / 2);  // the client's clock may be slightly fast
   const int coins = savedCoins("anna");
@@ -231,14 +238,14 @@ TEST_F(EventsTest, SecretChestCanBeOpenedOnceAfterAnHour) {
   EXPECT_EQ(savedCoins("anna"), coins + gain);
   EXPECT_TRUE(isRejected(openSecretChest())) << "the chest is already open";
 
-  EXPECT_TRUE(openingTimeOfChest().is_null()) << "one chest a week";
-  logInAgainAfter(2 * minute);
-  EXPECT_TRUE(isRejected(openSecretChest())) << "there is no chest until next week";
+  EXPECT_TRUE(openingTimeOfChest().is_null()) << "no chest is left";
+  logInAgainAfter(2 * day);
+  EXPECT_TRUE(isRejected(openSecretChest())) << "logins in the same week should bring no other chest";
 }
 
 TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
   logInAt(monday);
-  logInAgainAfter(hour);
+  logInAgainAfter(hour);  // the first chest can be opened now
   openSecretChest();
 
   logInAt(monday + week);
@@ -246,15 +253,18 @@ TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
   EXPECT_FALSE(secondChest.is_null());
   logInAt(monday + 2 * week);
   EXPECT_EQ(openingTimeOfChest(), secondChest) << "no other chest comes while one is unopened";
+}
 
-  // Players who come once a week open the last chest, and then this week's appears.
-  for (int visit = 3; visit < 7; ++visit) {
+// Each visit is too short for the chest that appears, since it can only be opened after an hour.
+TEST_F(EventsTest, PlayersWhoComeOnceAWeekCanOpenTheLastChest) {
+  logInAt(monday);
+  for (int visit = 1; visit <= 4; ++visit) {
+    logInAt(monday + visit * week);
     const Record opened = openSecretChest();
-    EXPECT_GT(opened["softcurrency_gain"], 0) << visit;
+    EXPECT_GT(opened["softcurrency_gain"], 0) << "last week's chest, visit " << visit;
     EXPECT_EQ(opened["secret_end_time_ms"], openingTimeOfChest())
         << "the answer names the time of this week's chest";
     EXPECT_TRUE(isRejected(openSecretChest())) << "this week's chest can't be opened yet";
-    logInAt(monday + visit * week);
   }
 }
 

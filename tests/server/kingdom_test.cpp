@@ -87,7 +87,7 @@ TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   EXPECT_TRUE(isRejected(upgrade(anna, "bld_castle"))) << "it is already being upgraded";
 
   constexpr auto castleUpgradeTime = 5min;
-  skipTime(castleUpgradeTime - 1.2s);  // a second early, since the client's clock may be ahead
+  skipTime(castleUpgradeTime - 1s);  // the client's clock may be a second ahead
   coins -= mineUpgradePrice;
   EXPECT_EQ(upgrade(anna, "bld_goldmine")["softcurrency"], coins);
   EXPECT_EQ(updatedLevel("bld_castle"), 1);
@@ -110,7 +110,7 @@ TEST_F(KingdomTest, EmeraldsCompleteAnUpgradeAtOnce) {
 }
 
 // Anna has one robot, and Vera is her friend. The mine saves its workers as a text such as "m;-;vera;", where
-// "m" is a robot and "-" a free slot.
+// "m" is a robot and "-" a free slot. So no friend can have such an id.
 TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
   buyInShop(anna, "bld_goldmine");
   giveRobots(1);
@@ -122,17 +122,17 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
     bool isAccepted;
   } cases[] = {
       {"the mine has only slots 0 to 4", 5, robot, false},
+      {"no mine has a million slots", 1'000'000, robot, false},
       {"a robot in a free slot", 0, robot, true},
       {"the robot is in this slot", 0, "vera", false},
       {"there is no other robot", 1, robot, false},
-      {"an id with a separator", 1, "a;m", false},
-      {"the sign for a robot", 1, "m", false},
-      {"the sign for a free slot", 1, "-", false},
+      {"the text would mean a friend and a robot", 1, "a;m", false},
+      {"the text would mean a robot", 1, "m", false},
+      {"the text would mean a free slot", 1, "-", false},
       {"an empty id", 1, "", false},
       {"an unknown player", 1, "nobody", false},
       {"a friend in a free slot", 1, "vera", true},
       {"the friend is already working here", 2, "vera", false},
-      {"no mine has so many slots", 4294967, "x", false},
   };
   for (const auto& [situation, slot, worker, isAccepted] : cases) {
     EXPECT_EQ(!isRejected(assignToGoldMine(slot, worker)), isAccepted) << situation;
@@ -229,15 +229,26 @@ TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
 TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears) {
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
-  Client& clientDuringError = logIn("ben");
+  logIn("ben");
   moveSystemClock(-threeYears);
-  refreshData(clientDuringError);  // the game is still running
 
   Client& ben = logIn("ben");
-  EXPECT_FALSE(savedSession("ben").contains("vip_ends_ms")) << "the player has never had VIP";
   EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben)));
   skipTime(24h);
   EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben))) << "the next egg should be ready";
+}
+
+// At the next login, the server moves a registration in the future to the present. Since the end of VIP is
+// saved as the time after the registration, this value increases, too. Ben has no VIP.
+TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadGetNoVip) {
+  constexpr auto threeYears = 3 * 365 * 24h;
+  moveSystemClock(threeYears);
+  Client& ben = logIn("ben");
+  moveSystemClock(-threeYears);
+  refreshData(ben);  // saves the present, which is before his registration, as the time of his last login
+
+  logIn("ben");
+  EXPECT_FALSE(savedSession("ben").contains("vip_ends_ms"));
 }
 
 // If the battery of their clock is empty, some machines start in 1970, and others in the year of their
@@ -246,17 +257,15 @@ struct ClockBehindTest : KingdomTest {
   static constexpr double hour = 60 * 60e3, month = 30 * 24 * hour;  // milliseconds
   static constexpr auto twoYears = 2 * 365 * 24h;
 
-  // Ben registers in November 2026. Two years earlier, the date is still later than November 2023, before
-  // which the server assumes that the clock isn't set.
-  ClockBehindTest() {
-    moveSystemClock(3 * 365 * 24h);
-    logIn("ben");
-  }
+  // It is November 2026. Two years earlier, the date is still later than November 2023, before which the
+  // server assumes that the clock isn't set.
+  ClockBehindTest() { moveSystemClock(3 * 365 * 24h); }
+  // A clock that shows 1970 is behind by this time.
   Milliseconds timeSince1970() { return Milliseconds(clock->startedAt); }
   // On the clock of Ben's game, which begins with his registration
   double timeInBensGame() { return clock->unixTime() - runtime::toNumber(savedUser("ben")["reg_date"]); }
   // Gives Ben VIP for a month, and a subscription that prolongs it.
-  void giveVipForAMonth() {
+  void giveBenVipForAMonth() {
     const double end = month;  // after his registration, which was just now
     editPlayer("ben", [&](Record& player) {
       player["session"]["vip_ends_ms"] = end;
@@ -265,22 +274,33 @@ struct ClockBehindTest : KingdomTest {
   }
 };
 
-TEST_F(ClockBehindTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
+TEST_F(ClockBehindTest, VipIsKeptAfterTheSystemClockWasBehind) {
+  logIn("ben");  // registers him
   for (const Milliseconds behind : {timeSince1970(), Milliseconds(twoYears)}) {
-    giveVipForAMonth();
-
+    giveBenVipForAMonth();
     moveSystemClock(-behind);
-    Client& ben = logIn("ben");
-    buyInShop(ben, "bld_goldmine");
-    EXPECT_FALSE(hasFailed(collectFromGoldMine(ben)));
-    EXPECT_TRUE(hasFailed(collectFromGoldMine(ben))) << "the mine should be working again";
-    EXPECT_FALSE(hasFailed(upgrade(ben, "bld_castle")));
-
+    logIn("ben");
     moveSystemClock(behind);
     logIn("ben");
     EXPECT_NEAR(timeInBensGame() + month, savedSession("ben")["vip_ends_ms"].get<double>(), hour)
         << "VIP should still last a month after the clock was behind by " << behind.count() << " ms";
-    for (const auto& [id, item] : savedUser("ben")["inv_items"]["items"].items()) {
+  }
+}
+
+TEST_F(ClockBehindTest, WaitingTimesEndAfterTheSystemClockWasBehind) {
+  const std::pair<const char*, Milliseconds> cases[] = {{"ben", timeSince1970()}, {"otto", twoYears}};
+  for (const auto& [name, behind] : cases) {
+    logIn(name);  // registers the player while the clock is right
+    moveSystemClock(-behind);
+    Client& player = logIn(name);
+    buyInShop(player, "bld_goldmine");
+    EXPECT_FALSE(hasFailed(collectFromGoldMine(player)));
+    EXPECT_TRUE(hasFailed(collectFromGoldMine(player))) << "the mine should be working again";
+    EXPECT_FALSE(hasFailed(upgrade(player, "bld_castle")));
+
+    moveSystemClock(behind);
+    logIn(name);
+    for (const auto& [id, item] : savedUser(name)["inv_items"]["items"].items()) {
       EXPECT_EQ(runtime::toNumber(member(item, "T")), 0) << id << " should have no waiting time";
       EXPECT_EQ(runtime::toNumber(member(item, "U")), 0) << "the upgrade of " << id << " should be complete";
     }
@@ -381,13 +401,22 @@ TEST_F(KingdomTest, PlayersCanReceiveTenChestKeysADay) {
   EXPECT_EQ(receivedKeys, 10);
 }
 
-// All mines have level 1, the emerald mine only since its upgrade ended and the client has fetched the
-// player's data.
+// The first achievement needs level 1.
 TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
   constexpr unsigned builder = 3;  // the achievement's category
-  for (const std::string& mine : rules().items.mines) giveItem("anna", mine, {.copies = 1, .level = 1});
-  giveBuildingInUpgrade("bld_emeraldmine", /*level=*/0, /*upgradeEnd=*/1);
-  fetchDataAfterStart(anna);
+  giveItem("anna", "bld_castle", {.copies = 1, .level = 1});
+  giveItem("anna", "bld_catalystmine", {.copies = 1, .level = 1});
+  giveItem("anna", "bld_goldmine", {.copies = 1, .level = 0});
+  giveItem("anna", "bld_emeraldmine", {.copies = 1, .level = 0});
+  upgrade(anna, "bld_goldmine");     // takes 5 minutes
+  upgrade(anna, "bld_emeraldmine");  // takes 20 minutes
+
+  skipTime(10min);
+  EXPECT_EQ(updatedLevel("bld_goldmine"), 1);
+  EXPECT_EQ(achievementsIn(builder, savedUser("anna")), 0u) << "the emerald mine still has level 0";
+
+  skipTime(10min);
+  EXPECT_EQ(updatedLevel("bld_emeraldmine"), 1);
   EXPECT_EQ(achievementsIn(builder, savedUser("anna")), firstAchievement);
 }
 

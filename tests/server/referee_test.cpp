@@ -24,28 +24,46 @@ struct RefereeTest : GameFixture {
                          {"turn_timeout", 40},
                          {"seed", 7},
                          {"first_turn_player_index", one}};
+  // A battle in which this side moves first, and has an imp. The other side has a titan.
+  Record battleBegunBy(int firstMover) const {
+    Record begunBattle = battle;
+    begunBattle["first_turn_player_index"] = firstMover;
+    if (firstMover == two) std::swap(begunBattle["one"], begunBattle["two"]);
+    return begunBattle;
+  }
 
   struct Move {
     int side;
     std::string card = {};
     int cell = 0;
-    int placeInHand = 0;
     std::string drawnCard = {};
     std::string kind = "turn";  // or "skip", or "pass", which exchanges a card
   };
   // The moves as the server logs them
-  static std::string logOf(const std::vector<Move>& moves) {
+  std::string logOf(const std::vector<Move>& moves) {
+    auto hands = std::array{battle["one"]["hand"].get<std::vector<std::string>>(),
+                            battle["two"]["hand"].get<std::vector<std::string>>()};
     std::string log;
     int turn = 0, side = one;
     for (const Move& move : moves) {
       if (move.side != side) ++turn;
       side = move.side;
       log += std::to_string(turn) + "," + std::to_string(side) + "," + move.kind;
-      if (move.kind != "skip") log += "," + move.card + "," + std::to_string(move.placeInHand) + ",";
+      if (move.kind != "skip") {
+        log += "," + move.card + "," + std::to_string(takeFromHand(hands[side], move.card)) + ",";
+      }
       if (move.kind == "turn") log += std::to_string(move.cell) + ",";
       log += move.drawnCard + ";";
     }
     return log;
+  }
+  // Returns the place that the card had in the hand, or 0 if it wasn't there.
+  static std::size_t takeFromHand(std::vector<std::string>& hand, const std::string& card) {
+    const auto found = std::ranges::find(hand, card);
+    if (found == hand.end()) return 0;
+    const std::size_t place = found - hand.begin();
+    hand.erase(found);
+    return place;
   }
   // A request of a client that takes part in the duel
   static Record request(const char* command, const std::vector<std::pair<std::string, Record>>& fields = {}) {
@@ -67,7 +85,7 @@ struct RefereeTest : GameFixture {
   static int opponentOf(int side) { return side == one ? two : one; }
 
   // Lets the referee play these moves.
-  static server::Ruling settle(const Record& battle, const std::vector<Move>& moves, int nextMover) {
+  server::Ruling settle(const std::vector<Move>& moves, int nextMover) {
     return server::settle(rules(), battle, logOf(moves), nextMover);
   }
 
@@ -94,71 +112,75 @@ struct RefereeTest : GameFixture {
 // Each player has one health left, so the first lost fight decides.
 TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
   const Move impInCell0{.side = one, .card = imp, .cell = 0};
-  const Move titanBesideIt{.side = two, .card = titan, .cell = 1, .drawnCard = imp};
-  const Move spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1};
-  const Move skippedTurn{.side = two, .kind = "skip"};
-  const Move exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
-  const struct {
-    const char* what;
-    std::vector<Move> moves;
-    int nextMover, winner;
-    const char* reason;
-  } cases[] = {
-      {"nothing has happened", {}, one, nobody, "the board goes on"},
-      {"a titan beats the imp", {impInCell0, titanBesideIt}, one, two, "the board has ended with 0 to 1"},
-      {"nobody has fought",
-       {spell, impInCell0, skippedTurn, exchangedCard},
-       two,
-       nobody,
-       "the board goes on"},
-  };
-  for (const auto& [what, moves, nextMover, winner, reason] : cases) {
-    const server::Ruling ruling = settle(battle, moves, nextMover);
-    EXPECT_EQ(ruling.reason, reason) << what;
-    EXPECT_EQ(ruling.winner.value_or(nobody), winner) << what;
-  }
+  const Move titanBesideIt{.side = two, .card = titan, .cell = 1};
+  const server::Ruling ruling = settle({impInCell0, titanBesideIt}, /*nextMover=*/one);
+  EXPECT_EQ(ruling.winner.value_or(nobody), two) << "the titan should have beaten the imp";
+  EXPECT_EQ(ruling.reason, "the board has ended with 0 to 1");
 }
 
-// In a turn, a player may place one spell or weapon, and then has to place a unit, which ends the turn.
+TEST_F(RefereeTest, RefereeDecidesNothingWhileTheBoardGoesOn) {
+  const server::Ruling atTheStart = settle(/*moves=*/{}, /*nextMover=*/one);
+  EXPECT_EQ(atTheStart.reason, "the board goes on");
+  EXPECT_EQ(atTheStart.winner.value_or(nobody), nobody);
+
+  // A unit ends the turn, but a spell doesn't.
+  const Move spell{.side = one, .card = flame, .cell = 12};
+  const Move unit{.side = one, .card = imp, .cell = 0};
+  const Move skippedTurn{.side = two, .kind = "skip"};
+  const Move exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
+  const server::Ruling withoutFight = settle({spell, unit, skippedTurn, exchangedCard}, /*nextMover=*/two);
+  EXPECT_EQ(withoutFight.reason, "the board goes on");
+  EXPECT_EQ(withoutFight.winner.value_or(nobody), nobody);
+}
+
+// The last move of each case is impossible.
 TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
   const Move impInCell0{.side = one, .card = imp, .cell = 0};
   const Move titanInCell0{.side = two, .card = titan, .cell = 0};
-  const Move weaponInCell0{.side = two, .card = catpaw, .cell = 0, .placeInHand = 2};
-  const Move spell{
-      .side = one, .card = flame, .cell = 12, .placeInHand = 1};  // cells 12 and 13 are for spells
-  const Move secondSpell{.side = one, .card = flame, .cell = 13, .placeInHand = 1};
-  const Move spellAfterUnit{.side = one, .card = flame, .cell = 12};
+  const Move weaponInCell0{.side = two, .card = catpaw, .cell = 0};
+  const Move spell{.side = one, .card = flame, .cell = 12};  // cells 12 and 13 are for spells
+  const Move secondSpell{.side = one, .card = flame, .cell = 13};
   const struct {
-    const char* what;
+    const char* fault;
     std::vector<Move> moves;
-    bool lastMoveEndsTurn;
-    int impossibleMove = 1;  // counts from 1
   } cases[] = {
-      {"a taken cell", {impInCell0, titanInCell0}, true, 2},
-      {"a cell that doesn't exist", {{.side = one, .card = imp, .cell = -1}}, true},
-      {"a unit in a cell for spells", {{.side = one, .card = imp, .cell = 12}}, true},
-      {"a weapon for the other's unit", {impInCell0, weaponInCell0}, false, 2},
-      {"a second spell", {spell, secondSpell}, false, 2},
-      {"a spell in place of a unit", {spell}, true},
-      {"a unit that doesn't end the turn", {impInCell0, spellAfterUnit}, false},
-      {"a card that isn't in the hand", {{.side = one, .card = titan, .cell = 0}}, true},
-      {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}, true},
+      {"a taken cell", {impInCell0, titanInCell0}},
+      {"a cell that doesn't exist", {{.side = one, .card = imp, .cell = -1}}},
+      {"a unit in a cell for spells", {{.side = one, .card = imp, .cell = 12}}},
+      {"a weapon for the other's unit", {impInCell0, weaponInCell0}},
+      {"a second spell in the same turn", {spell, secondSpell}},
+      {"a card that isn't in the hand", {{.side = one, .card = titan, .cell = 0}}},
+      {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}},
   };
-  for (const auto& [what, moves, lastMoveEndsTurn, impossibleMove] : cases) {
-    const int lastMover = moves.back().side;
-    const int nextMover = lastMoveEndsTurn ? opponentOf(lastMover) : lastMover;
-    const server::Ruling ruling = settle(battle, moves, nextMover);
-    EXPECT_EQ(ruling.reason, "move " + std::to_string(impossibleMove) + " can't be played") << what;
-
-    const int cheater = moves[impossibleMove - 1].side;
-    EXPECT_EQ(ruling.winner.value_or(nobody), opponentOf(cheater)) << what;
+  for (const auto& [fault, moves] : cases) {
+    const Move& impossibleMove = moves.back();
+    const int cheater = impossibleMove.side;
+    const bool isUnit = impossibleMove.card == imp || impossibleMove.card == titan;
+    const int nextMover = isUnit ? opponentOf(cheater) : cheater;  // units end the turn
+    const server::Ruling ruling = settle(moves, nextMover);
+    EXPECT_EQ(ruling.reason, "move " + std::to_string(moves.size()) + " can't be played") << fault;
+    EXPECT_EQ(ruling.winner.value_or(nobody), opponentOf(cheater)) << fault;
   }
+}
+
+// The log of a duel doesn't say which moves end a turn, only who moved next.
+TEST_F(RefereeTest, TurnsThatDontEndWithAUnitLoseTheDuel) {
+  const Move spell{.side = one, .card = flame, .cell = 12};
+  const Move unit{.side = one, .card = imp, .cell = 0};
+
+  const server::Ruling withoutUnit = settle({spell}, /*nextMover=*/two);
+  EXPECT_EQ(withoutUnit.reason, "move 1 can't be played") << "the spell has ended the turn";
+  EXPECT_EQ(withoutUnit.winner.value_or(nobody), two);
+
+  const server::Ruling spellAfterUnit = settle({unit, spell}, /*nextMover=*/one);
+  EXPECT_EQ(spellAfterUnit.reason, "move 1 can't be played") << "the unit hasn't ended the turn";
+  EXPECT_EQ(spellAfterUnit.winner.value_or(nobody), two);
 }
 
 TEST_F(RefereeTest, RefereeDecidesNothingIfTheMapIsUnknown) {
   Record battleOnUnknownMap = battle;
   battleOnUnknownMap["snapshot_id"] = "nowhere";
-  const server::Ruling ruling = settle(battleOnUnknownMap, /*moves=*/{}, /*nextMover=*/one);
+  const server::Ruling ruling = server::settle(rules(), battleOnUnknownMap, /*moves=*/"", /*nextMover=*/one);
   EXPECT_EQ(ruling.reason, "the referee can't begin");
 }
 
@@ -173,8 +195,8 @@ TEST_F(RefereeTest, RefereeDecidesNothingWithoutTheBattleModule) {
   EXPECT_FALSE(ruling.winner || ruling.isUnfinished) << "nothing should be decided";
 }
 
-// The winner's last move ends the board. The winner gets the victory even if the loser's client reports
-// something wrong or nothing at all.
+// The winner's last move ends the board. If the loser's client doesn't confirm this, the server finds the
+// winner by replaying the moves.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = one, winner = two;
   struct Report {
@@ -184,12 +206,14 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   const auto endWithHealth = [](int own, int opponents) {
     return request("endgame_check", {{"my_hp", own}, {"enemy_hp", opponents}});
   };
+  // Clients send this if their board continues after a move, and also when they reconnect.
+  const Record boardContinues = request("anim_done");
   const Report victory{winner, endWithHealth(1, 0)};
-  const Report winnerReconnects{winner, request("anim_done")};
+  const Report winnerReconnects{winner, boardContinues};
   const Report winnerGivesUp{winner, request("retreat")};
   const Report loserClaimsVictory{loser, endWithHealth(1, 0)};
-  const Report loserCantPlayLastMove{loser, endWithHealth(2, 2)};
-  const Report losersBoardGoesOn{loser, request("anim_done")};
+  const Report loserClaimsImpossibleMove{loser, endWithHealth(2, 2)};  // clients report it as 2 to 2
+  const Report losersBoardContinues{loser, boardContinues};
   const Report loserSkipsTurn{loser, request("skip_turn")};
   const struct {
     const char* what;
@@ -197,13 +221,13 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
     bool winnerLeaves = false;  // after the reports
   } cases[] = {
       {"the loser claims a victory, too", {victory, loserClaimsVictory}},
-      {"the loser claims that the last move can't be played", {victory, loserCantPlayLastMove}},
-      {"the loser's board goes on", {victory, losersBoardGoesOn}},
-      {"the loser is silent, and the winner loses the connection", {winnerReconnects, victory}},
-      {"the loser plays on", {victory, losersBoardGoesOn, loserSkipsTurn}},
+      {"the loser claims that the last move is impossible", {victory, loserClaimsImpossibleMove}},
+      {"the loser's board continues", {victory, losersBoardContinues}},
+      {"the loser plays on", {victory, losersBoardContinues, loserSkipsTurn}},
+      {"the loser plays on, and the winner has lost the connection", {loserSkipsTurn}},
+      {"the loser is silent, and the winner reconnects", {winnerReconnects, victory}},
       {"the loser is silent until the winner leaves", {victory}, /*winnerLeaves=*/true},
       {"the loser is silent until the winner gives up", {victory, winnerGivesUp}},
-      {"the loser plays on, and the winner loses the connection", {loserSkipsTurn}},
   };
   for (const auto& [what, reports, winnerLeaves] : cases) {
     ServersDuel duel(server->game(), battle, /*againstBot=*/false);
@@ -223,39 +247,34 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   }
 }
 
-// Players may close the game shortly before the end, so that their clients don't report it. Both sides have
-// one health left, so the titan's side wins by beating the imp beside it.
+// Players may close the game shortly before the end, so that their clients don't report it. The side that
+// moves first has an imp, and the other one wins by placing a titan beside it.
 TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   constexpr int player = one, bot = two;
   struct PlacedCard {
     const char* card;
     int cell;
   };
-  const PlacedCard impInCell0{imp, 0}, titanBesideIt{titan, 1}, titanInTheSameCell{titan, 0};
+  const PlacedCard impInCell0{imp, 0}, titanBesideIt{titan, 1}, titanInCell0{titan, 0};
   const struct {
     const char* what;
-    std::vector<PlacedCard> cards;  // placed in turns; the titan belongs to the side that moves second
     int firstMover;
-    const char* result;  // P1 is the player
+    std::vector<PlacedCard> cards;  // placed in turns
+    const char* result;             // P1 is the player
   } cases[] = {
-      {"a defeat", {impInCell0, titanBesideIt}, player, "P2_VICTORY"},
-      {"a victory", {impInCell0, titanBesideIt}, bot, "P1_VICTORY"},
-      {"it goes on", {impInCell0}, player, "BROKEN_OFF"},
-      {"a move got lost", {impInCell0, titanInTheSameCell}, player, "BROKEN_OFF"},
-      {"nothing has happened", {}, player, "NOT_STARTED"},
+      {"the bot has won", player, {impInCell0, titanBesideIt}, "P2_VICTORY"},
+      {"the player has won", bot, {impInCell0, titanBesideIt}, "P1_VICTORY"},
+      {"nobody has won yet", player, {impInCell0}, "BROKEN_OFF"},
+      {"the cell is taken, so a report must have got lost", player, {impInCell0, titanInCell0}, "BROKEN_OFF"},
+      {"nothing has happened", player, {}, "NOT_STARTED"},
   };
-  for (const auto& [what, cards, firstMover, expectedResult] : cases) {
-    Record botBattle = battle;
-    botBattle["first_turn_player_index"] = firstMover;
-    // The side that moves first has the imp, and the other one the titan.
-    if (firstMover == bot) std::swap(botBattle["one"], botBattle["two"]);
-    ServersDuel duel(server->game(), botBattle, /*againstBot=*/true);
-
+  for (const auto& [what, firstMover, cards, expectedResult] : cases) {
+    ServersDuel duel(server->game(), battleBegunBy(firstMover), /*againstBot=*/true);
     int turn = 0;
     for (const auto& [card, cell] : cards) {
       ++turn;
-      duel.send(player,
-                requestToPlace(card, cell, turn));  // the player's client also reports the bot's moves
+      const Record move = requestToPlace(card, cell, turn);
+      duel.send(player, move);  // the player's client also reports the bot's moves
     }
     duel.leave(player);
     EXPECT_EQ(duel.result, expectedResult) << what;

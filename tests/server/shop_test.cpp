@@ -66,26 +66,16 @@ struct ShopTest : GameFixture {
   Record openOrder(const std::string& product) {
     return anna->request("payment.bootstrap", {{"sku_id", product}, {"ui_lang", "en"}});
   }
-  // Asks the payment gateway, as these stores do. It answers "true" or "false".
-  std::string askIfPaid(const Record& transactionId, const Record& orderId) {
-    return get("/payments/gp.php?sandbox=false&transid=" + toText(transactionId) +
-               "&orderid=" + toText(orderId));
+  // Asks the payment gateway whether an order was paid, as these stores do. It answers "true" or "false".
+  std::string askIfPaid(const Record& order) {
+    return get("/payments/gp.php?sandbox=false&transid=" + toText(order["txn_id"]) +
+               "&orderid=" + toText(order["order_id"]));
   }
 
   // The twelve prizes, such as {"coins_big": 3000, "black_card": "sp_red_smash", ...}
   Record showLottery() { return anna->request("misc: generate_lottery_slots")["slots"]; }
   Record spinLottery() {
     return anna->request("misc: spin_lottery", {{"top_fused_units", {"c_red_hammerite"}}});
-  }
-  // Checks that the player has won a new card. `before` is the card's saved record before the spin.
-  void expectNewCard(const std::string& prize, const std::string& card, const Record& before) {
-    if (prize == "black_card") {
-      EXPECT_EQ(savedLevel("anna", card), 1) << card << ": special cards are black at level 1";
-      EXPECT_EQ(member(before, "L"), nullptr) << card << " was already black";
-    } else {
-      EXPECT_EQ(savedSkill(card), 1) << card << " should come with its skill";
-      EXPECT_EQ(member(before, "N"), nullptr) << "the player already had " << card;
-    }
   }
 
   Record pickUpDragonEgg() { return anna->request("misc: pickup_dragonegg"); }
@@ -98,21 +88,28 @@ struct ShopTest : GameFixture {
   runtime::HttpAnswer reportVideo(const char* paymentId) { return reportPayment(paymentId, "video"); }
 };
 
+// The store reports a payment without naming its order.
 TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   EXPECT_TRUE(isRejected(openOrder("emeralds.99"))) << "there is no such product";
 
   openOrder("emeralds.0");  // the player cancels this purchase
   const Record order = openOrder("emeralds.0");
-  EXPECT_EQ(askIfPaid(order["txn_id"], order["order_id"]), "false");
+  EXPECT_EQ(askIfPaid(order), "false");
 
-  // The payment doesn't name its order.
-  EXPECT_EQ(reportPayment("7", "emeralds.0").body, "booked");
-  EXPECT_EQ(askIfPaid(order["txn_id"], order["order_id"]), "true")
-      << "the payment is for the latest order of the product";
-  EXPECT_EQ(askIfPaid(order["txn_id"], "other"), "false") << "the transaction has a different order";
+  EXPECT_EQ(reportPayment(/*id=*/"7", "emeralds.0").body, "booked");
+  EXPECT_EQ(askIfPaid(order), "true") << "the payment is for the latest order of the product";
 
-  const Record paidItems = fetchPaidItems();
-  confirmAndFetchNext(paidItems["id"]);
+  Record wrongOrder = order;
+  wrongOrder["order_id"] = "other";
+  EXPECT_EQ(askIfPaid(wrongOrder), "false") << "the transaction has a different order";
+}
+
+TEST_F(ShopTest, ServerSavesHowMuchPlayersHavePaid) {
+  EXPECT_FALSE(hasPaidBefore());
+  reportPayment("r1", "emeralds.0");
+  fetchPaidItems();
+  confirmAndFetchNext("r1");
+  EXPECT_TRUE(hasPaidBefore());
   EXPECT_EQ(savedPlayer("anna")["donation_value"], 99) << "the product costs 99 cents";
 }
 
@@ -151,8 +148,10 @@ TEST_F(ShopTest, PurchasedItemsAreAddedToThePlayer) {
   setCoins("anna", coins);
   setEmeralds("anna", 8000);  // pays for all of these items
 
-  EXPECT_EQ(buy("catalyst_2")["resulting_catalysts"], 10) << "this pack has ten catalysts";
-  EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + 10);
+  const int catalystsInPack = 10;
+  EXPECT_EQ(buy("catalyst_2")["resulting_catalysts"], catalystsInPack)
+      << "in spite of its name, clients add this value to the player's catalysts";
+  EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + catalystsInPack);
 
   const int coinsInChest = 1000;
   EXPECT_EQ(buy("chest_1")["softcurrency"], coins + coinsInChest);
@@ -162,19 +161,16 @@ TEST_F(ShopTest, PurchasedItemsAreAddedToThePlayer) {
   EXPECT_EQ(savedUser("anna")["expts_extra"], 2 * 5) << "the points of two elixirs";
 }
 
-// The player has three bonus days, and buys a week of VIP twice.
+// The player registered a day ago, with three bonus days of VIP. VIP's end is counted from the registration.
 TEST_F(ShopTest, PurchasedVipIsAddedToTheDaysThatAreLeft) {
   const double day = 86400, week = 7 * day;  // seconds
   setEmeralds("anna", 8000);
   editUser("anna", {{"vip_bonus_days", 3}});
-  skipTime(1s);
+  logInAgainAfter(24h);
 
-  const double firstEnd = buy("vip_1")["vip_ends_sec"];
-  EXPECT_NEAR(firstEnd, week + 3 * day, 60);
-  EXPECT_EQ(savedUser("anna")["vip_bonus_days"], 0) << "bonus days are used up";
-
-  const double secondEnd = buy("vip_1")["vip_ends_sec"];
-  EXPECT_NEAR(secondEnd, firstEnd + week, 1);
+  EXPECT_EQ(buy("vip_1")["vip_ends_sec"], 3 * day + week);
+  EXPECT_EQ(savedUser("anna")["vip_bonus_days"], 0) << "the new end includes the bonus days";
+  EXPECT_EQ(buy("vip_1")["vip_ends_sec"], 3 * day + 2 * week);
 }
 
 TEST_F(ShopTest, RatingPackageRaisesThePlayerToTheHighestLeague) {
@@ -204,18 +200,24 @@ TEST_F(ShopTest, PackageOfFusedCardsAddsMissingCardsAndAllSkills) {
 }
 
 TEST_F(ShopTest, PackagesAreOnlySoldToPlayersWhoLackTheirContents) {
-  setEmeralds("anna", 8000);
-  buy("ratingpack");
-  buy("fuse1pack");
+  setEmeralds("anna", 20000);
+  buy("ratingpack");  // raises her to the highest league
+  buy("fuse1pack");   // contains cards
   const Record playerBefore = savedPlayer("anna");
 
-  const std::pair<const char*, const char*> rejected[] = {
-      {"ratingpack", "the player is in the highest league"},
-      {"fuse1pack", "the player has these cards"},
-      {"fuse2pack", "the player has 3500 emeralds left, and it costs 5000"},
-      {"mrank_1", "only clans sell ranks"},
-      {"", "no item"},
-      {"starterpack", "it is sold for real money"}};
+  EXPECT_TRUE(isRejected(buy("ratingpack"))) << "the player is already in the highest league";
+  EXPECT_TRUE(isRejected(buy("fuse1pack"))) << "the player already has these cards";
+  EXPECT_EQ(savedPlayer("anna"), playerBefore) << "rejected purchases change nothing";
+}
+
+TEST_F(ShopTest, ItemsAreOnlySoldIfTheyAreInTheShopAndAffordable) {
+  setEmeralds("anna", 4999);
+  const Record playerBefore = savedPlayer("anna");
+
+  const std::pair<const char*, const char*> rejected[] = {{"fuse2pack", "it costs 5000 emeralds"},
+                                                          {"mrank_1", "only clans sell ranks"},
+                                                          {"", "no item"},
+                                                          {"starterpack", "it is sold for real money"}};
   for (const auto& [item, reason] : rejected) {
     // A price in the request is ignored.
     EXPECT_TRUE(isRejected(buyWith(item, "price", 0))) << item << ": " << reason;
@@ -223,42 +225,44 @@ TEST_F(ShopTest, PackagesAreOnlySoldToPlayersWhoLackTheirContents) {
   EXPECT_EQ(savedPlayer("anna"), playerBefore) << "rejected purchases change nothing";
 }
 
-// The player buys a pack of emeralds, which comes with a gift, and a starter pack.
+// The player buys a pack of emeralds, which comes with a gift: shards of a random card.
 TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
-  const int emeralds = savedEmeralds("anna");
-  const char *emeraldPayment = "r1", *starterPayment = "r2";
   const int boughtEmeralds = 500 + 150;  // the pack has a bonus of 150
-
-  const runtime::HttpAnswer answer = reportPayment(emeraldPayment, "emeralds.3");
+  const int otherEmeralds = savedEmeralds("anna");
+  const runtime::HttpAnswer answer = reportPayment("r1", "emeralds.3");
   EXPECT_EQ(answer.status, 200);
   EXPECT_EQ(answer.body, "booked");
-  EXPECT_EQ(reportPayment(emeraldPayment, "emeralds.3").body, "booked") << "stores may repeat a report";
-  EXPECT_EQ(reportPayment(starterPayment, "starterpack.0").body, "booked");
+  EXPECT_EQ(reportPayment("r1", "emeralds.3").body, "booked") << "stores may repeat a report";
 
-  // The client fetches the emeralds and the gift, but doesn't confirm them yet.
+  const Record pack = fetchPaidItems();
+  EXPECT_EQ(pack["pkg_emeralds"], boughtEmeralds);
+  EXPECT_EQ(pack["lootbox_type"], 1) << "the gift is of medium size";
+  EXPECT_EQ(pack["lootbox_card_shards"], 8) << "such a gift has eight shards";
+  EXPECT_EQ(fetchPaidItems(), pack) << "the gift's random card is drawn once";
+  EXPECT_FALSE(savedUser("anna").contains("paid_hard_currency"))
+      << "the client hasn't confirmed the pack yet";
+
+  for (int i = 0; i < 2; ++i) {  // a second confirmation should add nothing
+    EXPECT_TRUE(confirmAndFetchNext("r1").is_null()) << "there was only one purchase";
+    EXPECT_EQ(savedUser("anna")["paid_hard_currency"], boughtEmeralds);
+    EXPECT_EQ(savedEmeralds("anna"), otherEmeralds) << "bought emeralds are saved apart from others";
+    const std::string giftedCard = toText(pack["lootbox_card_id"]);
+    EXPECT_EQ(savedCopies("anna", lobby::AllItemsDatabase::ExtractShardId(giftedCard)), 8);
+  }
+}
+
+TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
+  reportPayment("r1", "emeralds.0");
+  reportPayment("r2", "starterpack.0");
   const Record emeraldPack = fetchPaidItems();
-  EXPECT_EQ(emeraldPack["pkg_emeralds"], boughtEmeralds);
-  EXPECT_EQ(emeraldPack["lootbox_type"], 1) << "the gift is of medium size";
-  EXPECT_EQ(emeraldPack["lootbox_card_shards"], 8) << "such a gift has eight shards of a card";
-  EXPECT_EQ(fetchPaidItems(), emeraldPack) << "the gift's random card is drawn once";
-  EXPECT_EQ(confirmAndFetchNext(starterPayment), emeraldPack) << "only fetched items can be confirmed";
-  EXPECT_EQ(savedEmeralds("anna"), emeralds);
-  EXPECT_FALSE(savedUser("anna").contains("paid_hard_currency")) << "no purchase was confirmed yet";
+  EXPECT_EQ(emeraldPack["id"], "r1");
+  EXPECT_EQ(confirmAndFetchNext("r2"), emeraldPack)
+      << "only fetched items can be confirmed, so r1 is still next";
 
-  const Record starterPack = confirmAndFetchNext(emeraldPayment);
-  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], boughtEmeralds);
-  const std::string giftedCard = toText(emeraldPack["lootbox_card_id"]);
-  EXPECT_EQ(savedCopies("anna", lobby::AllItemsDatabase::ExtractShardId(giftedCard)), 8);
-  EXPECT_TRUE(hasPaidBefore());
-
-  EXPECT_EQ(starterPack["starterpack"], true);
-  EXPECT_TRUE(confirmAndFetchNext(starterPayment).is_null()) << "there are no more purchases";
+  EXPECT_EQ(confirmAndFetchNext("r1")["starterpack"], true);
+  EXPECT_TRUE(confirmAndFetchNext("r2").is_null()) << "there are no more purchases";
   EXPECT_EQ(savedUser("anna")["paid_soft_currency"], 5000) << "the starter pack has 5000 coins";
   EXPECT_EQ(savedCopies("anna", "starterpack"), 1);
-
-  EXPECT_TRUE(confirmAndFetchNext(emeraldPayment).is_null());
-  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], boughtEmeralds)
-      << "a second confirmation should add nothing";
 }
 
 TEST_F(ShopTest, InvalidPaymentsAreRejected) {
@@ -301,35 +305,62 @@ TEST_F(ShopTest, LotteryOnlyReplacesACardThatThePlayerHasGotSince) {
   EXPECT_EQ(newPrizes, prizes) << "the other prizes should be the same";
 }
 
-TEST_F(ShopTest, LotterySpinsCostATicketAndWinAShownPrize) {
-  Record prizes = showLottery();
+TEST_F(ShopTest, LotterySpinsWinOneOfTheShownPrizes) {
   editUser("anna", {{"lottery_tickets", 200}});
+  Record shownPrizes = showLottery();
   std::set<std::string> wonPrizes;
   for (int i = 0; i < 150; ++i) {
-    ASSERT_EQ(prizes.size(), 12u) << "clients show twelve prizes";
-    const Record before = savedUser("anna");
+    ASSERT_EQ(shownPrizes.size(), 12u) << "clients show twelve prizes";
     const Record answer = spinLottery();
+    const std::string prize = toText(answer["prize_type"]);  // such as "coins_big"
+    ASSERT_TRUE(shownPrizes.contains(prize)) << prize;
+    EXPECT_EQ(answer["prize_value"], shownPrizes[prize]);
 
-    const std::string prize = toText(answer["prize_type"]);
-    ASSERT_TRUE(prizes.contains(prize)) << prize;
-    EXPECT_EQ(answer["prize_value"], prizes[prize]);
     wonPrizes.insert(prize);
-
-    const bool areTickets = prize.starts_with("tickets");
-    const int wonTickets = areTickets ? int(answer["gain"]) : 0;
-    EXPECT_EQ(answer["tickets"], int(before["lottery_tickets"]) - 1 + wonTickets);
-
-    const bool isCard = answer["prize_value"].is_string();
-    if (isCard) {
-      const std::string card = toText(answer["prize_value"]);
-      expectNewCard(prize, card, member(before["inv_items"]["items"], card));
-    }
-    prizes = answer["slots"];  // for the next spin
+    shownPrizes = answer["slots"];  // for the next spin
   }
   EXPECT_GT(wonPrizes.size(), 6u) << "150 spins should win many different prizes";
+}
+
+TEST_F(ShopTest, LotterySpinsCostATicket) {
+  int tickets = 200;
+  editUser("anna", {{"lottery_tickets", tickets}});
+  showLottery();
+  for (int i = 0; i < 150; ++i) {
+    const Record answer = spinLottery();
+    --tickets;
+    const bool hasWonTickets = toText(answer["prize_type"]).starts_with("tickets");
+    if (hasWonTickets) tickets += int(answer["gain"]);
+    EXPECT_EQ(answer["tickets"], tickets);
+  }
 
   editUser("anna", {{"lottery_tickets", 0}});
   EXPECT_TRUE(isRejected(spinLottery())) << "the player has no tickets";
+}
+
+// Some prizes are cards: a special card that is black (level 1), or a unit with its skill.
+TEST_F(ShopTest, LotteryOnlyHasCardsThatThePlayerLacks) {
+  editUser("anna", {{"lottery_tickets", 300}});
+  showLottery();
+  int wonCards = 0;
+  for (int i = 0; i < 300; ++i) {
+    const Record itemsBefore = savedUser("anna")["inv_items"]["items"];
+    const Record answer = spinLottery();
+    const bool isCard = answer["prize_value"].is_string();
+    if (!isCard) continue;
+
+    ++wonCards;
+    const std::string card = toText(answer["prize_value"]);
+    const Record& cardBefore = member(itemsBefore, card);
+    if (answer["prize_type"] == "black_card") {
+      EXPECT_EQ(savedLevel("anna", card), 1) << card << " should be black";
+      EXPECT_EQ(member(cardBefore, "L"), nullptr) << card << " was already black";
+    } else {
+      EXPECT_EQ(savedSkill(card), 1) << card << " should come with its skill";
+      EXPECT_EQ(member(cardBefore, "N"), nullptr) << "the player already had " << card;
+    }
+  }
+  EXPECT_GT(wonCards, 0);
 }
 
 TEST_F(ShopTest, DragonEggCantBePickedUpAgainAtOnce) {
@@ -358,16 +389,25 @@ TEST_F(ShopTest, OnlyStartedVideosAreRewarded) {
 }
 
 TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
-  // The reward for the video removes this value, which moves the values behind it in the record. These
-  // include the payments, which must stay intact.
-  editPlayer("anna", [](Record& player) { player["raids_given_back"] = 1; });
   EXPECT_TRUE(startVideo("raids"));
   editUser("anna", {{"raid_trials", 0}});
-
-  EXPECT_EQ(reportVideo("v3").body, "booked");
+  EXPECT_EQ(reportVideo("v1").body, "booked");
   fetchPaidItems();
-  confirmAndFetchNext("v3");
+  confirmAndFetchNext("v1");
   EXPECT_EQ(savedUser("anna")["raid_trials"], 5) << "players can have five raids";
+}
+
+// This reward also removes "raids_given_back" from the player's record. That moves the values behind it in
+// memory, such as the list of payments, which the server is using at this moment.
+TEST_F(ShopTest, RefilledRaidsLeaveOtherPaymentsIntact) {
+  editPlayer("anna", [](Record& player) { player["raids_given_back"] = 1; });
+  startVideo("raids");
+  reportVideo("v1");
+  reportPayment("r1", "emeralds.0");
+
+  fetchPaidItems();
+  EXPECT_EQ(confirmAndFetchNext("v1")["id"], "r1") << "the next payment";
+  EXPECT_FALSE(savedPlayer("anna").contains("raids_given_back"));
 }
 
 // Each start takes one of five points, which regenerate within hours.
@@ -376,11 +416,11 @@ TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
   EXPECT_FALSE(startVideo("scrolls")) << "no points left";
 
   logInAgainAfter(12h);
-  EXPECT_EQ(reportVideo("v4").body, "booked") << "the device was on standby meanwhile";
+  EXPECT_EQ(reportVideo("first report").body, "booked") << "the device was on standby meanwhile";
 
   EXPECT_TRUE(startVideo("scrolls"));
   logInAgainAfter(25h);
-  EXPECT_EQ(reportVideo("v5").status, 400) << "too late";
+  EXPECT_EQ(reportVideo("second report").status, 400) << "too late";
 }
 
 // Players can subscribe to VIP for 30 days at a time, which is the product "vip.0". The store reports when a
