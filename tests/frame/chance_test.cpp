@@ -37,13 +37,14 @@ TEST(Chance, angleTablesTruncateAngles) {
 
   const double fullTurn = 2 * std::acos(-1.0);
   EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(fullTurn - 0.5)) << "both are the same direction";
-  EXPECT_NO_THROW(SINUS_LUT.at(-1e-18))
-      << "rounding makes this angle a full turn, which is the table's last entry";
+  EXPECT_NO_THROW(SINUS_LUT.at(-1e-18)) << "this is rounded to a full turn, which is still in the table";
+}
 
-  // Faster functions, which only accept some angles
-  EXPECT_EQ(SINUS_LUT.atPositive(9), SINUS_LUT.at(9));
-  EXPECT_EQ(SINUS_LUT.atNormalized(-0.5), SINUS_LUT.at(-0.5));
-  EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
+TEST(Chance, fasterAngleFunctionsReturnTheSameForTheAnglesThatTheyAccept) {
+  EXPECT_EQ(SINUS_LUT.atPositive(9), SINUS_LUT.at(9)) << "accepts all angles from 0 on";
+  EXPECT_EQ(SINUS_LUT.atNormalized(-0.5), SINUS_LUT.at(-0.5))
+      << "accepts less than a full turn, to each side";
+  EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2)) << "accepts both of these conditions at once";
 }
 
 TEST(Chance, pointsSnapToTheNearestGridPoint) {

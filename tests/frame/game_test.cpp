@@ -52,35 +52,57 @@ struct Spark : IRecycle {
   std::string poolNameAtSetup;
 };
 
-TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
-  openBattle();
-  // Takes an object from the pool, or a new one if the pool is empty.
-  const auto takeSpark = [&](int value) {
-    const auto initialise = [&](Spark& object) {
-      object.value = value;
-      object.poolName = "overwritten";
+struct PoolTest : GameTest {
+  // Takes an object from the pool, or creates one if the pool is empty.
+  Spark* takeSpark(int value = 0) {
+    const auto initialise = [value](Spark& spark) {
+      spark.value = value;
+      spark.poolName = "overwritten";
     };
-    auto* spark = game->CreateObject<Spark>("sparks", initialise);
-    EXPECT_EQ(spark->valueAtSetup, value) << "the object should be initialised before its Setup is called";
-    EXPECT_EQ(spark->poolNameAtSetup, "sparks") << "the initialiser can't change the object's pool";
-    return game->scene.Add(spark);
-  };
-  Spark* first = takeSpark(1);
-  Spark* second = takeSpark(2);
-  EXPECT_NE(first, second);
+    return game->scene.Add(game->CreateObject<Spark>("sparks", initialise));
+  }
+};
 
-  first->make<runtime::Container>();  // a child
-  second->Recycle();
-  first->Recycle();
-  first->Recycle();  // has no effect, since the object is already in the pool
-  EXPECT_TRUE(first->isRecycled());
-  game->scene.Remove(first);
-  EXPECT_EQ(first->numChildren(), 1) << "a recycled object should keep its children";
+TEST_F(PoolTest, pooledObjectIsInitialisedBeforeEachSetup) {
+  openBattle();
+  Spark* spark = takeSpark(/*value=*/1);
+  EXPECT_EQ(spark->valueAtSetup, 1);
+  EXPECT_EQ(spark->poolNameAtSetup, "sparks") << "the initialiser can't change the object's pool";
 
-  EXPECT_EQ(takeSpark(3), second) << "this object was returned first";
-  EXPECT_EQ(takeSpark(4), first);
-  EXPECT_FALSE(first->isRecycled());
-  EXPECT_NE(takeSpark(5), first) << "an object that was returned twice should be in the pool only once";
+  spark->Recycle();
+  EXPECT_EQ(takeSpark(/*value=*/2), spark);
+  EXPECT_EQ(spark->valueAtSetup, 2);
+}
+
+TEST_F(PoolTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
+  openBattle();
+  Spark *one = takeSpark(), *other = takeSpark();
+  EXPECT_NE(one, other);
+  other->Recycle();
+  one->Recycle();
+  EXPECT_EQ(takeSpark(), other);
+  EXPECT_EQ(takeSpark(), one);
+}
+
+TEST_F(PoolTest, objectThatIsReturnedTwiceIsInThePoolOnce) {
+  openBattle();
+  Spark* spark = takeSpark();
+  spark->Recycle();
+  spark->Recycle();
+  EXPECT_TRUE(spark->isRecycled());
+  EXPECT_EQ(takeSpark(), spark);
+  EXPECT_FALSE(spark->isRecycled());
+  EXPECT_NE(takeSpark(), spark);
+}
+
+// Other entities lose their pictures when they are removed from the scene.
+TEST_F(PoolTest, removedObjectKeepsItsPicturesIfItIsInThePool) {
+  openBattle();
+  Spark* spark = takeSpark();
+  spark->make<runtime::Container>();
+  spark->Recycle();
+  game->scene.Remove(spark);
+  EXPECT_EQ(spark->numChildren(), 1);
 }
 
 TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
@@ -103,12 +125,14 @@ TEST_F(GameTest, screenScaleIsRelativeToTheBaseSize) {
   runFrame();
   EXPECT_EQ(game->screenWidth, 1920);
   EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1920 / baseWidth);
-  EXPECT_DOUBLE_EQ(game->stageScale, (1920 / baseWidth) * (1080 / baseHeight)) << "this compares the areas";
+  const double ratioOfAreas = game->stageScale;
+  EXPECT_DOUBLE_EQ(ratioOfAreas, (1920 * 1080) / (baseWidth * baseHeight));
 
   application.stage.resize(1280, 1024);
   runFrame();
-  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1280 / baseWidth) << "the smaller of the two scales should count";
-  EXPECT_NEAR(game->stageScaleY, 1024 / baseHeight, 1e-4);
+  EXPECT_DOUBLE_EQ(game->stageScaleX, 1280 / baseWidth);
+  EXPECT_DOUBLE_EQ(game->stageScaleY, 1024 / baseHeight);
+  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1280 / baseWidth) << "the smaller of both, so that layouts fit";
 }
 
 // Texts contain their English and Russian versions. English also replaces a missing translation.
@@ -140,7 +164,7 @@ TEST_F(GameTest, clearedGameDropsPendingCalls) {
   runFrame();
   runFrame();
   EXPECT_TRUE(game->isDestroyed());
-  EXPECT_TRUE(game->isDestroying()) << "this should stay true after a teardown without a restart";
+  EXPECT_TRUE(game->isDestroying()) << "this is only reset if a replay restarts";
   EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr) << "a cleared scene should accept no entities";
 
   game->mode->StartCalcs();  // can still be called, but does nothing
@@ -151,72 +175,90 @@ TEST_F(GameTest, clearedGameDropsPendingCalls) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
+TEST_F(GameTest, callbackRunsOnlyOnce) {
+  openBattle();
+  int calls = 0;
+  const Done done = game->callback([&] { ++calls; });
+  const Done copy = done;
+  EXPECT_TRUE(done) << "the callback is still pending";
+  copy();
+  EXPECT_FALSE(done) << "calling the copy should also complete the original";
+  done();
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(GameTest, callbackThatIsNeverCalledIsReportedUnlessItWasCancelled) {
   openBattle();
   int calls = 0;
   const auto countCall = [&] { ++calls; };
-  {
-    const Done done = game->callback(countCall);
-    const Done copy = done;
-    EXPECT_TRUE(copy) << "the callback is still pending";
-    copy();
-    done();
-    EXPECT_FALSE(done) << "calling the copy should also complete the original";
-  }
   game->callback(countCall).cancel();
-  Done{}();  // an empty callback does nothing
-  EXPECT_EQ(calls, 1) << "only the callback that wasn't cancelled should run, and only once";
   EXPECT_THAT(errors, testing::IsEmpty());
 
   game->callback(countCall);  // is destroyed at once without a call
-  EXPECT_EQ(calls, 1);
-  EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
+  EXPECT_THAT(errors, testing::SizeIs(1));
+  EXPECT_EQ(calls, 0);
 }
 
-// A cell has the shape of a diamond, whose corners are 180 pixels from its centre: inside it, |x| + |y| is at
-// most 180. Its edge is ragged, because lengths are truncated, so some points just outside are hit, too.
-TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
-  openBattle();
-  const auto picture = std::make_shared<runtime::Picture>(/*width=*/362, /*height=*/362);
-  auto* cell = game->make<Entity>();
-  cell->make<runtime::Image>(std::make_shared<runtime::Texture>(picture)).center();
-  game->scene.Add(cell, &application.stage);
-  cell->setPosition({300, 300});
-  // The position is relative to the cell's centre.
-  const auto hits = [&](int x, int y) { return cell->HitTest(300 + x, 300 + y); };
-  EXPECT_TRUE(hits(179, 179)) << "without the shape of a diamond, the whole picture should be hit";
-  EXPECT_FALSE(hits(181, 0)) << "the point is just outside the picture";
+TEST_F(GameTest, emptyCallbackDoesNothing) {
+  const Done empty;
+  EXPECT_NO_THROW(empty());
+}
+
+// An entity with the picture of a cell, which is a little larger than the cell's diamond
+struct CellTapTest : GameTest {
+  Entity* cell = nullptr;
+
+  CellTapTest() {
+    openBattle();
+    const auto picture = std::make_shared<runtime::Picture>(/*width=*/362, /*height=*/362);
+    cell = game->make<Entity>();
+    cell->make<runtime::Image>(std::make_shared<runtime::Texture>(picture)).center();
+    cell->setPosition({300, 300});
+    game->scene.Add(cell, &application.stage);
+  }
+  // Whether a tap at this distance from the cell's centre hits the cell
+  bool isHit(int x, int y) const { return cell->HitTest(300 + x, 300 + y); }
+};
+
+TEST_F(CellTapTest, onlyTapsInsideItsDiamondHitACell) {
+  EXPECT_TRUE(isHit(179, 179)) << "without the shape of a diamond, the whole picture should be hit";
+  EXPECT_FALSE(isHit(181, 0)) << "the point is just outside the picture";
 
   cell->isMorvShape = true;  // a diamond
-  struct Tap {
-    int x, y;
-    bool isHit;
-  };
-  for (const Tap& tap : {Tap{0, 0, true},
-                         {100, 85, true},  // just outside
-                         {92, 92, false},  // just outside
-                         {93, 93, true},   // just outside
-                         {0, -180, true},
-                         {179, 179, false}}) {
-    EXPECT_EQ(hits(tap.x, tap.y), tap.isHit) << tap.x << ", " << tap.y;
-  }
+  EXPECT_TRUE(isHit(0, 0));
+  EXPECT_TRUE(isHit(0, -180)) << "this is the upper corner of the diamond";
+  EXPECT_FALSE(isHit(179, 179));
 }
 
-TEST_F(GameTest, developersLogShowsObjectsByName) {
-  openBattle();
-  Entity* walker = game->make<Walker>();
-  EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
+// The game computes with truncated lengths, so some points just outside of the diamond are hit, too. These
+// results were recorded, and should stay the same, because they decide which taps count.
+TEST_F(CellTapTest, edgeOfACellsDiamondIsRagged) {
+  cell->isMorvShape = true;  // a diamond; inside it, x + y is at most 180
+  EXPECT_TRUE(isHit(100, 85));
+  EXPECT_FALSE(isHit(92, 92));
+  EXPECT_TRUE(isHit(93, 93));
+}
 
+TEST_F(GameTest, objectsAreNamedByTheirClassAndId) {
+  openBattle();
+  const Entity* walker = game->make<Walker>();
+  EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
+}
+
+TEST_F(GameTest, developersLogShowsTheLastFiveLines) {
+  openBattle();
   game->Log({"ignored, because there is no log yet"});
   game->CreateLog();
-  for (int i = 0; i < 6; ++i) game->Log({walker->toString(), std::to_string(i)});
+  for (const char* word : {"one", "two", "three", "four", "five", "six"}) game->Log({word, "more"});
 
   const auto& newestChild = game->childAt(game->numChildren() - 1);
   const auto& log = dynamic_cast<const runtime::TextField&>(newestChild);
-  EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n"))
-      << "the first of the six numbered lines should have been removed:\n"
-      << log.text();
-  EXPECT_EQ(log.numLines(), 5);
+  EXPECT_EQ(log.text(),
+            "LOG 2: two,more\n"
+            "LOG 3: three,more\n"
+            "LOG 4: four,more\n"
+            "LOG 5: five,more\n"
+            "LOG 6: six,more");
 }
 
 // "card_fly" has three variants, which are played in turn, and "heal" has only one.

@@ -6,6 +6,7 @@
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_tools.h"
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"
@@ -46,6 +47,8 @@ struct Player {
 };
 
 struct HarnessTest : testing::Test {
+  static constexpr int player = 0, opponent = 1;  // the sides, as each game sees them
+
   runtime::Application application{{.folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session = sessions.make("pvp");
@@ -70,33 +73,49 @@ struct HarnessTest : testing::Test {
   void letPlayerOneStart() { one.application.stage.pressKey('1'); }
 };
 
-TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
+TEST_F(HarnessTest, bothGamesShowTheDealtCardsAndSurroundings) {
   ASSERT_TRUE(runUntilCardsAreDealt());
   EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand) << "both games should show the same hand";
-  EXPECT_EQ(one.game().environmentID, session.map_setting);
+  const std::string& surroundings = one.game().environmentID;  // of the board, such as "fire"
+  EXPECT_EQ(surroundings, session.map_setting);
+}
 
-  EXPECT_FALSE(runUntil([&] { return one.hasStarted() || two.hasStarted(); }))
-      << "the coin should spin until a player chooses the side to start";
+TEST_F(HarnessTest, coinSpinsUntilAPlayerChoosesTheSideThatStarts) {
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  EXPECT_FALSE(runUntil([&] { return one.hasStarted() || two.hasStarted(); }));
+
   letPlayerOneStart();
   ASSERT_TRUE(runUntil([&] { return one.canPlayCards() && two.hasStarted(); }));
   EXPECT_TRUE(one.game().mode->isPlayerTurn);
   EXPECT_FALSE(two.game().mode->isPlayerTurn);
+}
 
-  // Player one plays a card, which appears in the game of player two.
-  constexpr int cellIndex = 3, opponent = 1;
-  CardObject* card = one.game().gui.myHub->list[0];
-  one.game().gui.myHub->SelectCard(card);
+TEST_F(HarnessTest, playedCardAppearsInTheGameOfTheOpponent) {
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  letPlayerOneStart();
+  ASSERT_TRUE(runUntil([&] { return one.canPlayCards() && two.hasStarted(); }));
+
+  constexpr int cellIndex = 3;
+  CardObject& card = *one.game().gui.myHub->list[0];
+  one.game().gui.myHub->SelectCard(&card);
   one.game().mode->UseCard(one.game().scene.unitCells[cellIndex]);
+
   const CardCell& sameCell = *two.game().scene.unitCells[cellIndex];
   ASSERT_TRUE(runUntil([&] { return sameCell.childCard; }));
   const CardObject& sameCard = *sameCell.childCard;
-  EXPECT_EQ(sameCard.name, card->name);
+  EXPECT_EQ(sameCard.name, card.name);
+  EXPECT_EQ(sameCard.rank, card.rank);
   EXPECT_EQ(sameCard.team, opponent);
-  EXPECT_EQ(sameCard.rank, card->rank);
+}
 
-  one.game().lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+TEST_F(HarnessTest, opponentWinsIfAPlayerRetreats) {
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  letPlayerOneStart();
+  ASSERT_TRUE(runUntil([&] { return one.hasStarted() && two.hasStarted(); }));
+
+  one.game().gui.GetWindow<WindowTools>()->Retreat();
   ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
-  EXPECT_EQ(two.game().mode->battleResult, "victory") << "player one has retreated";
+  EXPECT_EQ(two.game().mode->battleResult, "victory");
 }
 
 TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
@@ -131,39 +150,52 @@ TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
   EXPECT_EQ(two.game().mode->battleResult, "defeat");
 }
 
-// Developers can put cards on the board and into a hand, which both games then show. This still works after
-// invalid messages.
 TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
-  constexpr int player = 0, opponent = 1;
   ASSERT_TRUE(runUntilCardsAreDealt());
-  for (const char* invalidMessage :
-       {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
-        "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4", "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2",
-        "COMMAND*DATA*a*b*c*d*e"}) {
+  for (const char* invalidMessage : {
+           "COMMAND",                                       // without a kind
+           "COMMAND*T",                                     // without the side that starts
+           "COMMAND*T*x*y",                                 // there is no side x
+           "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",       // the hand has no card 99
+           "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",  // there is no cell -1
+           "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2",       // two corners are missing
+           "COMMAND*DATA*a*b*c*d*e",                        // the decks and hands aren't lists of cards
+       }) {
     one.game().sendToPeer(invalidMessage);
   }
+  one.game().sendToPeer("COMMAND*PREDEFINE**c_red_pirate&2&0&1,2,3,4");  // puts a pirate on cell 2
 
-  const PredefinedCard pirate{.cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
-  const PredefinedCard flame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
-  PredefineCardsOnFieldForDebugger(one.game(), {pirate, flame}, one.game().user.playerID);
-  // Replaces a card of the player's hand by a new one at the end. The fields are the new card, the side (0:
-  // the player), the raise of its corners, whether it has a skill (1: yes), and the index of the replaced
-  // card.
-  one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
-  constexpr int raise = 2;
+  const CardCell& cell = *two.game().scene.unitCells[2];
+  EXPECT_TRUE(runUntil([&] { return cell.childCard; })) << "valid messages should still be received";
+}
 
-  const auto& cells = two.game().scene.unitCells;
+TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  const PredefinedCard ownPirate{
+      .cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
+  const PredefinedCard opponentsFlame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
+  PredefineCardsOnFieldForDebugger(one.game(), {ownPirate, opponentsFlame}, one.game().user.playerID);
+
+  const auto& cellsOfTwo = two.game().scene.unitCells;
+  ASSERT_TRUE(runUntil([&] { return cellsOfTwo[2]->childCard; }));
+  const CardObject& pirate = *cellsOfTwo[2]->childCard;
+  const CardObject& flame = *cellsOfTwo[1]->childCard;
+  EXPECT_EQ(pirate.params, (Corners{1, 2, 3, 4}));
+  EXPECT_EQ(pirate.team, opponent) << "for player two, it belongs to the opponent";
+  EXPECT_EQ(flame.team, player) << "for player two, it is an own card";
+}
+
+TEST_F(HarnessTest, cardThatADeveloperReplacesInAHandChangesInBothGames) {
+  ASSERT_TRUE(runUntilCardsAreDealt());
+  constexpr int raise = 2;  // of the new card's corners
+  const std::string ownHand = "0", hasSkill = "1", indexOfOldCard = "3";
+  one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*" + ownHand + "*" + std::to_string(raise) + "*" +
+                        hasSkill + "*" + indexOfOldCard);
+
   const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
-  ASSERT_TRUE(runUntil([&] { return cells[2]->childCard && handOfOne.back()->isSkilled; }));
-  const CardObject& pirateOnBoard = *cells[2]->childCard;
-  EXPECT_EQ(pirateOnBoard.team, opponent) << "the player's pirate is the opponent's for player two";
-  EXPECT_EQ(pirateOnBoard.params, (Corners{1, 2, 3, 4}));
-  const CardObject& flameOnBoard = *cells[1]->childCard;
-  EXPECT_EQ(flameOnBoard.team, player);
-
-  EXPECT_EQ(handOfOne.size(), 6u) << "a replaced card shouldn't change the number of cards";
-  const CardObject& newCard = *handOfOne.back();
-  EXPECT_EQ(newCard.params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
+  ASSERT_TRUE(runUntil([&] { return handOfOne.back()->isSkilled; })) << "the new card should be the last one";
+  EXPECT_EQ(handOfOne.size(), 6u) << "the number of cards should stay the same";
+  EXPECT_EQ(handOfOne.back()->params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
       << "a pirate has the corners 5, 1, 0 and 1, and a corner of 0 isn't raised";
 }
 

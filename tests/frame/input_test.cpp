@@ -12,16 +12,31 @@ struct InputTest : BattleTest {
     game->playerInput.isBlocked = false;  // lets the player drag the board
   }
   Input& input() { return game->input; }
-  const PlayerInput& player() { return game->playerInput; }
+  PlayerInput& player() { return game->playerInput; }
 
-  // What the input reported during the last frame, whose end resets it
-  bool wasPressed = false, wasReleased = false;
-  runtime::Listener watcher = application.stage.frame.add(
-      [this](double) {
-        wasPressed = game->input.mousePressed;
-        wasReleased = game->input.mouseReleased;
-      },
-      /*priority=*/1);
+  // Calls a function in each frame, before the game resets what was pressed and released during the frame.
+  runtime::Listener beforeReset(const std::function<void()>& call) {
+    return application.stage.frame.add([call](double) { call(); }, /*priority=*/1);
+  }
+  bool wasPressed = false, wasReleased = false;  // during the last frame
+  runtime::Listener watcher = beforeReset([this] {
+    wasPressed = game->input.mousePressed;
+    wasReleased = game->input.mouseReleased;
+  });
+
+  static constexpr int anyKey = -1;
+  // Keys are ignored, except in the developers' harness.
+  void listenToKeys() {
+    game->inConnectEmulationMode = true;
+    input().disable();
+    input().enable();
+  }
+
+  // An object above the battle, such as a button or a notice of the lobby, and two places for the pointer
+  static constexpr runtime::Point onButton{450, 320}, besideButton{600, 320};
+  runtime::Shape& addButton() {
+    return application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
+  }
 };
 
 TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
@@ -39,14 +54,14 @@ TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   runFrame();
   EXPECT_FALSE(wasPressed);
   EXPECT_FALSE(wasReleased) << "only the frame of the release reports it";
-  EXPECT_TRUE(input().mouseUp);
+  EXPECT_TRUE(input().mouseUp) << "unlike the release, this is a state, which lasts until the next press";
 }
 
 // A press becomes a drag when the pointer has moved by more than 14.4 pixels, which is 1/50 of the screen's
 // height. Without such a movement, it is a tap if it is shorter than 0.5 s.
 TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   constexpr int finger = 1;
-  application.stage.move({900, 600});  // the mouse rests somewhere else
+  application.stage.move({900, 600});  // the mouse, from which the finger's movement shouldn't be measured
   runFrame();
 
   application.stage.press({500, 300}, finger);
@@ -73,41 +88,40 @@ TEST_F(InputTest, restingThumbNeitherTapsNorDrags) {
   wait(/*seconds=*/0.6);
   EXPECT_FALSE(player().isTap);
   EXPECT_FALSE(player().isDrag);
+}
 
-  game->playerInput.isTouched = true;  // the player touches the interface
+TEST_F(InputTest, touchOfTheInterfaceDoesNotDragTheBoard) {
+  application.stage.press({500, 300});
+  runFrame();
+  player().isTouched = true;  // set when a press has hit the interface
   application.stage.move({600, 300});
   runFrame();
-  EXPECT_FALSE(player().isDrag) << "a touch of the interface shouldn't drag the board";
+  EXPECT_FALSE(player().isDrag);
 }
 
 TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
-  constexpr int thumb = 1, forefinger = 2;
+  constexpr int forefinger = 1, thumb = 2;
   TwoFingerTracker fingers;
   for (const double x : {100., 500.}) {  // the second gesture starts far from where the first one ended
     fingers.Update({{thumb, {x, 0}}, {forefinger, {x + 50, 0}}});
     EXPECT_EQ(fingers.previous, fingers.current) << "a new gesture should begin without a movement";
 
     fingers.Update({{thumb, {x, 0}}, {forefinger, {x + 80, 0}}});
-    EXPECT_EQ(fingers.vector() - fingers.previousVector(), (runtime::Point{50 - 80, 0}))
-        << "the vector from the forefinger to the thumb should have changed by the forefinger's movement";
+    const runtime::Point fromThumbToForefinger = fingers.vector();
+    EXPECT_EQ(fromThumbToForefinger - fingers.previousVector(), (runtime::Point{80 - 50, 0}))
+        << "this should have changed by the forefinger's movement";
 
     fingers.Update({{thumb, {x, 0}}});  // lifting a finger ends the gesture
   }
 }
 
-// `pressed` is only true in the frame in which a key was pressed, `check` as long as it is held.
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
-  game->inConnectEmulationMode = true;  // as in the developers' harness; otherwise, keys are ignored
-  input().disable();
-  input().enable();  // now listens to keys, too
+  listenToKeys();
   input().define("digits", {'1', '2'});
   bool wasDigitPressed = false;  // during the last frame
-  const auto digitWatcher = application.stage.frame.add(
-      [&](double) { wasDigitPressed = input().pressed("digits"); }, /*priority=*/1);
+  const auto digitWatcher = beforeReset([&] { wasDigitPressed = input().pressed("digits"); });
 
   application.stage.pressKey('2');
-  constexpr int unknownKey = 300;  // the input only knows codes up to 255
-  application.stage.pressKey(unknownKey);
   runFrame();
   EXPECT_TRUE(wasDigitPressed);
   EXPECT_TRUE(input().check("digits"));
@@ -115,20 +129,31 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   EXPECT_FALSE(input().check("letters")) << "there is no such group";
 
   runFrame();
-  EXPECT_FALSE(wasDigitPressed) << "a key that is held should only be reported as pressed for one frame";
+  EXPECT_FALSE(wasDigitPressed) << "a press should only be reported for one frame";
+  EXPECT_TRUE(input().check("digits")) << "the key is still held";
+}
 
-  input().clear();  // forgets all keys that are held
-  constexpr int anyKey = -1;
+TEST_F(InputTest, heldKeysCanBeForgotten) {
+  listenToKeys();
+  application.stage.pressKey('2');
+  runFrame();
+  EXPECT_TRUE(input().check(anyKey));
+  input().clear();
   EXPECT_FALSE(input().check(anyKey));
 }
 
-// Objects above the battle are, for example, buttons and notices of the lobby.
-TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
-  auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
-  constexpr runtime::Point onButton{450, 320}, besideButton{600, 320};
-  int presses = 0;  // of the button
+TEST_F(InputTest, keysWithCodesAbove255AreIgnored) {
+  listenToKeys();
+  application.stage.pressKey(300);
+  runFrame();
+  EXPECT_FALSE(input().check(anyKey));
+}
+
+TEST_F(InputTest, pressOnAnObjectAboveTheBattleIsIgnored) {
+  runtime::Shape& button = addButton();
+  int pressesOfButton = 0;
   const auto countPress = [&](const runtime::PointerEvent& event) {
-    if (event.kind == runtime::PointerEvent::press) ++presses;
+    if (event.kind == runtime::PointerEvent::press) ++pressesOfButton;
   };
   const auto pressCounter = button.pointer().add(countPress);
 
@@ -136,23 +161,23 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   runFrame();
   application.stage.move(besideButton);  // while it is still pressed
   runFrame();
-  EXPECT_FALSE(wasPressed) << "the press belongs to the button";
+  EXPECT_EQ(pressesOfButton, 1);
+  EXPECT_FALSE(wasPressed);
   EXPECT_FALSE(input().mouseDown);
-  application.stage.release(besideButton);
-  runFrame();
-  EXPECT_EQ(presses, 1);
+}
 
-  // A press that begins in the battle is interrupted while the pointer is above the button.
+TEST_F(InputTest, pressIsInterruptedWhileThePointerIsOnAnObjectAboveTheBattle) {
+  addButton();
   application.stage.press(besideButton);
   runFrame();
   application.stage.move(onButton);
   runFrame();
-  const char* reason = "above the button, the pointer should count as outside the window";
-  EXPECT_FALSE(input().mouseDown) << reason;
-  EXPECT_FALSE(input().mouseUp) << reason;
+  EXPECT_FALSE(input().mouseDown);
+  EXPECT_FALSE(input().mouseUp) << "the pointer should count as outside of the battle";
+
   application.stage.move(besideButton);
   runFrame();
-  EXPECT_TRUE(wasPressed);
+  EXPECT_TRUE(wasPressed) << "the return should be reported as a new press";
   EXPECT_TRUE(input().mouseDown);
 }
 
