@@ -58,7 +58,7 @@ struct MainTest : BattleTest {
 TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
   startBattle();
   EXPECT_THAT(commands, IsEmpty())
-      << "the constructor should send nothing, since the lobby may answer by closing the battle";
+      << "a battle should send nothing while it is created, since the lobby may answer by closing it";
   finishLoading();
   ASSERT_TRUE(hasLoaded());
 
@@ -66,7 +66,7 @@ TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
   EXPECT_GT(loadedAssets, 100);
   EXPECT_EQ(commands.front(), "loading.start");
   EXPECT_EQ(argumentsOfFirstCommand, runtime::Record::array({loadedAssets + 1}))
-      << "loading.start should announce one step for each asset, and one more";
+      << "loading.start contains the total of the progress bar, which has one step more than there are assets";
   EXPECT_EQ(commands.back(), "loading.finish");
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -89,10 +89,12 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
 
 // Each battle is destroyed one frame later than the one before it, until one has loaded completely.
 TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
-  for (int frames = 0; !hasLoaded(); ++frames) {
+  bool hasLastOneLoaded = false;
+  for (int frames = 0; !hasLastOneLoaded; ++frames) {
     commands.clear();
     startBattle();
     for (int i = 0; i < frames; ++i) runFrame();
+    hasLastOneLoaded = hasLoaded();
     closeBattle();
 
     const std::size_t commandsBefore = commands.size();
@@ -160,7 +162,7 @@ TEST_F(MainTest, invalidMapIsReportedWithItsError) {
   };
   for (const Fault& fault : {Fault{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
                              Fault{R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
-                             Fault{"", "has no cells"}}) {  // as in a truncated file
+                             Fault{"", "has no cells"}}) {  // a cell without a type is ignored
     closeBattle();
     commands.clear();
     log.clear();
@@ -173,39 +175,59 @@ TEST_F(MainTest, invalidMapIsReportedWithItsError) {
     startBattle(session);
     finishLoading();
 
-    EXPECT_THAT(commands, Contains("localsession.retreat"));
+    EXPECT_THAT(commands, Contains("localsession.retreat")) << "the lobby should close the battle";
     EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map invalid_map"), HasSubstr(fault.error))));
   }
 }
 
-TEST_F(MainTest, decksAndTheirPicturesFollowTheSession) {
+TEST_F(MainTest, deckContainsTheSessionsCardsExceptForTheHand) {
   constexpr int units = 0, weapons = 3;  // positions of these kinds of cards in decks
   session = sessions.make();
   session.my_cards = {};
   session.my_cards[units] = {{"c_red_pyroman", /*count=*/2}, {"c_unknown", 1}};
   session.my_cards[weapons] = {{"w_red_hatchet", 1}};
-  session.my_hand = {"c_red_pyroman", "c_yellow_imp"};
-  session.my_grinds[units]["c_blue_naga"] = {1, 2, 3, 4};  // upgrades of its four corners
-
+  session.my_hand = {"c_red_pyroman"};
   startBattle(session);
   finishLoading();
 
-  const User& user = main->game().user;
-  EXPECT_THAT(user.DECK[units], testing::SizeIs(1))
-      << "one of the two pyromancers is in the hand, so one should be in the deck";
-  EXPECT_THAT(user.DECK[weapons], testing::SizeIs(1));
-  EXPECT_EQ(user.GRINDS[units].at("c_blue_naga")[3], 4) << "the last corner's upgrade should be 4";
+  const auto& deck = main->game().user.DECK;
+  EXPECT_THAT(deck[units], testing::SizeIs(1)) << "the other pyromancer";
+  EXPECT_THAT(deck[weapons], testing::SizeIs(1));
   EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
+}
 
-  // Only pictures that the battle needs are packed into its atlases.
-  const Cache& cache = main->game().CACHE;
-  EXPECT_TRUE(cache.unitAtlas->get("c_red_pyroman"));
-  EXPECT_TRUE(cache.unitAtlas->get("c_yellow_imp")) << "cards that are only in the hand need a picture, too";
-  EXPECT_TRUE(cache.unitAtlas->get("params_7")) << "both atlases need the digits of card values";
-  EXPECT_TRUE(cache.spellAtlas->get("params_7")) << "both atlases need the digits of card values";
-  EXPECT_TRUE(cache.spellAtlas->get("d_red_flame"))
-      << "the pyromancer's skill needs the picture of its flames";
-  EXPECT_FALSE(cache.unitAtlas->get("my_name")) << "the player's name doesn't belong to a card";
+TEST_F(MainTest, upgradesOfCardsFollowTheSession) {
+  constexpr int units = 0;  // the position of this kind of cards
+  session = sessions.make();
+  session.my_grinds[units]["c_blue_naga"] = {1, 2, 3, 4};  // upgrades of its four corners
+  startBattle(session);
+  finishLoading();
+  EXPECT_THAT(main->game().user.GRINDS[units].at("c_blue_naga"), ElementsAre(1, 2, 3, 4));
+}
+
+// The pictures that a battle needs for its cards are packed into two atlases.
+TEST_F(MainTest, atlasesContainThePicturesOfTheSessionsCards) {
+  constexpr int units = 0;  // the position of this kind of cards in decks
+  session = sessions.make();
+  session.my_cards = {};
+  session.my_cards[units] = {{"c_red_pyroman", /*count=*/1}};
+  session.my_hand = {"c_yellow_imp"};
+  sessions.drawPlayers(session);  // adds pictures such as "my_name"
+  startBattle(session);
+  finishLoading();
+
+  const runtime::TextureAtlas& unitAtlas = *main->game().CACHE.unitAtlas;
+  const runtime::TextureAtlas& spellAtlas = *main->game().CACHE.spellAtlas;
+  EXPECT_TRUE(unitAtlas.get("c_red_pyroman"));
+  EXPECT_TRUE(unitAtlas.get("c_yellow_imp")) << "cards that are only in the hand need a picture, too";
+  EXPECT_TRUE(spellAtlas.get("d_red_flame")) << "the pyromancer's skill needs the picture of its flames";
+
+  const char* digitSeven = "params_7";  // for the values of cards
+  EXPECT_TRUE(unitAtlas.get(digitSeven));
+  EXPECT_TRUE(spellAtlas.get(digitSeven));
+
+  ASSERT_TRUE(session.gameplayImages.contains("my_name"));
+  EXPECT_FALSE(unitAtlas.get("my_name")) << "this picture doesn't belong to a card";
 }
 
 TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
@@ -215,7 +237,7 @@ TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   commands.clear();
   const auto atlasOfFirstBattle = assets.unitAtlas;
 
-  startBattle(session);
+  startBattle(session);  // with the same cards
   runFrame();
 
   EXPECT_THAT(commands, ElementsAre("loading.start", "loading.finish")) << "no asset should be loaded again";
@@ -226,14 +248,14 @@ TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
   startBattle();
   finishLoading();
   host::WillingLobby secondLobby(application);
-  secondLobby.commandReceived = [](const std::string&, const runtime::Record&) {};
+  secondLobby.commandReceived = [](const std::string&, const runtime::Record&) {
+  };  // otherwise it prints them
   auto second = std::make_unique<Main>(application, application.stage, secondLobby, session, assets);
-  runFrame();
-  runFrame();
+  runFrame();  // loads the battle at once, since all assets are cached
   EXPECT_FALSE(second->game().scene.cells.empty());
 
-  closeBattle();  // the first one
-  wait(/*seconds=*/4);
+  closeBattle();        // the first one
+  wait(/*seconds=*/4);  // its pending calls would come now
   EXPECT_FALSE(second->game().isDestroyed());
   EXPECT_FALSE(second->game().scene.cells.empty());
   EXPECT_THAT(errors, IsEmpty());
@@ -250,14 +272,14 @@ TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
     for (int i = 0; i < number; ++i) {
       startBattle(session);
       wait(/*seconds=*/1);
+      EXPECT_TRUE(hasLoaded());
       closeAndForget();
     }
   };
-  // The first two battles fill caches.
   startBattle();
-  finishLoading();
+  finishLoading();  // takes longer than later, because the assets aren't cached yet
   closeAndForget();
-  playShortBattles(1);
+  playShortBattles(1);                                    // fills further caches
   const std::size_t memoryBefore = mallinfo2().uordblks;  // bytes
 
   playShortBattles(98);
@@ -283,53 +305,63 @@ TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
   EXPECT_EQ(keysInLobby, 1 + 1) << "after the battle, the back key should reach the lobby again";
 }
 
-// The restart button clears the battle and starts it again, without the lobby and without loading anything.
-TEST_F(MainTest, replayRestartsInPlace) {
-  session = sessions.make("replay");
-  session.language = "en";
-  // A recorded duel. Of its fields, only the name "Ann" is checked below.
-  session.replayContent =
-      runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
-                      {"p1_init_hand", "c_red_pirate,c_blue_naga"},
-                      {"p2_init_hand", "c_green_golem"},
-                      {"p1_init_skills", ""},
-                      {"p2_init_skills", ""},
-                      {"p1_init_grinds", {{"units", runtime::Record::object()}}},
-                      {"p2_init_grinds", {{"units", runtime::Record::object()}}},
-                      {"creation", 0},
-                      {"initial_seed", 7},
-                      {"map", "l1_morv_5x5"},
-                      {"first_turn", 0},
-                      {"result", "P1_VICTORY"},
-                      {"log", ""}});
-  startBattle(session);
-  finishLoading();
-  ASSERT_TRUE(hasLoaded()) << testing::PrintToString(log);
+struct ReplayRestartTest : MainTest {
+  ReplayRestartTest() {
+    session = sessions.make("replay");
+    session.language = "en";
+    // A recorded duel. "gamestart" contains the names, health and ratings of both players.
+    session.replayContent =
+        runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
+                        {"p1_init_hand", "c_red_pirate,c_blue_naga"},
+                        {"p2_init_hand", "c_green_golem"},
+                        {"p1_init_skills", ""},
+                        {"p2_init_skills", ""},
+                        {"p1_init_grinds", {{"units", runtime::Record::object()}}},
+                        {"p2_init_grinds", {{"units", runtime::Record::object()}}},
+                        {"creation", 0},
+                        {"initial_seed", 7},
+                        {"map", "l1_morv_5x5"},
+                        {"first_turn", 0},
+                        {"result", "P1_VICTORY"},
+                        {"log", ""}});
+    startBattle(session);
+    finishLoading();
+  }
+  // Clears the battle and starts it again, as the restart button does.
+  void restart() {
+    Game& game = main->game();
+    const auto restartBattle = game.restartFunction;  // copied, because ClearAll resets it
+    game.ClearAll(/*restarting=*/true);
+    EXPECT_TRUE(game.isDestroyed());
+    EXPECT_FALSE(game.isDestroying()) << "otherwise the battle couldn't restart";
+    restartBattle();
+    runFrame();
+  }
+};
 
-  Game& game = main->game();
+TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
+  ASSERT_TRUE(hasLoaded()) << testing::PrintToString(log);
+  const Game& game = main->game();
   const auto atlas = game.CACHE.unitAtlas;
   for (int restarts = 0; restarts < 2; ++restarts) {
     commands.clear();
-    const auto restart = game.restartFunction;
-    game.ClearAll(/*restarting=*/true);
-    EXPECT_TRUE(game.isDestroyed());
-    EXPECT_FALSE(game.isDestroying()) << "this should only stay true if the battle doesn't restart";
-
     restart();
-    runFrame();
     EXPECT_THAT(commands, IsEmpty()) << "the lobby shouldn't notice the restart";
-    EXPECT_TRUE(game.lobby.isEmulation()) << "the lobby should stay detached";
+    EXPECT_TRUE(game.lobby.isEmulation()) << "further commands shouldn't reach the lobby either";
     EXPECT_FALSE(game.isDestroyed());
+    EXPECT_FALSE(game.scene.cells.empty());
     EXPECT_EQ(game.user.name, "Ann");
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
     EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
-    EXPECT_FALSE(game.scene.cells.empty());
   }
+}
 
+TEST_F(ReplayRestartTest, restartedReplayCanStillBeClosed) {
+  restart();
+  Game& game = main->game();
   game.ClearAll();
-  // When the lobby receives this command, it closes the battle, which destroys `main`.
   game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
-  EXPECT_FALSE(main) << "the lobby should receive the command that closes a restarted replay";
+  EXPECT_FALSE(main) << "the lobby should have received the command, and destroyed the battle";
   EXPECT_THAT(errors, IsEmpty());
 }
 
