@@ -25,18 +25,18 @@ struct HoardingLobby : WillingLobby {
   using WillingLobby::WillingLobby;
 
   void LoadingProcess_OnFinish(EventCallback events) override {
-    hoard.push_back([events] { events(bridge::Chat{1}); });
+    keptCallbacks.push_back([events] { events(bridge::Chat{1}); });
     WillingLobby::LoadingProcess_OnFinish(events);
   }
   void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override {
-    hoard.push_back([nextStep] { nextStep(bridge::FirstDuelStep::turns); });
+    keptCallbacks.push_back([nextStep] { nextStep(bridge::FirstDuelStep::turns); });
     WillingLobby::Tutorial_RegisterNextStepHandler(nextStep);
   }
   void acknowledge(AnswerCallback answer) override {
-    hoard.push_back([answer] { answer(true); });
+    keptCallbacks.push_back([answer] { answer(true); });
     WillingLobby::acknowledge(answer);
   }
-  std::vector<std::function<void()>> hoard;
+  std::vector<std::function<void()>> keptCallbacks;
 };
 
 struct BattleModuleTest : testing::Test {
@@ -118,7 +118,8 @@ struct BattleModuleTest : testing::Test {
     turn();
     EXPECT_FALSE(isModuleLoaded()) << kind << ": " << lastCommand;
     EXPECT_EQ(application.stage.numChildren(), 0) << kind << ": " << lastCommand;
-    for (const auto& callback : lobby.hoard) callback();  // must do nothing, since the battle has ended
+    for (const auto& callback : lobby.keptCallbacks)
+      callback();  // must do nothing, since the battle has ended
     turn();
     return commands;
   }
@@ -137,7 +138,9 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
   };
 
   for (const bridge::BattleRow& battle : bridge::battles) destroyDuringEachCommand(battle.name);
-  playsOnlyCards = true;  // so that a duel also ends without a retreat
+  // The player has retreated from the duel "pvp". If it is played to its end, it also sends
+  // "multiplayerpvp.endgame_check".
+  playsOnlyCards = true;
   destroyDuringEachCommand("pvp");
 
   EXPECT_THAT(testedCommands,
@@ -148,7 +151,7 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
                                      "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
                                      "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
                                      "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
-  lobby.hoard.clear();  // the battles' callbacks; destroying them shouldn't cause errors either
+  lobby.keptCallbacks.clear();  // destroying the battles' callbacks shouldn't cause errors either
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
