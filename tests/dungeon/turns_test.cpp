@@ -75,11 +75,12 @@ TEST_F(DungeonTest, enemiesActOneAfterAnother) {
   drawRoom({".k.",  //
             "k@k"});
   enterDungeon();
-  enemy(0).power = 1;
-  enemy(1).power = 2;
-  enemy(2).power = 3;
-  enemy(0).health = 1000;
-  const auto attackFirst = [&] { attack(enemy(0)); };
+  Unit &first = enemy(0), &second = enemy(1), &third = enemy(2);
+  first.power = 1;
+  second.power = 2;
+  third.power = 3;
+  first.health = 1000;
+  const auto attackFirst = [&] { attack(first); };
   EXPECT_THAT(healthLostEachTime(hero(), /*times=*/4, attackFirst), ElementsAre(1, 2, 3, 1));
 }
 
@@ -88,15 +89,16 @@ TEST_F(DungeonTest, anEnemyThatMovesUpToAnEarlierPlaceMissesItsTurn) {
   drawRoom({".k.",  //
             "k@k"});
   enterDungeon();
-  enemy(0).power = 1;
-  enemy(1).power = 2;
-  enemy(2).power = 3;
-  enemy(0).health = 1000;
-  attack(enemy(0));  // the first enemy hits back
-  attack(enemy(0));  // the second one hits back
+  Unit &first = enemy(0), &second = enemy(1), &third = enemy(2);
+  first.power = 1;
+  second.power = 2;
+  third.power = 3;
+  first.health = 1000;
+  attack(first);  // the first enemy hits back
+  attack(first);  // the second one hits back
 
-  enemy(1).health = 1;
-  const auto killSecond = [&] { attack(enemy(1)); };
+  second.health = 1;
+  const auto killSecond = [&] { attack(second); };
   EXPECT_THAT(healthLostEachTime(hero(), /*times=*/1, killSecond), ElementsAre(1))
       << "the third enemy is now in the second place, so the first one is next";
 }
@@ -181,7 +183,7 @@ TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
   drawRoom({"@k",  //
             "k."});
   enterDungeon();
-  room().statuses.Begin(Status::roots, hero());
+  room().statuses.Begin(Status::roots, hero());  // from his next turn on
   const int health = hero().health;
   attack(enemy(1));
   EXPECT_EQ(health - hero().health, 2 * enemyKnightPower)
