@@ -100,12 +100,19 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   const Record reward = reportPracticeVictory(anna);
   EXPECT_EQ(reward["softcurrency"], coinsBefore + reward["softcurrency_gain"].get<int>())
       << "the coins from before the restart are lost";
+}
 
-  // A victory takes at least 15 s, so the server rewards at most 20 for the last five minutes. Two of them
-  // were rewarded above.
-  int moreRewards = 0;
-  while (!isRejected(reportPracticeVictory(anna))) ++moreRewards;
-  EXPECT_LT(moreRewards, 20) << "the server should remember the rewards from before the restart";
+// A victory takes at least 15 seconds, so the server rewards at most 20 for the last five minutes.
+TEST_F(ServerTest, LimitOfRewardedVictoriesSurvivesARestartOfTheServer) {
+  const server::GameServer::Options options{.port = 0, .database = databaseFile};
+  restartServer(options);
+  Client& clientBeforeRestart = logIn("anna");
+  for (int i = 0; i < 20; ++i) EXPECT_FALSE(isRejected(reportPracticeVictory(clientBeforeRestart)));
+
+  closeAllClients();
+  restartServer(options);
+  Client& anna = logIn("anna");
+  EXPECT_TRUE(isRejected(reportPracticeVictory(anna))) << "the server should remember the 20 rewards";
   letTimePass(15s);
   EXPECT_FALSE(isRejected(reportPracticeVictory(anna)));
 }
@@ -142,16 +149,16 @@ TEST_F(ServerTest, ClientsWithAnUnknownSessionHaveToLogInAgain) {
 }
 
 TEST_F(ServerTest, NewLoginEndsThePlayersPreviousSession) {
-  Client& first = logIn("anna", {{"key", "her own"}});
-  Client& second = logIn("anna", {{"key", "her own"}});
+  Client& first = logIn("anna");
+  Client& second = logIn("anna");
   deliverMessages();
-  EXPECT_TRUE(first.hasMessage("session.conflict"));
-  EXPECT_FALSE(isRejected(reportPracticeVictory(second)));
+  EXPECT_TRUE(first.hasMessage("session.conflict")) << "the first client should be notified";
   EXPECT_THAT(second.messages, IsEmpty());
+  EXPECT_FALSE(isRejected(reportPracticeVictory(second)));
 
-  Client& third = logIn("anna", {{"key", "her own"}});
-  EXPECT_TRUE(third.isLoggedIn);
-  EXPECT_TRUE(second.hasMessage("session.conflict"));
+  EXPECT_TRUE(logIn("anna").isLoggedIn);
+  deliverMessages();
+  EXPECT_TRUE(second.hasMessage("session.conflict")) << "the third client replaces the second one";
 }
 
 // Otherwise anybody could log in as a superuser who hasn't played yet.
@@ -245,8 +252,17 @@ TEST_F(ServerTest, PlayersCantWriteInOtherChatRooms) {
                           [&](const runtime::RecordPtr& answer) { wasPublished = answer != nullptr; });
   ASSERT_TRUE(runUntil([&] { return wasPublished.has_value(); }));
   EXPECT_FALSE(*wasPublished);
+}
 
-  const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) { ADD_FAILURE(); });
+TEST_F(ServerTest, PlayersCantReadOtherChatRooms) {
+  Client& anna = logIn("anna");
+  bool hasReceivedText = false;
+  const auto room = anna.link.subscribeChannel("/chat/x", [&](const Record&) { hasReceivedText = true; });
+  deliverMessages();
+
+  server->sessions.publish("/chat/x", {{"text", "a secret"}});
+  letTimePass(1s);
+  EXPECT_FALSE(hasReceivedText);
   EXPECT_FALSE(isRejected(sendAnyRequest(anna))) << "the player should stay logged in";
 }
 
@@ -259,28 +275,36 @@ TEST_F(ServerTest, ThousandLoginsInOneRequestAreRejected) {
   EXPECT_FALSE(server->sessions.online("se@a0"));
 }
 
-// The player's client has stopped fetching messages. It loses its session once 8 MB are waiting for it.
-TEST_F(ServerTest, UnfetchedMessagesAreLimited) {
+// The player's client has stopped fetching messages.
+TEST_F(ServerTest, PlayersLoseTheirSessionIfMoreThan8MegabytesAreWaiting) {
+  logIn("anna");
+  const auto sendMegabytes = [&](int count) {
+    for (int i = 0; i < count; ++i) {
+      server->sessions.push("se@anna", {{"text", std::string(1 << 20, 'x')}});
+      server->sessions.flush();
+    }
+  };
+  sendMegabytes(7);
+  EXPECT_TRUE(server->sessions.online("se@anna"));
+  sendMegabytes(2);
+  EXPECT_FALSE(server->sessions.online("se@anna"));
+}
+
+// News is published to all players who have subscribed to it. Clients that don't fetch it miss the later
+// news. Otherwise anybody could end the sessions of others by causing much news.
+TEST_F(ServerTest, UnfetchedNewsDoesntEndAPlayersSession) {
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
   deliverMessages();
-  const Record megabyte = {{"text", std::string(1 << 20, 'x')}};
-
   for (int i = 0; i < 100; ++i) {
-    server->sessions.publish("/arena/newoffers", megabyte);
+    server->sessions.publish("/arena/newoffers", {{"text", std::string(1 << 20, 'x')}});
     server->sessions.flush();
   }
-  EXPECT_TRUE(server->sessions.online("se@anna")) << "news by others mustn't end her session";
-
-  for (int i = 0; i < 100; ++i) {
-    server->sessions.push("se@anna", megabyte);
-    server->sessions.flush();
-  }
-  EXPECT_FALSE(server->sessions.online("se@anna"));
+  EXPECT_TRUE(server->sessions.online("se@anna"));
 }
 
 // How much of the server's time a request takes
 struct Work {
-  double milliseconds;  // of each part
+  double msPerPart;
   int parts = 1;
   std::string address = "";  // of the client
 };
@@ -289,13 +313,18 @@ struct Work {
 struct WaitingLineTest : testing::Test {
   runtime::ManualClock clock;
   server::WaitingLine line{clock};
-  std::vector<std::string> served;  // the account of each part, in this order
+  std::vector<std::string> served;      // the account of each part, in this order
+  std::map<std::string, int> usedTime;  // milliseconds, by account
+  // The same parts with the time that their accounts had used before, such as "vera after 20 ms"
+  std::vector<std::string> servedAfter;
 
   void addRequest(const std::string& account, const Work& work) {
     int partsLeft = work.parts;
     line.add({account, work.address}, [=, this]() mutable {
       served.push_back(account.empty() ? "login" : account);
-      useProcessor(work.milliseconds);
+      servedAfter.push_back(account + " after " + std::to_string(usedTime[account]) + " ms");
+      usedTime[account] += static_cast<int>(work.msPerPart);
+      useProcessor(work.msPerPart);
       --partsLeft;
       return partsLeft > 0;
     });
@@ -317,79 +346,93 @@ struct WaitingLineTest : testing::Test {
   static constexpr double minute = 60e3;
 };
 
-// The share doesn't depend on how many connections an account uses, or how much it requests at once.
+// The account that has used the least time is next. It doesn't matter how many requests it sends at once.
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
-  for (int i = 0; i < 2; ++i) addRequest("vera", {.milliseconds = 20, .parts = 2});
-  line.serve();
-  EXPECT_THAT(served, ElementsAre("vera")) << "no request could be added meanwhile";
+  for (int i = 0; i < 2; ++i) addRequest("vera", {.msPerPart = 20, .parts = 2});
+  for (int i = 0; i < 3; ++i) addRequest("anna", {.msPerPart = 2});
+  addRequest("walt", {.msPerPart = 30, .parts = 2});
+  serveAll();
+  EXPECT_THAT(servedAfter, ElementsAre("vera after 0 ms", "anna after 0 ms", "walt after 0 ms",
+                                       "anna after 2 ms", "anna after 4 ms", "vera after 20 ms",
+                                       "walt after 30 ms", "vera after 40 ms", "vera after 60 ms"));
+}
 
-  for (int i = 0; i < 3; ++i) addRequest("anna", {.milliseconds = 2});
-  addRequest("walt", {.milliseconds = 30, .parts = 2});
-  // Before these parts, their accounts had used 0, 0, 2, 4, 20, 30, 40 and 60 ms.
-  EXPECT_EQ(serveAll(), "anna walt anna anna vera walt vera vera")
-      << "Anna's three requests cost less than one of the others";
+TEST_F(WaitingLineTest, OthersCanSendRequestsBetweenThePartsOfALongOne) {
+  addRequest("vera", {.msPerPart = 20, .parts = 2});
+  line.serve();
+  EXPECT_THAT(served, ElementsAre("vera")) << "only the first part should be served";
+
+  addRequest("anna", {.msPerPart = 2});
+  EXPECT_EQ(serveAll(), "anna vera");
 }
 
 TEST_F(WaitingLineTest, UsedTimeStillCountsAfterAPause) {
-  for (const char* account : {"vera", "walt"}) addRequest(account, {.milliseconds = 20});
+  addRequest("walt", {.msPerPart = 20});
   serveAll();
 
-  // Vera has a long request, of which the server handles one part.
   clock.advance(minute);
-  addRequest("vera", {.milliseconds = 20, .parts = 4});
-  line.serve();
+  for (const char* account : {"walt", "lisa"}) addRequest(account, {.msPerPart = 2});
+  EXPECT_EQ(serveAll(), "lisa walt") << "Lisa hasn't requested anything before";
+}
 
-  // Vera's next part has waited for a minute, so it comes first. Lisa hasn't requested anything before.
+// Otherwise others could delay a long request again and again.
+TEST_F(WaitingLineTest, PartsThatHaveWaitedForAMinuteComeFirst) {
+  addRequest("vera", {.msPerPart = 20, .parts = 3});
+  line.serve();  // handles the first part
+
   clock.advance(minute);
-  for (const char* account : {"vera", "walt", "lisa"}) addRequest(account, {.milliseconds = 2});
-  EXPECT_THAT(serveAll(), StartsWith("vera lisa walt"));
+  addRequest("lisa", {.msPerPart = 2});
+  EXPECT_EQ(serveAll(), "vera lisa vera") << "Vera's last part hasn't waited yet";
 }
 
 // Otherwise a player could create an account for each request.
 TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
-  for (const char* account : {"ben", "carl", "dora"}) {
-    addRequest(account, {.milliseconds = 20, .address = "busy"});
-  }
+  addRequest("ben", {.msPerPart = 60, .address = "busy"});
   serveAll();
 
-  addRequest("eve", {.milliseconds = 2, .address = "busy"});
-  addRequest("ben", {.milliseconds = 2, .address = "busy"});
-  addRequest("lisa", {.milliseconds = 2, .address = "another"});
-  addLogin({.milliseconds = 2, .address = "busy"});
-  EXPECT_EQ(serveAll(), "lisa eve login ben") << "Eve has the same address as Ben, but no costs of her own";
+  addRequest("ben", {.msPerPart = 2, .address = "busy"});
+  addRequest("eve", {.msPerPart = 2, .address = "busy"});
+  addLogin({.msPerPart = 2, .address = "busy"});
+  addRequest("lisa", {.msPerPart = 2, .address = "another"});
+  EXPECT_EQ(serveAll(), "lisa eve login ben") << "Ben comes last, since he has used the time himself";
+}
 
-  addLogin({.milliseconds = 20, .parts = 3, .address = "busy"});
+TEST_F(WaitingLineTest, PlayersAreServedBeforeFurtherLoginsFromTheirAddress) {
+  addLogin({.msPerPart = 60, .address = "busy"});
   serveAll();
-  addLogin({.milliseconds = 2, .address = "busy"});
-  addRequest("eve", {.milliseconds = 2, .address = "busy"});
-  EXPECT_EQ(serveAll(), "eve login") << "logins come last";
+
+  addLogin({.msPerPart = 2, .address = "busy"});
+  addRequest("eve", {.msPerPart = 2, .address = "busy"});
+  EXPECT_EQ(serveAll(), "eve login");
+}
+
+// Thousands of players may share an address.
+TEST_F(WaitingLineTest, TimeUsedByAnAddressIsForgottenBeforeThatOfAnAccount) {
+  addRequest("ben", {.msPerPart = 60, .address = "busy"});
+  serveAll();
 
   clock.advance(10 * minute);
-  addRequest("ben", {.milliseconds = 2, .address = "busy"});
-  addRequest("mia", {.milliseconds = 2, .address = "busy"});
-  addRequest("nils", {.milliseconds = 2, .address = "another"});
-  EXPECT_EQ(serveAll(), "mia nils ben") << "costs of an address decay quickly, since thousands may share it";
+  addRequest("ben", {.msPerPart = 2, .address = "busy"});
+  addRequest("mia", {.msPerPart = 2, .address = "busy"});
+  addRequest("nils", {.msPerPart = 2, .address = "another"});
+  EXPECT_EQ(serveAll(), "mia nils ben") << "Mia and Nils are new, and served in the order of their requests";
 }
 
 // Each client can cause 20 kB of log lines in an hour.
 TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
-  const auto sendRejectedRequest = [&](int length) {  // empty lists are rejected
-    const std::string spaces(length - 2, ' ');
-    post("[" + spaces + "]");
-  };
-  for (int i = 0; i < 1000; ++i) {
-    const int length = 2 + i % 10;  // is logged, so this varies the lines
-    sendRejectedRequest(length);
-  }
-  EXPECT_LT(serverLog.size(), 400u);
+  const std::string emptyList = "[]";  // is rejected
+  for (int i = 0; i < 1000; ++i) post(emptyList);
   EXPECT_EQ(serverLog.back(), "Log limit reached; no more lines this hour about this machine");
+  std::size_t logSize = 0;
+  for (const std::string& line : serverLog) logSize += line.size();
+  EXPECT_LT(logSize, 20'100u) << "20 kB, and the line about the limit";
   EXPECT_TRUE(logIn("anna").isLoggedIn);
 
   skipTime(1h);
   server->turn(0);
   EXPECT_THAT(serverLog.back(),
               HasSubstr("lines were omitted, the last one: Rejected a request from this machine"));
-  sendRejectedRequest(/*length=*/2);
+  post(emptyList);
   EXPECT_THAT(serverLog.back(), StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
@@ -444,9 +487,10 @@ TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
 
 TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
   std::set<std::string> types;
-  server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
-    types.insert(exchange->header("Content-Type"));
-    exchange->answer(std::move(answer));
+  // Replaces the function that answers the clients' requests, since it can read their headers.
+  server->sessions.sendAnswer = [&](const auto& request, std::string answer) {
+    types.insert(request->header("Content-Type"));
+    request->answer(std::move(answer));
   };
   EXPECT_FALSE(isRejected(sendAnyRequest(logIn("anna"))));
   EXPECT_THAT(types, ElementsAre("application/json"));
@@ -688,17 +732,17 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
     // Another program is already using the port.
   }
 
-  ServerProgram blocked(" --public https://play.example" + databaseOption);
-  std::string output = blocked.nextLine();
-  output += blocked.nextLine();
-  const bool hasStarted = output.ends_with("https://play.example\n");
+  server::Database{databaseFile};  // creates the file
+  ServerProgram program(" --public https://play.example" + databaseOption);
+  const std::string output = program.nextLine();
+  const bool hasStarted = output == "https://play.example\n";
   if (hasStarted) {
-    EXPECT_FALSE(portUser) << "another program had the port, and has ended";
-    EXPECT_EQ(blocked.stop(SIGTERM), 0);
-  } else {
-    EXPECT_THAT(output, HasSubstr("127.0.0.1:7780: Address already in use"));
-    EXPECT_NE(blocked.waitForEnd(), 0);
+    EXPECT_FALSE(portUser) << "the server can only start if another program had the port, and has just ended";
+    EXPECT_EQ(program.stop(SIGTERM), 0);
+    return;
   }
+  EXPECT_THAT(output, HasSubstr("127.0.0.1:7780: Address already in use"));
+  EXPECT_NE(program.waitForEnd(), 0);
 }
 
 TEST_F(ServerProgramTest, ServerFailsToStartIfAnotherOneUsesItsDatabase) {
@@ -728,34 +772,56 @@ TEST_F(ServerTest, ClientsOnThisMachineCanUseAServerForAllNetworks) {
   EXPECT_TRUE(logIn("anna").isLoggedIn);
 }
 
-// Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game. For
-// them, the host of "https://one\\@two/" is "two", although other programs find a different one.
-TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
+struct PicturesTest : ServerTest {
+  // Pictures may come from one folder of faces.example, and from all of pics.net.
   const server::Rules rules =
       rulesWith(R"({"rules": {"pictures": {"server": "https://faces.example/p/", "hosts": ["pics.net"]}}})");
-  server::Pictures pictures(rules, log);
-  pictures.server = "http://127.0.0.1:7780";
+  server::Pictures pictures{rules, log};
 
+  PicturesTest() { pictures.server = "http://127.0.0.1:7780"; }
+};
+
+// Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game.
+TEST_F(PicturesTest, PicturesFromUnknownHostsAreHidden) {
   for (const char* known :
        {"default://elf.png", "http://127.0.0.1:7780/images/1.jpg", "https://faces.example/p/1.jpg",
-        "https://pics.net/1", "http://a.b.PICS.net:80/1?type=normal", "https://evil.net\\@pics.net/1"}) {
+        "https://pics.net/1", "http://a.b.PICS.net:80/1?type=normal"}) {
     EXPECT_EQ(pictures.allowedOrDefault(known), known);
   }
 
-  for (const char* unknown :
-       {"", "?", "file:///etc/passwd", "default://../x", "http://192.168.0.1/", "http://127.0.0.1:77801/",
-        "http://127.0.0.1:7780@evil.net/", "https://faces.example/q", "https://faces.example.evil.net/p/",
-        "https://evilpics.net/", "https://pics.net.evil.net/", "https://pics.net@evil.net/",
-        "https://pics.net\\@evil.net/", "https://evil.net#@pics.net/", "https://evil.net?.pics.net/",
-        "https://evil.net%2f.pics.net/", "https:///evil.net/.pics.net", "https://evil.net/\n.pics.net"}) {
-    EXPECT_EQ(pictures.allowedOrDefault(unknown), "?") << unknown;
+  const std::pair<const char*, const char*> hidden[] = {
+      {"", "no address"},
+      {"?", "this means no picture"},
+      {"file:///etc/passwd", "a file"},
+      {"default://../x", "a file outside of the game's pictures"},
+      {"http://192.168.0.1/", "another machine"},
+      {"http://127.0.0.1:77801/", "another port"},
+      {"https://faces.example/q", "another folder"},
+      {"https://faces.example.evil.net/p/", "a subdomain of evil.net"},
+      {"https://pics.net.evil.net/", "a subdomain of evil.net"},
+      {"https://evilpics.net/", "not a subdomain of pics.net"},
+      {"http://127.0.0.1:7780@evil.net/", "the host follows the @"},
+      {"https://pics.net@evil.net/", "the host follows the @"},
+      {R"(https://pics.net\@evil.net/)", "the host follows the @"},
+      {"https://evil.net#@pics.net/", "the host ends before the #"},
+      {"https://evil.net?.pics.net/", "the host ends before the ?"},
+      {"https://evil.net%2f.pics.net/", "an encoded slash"},
+      {"https:///evil.net/.pics.net", "a third slash"},
+      {"https://evil.net/\n.pics.net", "a line break"}};
+  for (const auto& [address, reason] : hidden) {
+    EXPECT_EQ(pictures.allowedOrDefault(address), "?") << address << ": " << reason;
   }
+}
 
-  int linesAboutEvilNet = 0;
-  for (const std::string& line : serverLog) {
-    if (line.find("\"evil.net\"") != line.npos) ++linesAboutEvilNet;
-  }
-  EXPECT_EQ(linesAboutEvilNet, 1) << "each host should be logged once";
+// Some programs would load this picture from evil.net. The game's clients load it from pics.net.
+TEST_F(PicturesTest, HostOfAPictureIsTheOneThatClientsFind) {
+  const std::string address = R"(https://evil.net\@pics.net/1)";
+  EXPECT_EQ(pictures.allowedOrDefault(address), address);
+}
+
+TEST_F(PicturesTest, EachUnknownHostOfPicturesIsLoggedOnce) {
+  for (const char* address : {"https://evil.net/1", "https://evil.net/2"}) pictures.allowedOrDefault(address);
+  EXPECT_THAT(serverLog, ElementsAre(HasSubstr("\"evil.net\"")));
 }
 
 struct PatientClockTest : testing::Test {
@@ -781,14 +847,14 @@ struct PatientClockTest : testing::Test {
   double shownSeconds() { return std::round(shownMilliseconds() / 1000); }
 };
 
-TEST_F(PatientClockTest, ServerIgnoresShortJumpsOfTheSystemClock) {
+TEST_F(PatientClockTest, ServerIgnoresJumpsOfTheSystemClockThatLastAFewSeconds) {
   moveSystemClock(40 * day);
   letSecondsPass(5);
   EXPECT_EQ(shownSeconds(), 5);
 
-  moveSystemClock(-40 * day);
-  letSecondsPass(595);
-  EXPECT_EQ(shownSeconds(), 5 + 595);
+  moveSystemClock(-40 * day);  // the clock is right again
+  letSecondsPass(600);
+  EXPECT_EQ(shownSeconds(), 5 + 600);
 }
 
 TEST_F(PatientClockTest, ServerFollowsSmallCorrectionsOfTheSystemClockAtOnce) {
@@ -843,11 +909,11 @@ TEST_F(ReplaysTest, SizeOfSavedDuelsIsLimited) {
   EXPECT_THAT(savedDuels(), ElementsAre("d4", "d5", "d6"));
 }
 
-// Duels are deleted after four weeks. The chat invites players to watch the one named "offered".
+// Duels are deleted after four weeks.
 TEST_F(ReplaysTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   const double now = clock->unixTime();
-  const Record lineWithDuel = {12, "se@anna", "Anna", 0, now, "se@ben", "Ben", 1, "offered"};
-  server->database.save(Table::chats, "events", Record::array({lineWithDuel}));
+  const Record chatLine = {{"text", "Watch this duel!"}, {"duel", "offered"}};
+  server->database.save(Table::chats, "events", Record::array({chatLine}));
   for (const char* id : {"d1", "d2", "d3", "offered", "zz"}) saveDuelFrom(id, now - 5 * week);
   saveDuelFrom("new", now - 3 * week);
 
@@ -885,7 +951,7 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
       server.turn(1);
       clock->advance(1000);
     }
-    for (int i = 0; i < 3; ++i) server.turn(1);  // closes the connection if the time is up
+    for (int i = 0; i < 3; ++i) server.turn(1);  // the server closes a connection over several turns
   };
   const auto isOpen = [&] {
     char nextByte;
@@ -893,19 +959,19 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
     return readBytes != 0;  // -1 if nothing has arrived, and 0 only if the connection is closed
   };
 
+  letSecondsPass(8);
   sendText(client, completeRequest);
   letSecondsPass(8);
-  EXPECT_TRUE(isOpen()) << "the request was complete";
   char answer[1000];
   EXPECT_GT(recv(client, answer, sizeof answer, 0), 0);
+  EXPECT_TRUE(isOpen()) << "8 seconds after a complete request, and 16 after the connection";
 
-  // The next request never gets complete.
-  sendText(client, "GET / HTTP/1.1\r\n");
+  sendText(client, "GET / HTTP/1.1\r\n");  // the beginning of the next request
   letSecondsPass(1);
-  EXPECT_TRUE(isOpen());
+  EXPECT_TRUE(isOpen()) << "9 seconds after the complete request";
   sendText(client, "H");
   letSecondsPass(4);
-  EXPECT_FALSE(isOpen()) << "8 + 1 + 4 seconds after the first request";
+  EXPECT_FALSE(isOpen()) << "13 seconds after the complete request";
   close(client);
 }
 
@@ -968,7 +1034,8 @@ TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   }
 
   EXPECT_FALSE(isRejected(reportPracticeVictory(otto))) << "other players should be able to continue";
-  const Record after = savedUser("anna");
-  EXPECT_EQ(after["inv_items"], before["inv_items"]);
-  EXPECT_EQ(after["free_soft_currency"], before["free_soft_currency"]);
+  Record after = savedUser("anna");
+  // The server reads some of the "portal: challenge_result" as a defeat, after which a seal regenerates.
+  after.erase("portal_shard_regen_start_ms");
+  EXPECT_EQ(after, before);
 }
