@@ -32,6 +32,8 @@ TEST(AllItemsDatabase, itemDatabaseContainsEveryItemOnce) {
 }
 
 constexpr std::size_t numElements = 4, numTiers = 5;
+// For each element: a unit that isn't fused, one that is fused once, and one that is fused twice
+constexpr std::size_t unitsPerTier = 3 * numElements;
 
 // Every player owns the default cards: a unit, a spell and a weapon for each element and tier.
 TEST(AllItemsDatabase, defaultCardsAreSortedByKindThenElementThenTier) {
@@ -46,7 +48,7 @@ TEST(AllItemsDatabase, defaultCardsAreSortedByKindThenElementThenTier) {
 
 TEST(AllItemsDatabase, everyTierHasTheSameNumberOfCards) {
   const AllItemsDatabase items(cardDatabase());
-  constexpr std::size_t unitsPerTier = 3 * numElements;  // not fused, fused once, and fused twice
+
   for (std::size_t tier = 1; tier <= numTiers; ++tier) {
     const CategorizedCardSet& cards = items.cards_by_tier[tier];
     EXPECT_EQ(cards.retrieve(CardCategoryType::UNIT).size(), unitsPerTier);
@@ -59,27 +61,33 @@ TEST(AllItemsDatabase, everyTierHasTheSameNumberOfCards) {
 TEST(AllItemsDatabase, tierlessCardsAreSpecialCardsAndTheRemainingUnits) {
   const AllItemsDatabase items(cardDatabase());
   const CategorizedCardSet& tierless = items.cards_by_tier[CardTierType::NO_TIER];
-  constexpr std::size_t unitsWithATier = numTiers * 3 * numElements;  // each can be fused twice
-  EXPECT_EQ(tierless.units.size(), items.unit_cards.size() - unitsWithATier);
+  EXPECT_EQ(tierless.units.size(), items.unit_cards.size() - numTiers * unitsPerTier);
   EXPECT_EQ(tierless.specials, items.special_cards);
   EXPECT_EQ(tierless.spells.size(), 0u) << "all spells have a tier";
   EXPECT_EQ(tierless.weapons.size(), 0u) << "all weapons have a tier";
-
-  EXPECT_THROW(tierless.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError)
-      << "there is no such category";
 }
 
+TEST(AllItemsDatabase, unknownCategoryOfCardsIsRejected) {
+  const AllItemsDatabase items(cardDatabase());
+  const CategorizedCardSet& cards = items.cards_by_tier[1];
+  EXPECT_THROW(cards.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+}
+
+// The database knows the ids of all cards. Their values are read from cards.json.
 TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
   const AllItemsDatabase items(cardDatabase());
   for (const ItemIds* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
-    for (const std::string& id : *list)
-      EXPECT_GT(items.find<InventoryCardSKU>(id)->limit, 0u) << id << " isn't in cards.json";
+    for (const std::string& id : *list) {
+      const std::uint32_t copiesInADeck = items.find<InventoryCardSKU>(id)->limit;
+      EXPECT_GT(copiesInADeck, 0u) << id << " has no values, so it isn't in cards.json";
+    }
   }
 
   for (const bridge::UnitEntry& card : items.cards_database->units) {
     const bool isInDatabase = items.find(card.id) != nullptr;
-    const bool hasSkill = !card.skillName[0].empty();
+    const std::string& russianSkillName = card.skillName[0];
+    const bool hasSkill = !russianSkillName.empty();
     EXPECT_EQ(isInDatabase, hasSkill)
         << card.id << ": players can own all units except for the heroes of the dungeon, which have no skill";
   }
@@ -147,21 +155,32 @@ TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   EXPECT_EQ(dragon->limit, 1u) << "its limit in cards.json";
 }
 
-// Players restore cards without a tier from shards, such as the executor of the factions' family. The last
-// word of the card's id names its shards.
-TEST(AllItemsDatabase, tierlessCardsHaveShards) {
+TEST(AllItemsDatabase, valuesOfATierlessUnitAreRead) {
   const AllItemsDatabase items(cardDatabase());
   const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
   EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8)) << "top, right, bottom, left";
-  EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
+  EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION) << "the executor's family";
   EXPECT_TRUE(executor->tierless());
   EXPECT_TRUE(executor->fused) << "all units except the base ones count as fused";
+}
 
-  EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
-  EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "these shards have no name";
+// Players restore cards without a tier from shards. The last word of the card's id names its shards.
+TEST(AllItemsDatabase, tierlessCardsHaveShards) {
+  const AllItemsDatabase items(cardDatabase());
+  EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku,
+            items.find<InventoryUnitCardSKU>("c_red_executor"));
   EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
   EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError)
       << "this isn't a card's id";
+}
+
+TEST(AllItemsDatabase, itemsAreNamed) {
+  AllItemsDatabase items(cardDatabase());
+  describeItems(items, english, ServerVariables());
+  EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
+  EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
+  EXPECT_EQ(items.find("shrd_executor")->name, "CARD\nSHARD");
+  EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "only the shards of the factions' cards have a name";
 }
 
 // The amounts are part of the configuration that the server sends with each login.
@@ -179,7 +198,6 @@ TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   describeItems(items, english, variables);
   describeItems(russianItems, russian, variables);
 
-  EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
   EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
   EXPECT_EQ(russianItems.find("booster_1")->description,
             "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
@@ -187,7 +205,6 @@ TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   EXPECT_EQ(russianItems.find("vip_1")->name, "3 дня");
   EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
   EXPECT_EQ(items.find("bld_clanhall")->description, "Create a clan, or find one for 100 coins");
-  EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
   EXPECT_EQ(items.find("mrank_3")->description, "The rank 'Knight' increases all income in coins by 6%.");
 }
 

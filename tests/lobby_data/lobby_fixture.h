@@ -95,6 +95,10 @@ struct Lobby {
     return "";
   }
 
+  void disableLog() {
+    log.sink = [](const std::string&) {};
+  }
+
   core::GameClock gameClock;  // in seconds
   runtime::ManualClock deviceClock;
   const core::Language language;

@@ -14,8 +14,8 @@ std::string reportOf(GameSession& session) {
   return text.str();
 }
 
-// The rich player's login record with values that only occur after some time of play, such as a ban
-Record loginAfterPlay(const Lobby& lobby) {
+// The rich player's login record, with values for all that it lacks, such as a ban
+Record loginWithAllValues(const Lobby& lobby) {
   static const std::map<std::string, Record> addedValues = {
       {"session",
        {{"superuser", "1"},
@@ -39,18 +39,6 @@ Record loginAfterPlay(const Lobby& lobby) {
   login["first_session"] = true;
   for (const auto& [part, values] : addedValues) changePart(login, part, values);
   return login;
-}
-
-// Fails for each value that is still the default, and names it.
-template <class... Values>
-void expectAllToBeSet(const std::string& names, const Values&... values) {
-  std::istringstream list(names);
-  const auto check = [&list]<class Value>(const Value& value) {
-    std::string name;
-    std::getline(list >> std::ws, name, ',');
-    EXPECT_FALSE(value == Value()) << name << ": not set by the rich player's login";
-  };
-  (check(values), ...);
 }
 
 // Returns true if both sessions have read the same values from their login records.
@@ -100,8 +88,8 @@ void misspellEachName(Record& record, const std::function<void(const std::string
   }
 }
 
-// In the tutorial, the player upgrades a card and fuses another one, which needs a laboratory and a golden
-// card.
+// In the tutorial, the player upgrades a card, gets the special card "sp_red_smash", builds a laboratory, and
+// fuses the exorcist there.
 TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   Lobby lobby;
   User& user = lobby.logInAs("new").user;
@@ -112,7 +100,7 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   EXPECT_FALSE(user.inventoryCard("sp_red_smash")) << "the player should get this card in the tutorial";
 
   user.putNewInventoryBuilding(*lobby.items.find<InventoryBuildingSKU>("bld_alchemylab"));
-  EXPECT_FALSE(user.hasAnyFuseRecipesApplicable()) << "the golden card is missing";
+  EXPECT_FALSE(user.hasAnyFuseRecipesApplicable()) << "the special card is missing";
   user.putInventorySpecialCard(*lobby.items.find<InventorySpecialCardSKU>("sp_red_smash"));
   EXPECT_TRUE(user.fuseRecipeApplicable(*lobby.items.find<InventoryUnitCardSKU>("c_red_exorcist")));
 }
@@ -122,12 +110,22 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
 
-  const std::string text = reportOf(session);  // lists the player's data
-  for (const char* detail :
-       {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
-        "miners, ready in", "miners, ready\n", "opens in", "clone (black)",
-        "WOLVES of Marta, 5 members of 20", "(collected)", "unread"}) {
-    EXPECT_THAT(text, HasSubstr(detail));
+  const struct {
+    const char *neededForViews, *textInReport;
+  } cases[] = {{"a name", "Marta, se@rich"},
+               {"the highest league", "Diamond league"},
+               {"an active VIP account", "VIP for 12d."},
+               {"a building that is being upgraded", "Arsenal 4, the next level in 1min."},
+               {"a mine at work", "miners, ready in"},
+               {"a mine whose load is ready", "miners, ready\n"},
+               {"a locked trophy chest", "opens in"},
+               {"a black card", "clone (black)"},
+               {"a clan with members", "WOLVES of Marta, 5 members of 20"},
+               {"a daily quest whose reward was collected", "(collected)"},
+               {"new mail", "unread"}};
+  const std::string report = reportOf(session);  // lists the player's data
+  for (const auto& [neededForViews, textInReport] : cases) {
+    EXPECT_THAT(report, HasSubstr(textInReport)) << "the player should have " << neededForViews;
   }
 
   EXPECT_TRUE(session.user.currentDeck().complete());
@@ -141,26 +139,49 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
       << "one card's shards should be incomplete";
 }
 
-// Checks each field of LoginData. The structured binding below needs a name for each of them, so the test
-// doesn't compile if a new field isn't listed here.
+// Checks each field of LoginData. The structured binding needs a name for each of them, so the test doesn't
+// compile if a new field isn't listed here. Check the new field below, too, and add a value for it to
+// `loginWithAllValues`.
 TEST(RichPlayer, loginOfTheRichPlayerSetsAllFields) {
-#define FIELDS                                                                                             \
-  SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
-      last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \
-      duel_hp_tab, turn_timeout, last_duel_uuid, dungeon_is_free, next_firstvictoryreward_time,            \
-      toprank_tab_info, next_day_time, daily_quests_tracker, weeklyevent, specialact_type, specialact_end, \
-      dragonegg_regen_time, secret_chest_unlock_time, lottery_end_time
-#define NAMES_OF(...) #__VA_ARGS__
-#define EXPECT_ALL_TO_BE_SET(...) expectAllToBeSet(NAMES_OF(__VA_ARGS__), __VA_ARGS__)
   Lobby lobby;
-  const GameSession& session = lobby.logInWith(loginAfterPlay(lobby));
-  const auto& [FIELDS] = *session.login;
-  EXPECT_ALL_TO_BE_SET(FIELDS);
+  const GameSession& session = lobby.logInWith(loginWithAllValues(lobby));
+  const auto& [SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first,
+               superuser_level, last_pdata_set_time, last_donation_time, last_support_ticket_sent,
+               appfriends_used_in_mines, duel_hp_tab, turn_timeout, last_duel_uuid, dungeon_is_free,
+               next_firstvictoryreward_time, toprank_tab_info, next_day_time, daily_quests_tracker,
+               weeklyevent, specialact_type, specialact_end, dragonegg_regen_time, secret_chest_unlock_time,
+               lottery_end_time] = *session.login;
+
+  const auto isSet = []<class Value>(const Value& value) { return value != Value(); };
+  EXPECT_TRUE(isSet(SESSION_CONFIG_RAW));
+  EXPECT_TRUE(isSet(SESSION_DATA_RAW));
+  EXPECT_TRUE(isSet(app_version_available));
+  EXPECT_TRUE(isSet(login_time));
+  EXPECT_TRUE(isSet(is_first));
+  EXPECT_TRUE(isSet(superuser_level));
+  EXPECT_TRUE(isSet(last_pdata_set_time));
+  EXPECT_TRUE(isSet(last_donation_time));
+  EXPECT_TRUE(isSet(last_support_ticket_sent));
+  EXPECT_TRUE(isSet(appfriends_used_in_mines));
+  EXPECT_TRUE(isSet(duel_hp_tab));
+  EXPECT_TRUE(isSet(turn_timeout));
+  EXPECT_TRUE(isSet(last_duel_uuid));
+  EXPECT_TRUE(isSet(dungeon_is_free));
+  EXPECT_TRUE(isSet(next_firstvictoryreward_time));
+  EXPECT_TRUE(isSet(toprank_tab_info));
+  EXPECT_TRUE(isSet(next_day_time));
+  EXPECT_TRUE(isSet(daily_quests_tracker));
+  EXPECT_TRUE(isSet(weeklyevent));
+  EXPECT_TRUE(isSet(specialact_type));
+  EXPECT_TRUE(isSet(specialact_end));
+  EXPECT_TRUE(isSet(dragonegg_regen_time));
+  EXPECT_TRUE(isSet(secret_chest_unlock_time));
+  EXPECT_TRUE(isSet(lottery_end_time));
 }
 
-// Misspells each name in a part of the login record, and logs in with it. Returns for each name whether this
-// made a difference.
-std::map<std::string, bool> findNamesThatMatter(Lobby& lobby, const Record& login, const std::string& part) {
+// Misspells each name in a part of the login record, and logs in with it. Returns for each name whether the
+// lobby reads it, so that the misspelling made a difference.
+std::map<std::string, bool> whichNamesAreRead(Lobby& lobby, const Record& login, const std::string& part) {
   lobby.logInWith(login);
   const std::shared_ptr<GameSession> correctSession = lobby.session;
   const auto isDifferentAfter = [&](const Record& misspelledLogin) {
@@ -175,12 +196,12 @@ std::map<std::string, bool> findNamesThatMatter(Lobby& lobby, const Record& logi
   std::map<std::string, bool> names;
   Record content = partOf(login, part);
   misspellEachName(content, [&](const std::string& name) {
-    bool& matters = names[name];
+    bool& isRead = names[name];
     // One occurrence is enough, since a value that is read as 0 may make no difference elsewhere.
-    if (matters) return;
+    if (isRead) return;
     Record misspelledLogin = login;
     misspelledLogin[part] = content.dump();
-    matters = isDifferentAfter(misspelledLogin);
+    isRead = isDifferentAfter(misspelledLogin);
   });
   return names;
 }
@@ -189,11 +210,11 @@ std::map<std::string, bool> findNamesThatMatter(Lobby& lobby, const Record& logi
 // name in the login record. If the session is the same as before, the lobby doesn't read that name.
 TEST(RichPlayer, everyNameInTheLoginIsRead) {
   Lobby lobby;
-  lobby.log.sink = [](const std::string&) {};
-  const Record login = loginAfterPlay(lobby);
+  lobby.disableLog();  // items with a misspelled name are logged
+  const Record login = loginWithAllValues(lobby);
   for (const char* part : {"user", "session"}) {
-    for (const auto& [name, matters] : findNamesThatMatter(lobby, login, part)) {
-      EXPECT_TRUE(matters) << part << ", " << name << ": the lobby doesn't read it";
+    for (const auto& [name, isRead] : whichNamesAreRead(lobby, login, part)) {
+      EXPECT_TRUE(isRead) << part << ", " << name << ": the lobby doesn't read it";
     }
   }
 }
@@ -202,7 +223,7 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
 // session that can be read without a crash.
 TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
   Lobby lobby;
-  lobby.log.sink = [](const std::string&) {};
+  lobby.disableLog();
   int rejectedLogins = 0, acceptedLogins = 0;
   const auto logInAndReadSession = [&](const Record& login) {
     const bool isRejected = !lobby.errorOfLogin(login).empty();
@@ -227,8 +248,9 @@ TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
     });
   }
 
-  EXPECT_GT(rejectedLogins, 100);
-  EXPECT_GT(acceptedLogins, 100);
+  constexpr int many = 100;
+  EXPECT_GT(rejectedLogins, many) << "the lobby should notice most damage to important values";
+  EXPECT_GT(acceptedLogins, many) << "most damage to other values should do no harm";
 }
 
 }  // namespace

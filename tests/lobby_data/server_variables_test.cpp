@@ -2,6 +2,7 @@
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
+#include "runtime/text.h"
 #include "server/login_record.h"
 
 namespace lobby {
@@ -50,22 +51,24 @@ TEST(ServerVariables, numbersOfTheConfigurationAreReadTolerantly) {
 
 TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
   Record config = shippedConfig();
+  config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_2,1";  // item, currency, price
+  config["VIP_PARAMS"] = "20;20;30;2";  // the third number should be the same as the first
+  config["RANK_SOFTCURRENCY_MOD"] = "0;2;4";
+  config["achievements_tab"] = Record::array({"none", Record::array({1, 2, 3})});
+  config["boosters_tab"] = 5;
   config.erase("BUILDINGS_UPGRADE_SMITH");
   config.erase("FUSING_RECIPES");
-  config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_2,1";
-  config["RANK_SOFTCURRENCY_MOD"] = "0;2;4";
-  config["VIP_PARAMS"] = "20;20;30;2";
-  config["achievements_tab"] = Record::array({1, Record::array({1, 2, 3})});
-  config["boosters_tab"] = 5;
 
-  EXPECT_EQ(faultsOf(config),
-            "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values\n"
-            "config, VIP_PARAMS: not N;any;N;2\n"
-            "config, RANK_SOFTCURRENCY_MOD: not 15 values\n"
-            "config, achievements_tab, row 1: not 3 values\n"
-            "config, BUILDINGS_UPGRADE_SMITH: missing\n"
-            "config, FUSING_RECIPES: missing\n"
-            "config, boosters_tab: of the wrong type");
+  const std::vector<std::string> faults = runtime::split(faultsOf(config), "\n");
+  EXPECT_THAT(faults, testing::UnorderedElementsAreArray({
+                          "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values",
+                          "config, VIP_PARAMS: not N;any;N;2",
+                          "config, RANK_SOFTCURRENCY_MOD: not 15 values",
+                          "config, achievements_tab, row 1: not 3 values",
+                          "config, boosters_tab: of the wrong type",
+                          "config, BUILDINGS_UPGRADE_SMITH: missing",
+                          "config, FUSING_RECIPES: missing",
+                      }));
 }
 
 TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
@@ -76,14 +79,16 @@ TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
 
   EXPECT_THAT(variables.league_thresholds, ElementsAre(10, 20));
   EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u) << "this number is optional";
-  EXPECT_THROW(faults.throwIfAny(), std::runtime_error) << "inapp_pricetiers is missing";
+  EXPECT_THAT([&] { faults.throwIfAny(); },
+              testing::ThrowsMessage<std::runtime_error>("session, inapp_pricetiers: missing"));
 }
 
 // Units cost (4 + 2 * tier) to the power of (2 + level / 9), and a quarter more for each subtier, rounded up
 // to a multiple of 5. Spells and weapons cost (1 + tier) squared.
 TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
-  variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, 1, 0.25};
+  constexpr double moreAtLevel9 = 1, morePerSubtier = 0.25;
+  variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, moreAtLevel9, morePerSubtier};
   variables.FORMULA_UPGRADE_SUPPORT = {1, 1, 2, 0};
 
   EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u)
@@ -94,20 +99,25 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/0, familyOfBosses, /*level=*/0), 325u)
       << "a tierless card counts as tier 7, whatever its family: 18 * 18, up to a multiple of 5";
   EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u);
-
-  const ServerVariables withoutFormula;
-  EXPECT_EQ(withoutFormula.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 5u);
 }
 
-// The first coefficient is the chance at level 5, the second one what is added at level 0, both in percent.
+TEST(ServerVariables, upgradeWithoutAFormulaHasTheLowestPrice) {
+  const ServerVariables withoutFormula;
+  EXPECT_EQ(withoutFormula.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 5u)
+      << "prices are multiples of 5";
+}
+
+// The first coefficient is the chance at level 5, in percent. The second one is what level 0 adds to it. Each
+// further level adds a fifth less.
 TEST(ServerVariables, upgradeChancesFallWithTheLevel) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};
   variables.FORMULA_UPGRADE_SUPPORT_PERC = {-30.2, 60};
 
   EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/0, /*fused=*/false), 20u + 70u);
-  EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/3, /*fused=*/true), 20u + 70u * 2u / 5u - 5u)
-      << "level 3 still adds two fifths of the 70%, and fused cards have 5% less";
+  constexpr unsigned lessForFusedCards = 5;
+  EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/3, /*fused=*/true),
+            20u + 70u * 2u / 5u - lessForFusedCards);
   EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/0), 30u) << "60 - 30.2, rounded up";
   EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/4), 1u) << "at least 1%";
 }
@@ -169,18 +179,33 @@ TEST_F(ServerFile, upgradesAndValuesOfAllBuildingsAreRead) {
   }
 }
 
-// `buildingRows` counts the rows of values that depend on a building's level, such as a mine's yield. The
-// castle has no such values.
-TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
+TEST_F(ServerFile, castleAndCitadelHaveTheMostLevels) {
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
-    const char* highest = BuildingKind::of(id).is(BuildingKind::CLAN) ? "bld_clancitadel" : "bld_castle";
+    const bool isOfAClan = BuildingKind::of(id).is(BuildingKind::CLAN);
+    const char* highest = isOfAClan ? "bld_clancitadel" : "bld_castle";
     EXPECT_LE(upgrades.size(), variables.buildings_upgrade_info.at(highest).size())
         << id << " has more levels than " << highest;
-    const std::size_t levels = upgrades.size() + 1;  // the first level needs no upgrade
-    EXPECT_EQ(variables.buildingRows(id), id == "bld_castle" ? 0 : levels) << id;
-    EXPECT_LE(upgrades.front().time_minutes, 60u) << id << ": the first upgrade takes more than an hour";
   }
+}
 
+TEST_F(ServerFile, firstUpgradeOfEachBuildingTakesAtMostAnHour) {
+  for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
+    EXPECT_LE(upgrades.front().time_minutes, 60u) << id;
+  }
+}
+
+// `buildingRows` counts the levels for which a building has values, such as a mine's yield.
+TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
+  for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
+    if (id == "bld_castle") continue;
+    const std::size_t levels = upgrades.size() + 1;  // the first level needs no upgrade
+    EXPECT_EQ(variables.buildingRows(id), levels) << id;
+  }
+  EXPECT_EQ(variables.buildingRows("bld_castle"), 0u) << "the castle has no values";
+}
+
+// Mines, for example, have three values for each level: yield, minutes and slots.
+TEST_F(ServerFile, buildingsHaveAllValuesOfALevel) {
   const struct {
     const char* building;
     std::size_t levels, valuesPerLevel;
@@ -226,16 +251,20 @@ TEST_F(ServerFile, listsHaveAValueForEachCase) {
 // In the tutorial, players buy a booster, a forge, a laboratory and a gold mine. They also upgrade a card,
 // and fuse the exorcist.
 TEST_F(ServerFile, newPlayerCanAffordTheTutorial) {
-  const auto priceOf = [&](const char* item) { return variables.shop_pricelist.at(item).price; };
-  const std::uint32_t purchases =
-      priceOf("booster_1") + priceOf("bld_smith") + priceOf("bld_alchemylab") + priceOf("bld_goldmine");
+  std::uint32_t purchases = 0;
+  for (const char* item : {"booster_1", "bld_smith", "bld_alchemylab", "bld_goldmine"}) {
+    const ShopPricelistEntry& entry = variables.shop_pricelist.at(item);
+    EXPECT_EQ(entry.currency, CurrencyType::CURRENCY_COINS) << item;
+    purchases += entry.price;
+  }
   const std::uint32_t cardUpgrade = variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
-  constexpr unsigned firstLevel = 0, priceColumn = 1;
-  const std::uint32_t fusion = variables.buildingValue("bld_alchemylab", firstLevel, priceColumn);
+  // Each level of the laboratory has two values: the highest tier that it can fuse, and the price of a
+  // fusion.
+  constexpr unsigned firstLevel = 0, priceOfAFusion = 1;
+  const std::uint32_t fusion = variables.buildingValue("bld_alchemylab", firstLevel, priceOfAFusion);
 
   const Record& coinsOfNewPlayers = serverFile()["players"]["new"]["user"]["free_soft_currency"];
   EXPECT_LE(purchases + cardUpgrade + fusion, coinsOfNewPlayers);
-  EXPECT_EQ(variables.shop_pricelist.at("booster_1").currency, CurrencyType::CURRENCY_COINS);
   EXPECT_THAT(variables.boosters.at("booster_1").cards, testing::Contains("sp_red_smash"))
       << "fusing the exorcist uses up this card";
 }

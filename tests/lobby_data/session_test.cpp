@@ -121,12 +121,11 @@ TEST(Session, russianDescriptionOfADailyQuestAgreesWithItsNumber) {
 TEST(Session, newDayResetsDailyQuestsUntilTheServerReportsProgress) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
-  const QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
+  const QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");  // is complete
 
   session.beginNewDay();
   EXPECT_EQ(duels.progress, 0);
-  const double secondsLeft = session.login->next_day_time - lobby.gameClock.now();
-  EXPECT_EQ(core::FormatClockTimeInterval(secondsLeft * 1000), "--:--")
+  EXPECT_EQ(session.login->next_day_time, std::numeric_limits<double>::infinity())
       << "the end of the new day isn't known yet";
 
   const bool isQuestKnown = session.updateQuest({"daily_duels", /*progress=*/1, /*next_day_ms=*/5000});
@@ -169,23 +168,31 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   GameSession& session = lobby.logInAs("rich");
   const Clan* clan = session.user_clan();
   const InventoryCard* card = session.user.inventoryCard("c_red_knight");
-  const ShopPricelistEntry& priceListEntry = session.server_vars.shop_pricelist.begin()->second;
-  const std::uint32_t price = priceListEntry.price;
-  session.socialuser_map["vk@1"].first_name = "Oleg";
+  const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
+  session.socialuser_map["vk@1"].first_name = "Oleg";  // the profile of a friend, which isn't in the record
 
   Record newer = lobby.loginRecord("rich");
   changePart(newer, "session", seasonOfClans(9));
   changePart(newer, "session", {{"clan", {{"snapshot", {{"points", 7}}}}}});
-  changePart(newer, "session", {{"dailybonus_slot", 4}});  // instead of 2
   session.renew(newer);
-
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
-  EXPECT_EQ(priceListEntry.price, price) << "the price list's entries should stay valid";
-  EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers the daily bonus";
+  EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price);
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
+}
+
+// `dailybonus_slot` in the record is the bonus that the player can collect.
+TEST(Session, sessionRenewalOnTheSameDayKeepsTheDailyBonus) {
+  Lobby lobby;
+  GameSession& session = lobby.logInAs("rich");
+  EXPECT_EQ(session.dailybonus_stage, 2u);
+
+  Record newer = lobby.loginRecord("rich");
+  changePart(newer, "session", {{"dailybonus_slot", 4}});
+  session.renew(newer);
+  EXPECT_EQ(session.dailybonus_stage, 2u);
 }
 
 TEST(Session, renewalFromABrokenRecordChangesNothing) {
@@ -200,6 +207,7 @@ TEST(Session, renewalFromABrokenRecordChangesNothing) {
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
 }
 
+// The sample player's clan has five members, and its shop has level 2.
 TEST(Clan, clanIsUpdatedInPlace) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
@@ -216,7 +224,8 @@ TEST(Clan, clanIsUpdatedInPlace) {
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(clan->softcurrency, 2u) << "the realtime value replaces the snapshot's";
-  EXPECT_EQ(clan->members->size(), 5u) << "an update without members keeps them";
+  EXPECT_EQ(clan->members->size(), 5u)
+      << "their new number doesn't matter, since the update lists no members";
   EXPECT_EQ(shop->level(), 0u);
 }
 
@@ -250,16 +259,17 @@ TEST(Clan, invalidRecordDoesNotChangeTheClan) {
   EXPECT_THROW(session.precacheClan(withoutTag), std::runtime_error);
 }
 
-// The sample player's clan has buildings and members, such as Vera. The other clan has neither.
+// The sample player's clan has buildings, and five members such as Vera. The other clan has neither.
 TEST(Clan, clanBonusesDependOnItsBuildings) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
   const Clan& clan = *session.user_clan();
-  EXPECT_GE(clan.membersCapacity(), 4u) << "the citadel determines it";
+  EXPECT_GE(clan.membersCapacity(), 5u) << "the citadel should have room for all members";
   EXPECT_GT(clan.catalystExtraPercents(), 0u) << "from the obelisk";
   EXPECT_TRUE(clan.readyForClanWars()) << "wars require the gates";
 
   Clan& emptyClan = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
+  EXPECT_EQ(emptyClan.membersCapacity(), 0u);
   EXPECT_EQ(emptyClan.catalystExtraPercents(), 0u);
   EXPECT_EQ(emptyClan.clanshopDiscountPercents(), 0u);
   EXPECT_EQ(emptyClan.findMember("se@~Vera"), nullptr) << "its record contains no members";
@@ -302,29 +312,34 @@ Record war() {
             {"map_file", R"({"width": 6})"}}}};
 }
 
+TEST(ClanWar, historyMapAndActionsAreReadFromTheRecord) {
+  const ClanWar clanWar(war());
+  EXPECT_EQ(clanWar.turns_data_available, 2u) << "the history contains two turns";
+  EXPECT_EQ((*clanWar.map_raw)["width"], 6);
+  EXPECT_EQ(clanWar.players[0].act, 5u) << "the record's bits for the actions of this turn";
+}
+
+// The first player of `war()` had 10 health in the past, and is dead now.
 TEST(ClanWar, clanWarShowsItsCurrentStateFirst) {
   ClanWar clanWar(war());
   const ClanWarPlayer& player = clanWar.players[0];
-  EXPECT_EQ(clanWar.turns_data_available, 2u) << "the history contains two turns";
-  EXPECT_EQ((*clanWar.map_raw)["width"], 6);
   EXPECT_TRUE(player.dead());
-  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr)
-      << "the player died in this cell, and dead ones aren't found";
-  EXPECT_EQ(player.act, 5u) << "the record's bits for the actions of this turn";
+  EXPECT_EQ(player.state().x, 2u);
+  EXPECT_EQ(player.state().y, 2u);
+  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "only living players are found";
 }
 
-// The first player of `war()` had 10 health at the start of both turns, and is dead now, in the cell (2, 2).
-// The damage that this player has done was 0, then 20, and is 40 now.
+// When the second turn began, the first player of `war()` was in the cell (2, 1), with 10 health, and had
+// done 20 damage. Now the player is dead in the cell (2, 2), and has done 40 damage.
 TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   ClanWar clanWar(war());
   ClanWarPlayer& player = clanWar.players[0];
 
-  // A quarter of the way from the second state, with 10 health and 20 damage done, to the present
-  player.setTime(1.25);
-  EXPECT_EQ(player.hp(), 7u) << "10 + 0.25 * (0 - 10), rounded down";
+  player.setTime(1.25);  // a quarter of the second turn
+  EXPECT_EQ(player.hp(), 7u) << "10 - 10 / 4, rounded down";
   EXPECT_EQ(player.damage_done(), 20u + (40u - 20u) / 4u);
   EXPECT_TRUE(player.hasMovementIntent()) << "the player is leaving the cell (2, 1)";
-  EXPECT_EQ(clanWar.findPlayerAt(2, 1), &player);
+  EXPECT_EQ(clanWar.findPlayerAt(2, 1), &player) << "players are found in the cell that they are leaving";
 
   // In cube coordinates, r is 0 in the cell (2, 1), and 1 in the cell (2, 2).
   const auto [q, r, s] = player.position();
@@ -334,34 +349,41 @@ TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   EXPECT_NEAR(q + r + s, 0, 1e-9) << "the sum of cube coordinates is always 0";
 }
 
+// Times are counted in turns. The history of `war()` begins at 0, and 2 is the present.
 TEST(ClanWar, timeOutsideOfTheHistoryShowsItsEndOrStart) {
   ClanWar clanWar(war());
   ClanWarPlayer& player = clanWar.players[0];
-  for (const double afterTheHistory : {2., 99.5}) {
-    player.setTime(afterTheHistory);
-    EXPECT_TRUE(player.dead()) << "this is the player's current state";
+  for (const double presentOrLater : {2., 99.5}) {
+    player.setTime(presentOrLater);
+    EXPECT_TRUE(player.dead()) << "the player is dead now";
   }
-  player.setTime(std::nan(""));
-  EXPECT_EQ(player.hp(), 10u) << "the health at the start";
+  for (const double earlierOrInvalid : {-1., std::nan("")}) {
+    player.setTime(earlierOrInvalid);
+    EXPECT_EQ(player.hp(), 10u) << "the health at the start";
+  }
 }
 
-TEST(ClanWar, clanWarHasNoHistoryInItsFirstTurn) {
+TEST(ClanWar, clanWarWithoutAHistoryShowsItsCurrentState) {
   Record firstTurn = war();
   firstTurn["snapshot"]["history"] = "";
   const ClanWar clanWar(firstTurn);
-  EXPECT_EQ(clanWar.players.at(0).state().x, 2u) << "the current column";
+  const ClanWarPlayerState& state = clanWar.players.at(0).state();
+  EXPECT_EQ(state.x, 2u) << "the player is in the cell (2, 2)";
+  EXPECT_EQ(state.y, 2u) << "the player is in the cell (2, 2)";
 }
 
 TEST(ClanWar, clanWarKnowsTheTimeLeftInTheCurrentTurn) {
-  const ClanWar clanWar(war());
-  constexpr double start = 1000, turn = 100, turns = 5;  // milliseconds
-  constexpr double sinceTurnBegan = 30;
+  constexpr double start = 1000, turn = 100;  // milliseconds
+  constexpr int numTurns = 5;
+  Record raw = war();
+  raw["snapshot"]["reg_date"] = start;
+  raw["snapshot"]["turn_duration_ms"] = turn;
+  raw["snapshot"]["total_turns"] = numTurns;
+  const ClanWar clanWar(raw);
 
-  EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "the war hasn't begun";
-  const double inSecondTurn = start + turn + sinceTurnBegan;
-  EXPECT_EQ(clanWar.nextTurnIsMs(inSecondTurn), turn - sinceTurnBegan);
-  const double afterLastTurn = start + turns * turn + sinceTurnBegan;
-  EXPECT_FALSE(clanWar.nextTurnIsMs(afterLastTurn)) << "the war is over";
+  EXPECT_FALSE(clanWar.nextTurnIsMs(/*now_ms=*/0)) << "the war hasn't begun";
+  EXPECT_EQ(clanWar.nextTurnIsMs(start + turn + 30), turn - 30) << "the second turn began 30 ms ago";
+  EXPECT_FALSE(clanWar.nextTurnIsMs(start + numTurns * turn + 30)) << "the war is over";
 }
 
 TEST(ClanWar, clanWarIdContainsClansLandAndMapSize) {
@@ -407,8 +429,8 @@ class Mail : public testing::Test {
   // id, name and picture, the values that the text mentions, and a reward. "-" stands for no values or
   // reward.
   static std::string mail(const std::string& type, const std::string& values = "-",
-                          const std::string& reward = "-") {
-    return "7\n1000\n1\n" + type + "\nse@a\nAnn\n\n" + values + "\n" + reward;
+                          const std::string& reward = "-", const std::string& formatVersion = "1") {
+    return "7\n1000\n" + formatVersion + "\n" + type + "\nse@a\nAnn\n\n" + values + "\n" + reward;
   }
   ReceivedMail read(const std::string& mail) {
     mailbox.init(packed({mail}), log);
@@ -421,23 +443,29 @@ class Mail : public testing::Test {
 };
 
 TEST_F(Mail, mailThatCannotBeReadIsSkipped) {
-  EXPECT_FALSE(mailbox.had_initial_fetch());
-
-  const std::string withoutRewardLine = "7\n1000\n1\nCLANWAR_DEAD\nse@a\nAnn\n\n-";  // this line is optional
-  const std::string unknownVersion = "8\n1000\n2\nBROADCAST\nse@a\nAnn\n\n-";        // 2 instead of 1
+  const std::string unknownFormat = mail("BROADCAST", "-", "-", /*formatVersion=*/"2");
   const std::string truncated = "9\n1000";
   constexpr int notAText = 12;
-  mailbox.init(packed({mail("CLANWAR_KILL"), mail("CLAN_JOIN_REQUEST"), mail("BROADCAST"),
-                       mail("CLANWAR_FINISHED"), withoutRewardLine, mail("FROM_THE_FUTURE"),
-                       mail("DAILY_QUESTS"), unknownVersion, truncated, notAText}),
-               log);
-  EXPECT_EQ(mailbox.entries->size(), 6u) << "the last three and the mail from the future can't be read";
+  const std::string complete = mail("CLANWAR_DEAD");
+  const std::string withoutReward = complete.substr(0, complete.rfind('\n'));  // this line is optional
 
-  // After an invalid answer, the mailbox stays as it was.
+  EXPECT_FALSE(mailbox.had_initial_fetch());
+  mailbox.init(packed({mail("UNKNOWN_TYPE"), unknownFormat, truncated, notAText,  // can't be read
+                       withoutReward, mail("CLANWAR_KILL"), mail("CLAN_JOIN_REQUEST"), mail("BROADCAST"),
+                       mail("CLANWAR_FINISHED"), mail("DAILY_QUESTS")}),
+               log);
+  EXPECT_TRUE(mailbox.had_initial_fetch());
+  EXPECT_EQ(mailbox.entries->size(), 6u);
+}
+
+TEST_F(Mail, invalidListOfMailsChangesNothing) {
+  mailbox.init(packed({mail("BROADCAST"), mail("BROADCAST"), mail("BROADCAST")}), log);
   mailbox.entries->at(1).deleted = true;
   mailbox.removeDeleted();
+  EXPECT_EQ(mailbox.entries->size(), 2u);
+
   EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
-  EXPECT_EQ(mailbox.entries->size(), 6u - 1u) << "a broken list should change nothing";
+  EXPECT_EQ(mailbox.entries->size(), 2u);
 }
 
 TEST_F(Mail, mailAboutAKillContainsItsReward) {
@@ -451,22 +479,29 @@ TEST_F(Mail, mailAboutAKillContainsItsReward) {
   EXPECT_EQ(kill.flags(), Mailbox::FLAG_ACCEPT_ALLOWED | Mailbox::FLAG_FROM_CLAN);
 }
 
-TEST_F(Mail, unreadableOrMissingValuesAreLeftOut) {
+// "-" stands for no values or reward.
+TEST_F(Mail, mailNeedsNeitherValuesNorAReward) {
   const ReceivedMail joinRequest = read(mail("CLAN_JOIN_REQUEST", /*values=*/"-", /*reward=*/"-"));
   EXPECT_EQ(joinRequest.subject(english), "Clan join request");
   EXPECT_FALSE(joinRequest.resource);
   EXPECT_FALSE(joinRequest.attachment);
 
-  const ReceivedMail deathWithoutValues = read(mail("CLANWAR_DEAD", /*values=*/"-"));
-  EXPECT_EQ(deathWithoutValues.body(english), "");
+  const ReceivedMail deathInAClanWar = read(mail("CLANWAR_DEAD", /*values=*/"-"));
+  EXPECT_EQ(deathInAClanWar.body(english), "") << "this text consists of values";
+}
 
-  const ReceivedMail victory = read(mail(
-      "CLANWAR_FINISHED",
-      R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})",
-      /*reward=*/"{broken"));
-  EXPECT_THAT(victory.body(english),
-              testing::StartsWith("Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. "));
-  EXPECT_FALSE(victory.resource) << "its reward can't be read";
+TEST_F(Mail, mailAboutAClanWarSaysHowItEnded) {
+  const Record war = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1}, {"team_index", 1},
+                      {"turns", 3},   {"duration_sec", 3720}, {"hp", 0},     {"army", 9}};
+  const ReceivedMail victory = read(mail("CLANWAR_FINISHED", war.dump()));
+  EXPECT_EQ(victory.body(english),
+            "Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. Turns: 3. Your army (power 9) fell "
+            "heroically after dealing 0 damage. The winning clan gets 0 coins and 0 clan points.");
+}
+
+TEST_F(Mail, rewardThatCannotBeReadIsLeftOut) {
+  const ReceivedMail victory = read(mail("CLANWAR_FINISHED", /*values=*/"{}", /*reward=*/"{broken"));
+  EXPECT_FALSE(victory.resource);
 }
 
 TEST_F(Mail, mailFromTheAdministrationMentionsItsValues) {
@@ -482,27 +517,45 @@ TEST_F(Mail, mailFromTheAdministrationMentionsItsValues) {
 // A chat message is a list: its type, the sender's id, name and rank, the Unix time in milliseconds, and
 // values that depend on the type.
 TEST(Chat, chatMessagesOfEveryKindAreRead) {
-  constexpr int talk = 0, banned = 1, cardUpgrade = 2, arenaVictory = 5, unknown = 7;
-  constexpr double minute = 60e3, hour = 60 * minute;
-  runtime::ManualClock clock;
-  clock.offset = 180;  // minutes: the player's time is three hours ahead
+  constexpr int talk = 0, banned = 1, cardUpgrade = 2, cardFromShards = 3, cardFromLottery = 4,
+                arenaVictory = 5, unknown = 99;
+  constexpr int rank = 3, time = 0;
+  const runtime::ManualClock clock;
 
-  const ChatMessage hello({talk, "se@a", "Ann", 3, 6 * hour + 5 * minute, "hello"}, clock);
-  EXPECT_EQ(hello.date, "09:05");
+  const ChatMessage hello({talk, "se@a", "Ann", rank, time, "hello"}, clock);
   EXPECT_EQ(hello.text, "hello");
   EXPECT_FALSE(hello.replied_to);
 
-  const ChatMessage victory({arenaVictory, "se@a", "Ann", 3, -minute, "se@b", "Bob", 20, "duel-1"}, clock);
-  EXPECT_EQ(victory.date, "02:59") << "a minute before 1970";
-  EXPECT_EQ(victory.opponent_name, "Bob");
-  EXPECT_EQ(victory.arena_uuid, "duel-1");
-
-  const ChatMessage upgrade({cardUpgrade, "se@a", "Ann", 3, 0, "c_red_knight", /*level=*/4}, clock);
-  EXPECT_EQ(upgrade.card_level, 4u);
   const ChatMessage bannedPlayer({banned, "se@a", "Ann"}, clock);
   EXPECT_EQ(bannedPlayer.date, "") << "an entry of the list of banned players has no time";
+
+  const ChatMessage upgrade({cardUpgrade, "se@a", "Ann", rank, time, "c_red_knight", /*level=*/4}, clock);
+  EXPECT_EQ(upgrade.card_level, 4u);
+  for (const int newCard : {cardFromShards, cardFromLottery}) {
+    const ChatMessage message({newCard, "se@a", "Ann", rank, time, "c_red_knight"}, clock);
+    EXPECT_EQ(message.card_id, "c_red_knight");
+  }
+
+  constexpr int gameVersion = 20;
+  const ChatMessage victory({arenaVictory, "se@a", "Ann", rank, time, "se@b", "Bob", gameVersion, "duel-1"},
+                            clock);
+  EXPECT_EQ(victory.opponent_name, "Bob");
+  EXPECT_EQ(victory.arena_gameplay_version, gameVersion);
+  EXPECT_EQ(victory.arena_uuid, "duel-1");
+
   const ChatMessage fromTheFuture(Record{unknown}, clock);
   EXPECT_FALSE(fromTheFuture.ofKnownType());
+}
+
+TEST(Chat, chatMessageShowsTheLocalTime) {
+  constexpr double minute = 60e3, hour = 60 * minute;  // milliseconds
+  runtime::ManualClock clock;
+  clock.offset = 180;  // minutes: the player's time is three hours ahead
+  const auto dateOf = [&](double unixTime) {
+    return ChatMessage({/*type=*/0, "se@a", "Ann", /*rank=*/3, unixTime, "hello"}, clock).date;
+  };
+  EXPECT_EQ(dateOf(6 * hour + 5 * minute), "09:05");
+  EXPECT_EQ(dateOf(-minute), "02:59") << "a minute before 1970";
 }
 
 TEST(Chat, invalidChatMessagesAreRejected) {
@@ -628,7 +681,7 @@ void readMailLines(const Record& lines) {
 // exception, or leave an object whose functions can be called.
 TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   Lobby lobby;
-  lobby.log.sink = [](const std::string&) {};
+  lobby.disableLog();
   GameSession& session = lobby.logInAs("rich");
 
   readWithDamages(war(), readClanWar);
@@ -636,19 +689,28 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   const Record valuesOfMail = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
                                {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
   const Record reward = {{"type", "coins"}, {"amount", 5}};
-  readWithDamages({"7", "1000", "1", "CLANWAR_FINISHED", "se@a", "Ann", "", valuesOfMail, reward},
-                  readMailLines);
+  const Record linesOfMail = {/*id*/ "7",         /*time*/ "1000",   /*format version*/ "1",
+                              "CLANWAR_FINISHED", /*sender*/ "se@a", "Ann",
+                              /*picture*/ "",     valuesOfMail,      reward};
+  readWithDamages(linesOfMail, readMailLines);
 
-  const Record chatMessageAboutAVictory = {5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"};
-  readWithDamages(chatMessageAboutAVictory, [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
+  const Record arenaVictoryInChat = {/*type*/ 5,
+                                     /*sender*/ "se@a",   "Ann",
+                                     /*rank*/ 3,
+                                     /*time*/ 1000,
+                                     /*opponent*/ "se@b", "Bob",
+                                     /*game version*/ 20,
+                                     /*duel*/ "duel-1"};
+  readWithDamages(arenaVictoryInChat, [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
 
-  const Record offerOfAnArenaDuel = {"se@q", "Q", 900, 800, 300, 7};
-  readWithDamages(offerOfAnArenaDuel, [](const Record& raw) { ArenaOffer{raw}; });
+  const Record arenaOffer = {/*opponent*/ "se@q", "Q",         /*rating*/ 900,
+                             /*mmr*/ 800,         /*bet*/ 300, /*key*/ 7};
+  readWithDamages(arenaOffer, [](const Record& raw) { ArenaOffer{raw}; });
 
-  const Record progressOfADailyQuest = {"daily_duels", 1, 5000};
-  readWithDamages(progressOfADailyQuest, [&](const Record& progress) {
+  const Record progressOfAQuest = {"daily_duels", /*progress*/ 1, /*end of the day*/ 5000};
+  readWithDamages(progressOfAQuest, [&](const Record& progress) {
     const bool isQuestKnown = session.updateQuest(progress);
-    if (!isQuestKnown) throw std::runtime_error("an unknown quest");
+    if (!isQuestKnown) throw std::runtime_error("an unknown quest");  // counts as rejected
   });
 }
 

@@ -26,8 +26,7 @@ class Player : public testing::Test {
   }
   // Logs in with these items, and those that every player owns. `entries` is a JSON text.
   void loginWithItems(const char* entries) { login({{"inv_items", {{"items", runtime::parse(entries)}}}}); }
-  void startVip() { user->adjustVipStatus(/*end_time=*/clock.now() + 1); }
-  void endVip() { clock.advance(2); }
+  void startVip(double seconds = 1) { user->adjustVipStatus(/*end_time=*/clock.now() + seconds); }
   void buildLaboratory() {
     user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
   }
@@ -52,15 +51,17 @@ class Player : public testing::Test {
   std::optional<User> user;
 };
 
+// In "gp@12", "gp" is the code of Android, and "12" the player's id there.
 TEST_F(Player, playerIdConsistsOfAPlatformCodeAndTheIdThere) {
-  EXPECT_TRUE(User::ValidQVUID("gp@123"));
-  EXPECT_FALSE(User::ValidQVUID("gp123")) << "the @ is missing";
+  EXPECT_TRUE(User::ValidQVUID("gp@12"));
+  EXPECT_FALSE(User::ValidQVUID("gp12")) << "the @ is missing";
 
-  EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12");
-  EXPECT_EQ(User::UIDFromQVUID("gp123"), "") << "the @ is missing";
+  EXPECT_EQ(User::UIDFromQVUID("gp@12"), "12");
+  EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12") << "the id ends before a second @";
+  EXPECT_EQ(User::UIDFromQVUID("gp12"), "") << "the @ is missing";
 
-  constexpr std::uint32_t androidDevice = 8, unknownPlatform = ~0u;
-  EXPECT_EQ(User::LoginPlatformFromQVUID("gp_x@123"), androidDevice) << "the suffix _x should be ignored";
+  constexpr std::uint32_t android = 8, unknownPlatform = ~0u;
+  EXPECT_EQ(User::LoginPlatformFromQVUID("gp_x@12"), android) << "the suffix _x should be ignored";
   EXPECT_EQ(User::LoginPlatformFromQVUID("zz@1"), unknownPlatform);
 }
 
@@ -81,14 +82,14 @@ TEST_F(Player, playerWithAnEmptyRecordStartsWithDefaultItems) {
 TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
   login({{"reg_date", 5000},
          {"chat_banlist", "a;b"},
-         {"clan_tag", ""},
-         {"stats", {{"duels_played", 5}, {"boss_kills", 2}, {"dishes_washed", 9}}}});
+         {"clan_tag", "WOLVES"},
+         {"stats", {{"duels_played", 5}, {"boss_kills", 2}, {"unknown_statistic", 9}}}});
 
   EXPECT_EQ(user->stats.duels_played, 5u);
   EXPECT_EQ(user->stats.boss_kills, 2u);
   EXPECT_EQ(user->lastLoginTimeMS(), 5000) << "without a later login, it is the time of the registration";
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
-  EXPECT_EQ(user->clanTag, "");
+  EXPECT_EQ(user->clanTag, "WOLVES");
 }
 
 // `login` only reads what all players' records contain. `extractFlags` is called in addition for the player
@@ -149,43 +150,58 @@ TEST_F(Player, mineIsReadFromTheRecord) {
   EXPECT_TRUE(mine->canCollectResources()) << "the load is ready";
   constexpr std::size_t mineLevels = 2, slotsPerLevel = 5;
   EXPECT_EQ(mine->slots.size(), mineLevels * slotsPerLevel);
+}
 
-  const std::string tooManyEmptySlots(40, ';');
-  mine->deserialize("m;-;vera;" + tooManyEmptySlots);  // a miner, an empty slot, and the friend Vera
+TEST_F(Player, minersAndFriendsOccupySlotsOfAMine) {
+  loginWithItems(R"({"bld_goldmine": {"N": 1, "L": 1, "T": 0}})");
+  auto* mine = dynamic_cast<InventoryBuildingMine*>(user->inventoryBuilding("bld_goldmine"));
+  ASSERT_TRUE(mine);
+  const std::size_t numSlots = mine->slots.size();
+
+  mine->deserialize("m;-;vera;");  // a miner, an empty slot, and the friend Vera
   EXPECT_EQ(mine->slots[2], "vera");
   EXPECT_EQ(mine->occupied_slots(), 2u);
   EXPECT_EQ(user->assignedMiners(), 1u) << "a friend is no miner";
+
+  std::string tooManySlots;
+  for (int i = 0; i < 40; ++i) tooManySlots += "-;";
+  mine->deserialize(tooManySlots);
+  EXPECT_EQ(mine->slots.size(), numSlots);
+  EXPECT_EQ(mine->occupied_slots(), 0u);
 }
 
-TEST_F(Player, upgradeOfABuildingEndsAtTheTimeInTheRecord) {
+TEST_F(Player, upgradeOfABuildingEndsAfterTheTimeInTheRecord) {
   // N: amount, L: level, U: end of the upgrade
   loginWithItems(R"({"bld_smith": {"N": 1, "L": 1, "U": 100010}})");
   const double upgradeEnd = 100010;
 
   clock.setGametime(upgradeEnd);
-  EXPECT_TRUE(user->inventoryBuilding("bld_smith")->upgrading());
+  EXPECT_TRUE(user->inventoryBuilding("bld_smith")->upgrading())
+      << "the time of the end belongs to the upgrade";
   clock.setGametime(upgradeEnd + 1);
   EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 1u + 1u);
 }
 
 TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
   const struct {
-    const char* record;
-    const char* expectedError;
+    const char *fault, *record, *expectedError;
   } cases[] = {
-      {R"({"inv_items": {"items": {"sp_red_smash": {"N": 0}}}})", "user, inv_items, sp_red_smash: "},
-      {R"({"inv_items": {"items": {"c_red_pirate": 5}}})", "user, inv_items, c_red_pirate: "},
-      {R"({"inv_items": {"items": []}})", "user, inv_items: "},
-      {R"({"inv_items": "none"})", "user, inv_items: "},
-      {R"({"deck2": "c_red_pirate"})", "user, deck2: "},
-      {R"({"curr_deck_preset": 3})", "user, curr_deck_preset: "},
-      {R"({"league": 5})", "user, league: "},
-      {R"({"runes": []})", "user: runes: "},
-      {R"({"stats": {"duels_played": []}})", "user, stats: duels_played"},
+      {"an owned card has the amount 0", R"({"inv_items": {"items": {"sp_red_smash": {"N": 0}}}})",
+       "user, inv_items, sp_red_smash: "},
+      {"the card's entry is a number", R"({"inv_items": {"items": {"c_red_pirate": 5}}})",
+       "user, inv_items, c_red_pirate: "},
+      {"the items are a list", R"({"inv_items": {"items": []}})", "user, inv_items: "},
+      {"the inventory is a text", R"({"inv_items": "none"})", "user, inv_items: "},
+      {"the card in the deck has no number", R"({"deck2": "c_red_pirate"})", "user, deck2: "},
+      {"there are only the decks 0 to 2", R"({"curr_deck_preset": 3})", "user, curr_deck_preset: "},
+      {"there are only the leagues 0 to 4", R"({"league": 5})", "user, league: "},
+      {"the number of runes is a list", R"({"runes": []})", "user: runes: "},
+      {"a statistic is a list", R"({"stats": {"duels_played": []}})", "user, stats: duels_played"},
   };
-  for (const auto& [record, expectedError] : cases) {
+  for (const auto& [fault, record, expectedError] : cases) {
     EXPECT_THAT([&] { login(runtime::parse(record)); },
-                testing::ThrowsMessage<std::runtime_error>(HasSubstr(expectedError)));
+                testing::ThrowsMessage<std::runtime_error>(HasSubstr(expectedError)))
+        << fault;
   }
 }
 
@@ -214,9 +230,10 @@ TEST_F(Player, balanceStaysBetweenZeroAndTheHighestNumber) {
   user->decreaseSoftCurrency(1000);
   EXPECT_EQ(user->softCurrency(), 0u) << "the player had fewer than 1000 coins";
 
-  user->adjustSoftCurrency(4000000000u);
-  EXPECT_EQ(user->softCurrency(), 4000000000u) << "a very large gain is still a gain";
-  user->increaseFreeSoftCurrency(4000000000u);
+  constexpr std::uint32_t fourBillion = 4'000'000'000;
+  user->adjustSoftCurrency(/*total=*/fourBillion);
+  EXPECT_EQ(user->softCurrency(), fourBillion);
+  user->increaseFreeSoftCurrency(fourBillion);
   EXPECT_EQ(user->softCurrency(), ~0u) << "the sum is too large for the balance";
 }
 
@@ -285,11 +302,11 @@ TEST_F(Player, vipDoublesTheCapOfExplorationPoints) {
   login(Record::object());
   user->consumeExplorationPoints(cap);
 
+  startVip(/*seconds=*/15 * secondsPerPoint);
   clock.advance(15 * secondsPerPoint);
-  startVip();
   EXPECT_EQ(user->explorationPoints(), 15u);
-  endVip();
-  EXPECT_EQ(user->explorationPoints(), 10u) << "points above the usual cap are lost";
+  clock.advance(1);
+  EXPECT_EQ(user->explorationPoints(), 10u) << "VIP has ended, so points above the usual cap are lost";
 }
 
 TEST_F(Player, explorationPointsReturnAtOnceIfTheyNeedNoTime) {
@@ -343,18 +360,25 @@ TEST_F(Player, whitePortalSealRegeneratesShardByShard) {
   EXPECT_TRUE(user->whitePortalSealReady()) << "new players have the whole seal";
 
   user->consumeWhitePortalSeal();
-  clock.advance(secondsPerShard + 50);
+  clock.advance(1.5 * secondsPerShard);
   EXPECT_EQ(user->regeneratedPortalShards(), 1u);
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 50) << "seconds until the second shard";
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 0.5 * secondsPerShard) << "seconds until the second shard";
 
-  const int untilFourthShard = 50 + 2 * secondsPerShard;
-  clock.advance(untilFourthShard + 40);
+  clock.advance(3 * secondsPerShard);
   EXPECT_TRUE(user->whitePortalSealReady());
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 40) << "the timer continues";
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 0.5 * secondsPerShard)
+      << "the timer runs on, although the seal has all its shards";
+}
+
+TEST_F(Player, whitePortalSealCanBeRestoredAtOnce) {
+  session.server_vars.PORTAL_SHARD_REGEN_PERIOD = 100;  // seconds
+  login(Record::object());
+  user->consumeWhitePortalSeal();
+  EXPECT_FALSE(user->whitePortalSealReady());
 
   user->speedupWhitePortalSeal();
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), 0);
   EXPECT_TRUE(user->whitePortalSealReady());
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 0) << "there is nothing to wait for";
 }
 
 TEST_F(Player, weeklyEventCannotBePlayedDuringItsCooldown) {
@@ -373,6 +397,7 @@ TEST_F(Player, weeklyEventCanBePlayedUntilItsCardsAreWon) {
   EXPECT_FALSE(user->canParticipateInEvent("GOBLINS")) << "the player has all cards of the event";
 }
 
+// `appendConquestCardShards` returns the card's shards, or null if there are enough of them for the card.
 TEST_F(Player, enoughShardsUnlockTheirCard) {
   session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED = 10;
   login(Record::object());
@@ -381,10 +406,11 @@ TEST_F(Player, enoughShardsUnlockTheirCard) {
   EXPECT_EQ(incompleteShards->amount, 8u);
 
   incompleteShards = user->appendConquestCardShards("c_red_scorpio", 5);
-  EXPECT_FALSE(incompleteShards) << "there should be enough for the card";
-  EXPECT_EQ(user->inventoryGenericItem("shrd_scorpio")->amount, 8u + 5u);
+  EXPECT_EQ(incompleteShards, nullptr);
   EXPECT_EQ(ownedCard<InventoryUnitCard>("c_red_scorpio").fused_skill_level, 1u)
       << "the new card's skill should be unlocked";
+  EXPECT_EQ(user->inventoryGenericItem("shrd_scorpio")->amount, 8u + 5u)
+      << "the card doesn't use up its shards";
 
   EXPECT_THROW(user->appendConquestCardShards("c_red_scorpio", 1), runtime::AssertionError)
       << "the player has the card already";
@@ -440,46 +466,55 @@ TEST_F(Player, blackCardReplacesAllCopiesOfASpecialCard) {
   EXPECT_EQ(blackCard.amount, 1u);
 }
 
-// The exorcist and the cerberus have tier 1, so the lowest laboratory can fuse them. The recipe of the
-// exorcist needs one special card. The cerberus is a card of the second order, which needs three times as
-// many.
+// The recipe of the exorcist takes a musketeer, which every player has, and one special card.
 TEST_F(Player, recipesNeedTheirCardsAndALab) {
-  session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}},
-                                        {"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}}};
-  session.server_vars.FUSE2_RESOURCES_MOD = 3;
+  session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}}};
   login(Record::object());
   giveSpecialCards("sp_red_smash", 1);
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a laboratory";
 
   buildLaboratory();
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three copies of sp_red_smash";
+  EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player has the exorcist already";
+}
+
+// The cerberus is fused a second time. That takes more special cards, and players have to find the recipe.
+TEST_F(Player, recipesOfSecondFusionsHaveToBeFound) {
+  session.server_vars.fusing_recipes = {{"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}}};
+  session.server_vars.FUSE2_RESOURCES_MOD = 3;
+  login(Record::object());
+  buildLaboratory();
   giveSpecialCards("sp_red_smash", 2);
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable())
-      << "the player has the exorcist already, and doesn't know the recipe of the cerberus";
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three special cards";
+
+  giveSpecialCards("sp_red_smash", 1);
+  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_cerberus")));
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player doesn't know the recipe yet";
   user->appendFuse2Recipe("c_red_cerberus");
   EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
 }
 
-// The pirate is a card of tier 2, and fused from the duelist.
+// The pirate has tier 2, and is fused from the duelist, which every player has. Levels are counted from 0.
 TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
   session.server_vars.fusing_recipes = {{"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
   login(Record::object());
-  giveSpecialCards("sp_red_smash", 3);
-  buildLaboratory();
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the new laboratory only fuses tier 1";
-
+  giveSpecialCards("sp_red_smash", 2);  // one for each tier
   const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
-  EXPECT_EQ(recipe->lab_level, 1u);
+  EXPECT_EQ(recipe->lab_level, 1u) << "the level that the laboratory needs";
   EXPECT_EQ(recipe->base_level, 1u) << "the level that the duelist needs";
-  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
 
-  user->inventoryBuilding("bld_alchemylab")->setLevel(1);
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has no level yet";
+  buildLaboratory();
   user->inventoryCard("c_red_duelist")->setLevel(1);
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the laboratory has level 0";
+  user->inventoryBuilding("bld_alchemylab")->setLevel(1);
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_pirate")));
+  user->inventoryCard("c_red_duelist")->setLevel(0);
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has level 0";
+
+  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
 }
 
 TEST_F(Player, achievementWaitsUntilItsRewardIsReceived) {
@@ -515,6 +550,7 @@ TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
       << "the musketeer has a single corner that isn't 0";
 }
 
+// Ids begin with "c_" for units, "d_" for spells, "w_" for weapons, and "sp_" for special cards.
 TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
   DeckPreset deck(items);
   deck.reinit("c_red_musketer:5;c_blue_sprite:15;d_red_arrow:8;w_red_hatchet:4;sp_red_smash:1");
@@ -534,6 +570,7 @@ TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
 }
 
 // A battle gets the deck's cards in four sections, and what the levels of upgraded cards add to their values.
+// A unit has a value for each corner, other cards only have one.
 TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
   DeckPreset deck(items);
   deck.reinit("c_blue_sprite:15");  // is replaced by the next cards
@@ -545,9 +582,9 @@ TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
   EXPECT_EQ(cards[units][0].count, 2);
   EXPECT_THAT(upgrades[units].at("c_red_pirate"), ElementsAre(2, 2, 0, 2))
       << "the pirate's corners are 5, 1, 0 and 1, and a 0 should stay 0";
-  EXPECT_EQ(upgrades[weapons].at("w_red_hatchet")[0], 3);
+  EXPECT_THAT(upgrades[weapons].at("w_red_hatchet"), ElementsAre(3, 0, 0, 0));
   EXPECT_EQ(cards[specials].size(), 2u) << "cards that players can't own are listed with the special cards";
-  EXPECT_THAT(upgrades[specials], IsEmpty());
+  EXPECT_THAT(upgrades[specials], IsEmpty()) << "these cards have level 0";
 }
 
 }  // namespace
