@@ -19,25 +19,32 @@ runtime::PicturePtr photoOfSize(int width, int height) {
   return photo;
 }
 
-// Other players' photos can have any proportions. The avatars only show the blue square of these photos, so
-// all of them should look like that of a square photo.
-TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
-  const auto avatarOfPhoto = [&](int width, int height) {
-    const std::string address = "https://a/" + std::to_string(width) + "x" + std::to_string(height);
-    gui.images.PrecacheImage(address, photoOfSize(width, height));
-    runtime::PicturePtr avatar;
-    createTriangleAvatarWidget(gui, address, /*loginplatform=*/0, /*mirror=*/false,
-                               [&](const runtime::PicturePtr& picture) { avatar = picture; });
-    return Pixels(avatar->pixels(), avatar->pixels() + avatar->width() * avatar->height());
-  };
-  const Pixels avatarOfSquare = avatarOfPhoto(200, 200);
-  EXPECT_EQ(avatarOfSquare.size(), 200u * 200u);
+// Returns the avatar that is made of this photo.
+Pixels avatarOf(gui::Gui& gui, const runtime::PicturePtr& photo) {
+  const std::string address =
+      "https://a/" + std::to_string(photo->width()) + "x" + std::to_string(photo->height());
+  gui.images.PrecacheImage(address, photo);
+  runtime::PicturePtr avatar;
+  createTriangleAvatarWidget(gui, address, /*loginplatform=*/0, /*mirror=*/false,
+                             [&](const runtime::PicturePtr& picture) { avatar = picture; });
+  return Pixels(avatar->pixels(), avatar->pixels() + avatar->width() * avatar->height());
+}
 
+// The photos are red, with a blue square in the middle. An avatar should only show this square, so it looks
+// the same for all of them.
+TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
+  const Pixels avatarOfSquarePhoto = avatarOf(gui, photoOfSize(200, 200));
+  EXPECT_EQ(avatarOfSquarePhoto.size(), 200u * 200u);
+  EXPECT_TRUE(avatarOf(gui, photoOfSize(300, 600)) == avatarOfSquarePhoto);
+  EXPECT_TRUE(avatarOf(gui, photoOfSize(1, 2048)) == avatarOfSquarePhoto);
+  EXPECT_TRUE(avatarOf(gui, photoOfSize(2048, 1)) == avatarOfSquarePhoto);
+}
+
+// If the whole photo were enlarged to the avatar's width of 200 pixels, it would be 200 * 2048 pixels high.
+TEST_F(GuiFixture, AvatarOfAnExtremelyHighPhotoIsCreatedQuickly) {
   const std::clock_t start = std::clock();
-  EXPECT_TRUE(avatarOfPhoto(1, 2048) == avatarOfSquare);
-  EXPECT_TRUE(avatarOfPhoto(2048, 1) == avatarOfSquare);
-  EXPECT_TRUE(avatarOfPhoto(300, 600) == avatarOfSquare);
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2) << "the avatars should take less than half a second";
+  avatarOf(gui, photoOfSize(1, 2048));
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2) << "it should take less than half a second";
 }
 
 }  // namespace

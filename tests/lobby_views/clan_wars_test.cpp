@@ -26,21 +26,27 @@ struct ClanWarViews : testing::Test {
                        {"players_info", {{{"team", 0}}, {{"team", 0}}, {{"team", 1}}, {{"team", 1}}}},
                        {"players_state", {{{"dmg", 5}}, {{"dmg", 7}}, {{"dmg", 40}}, {{"dmg", 2}}}}};
     snapshot.update(more);
-    return ClanWar({{"id", "WOLVES@1@2@BEARS@3@4@lava@8@1700000000"}, {"snapshot", snapshot}});
+    return ClanWar({{"id", warId("WOLVES", "lava", 8)}, {"snapshot", snapshot}});
+  }
+
+  // The id of a war against the bears. It also contains each clan's power and insignia, and the war's start.
+  static std::string warId(const std::string& clan, const std::string& land, int mapSize) {
+    return clan + "@1@2@BEARS@3@4@" + land + "@" + std::to_string(mapSize) + "@1700000000";
   }
 
   runtime::Application application{{.folder = applicationFolder()}};
   SampleLobby lobby{application, core::Language::english};
 };
 
-// The list contains the player's next war, and the wars that have begun. Their ids contain both clans, the
-// land and the size of the map.
+// The list contains the player's next war, and the wars that have begun.
 TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const double leftmost = screen.symbol("wg_slot1").x;
-  const Screen_ClanWarList::Slot notRegistered = {}, registered = "0", threeRegistered = "3",
-                                 otherWar = "WOLVES@1@2@BEARS@3@4@lava@8@1",
-                                 ownWar = "own@1@2@BEARS@3@4@snow@6@1";
+  const Screen_ClanWarList::Slot notRegistered = {};
+  const Screen_ClanWarList::Slot registered = "0";  // until the server has sent the number of registrations
+  const Screen_ClanWarList::Slot threeRegistered = "3";  // three members have registered
+  const Screen_ClanWarList::Slot otherWar = warId("WOLVES", "lava", 8);
+  const Screen_ClanWarList::Slot ownWar = warId("WOLVES", "snow", 6);
   lobby.session.user.activeClanWar = ownWar;
 
   const struct {
@@ -67,10 +73,12 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
 TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const Screen_ClanWarList::Slot notRegistered = {};
-  for (const char* unreadable : {"007", "+3", "a@b", "WOLVES@1@2@BEARS@3@4@moon@8@1"}) {
-    EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(unreadable));
-    screen.fillup(lobby.session, {notRegistered, unreadable}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
-    EXPECT_FALSE(screen.symbol("wg_slot2").visible) << unreadable;
+  const std::string unreadableIds[] = {"007",  // plain numbers don't begin with a zero or a sign
+                                       "+3", "a@b", warId("WOLVES", /*land=*/"moon", 8)};
+  for (const std::string& id : unreadableIds) {
+    EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(id));
+    screen.fillup(lobby.session, {notRegistered, id}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
+    EXPECT_FALSE(screen.symbol("wg_slot2").visible) << id;
   }
 }
 
@@ -99,7 +107,6 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);  // the player has weakened an enemy
   EXPECT_EQ(reward.text(), "0");
   EXPECT_FALSE(weaken->enabled());
-  map->removeFromParent();
 }
 
 // Players of the war see their actions (CLANWAR_STATE_NONE) until they open the history. Spectators have no
@@ -108,7 +115,9 @@ TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const Screen_WorldMap_ClanWar::Actions allActions{true, true, true};
-  screen.fillup(*map, war(), /*action_reward=*/5, allActions);  // for a player of another war, shown before
+  screen.fillup(*map, war(), /*action_reward=*/5, allActions);
+  EXPECT_TRUE(screen.displayObject("wg_actions").visible) << "the player takes part in this war";
+
   screen.fillup(*map, war(), /*action_reward=*/5, /*actions_available=*/{});
   for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
@@ -118,25 +127,34 @@ TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
 
   screen.update(/*team1_damage=*/7, /*team2_damage=*/7, /*next_turn_ms=*/{});
   EXPECT_TRUE(screen.displayObject("wg_clan1.wg_damage").visible);
-  EXPECT_FALSE(screen.displayObject("wg_clan1.wg_mark").visible) << "this mark is for the leading clan";
-  map->removeFromParent();
+  EXPECT_FALSE(screen.displayObject("wg_clan1.wg_mark").visible)
+      << "this mark is for the leading clan, but both have done the same damage";
 }
 
 TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
   Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
-  const ClanWar finished = war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}});
+  constexpr int red = 1;          // the second clan
+  constexpr int minute = 60'000;  // milliseconds
+  const Record results = {{"winner", red}, {"turns", 3}, {"team_damage", {12, 42}}};
+  const ClanWar finished =
+      war({{"clan2_tag", "BEARS"}, {"turn_duration_ms", 90 * minute}, {"results", results.dump()}});
   screen.fillup(finished, /*takes_part=*/true, /*enable_enter=*/true);
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");
   EXPECT_EQ(screen.textField("lbl_notice").text(),
             "THE WAR TOOK 3 TURNS AND LASTED 4H. 30MIN. BLUE DAMAGE: 12, RED DAMAGE: 42.");
-  EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), "42")
-      << "the row below the two players should show their total, 40 + 2";
-  EXPECT_FALSE(screen.displayObject("wg_clan2_list.wg_row4").visible);
   EXPECT_FALSE(screen.displayObject("wg_timer_block").visible) << "the war is over";
 
   screen.fillup(war(), /*takes_part=*/true, /*enable_enter=*/false);
   EXPECT_TRUE(screen.displayObject("wg_timer_block").visible) << "the war still lasts";
   EXPECT_FALSE(screen.textField("lbl_status").visible);
+}
+
+TEST_F(ClanWarViews, TotalDamageIsShownBelowThePlayersOfAClan) {
+  Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
+  const Record players = {{{"dmg", 5}}, {{"dmg", 7}}, {{"dmg", 40}}, {{"dmg", 2}}};  // two of each clan
+  screen.fillup(war({{"players_state", players}}), /*takes_part=*/true, /*enable_enter=*/true);
+  EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), std::to_string(40 + 2));
+  EXPECT_FALSE(screen.displayObject("wg_clan2_list.wg_row4").visible);
 }
 
 }  // namespace

@@ -31,17 +31,27 @@ TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
   const TextField& message = box.textField("lbl_message");
   const double middle = message.y + message.height() / 2;
-  const auto& background = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
-  constexpr double margin = 4;
-  double previousHeight = 0;
+  constexpr double marginOfTextField = 4;
   for (const char* text : {"One line", "Two\nlines", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10"}) {
     box.fillup("TITLE", text);
     const double textHeight = message.textSize().y;
     EXPECT_DOUBLE_EQ(message.y + textHeight / 2, middle);
-    EXPECT_DOUBLE_EQ(message.height(), textHeight + margin);
-    EXPECT_GE(background.size().y, previousHeight) << "the box is as high as its text needs";
-    previousHeight = background.size().y;
+    EXPECT_DOUBLE_EQ(message.height(), textHeight + marginOfTextField);
   }
+}
+
+TEST_F(Dialogs, MessageBoxGrowsWithItsText) {
+  auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
+  const auto& background = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
+  const auto heightOfBoxFor = [&](const char* text) {
+    box.fillup("TITLE", text);
+    return background.size().y;
+  };
+  const double oneLine = heightOfBoxFor("One line");
+  const double twoLines = heightOfBoxFor("Two\nlines");
+  const double tenLines = heightOfBoxFor("1\n2\n3\n4\n5\n6\n7\n8\n9\n10");
+  EXPECT_GE(twoLines, oneLine) << "short texts may need the same height";
+  EXPECT_GT(tenLines, twoLines);
 }
 
 TEST_F(Dialogs, ConfirmationHasADefaultTitle) {
@@ -113,19 +123,22 @@ TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
   dialog.lbl_name.takeFocus();
   const TextField& rule = dialog.textField("lbl_caution");
   const runtime::Rgb usualColor = rule.style().color;
-
-  const struct {
-    const char* typed;
-    bool isRejected;
-  } cases[] = {{"Ann", false}, {"ж", true}, {"a1", true}};
-  for (const auto& [typed, isRejected] : cases) {
-    application.stage.type(typed);
+  const auto type = [&](const char* text) {
+    application.stage.type(text);
     runFrame();
-    runGameTasksAfter(0.2s);
-    EXPECT_EQ(dialog.lbl_name.text(), "Ann");
-    const bool isHighlighted = rule.style().color != usualColor;
-    EXPECT_EQ(isHighlighted, isRejected) << typed;
-    runGameTasksAfter(1s);  // the highlight ends
+    runGameTasksAfter(0.2s);  // a highlight lasts for half a second
+  };
+
+  type("Ann");
+  EXPECT_EQ(dialog.lbl_name.text(), "Ann");
+  EXPECT_EQ(rule.style().color, usualColor);
+
+  for (const char* invalidText : {"ж", "a1"}) {
+    type(invalidText);
+    EXPECT_EQ(dialog.lbl_name.text(), "Ann") << "none of \"" << invalidText << "\" should be added";
+    EXPECT_NE(rule.style().color, usualColor) << "the rule should be highlighted";
+    runGameTasksAfter(1s);
+    EXPECT_EQ(rule.style().color, usualColor) << "the highlight should have ended";
   }
 }
 
@@ -154,7 +167,6 @@ TEST_F(Dialogs, RewardDialogShowsAnAmountOrGoldenCards) {
   EXPECT_THROW(showReward("mud", 1), runtime::AssertionError) << "there is no such reward";
 }
 
-// The card's icon lies directly below the label with its name. It must replace that of the previous card.
 TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   ItemIcons icons(gui);
   const auto placeholder = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
@@ -163,10 +175,15 @@ TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   for (const std::uint32_t element : {water, air}) {
     kind.element_type = element;
     fillupCardPlaceholder(*placeholder, icons, InventoryUnitCard(kind));
-    EXPECT_EQ(placeholder->childAt(1).name, "wg_icon");
-    EXPECT_NE(placeholder->childAt(2).name, "wg_icon") << "the placeholder contains two icons";
     EXPECT_EQ(placeholder->displayObject("wg_element_water").visible, element == water);
     EXPECT_EQ(placeholder->displayObject("wg_element_air").visible, element == air);
+
+    const auto isIcon = [](const auto& child) { return child->name == "wg_icon"; };
+    EXPECT_EQ(std::ranges::count_if(placeholder->children(), isIcon), 1)
+        << "the new icon should replace the previous one";
+    const int icon = placeholder->childIndex(placeholder->displayObject("wg_icon"));
+    const int name = placeholder->childIndex(placeholder->textField("lbl_cardname"));
+    EXPECT_EQ(name, icon + 1) << "the card's name should be drawn over its icon";
   }
   EXPECT_EQ(placeholder->textField("lbl_cardlevel").text(), "Lvl. 1");
 }
@@ -232,6 +249,7 @@ const TextField* findText(const runtime::Container& container, const std::string
   return nullptr;
 }
 
+// After each new line, the chat scrolls down for some frames.
 TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   const AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   auto& chat = dialogs.get<Dialog_Chat>();
@@ -239,23 +257,25 @@ TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   chat.fillup("me", items, {});
   constexpr int firstTab = 0;
   chat.setActiveTab(firstTab);
-  const auto receiveLine = [&](int sender, const std::string& text) {
-    const std::string name = "player" + std::to_string(sender);
-    constexpr int talk = 0, rank = 0;
-    chat.onNewMessage(firstTab, ChatMessage({talk, name, name, rank, 1.7e12, text}, *deviceClock));
+  const auto receiveLine = [&](const std::string& sender, const std::string& text) {
+    constexpr int talk = 0, rank = 0, time = 0;
+    const std::string senderId = "se@" + sender;
+    chat.onNewMessage(firstTab, ChatMessage({talk, senderId, sender, rank, time, text}, *deviceClock));
   };
-  for (int sender = 0; sender < 12; ++sender) receiveLine(sender, "line");
-  runFrames(30);
+  const auto waitUntilItHasScrolled = [&] { runFrames(30); };
+  for (int i = 0; i < 12; ++i) receiveLine("player" + std::to_string(i), "line");  // fills the chat
+  waitUntilItHasScrolled();
 
-  receiveLine(1, "first");
+  receiveLine("Ann", "first");
   runFrame();  // the chat is still scrolling when the next line arrives
-  receiveLine(2, "newest");
-  runFrames(30);
+  receiveLine("Ben", "newest");
+  waitUntilItHasScrolled();
 
   const TextField* newestLine = findText(chat, "newest");
   ASSERT_TRUE(newestLine);
+  const runtime::DisplayObject& background = chat.displayObject("wg_pad");
   const double bottomOfLine = newestLine->getBounds(&chat).bottom();
-  const double bottomOfChat = chat.displayObject("wg_pad").getBounds(&chat).bottom();
+  const double bottomOfChat = background.getBounds(&chat).bottom();
   EXPECT_LE(bottomOfLine, bottomOfChat) << "the line is below the visible part";
 }
 

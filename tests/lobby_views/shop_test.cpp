@@ -18,6 +18,10 @@ struct ShopViews : testing::Test {
   runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   SampleLobby lobby{application, core::Language::english};
 
+  std::shared_ptr<Symbol> iconOfResource(const char* type, std::uint32_t amount) {
+    return createResourceIcon(lobby.gui, type, "icon", amount, /*width=*/90, /*height=*/90,
+                              /*enable_frame=*/false);
+  }
   static int numItemsIn(Screen_Shop& shop) {
     int visibleSlots = 0;
     for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) {
@@ -34,27 +38,30 @@ struct ShopViews : testing::Test {
   }
 };
 
-TEST_F(ShopViews, ResourceIconShortensLargeAmounts) {
+// Amounts below 100 are shown with an x, and others with at most four characters.
+TEST_F(ShopViews, ResourceIconShowsAmountsAboveOne) {
   const struct {
     const char* type;
     std::uint32_t amount;
-    bool hasPicture;
     const char* text;  // null if the amount isn't shown
-  } cases[] = {{"coins", 1, true, nullptr},
-               {"emeralds", 5, true, "x5"},
-               {"lottery", 250, true, "250"},
-               {"expts", 12345, true, "12K"},
-               {"mud", 2, false, "x2"}};
-  for (const auto& [type, amount, hasPicture, text] : cases) {
-    const auto icon = createResourceIcon(lobby.gui, type, "icon", amount, /*width=*/90, /*height=*/90,
-                                         /*enable_frame=*/false);
+  } cases[] = {
+      {"coins", 1, nullptr}, {"emeralds", 5, "x5"}, {"lottery", 250, "250"}, {"expts", 12345, "12K"}};
+  for (const auto& [type, amount, text] : cases) {
+    const auto icon = iconOfResource(type, amount);
+    EXPECT_TRUE(icon->displayObject("wg_icon").visible) << type;
     const TextField& shownAmount = icon->textField("lbl_amount");
-    EXPECT_EQ(icon->displayObject("wg_icon").visible, hasPicture) << type;
     EXPECT_EQ(shownAmount.visible, text != nullptr) << type;
     if (text) {
       EXPECT_EQ(shownAmount.text(), text);
     }
   }
+}
+
+TEST_F(ShopViews, UnknownResourceHasAnAmountButNoPicture) {
+  const auto icon = iconOfResource("mud", 2);
+  EXPECT_FALSE(icon->displayObject("wg_icon").visible);
+  EXPECT_TRUE(icon->textField("lbl_amount").visible);
+  EXPECT_EQ(icon->textField("lbl_amount").text(), "x2");
 }
 
 // There is room for six characters. If the digits don't fit with a blank between their groups, it is left
@@ -74,15 +81,17 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
   const runtime::DisplayObject& vipAccount = shop.displayObject("wg_vip");
-  EXPECT_EQ(numItemsIn(shop), 3);
+  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+  EXPECT_EQ(numItemsIn(shop), 3) << "there are three boosters";
   EXPECT_FALSE(vipAccount.visible);
 
   shop.activateCategory(ShopItemType::CATEGORY_VIP);
-  EXPECT_EQ(numItemsIn(shop), 1);
+  EXPECT_EQ(numItemsIn(shop), 1) << "the player can buy a VIP account";
   EXPECT_FALSE(vipAccount.visible);
 
-  shop.activateCategory(ShopItemType::CATEGORY_VIP, /*generic_vip_ends=*/1.7e12);
-  EXPECT_EQ(numItemsIn(shop), 0);
+  constexpr double day = 24 * 60 * 60 * 1000;  // milliseconds
+  shop.activateCategory(ShopItemType::CATEGORY_VIP, /*generic_vip_ends=*/clock->unixTime() + day);
+  EXPECT_EQ(numItemsIn(shop), 0) << "the player has one already";
   EXPECT_TRUE(vipAccount.visible);
 }
 
@@ -132,8 +141,10 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
 
 // The wheel turns for 10 seconds. Then the slot of the prize blinks for 1.5 seconds.
 TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
-  lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
+  std::vector<LotterySlot> prizes(12, {"tome", 1});
+  prizes[3] = {"coins_big", 15000};  // in the fourth slot
+  wheel.fillup(lobby.session.items, lobby.icons, /*spin_price=*/1, prizes, /*lottery_sku=*/nullptr, {});
   const auto highlightedSlots = [&] {
     std::string names;
     for (int slot = 1; slot <= 12; ++slot) {
@@ -151,7 +162,7 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   EXPECT_TRUE(application.stage.isInputBlocked());
 
   wait(5.2s);
-  EXPECT_EQ(highlightedSlots(), "wg_slot4 ") << "the prize is blinking";
+  EXPECT_EQ(highlightedSlots(), "wg_slot4 ") << "the prize should begin to blink";
   EXPECT_EQ(timesFinished, 0);
 
   wait(1.6s);

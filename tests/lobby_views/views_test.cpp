@@ -68,22 +68,24 @@ TEST_P(Views, TextsOfEachCardFitIntoTheCardsDialog) {
   SampleLobby lobby(application, /*language=*/GetParam());
   const lobby::AllItemsDatabase& items = lobby.session.items;
   lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
-  const auto checkDialogOf = [&](const lobby::InventoryCardSKU& kind, const lobby::InventoryCard* card) {
-    dialog.fillup(lobby.icons, lobby.session, {.sku = kind, .item = card, .raise_limit_price = 9});
+  const auto checkDialogOf = [&](const lobby::InventoryCard& card) {
+    const lobby::InventoryCardSKU& kind = card.sku();
+    constexpr std::uint32_t anyPrice = 9;
+    dialog.fillup(lobby.icons, lobby.session, {.sku = kind, .item = &card, .raise_limit_price = anyPrice});
     EXPECT_THAT(faultsOf(dialog), IsEmpty()) << kind.id;
   };
 
   for (const std::string& id : items.unit_cards) {
-    const lobby::InventoryUnitCard card(*items.find<lobby::InventoryUnitCardSKU>(id));
-    checkDialogOf(card.sku(), &card);
+    checkDialogOf(lobby::InventoryUnitCard(*items.find<lobby::InventoryUnitCardSKU>(id)));
   }
   for (const std::string& id : items.special_cards) {
-    const lobby::InventorySpecialCard card(*items.find<lobby::InventorySpecialCardSKU>(id));
-    checkDialogOf(card.sku(), &card);
+    checkDialogOf(lobby::InventorySpecialCard(*items.find<lobby::InventorySpecialCardSKU>(id)));
   }
   for (const lobby::ItemIds& ids : {items.spell_cards, items.weapon_cards}) {
     for (const std::string& id : ids) {
-      checkDialogOf(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
+      const lobby::InventoryCard* card = lobby.session.user.inventoryCard(id);
+      ASSERT_TRUE(card) << "every player owns all spells and weapons, but not " << id;
+      checkDialogOf(*card);
     }
   }
 }
@@ -120,19 +122,22 @@ TEST(ViewsTogether, EveryItemThatCanBeBoughtOrBuiltHasAnIcon) {
   const auto expectIcons = [&](const lobby::ItemIds& ids) {
     for (const std::string& id : ids) {
       const auto icon = lobby.icons.getIcon(*items.find(id), /*width=*/170, /*height=*/170);
-      EXPECT_GT(icon->width(), 1) << id;
+      EXPECT_GT(icon->width(), 1) << id << ": the icon is empty";
     }
   };
-  expectIcons(
-      {"ratingpack", "fuse1pack", "fuse2pack", "dhero_fire", "dhero_water", "dhero_earth", "dhero_air"});
   for (const lobby::ItemIds* list :
        {&items.boosters, &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
         &items.factioncardshards, &items.military_ranks, &items.buildings}) {
     expectIcons(*list);
   }
+  // Packs and heroes are in none of these lists.
+  expectIcons(
+      {"ratingpack", "fuse1pack", "fuse2pack", "dhero_fire", "dhero_water", "dhero_earth", "dhero_air"});
 }
 
-TEST(ViewsTogether, LoadedPicturesFitIntoAPhonesMemory) {
+// The limits are a little higher than what the lobby and its largest view need today. So the test fails if a
+// view suddenly loads much larger pictures. Each pixel takes 4 bytes of memory.
+TEST(ViewsTogether, NeitherTheLobbyNorAnyViewLoadsTooManyPictures) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.gui.picture("asset_morvane_background_jpg");  // loads it
