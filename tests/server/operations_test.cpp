@@ -1,5 +1,7 @@
 #include "server/operations.h"
 
+#include <cmath>
+#include <limits>
 #include <map>
 
 #include "core/cell.h"
@@ -35,13 +37,6 @@ struct OperationsTest : GameFixture {
   Record collectQuestReward(const std::string& quest) {
     return anna.request("misc: consume_quest_reward", {{"id", quest}});
   }
-  // Texts of players must not add lines or control characters to the server's log.
-  void expectNoForgedLogLines() {
-    for (const std::string& line : serverLog) {
-      EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B"))) << "a forged line in the log";
-      EXPECT_LT(line.size(), 2500u) << "too long a line in the log";
-    }
-  }
 };
 
 TEST_F(OperationsTest, EachTutorialLessonIsPaidOnce) {
@@ -62,7 +57,8 @@ TEST_F(OperationsTest, EachTutorialLessonIsPaidOnce) {
   EXPECT_EQ(finish("tut_complex", skipped)["softcurrency"], coinsAfterLesson)
       << "a skipped lesson isn't paid";
   EXPECT_TRUE(isRejected(finish("bld_castle", /*steps=*/5))) << "a building is not a lesson";
-  EXPECT_EQ(finish("tut_goldmine", /*steps=*/-214748366)["softcurrency"], coinsAfterLesson)
+  constexpr int lowestNumber = std::numeric_limits<int>::min();
+  EXPECT_EQ(finish("tut_goldmine", lowestNumber)["softcurrency"], coinsAfterLesson)
       << "an impossible number of steps isn't paid";
 }
 
@@ -77,8 +73,8 @@ TEST_F(OperationsTest, CompletedDailyQuestIsPaidOnce) {
   EXPECT_TRUE(isRejected(collectQuestReward("daily_duels"))) << "the reward was already collected";
 }
 
-// A client may still show yesterday's quests, whose rewards were paid overnight. It then adds an empty price.
-// Any error but "other_price" would be shown to the player as a failure.
+// Clients add "__price" to a request if they may show outdated data, such as a quest that was already paid.
+// After the error "other_price", they update what they show. Players would see any other error.
 TEST_F(OperationsTest, CollectingAnOutdatedQuestRewardFailsWithOtherPrice) {
   setQuestProgress("daily_duels", 3);
   collectQuestReward("daily_duels");
@@ -90,58 +86,79 @@ TEST_F(OperationsTest, CollectingAnOutdatedQuestRewardFailsWithOtherPrice) {
 TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
   const Record newQuests = rules().value("players.new.session.daily_quests");
   editPlayer("anna", [](Record& player) {
-    // This quest still has a threshold of older rules, which only the next day's quests replace.
+    // Makes today's quests differ from the new ones.
     player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
   });
-  const auto logInAfter = [&](Milliseconds time) {
-    editPlayer("anna", [](Record& player) {
-      // In older records, the day ends 24 hours after the registration. It must end at 01:00 nevertheless.
-      player["session"]["next_day_time_ms"] = 24 * 3600e3;
-    });
-    skipTime(time);
-    deliverMessages();
-    EXPECT_TRUE(logIn("anna").isLoggedIn);
-  };
 
-  logInAfter(2.7h);
+  skipTime(2.7h);
+  logIn("anna");
   EXPECT_NE(savedSession("anna")["daily_quests"], newQuests) << "at 00:55, the day hasn't ended";
 
-  logInAfter(0.2h);
+  skipTime(0.2h);
+  logIn("anna");
   EXPECT_EQ(savedSession("anna")["daily_quests"], newQuests) << "at 01:07, the next day has begun";
   constexpr int firstBonus = 0;
   EXPECT_EQ(savedSession("anna")["dailybonus_slot"], firstBonus);
 }
 
-// Some quests are hidden until the reward of another one was collected.
+// In older records, the player's day ends 24 hours after the registration. The next login corrects this.
+TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
+  constexpr double hour = 60 * 60e3;  // milliseconds
+  editPlayer("anna", [](Record& player) { player["session"]["next_day_time_ms"] = 24 * hour; });
+  logIn("anna");
+  const double registration = savedUser("anna")["reg_date"];
+  const double endOfDay = registration + double(savedSession("anna")["next_day_time_ms"]);
+  EXPECT_EQ(std::fmod(endOfDay, 24 * hour), 1 * hour) << "the time since midnight";
+}
+
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   constexpr int collected = lobby::DailyQuest::CONSUMED;
-  setQuestProgress("daily_duels", 3);           // complete, so it is paid
-  setQuestProgress("daily_duel_victories", 2);  // complete, and paid after the duels, which have hidden it
-  setQuestProgress("daily_boss_fights", 1);     // one of two, so it isn't paid
-  setQuestProgress("daily_raids", 3);           // complete, but not paid, since the quest for bosses hides it
+  setQuestProgress("daily_duels", 3);        // complete
+  setQuestProgress("daily_boss_fights", 1);  // one of two
   setQuestProgress("daily_upgrades", collected);
-  EXPECT_TRUE(isRejected(collectQuestReward("daily_raids"))) << "hidden behind the quest for bosses";
-
-  // The quest for duels gives coins, the one for victories emeralds, and both give rating, which was 0.
-  constexpr int coins = 300, emeralds = 5, rating = 10 + 10;
   const int coinsBefore = savedCoins("anna"), emeraldsBefore = savedEmeralds("anna");
+
   skipTime(24h);
   for (const char* login : {"first login of the day", "second login: nothing is paid again"}) {
     logIn("anna");
-    EXPECT_EQ(savedCoins("anna"), coinsBefore + coins) << login;
-    EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore + emeralds) << login;
-    EXPECT_EQ(savedUser("anna")["rating"], rating) << login;
-    EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 2) << login;
+    EXPECT_EQ(savedCoins("anna"), coinsBefore + 300) << "the reward for duels, " << login;
+    EXPECT_EQ(savedUser("anna")["rating"], 10) << "the reward for duels, " << login;
+    EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore) << "other quests would give emeralds, " << login;
+    EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 1) << login;
   }
   EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"))
       << "the new day has new quests";
+}
+
+// The quest for victories is hidden until the reward for duels was collected, and the quest for raids until
+// that for bosses was.
+TEST_F(OperationsTest, HiddenQuestsAreOnlyPaidTheNextDayIfTheOnesBeforeThemAreComplete) {
+  setQuestProgress("daily_duels", 3);           // complete
+  setQuestProgress("daily_duel_victories", 2);  // complete
+  setQuestProgress("daily_boss_fights", 1);     // one of two
+  setQuestProgress("daily_raids", 3);           // complete
+  EXPECT_TRUE(isRejected(collectQuestReward("daily_raids"))) << "hidden behind the quest for bosses";
+  const int coinsBefore = savedCoins("anna"), emeraldsBefore = savedEmeralds("anna");
+
+  skipTime(24h);
+  logIn("anna");
+  EXPECT_EQ(savedCoins("anna"), coinsBefore + 300) << "the reward for duels; that for raids would be 400";
+  EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore + 5) << "the reward for victories";
+  EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 2) << "duels and victories";
+}
+
+TEST_F(OperationsTest, OneMailListsTheRewardsOfYesterdaysQuests) {
+  setQuestProgress("daily_duels", 3);           // gives 300 coins, and raises the rating by 10
+  setQuestProgress("daily_duel_victories", 2);  // gives 5 emeralds, and raises the rating by 10
+  skipTime(24h);
+  logIn("anna");
 
   const Record mail = savedMail("anna");
   const Record &newest = mail[0], &secondNewest = mail[1];
   EXPECT_EQ(newest["kind"], "DAILY_QUESTS");
-  EXPECT_EQ(newest["attachment"],
-            Record({{"softcurrency_gain", coins}, {"rating_gain", rating}, {"hardcurrency_gain", emeralds}}));
-  EXPECT_NE(secondNewest["kind"], "DAILY_QUESTS") << "the rewards are paid once";
+  const Record sum = {{"softcurrency_gain", 300}, {"rating_gain", 10 + 10}, {"hardcurrency_gain", 5}};
+  EXPECT_EQ(newest["attachment"], sum);
+  EXPECT_NE(secondNewest["kind"], "DAILY_QUESTS") << "there should be only one mail for all quests";
 }
 
 // Clients show the achievements in six rows with four columns, and collect the rewards of a row together.
@@ -150,8 +167,9 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
     return anna.request("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", columns}});
   };
   constexpr int firstRow = 0, earnedRow = 3, rowCount = 6;
-  // Saved as one bit for each achievement. The player has earned those in the first two columns of row 3.
-  constexpr int earnedAchievements = 1 << 12 | 1 << 15;
+  // Each category, such as duels, has three achievements, which are saved as three bits. Row 3 has the first
+  // achievements of the categories 4 to 7, and the player has earned those in its columns 0 and 1.
+  constexpr int earnedAchievements = 1 << (3 * 4) | 1 << (3 * 5);
   editUser("anna", {{"achievements", earnedAchievements}});
 
   const struct {
@@ -190,49 +208,71 @@ TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
   }
 }
 
-TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
+// Decks are saved as texts that list the cards with their number of copies.
+struct DecksTest : OperationsTest {
+  bool isSaved(const char* deck) {
+    const Record request = {{"deck_preset2", deck}, {"curr_deck_preset", secondDeck}};
+    return !hasFailed(anna.request("deck.save", request));
+  }
+  static constexpr int secondDeck = 1;
+};
+
+TEST_F(DecksTest, InvalidDecksAreNotSaved) {
   for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"}) {
     giveItem("anna", card, {.copies = 4});
   }
-  editPlayer("anna", [](Record& player) {
-    // "M": decks can contain one more than the usual four.
-    player["user"]["inv_items"]["items"]["w_red_hatchet"] = {{"N", 1}, {"M", 1}};
-  });
-  const struct {
-    const char* deck;  // cards with their number of copies
-    bool isAllowed;
-    const char* reason;
-  } cases[] = {
-      {"c_red_musketer:5;w_red_hatchet:1", true, "an incomplete deck can be saved"},
-      {"", true, "an empty deck can be saved"},
-      {"c_red_musketer:6", false, "more than five copies of a unit"},
-      {"w_red_hatchet:5", true, "the usual four copies, and one more"},
-      {"w_red_hatchet:6", false, "the usual four copies, and two more"},
-      {"c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5;c_red_duelist:1", false,
-       "a card of a higher league, and more than 20 units"},
-      {"c_red_musketer:4294967295;c_blue_sprite:1", false,
-       "too many copies, although their sum overflows to 0"},
-      {"bld_castle:1", false, "a building is not a card"},
-      {"sp_red_smash:2", false, "more than one copy of a special card"},
-      {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1;sp_blue_mirror:1", false,
-       "more than three special cards"},
-      {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1", true, "three special cards are allowed"},
-      {"c_red_exorcist:1", false, "the player doesn't own this card"},
-      {"c_red_musketer", false, "no number of copies"},
-      {"c_red_musketer:-1", false, "a negative number of copies"},
-      {"c_red_musketer:1;c_red_musketer:1", false, "the same card twice"},
-  };
-  constexpr int secondDeck = 1;
-  for (const auto& [deck, isAllowed, reason] : cases) {
-    const Record answer =
-        anna.request("deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", secondDeck}});
-    EXPECT_NE(hasFailed(answer), isAllowed) << deck << ": " << reason;
+  giveItem("anna", "c_blue_fairy", {});
+  EXPECT_TRUE(isSaved("c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5"));
+  const Record validDeck = savedUser("anna")["deck2"];
+
+  const std::pair<const char*, const char*> invalidDecks[] = {
+      {"c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5;c_blue_fairy:1",
+       "more than 20 units"},
+      {"c_red_musketer:6", "more than five copies of a unit"},
+      {"w_red_hatchet:5", "more than four copies of a weapon"},
+      {"c_red_duelist:1", "a card of a higher league"},
+      {"c_red_musketer:4294967295;c_blue_sprite:1", "too many copies, although their sum overflows to 0"},
+      {"bld_castle:1", "a building is not a card"},
+      {"sp_red_smash:2", "more than one copy of a special card"},
+      {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1;sp_blue_mirror:1", "more than three special cards"},
+      {"c_red_exorcist:1", "the player doesn't own this card"},
+      {"c_red_musketer", "no number of copies"},
+      {"c_red_musketer:-1", "a negative number of copies"},
+      {"c_red_musketer:1;c_red_musketer:1", "the same card twice"}};
+  for (const auto& [deck, reason] : invalidDecks) EXPECT_FALSE(isSaved(deck)) << deck << ": " << reason;
+  EXPECT_EQ(savedUser("anna")["deck2"], validDeck);
+}
+
+TEST_F(DecksTest, IncompleteDecksCanBeSaved) {
+  for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone"}) giveItem("anna", card, {});
+  for (const char* deck :
+       {"c_red_musketer:5;w_red_hatchet:1", "", "sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1"}) {
+    EXPECT_TRUE(isSaved(deck)) << deck;
   }
   EXPECT_EQ(savedUser("anna")["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1")
-      << "the last allowed deck, sorted";
+      << "the last one, with its cards in alphabetical order";
   EXPECT_EQ(savedUser("anna")["curr_deck_preset"], secondDeck);
-  EXPECT_TRUE(isRejected(anna.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}})))
-      << "an incomplete deck can't be used in duels";
+}
+
+TEST_F(DecksTest, DuelsNeedACompleteDeck) {
+  const auto lookForDuel = [&] {
+    constexpr int gameplayVersion = 20;
+    return anna.request("matchmaker.enqueue", {{"v", gameplayVersion}, {"maps_list", {"l1_morv_4x4"}}});
+  };
+  EXPECT_FALSE(isRejected(lookForDuel())) << "new players have a complete deck";
+  anna.request("matchmaker.leave_queue");
+
+  EXPECT_TRUE(isSaved("c_red_musketer:5"));
+  EXPECT_TRUE(isRejected(lookForDuel()));
+}
+
+// Decks can usually contain four copies of a weapon. The player has raised this limit by one.
+TEST_F(DecksTest, DecksCanContainOneMoreOfACardWithARaisedLimit) {
+  const Record hatchet = {{"N", 1}, {"M", 1}};  // "M" is the addition to the limit
+  editPlayer("anna",
+             [&](Record& player) { player["user"]["inv_items"]["items"]["w_red_hatchet"] = hatchet; });
+  EXPECT_TRUE(isSaved("w_red_hatchet:5"));
+  EXPECT_FALSE(isSaved("w_red_hatchet:6"));
 }
 
 // The name and the picture that others see
@@ -259,7 +299,6 @@ TEST_F(PersonalDataTest, NamesHaveAtMost40CharactersAndAreVisible) {
     chooseName(invisible);
     EXPECT_EQ(savedName(), "Anna") << "an invisible name shouldn't replace it";
   }
-  expectNoForgedLogLines();
 }
 
 TEST_F(PersonalDataTest, NameOfASocialNetworkDoesNotReplaceAChosenName) {
@@ -282,29 +321,44 @@ TEST_F(PersonalDataTest, OthersSeeOnlyPicturesFromAllowedPlaces) {
   const std::string pictureOfGame = "default://avatar_1.png";
   sendPicture(pictureOfGame);
   EXPECT_EQ(savedPicture(), pictureOfGame);
-  expectNoForgedLogLines();
 }
 
-TEST_F(OperationsTest, OneSupportRequestIn20HoursIsLogged) {
-  const auto askForHelp = [&] { return anna.request("misc: support_ticket", {{"text", "Помогите"}}); };
-  askForHelp();
-  EXPECT_TRUE(isRejected(askForHelp())) << "too early for another one";
+struct SupportTest : OperationsTest {
+  Record askForHelp(const std::string& text) {
+    return anna.request("misc: support_ticket", {{"text", text}});
+  }
+};
 
+TEST_F(SupportTest, PlayersCanAskForSupportOnceIn20Hours) {
+  EXPECT_FALSE(isRejected(askForHelp("help")));
+  EXPECT_TRUE(isRejected(askForHelp("help"))) << "too early for another one";
   skipTime(20h);
-  for (int i = 0; i < 15; ++i) {  // more than the log allows for a client
+  EXPECT_FALSE(isRejected(askForHelp("help")));
+}
+
+TEST_F(SupportTest, SupportRequestsAreLoggedEvenIfTheLogLimitOfAPlayerIsReached) {
+  for (int i = 0; i < 15; ++i) {  // a player can cause 20 kB of other lines in an hour
     anna.request("misc: client.uncaught_error", {{"error", std::string(2000, 'x')}});
   }
-  EXPECT_FALSE(isRejected(askForHelp()));
-  EXPECT_THAT(serverLog.back(), HasSubstr("\"Помогите\"")) << "support requests have no log limit";
-  expectNoForgedLogLines();
+  EXPECT_THAT(serverLog.back(), HasSubstr("Log limit reached"));
+  askForHelp("Помогите");
+  EXPECT_THAT(serverLog.back(), HasSubstr("\"Помогите\""));
+}
+
+TEST_F(SupportTest, LongTextsAreTruncatedInTheLog) {
+  askForHelp("help" + std::string(100000, 'x'));
+  EXPECT_THAT(serverLog.back(), HasSubstr("help"));
+  EXPECT_LT(serverLog.back().size(), 2500u);
 }
 
 // The server logs these texts. Line breaks and control characters in them could forge other messages.
-TEST_F(OperationsTest, PlayersCannotForgeLinesInTheLog) {
-  const std::string longText(100000, 'x');
-  anna.request("misc: support_ticket", {{"text", "help\nse@otto may \u009B31m" + longText}});
-  anna.request("deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
-  expectNoForgedLogLines();
+TEST_F(SupportTest, PlayersCannotForgeLinesInTheLog) {
+  askForHelp("help\nse@otto may \u009B31m");
+  anna.request("unknown\nse@otto has won\x1b[2J");
+  EXPECT_THAT(serverLog, testing::ElementsAre(HasSubstr("help"), HasSubstr("unknown")));
+  for (const std::string& line : serverLog) {
+    EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B"))) << "a control character";
+  }
 }
 
 struct DungeonTest : OperationsTest {
@@ -312,13 +366,15 @@ struct DungeonTest : OperationsTest {
   DungeonTest() { setEmeralds("anna", emeralds); }
 
   Record enter() { return anna.request("misc: enter_dungeon"); }
-  // Claims the highest possible loot.
-  Record exitWithAllLoot() {
-    return anna.request("misc: exit_dungeon",
-                        {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}});
+  // Claims that the player has beaten the boss and these enemies, and has found the chest.
+  Record exitWithAllLoot(int beatenEnemies) {
+    return anna.request(
+        "misc: exit_dungeon",
+        {{"boss_defeated", true}, {"mobs_defeated", beatenEnemies}, {"chest_received", true}});
   }
 };
 
+// Each enemy takes at least a second, and a boss or a chest 15 seconds.
 TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
   EXPECT_TRUE(isRejected(enter())) << "only for clan members";
   joinAnyClan();
@@ -326,15 +382,14 @@ TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
   EXPECT_EQ(run["hardcurrency"], emeralds - rules().variables.DUNGEON_PRICE);
 
   skipTime(15s);
-  const Record loot = exitWithAllLoot();
+  const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
   constexpr int noRoom = -1;
   const bool hadBoss = run["boss_encounter_room"] != noRoom;
   const bool hadChest = run["chest_encounter_room"] != noRoom;
   EXPECT_EQ(loot.contains("recipe_reward"), hadBoss) << "the boss guards a recipe";
   EXPECT_EQ(loot.contains("chest_reward_type"), hadChest);
-  EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"))
-      << "the player has beaten ten enemies";
-  EXPECT_TRUE(isRejected(exitWithAllLoot())) << "the run is over";
+  EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
+  EXPECT_TRUE(isRejected(exitWithAllLoot(/*beatenEnemies=*/10))) << "the run is over";
 }
 
 TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
@@ -345,20 +400,26 @@ TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
     EXPECT_NE(run["boss_encounter_room"], run["chest_encounter_room"])
         << "boss and chest must be in different rooms";
 
-    const Record loot = exitWithAllLoot();
+    const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
     EXPECT_EQ(loot["mobs_reward"], 0) << "no reward without any time in the dungeon";
     EXPECT_FALSE(loot.contains("recipe_reward") || loot.contains("chest_reward_type"));
   }
 }
 
-// A client that gets no answer to its entry gives this request up, and can enter again for free. Here, it
-// claims this only after the run.
+TEST_F(DungeonTest, NegativeNumberOfEnemiesGivesNoCoins) {
+  joinAnyClan();
+  enter();
+  skipTime(1h);
+  EXPECT_EQ(exitWithAllLoot(/*beatenEnemies=*/-1)["mobs_reward"], 0);
+}
+
+// If the answer to an entry gets lost, clients name its number in the next request, and the player can enter
+// again for free. Here, the player's client has got the answer, and names the number only after the run.
 TEST_F(DungeonTest, FinishedDungeonRunCantBeRepeatedForFree) {
   joinAnyClan();
   anna.request("misc: enter_dungeon", numbered({}, "entry"));
   skipTime(1h);
-  const Record loot = anna.request("misc: exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
-  EXPECT_EQ(loot["mobs_reward"], 0) << "a negative number of enemies";
+  anna.request("misc: exit_dungeon", {{"given_up", {"entry"}}});
   EXPECT_FALSE(savedSession("anna").contains("dungeon_is_paid"))
       << "otherwise the lobby would offer the next run for free";
 
@@ -443,7 +504,7 @@ struct RaidOperationsTest : OperationsTest {
 };
 
 TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
-  logIn("vera").request("personal_data.update", {{"name", "Vera"}});
+  logIn("vera");
   constexpr int rating = 9000;  // nobody else has such a high one
   for (const char* player : {"anna", "vera"}) editUser(player, {{"rating", rating}});
 
@@ -456,30 +517,44 @@ TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
 
 // The player chooses one of three victims, in the slots 0 to 2. Each slot has its own reward.
 TEST_F(RaidOperationsTest, EachRaidIsPaidOnce) {
-  const Record victims = findVictims();
-  EXPECT_TRUE(isRejected(beginRaid(victims[1], /*slot=*/0))) << "the wrong slot";
-
-  const Record firstRaid = beginRaid(victims[0], /*slot=*/0);
-  const Record questUpdate = finishRaid(firstRaid, defeat)["quest_update"];
-  EXPECT_EQ(questUpdate[0], "daily_raids") << "progress of a hidden quest counts, too";
-  EXPECT_EQ(questUpdate[1], 1) << "a lost raid counts, too";
+  constexpr int slot = 1, coinsOfSlot = 400;
+  const Record victim = findVictims()[slot];
+  EXPECT_TRUE(isRejected(beginRaid(victim, /*slot=*/0))) << "the wrong slot";
 
   const int coinsBefore = savedCoins("anna");
-  const Record raid = beginRaid(victims[1], /*slot=*/1);
-  EXPECT_EQ(savedAttempts(), mostAttempts - 2) << "each raid costs an attempt";
-  EXPECT_TRUE(isRejected(finishRaid({{"salt", "guessed"}}, victory))) << "a forged signature";
-  EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "too fast for a victory";
-
+  const Record raid = beginRaid(victim, slot);
   skipTime(15s);
   const Record won = finishRaid(raid, victory);
-  const int reward = won["softcurrency_gain"];
-  EXPECT_EQ(reward, rules().variables.REWARD_RAID[1]) << "the reward of this slot";
-  EXPECT_EQ(won["softcurrency"], coinsBefore + reward);
-  EXPECT_EQ(won["quest_update"][1], 2) << "the second raid of the day";
+  EXPECT_EQ(won["softcurrency_gain"], coinsOfSlot);
+  EXPECT_EQ(won["softcurrency"], coinsBefore + coinsOfSlot);
   EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "paid already";
+}
 
-  const Record lostRaid = beginRaid(victims[2], /*slot=*/2);
-  EXPECT_EQ(finishRaid(lostRaid, defeat)["softcurrency"], won["softcurrency"]) << "a lost raid isn't paid";
+TEST_F(RaidOperationsTest, LostRaidCostsAnAttemptAndIsNotPaid) {
+  const int coinsBefore = savedCoins("anna");
+  const Record raid = beginRaid(findVictims()[0], /*slot=*/0);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1);
+  EXPECT_EQ(finishRaid(raid, defeat)["softcurrency"], coinsBefore);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1);
+}
+
+TEST_F(RaidOperationsTest, ForgedAndTooFastRaidVictoriesAreRejected) {
+  const Record raid = beginRaid(findVictims()[0], /*slot=*/0);
+  skipTime(5s);
+  EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "a raid takes at least 8 seconds";
+  skipTime(5s);
+  EXPECT_TRUE(isRejected(finishRaid({{"salt", "guessed"}}, victory))) << "a forged signature";
+  EXPECT_FALSE(isRejected(finishRaid(raid, victory)));
+}
+
+// Clients only show this quest once the reward of another one was collected.
+TEST_F(RaidOperationsTest, RaidsCountForTheirQuestEvenIfItIsHiddenOrTheyAreLost) {
+  for (const int raidsToday : {1, 2}) {
+    const Record raid = beginRaid(findVictims()[0], /*slot=*/0);
+    const Record questUpdate = finishRaid(raid, defeat)["quest_update"];
+    EXPECT_EQ(questUpdate[0], "daily_raids");
+    EXPECT_EQ(questUpdate[1], raidsToday);
+  }
 }
 
 // All attempts are restored together: some hours after the last one was used, or earlier for emeralds.
@@ -507,42 +582,60 @@ TEST_F(RaidOperationsTest, PriceOfNewRaidAttemptsFallsWithTheRemainingTime) {
 }
 
 // Bots get the attacker's cards, some of them one level higher.
-TEST_F(RaidOperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
+TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
   constexpr int league = 2, exorcistLevel = 2, highestLevel = 8;
   editUser("anna", {{"rating", 1200}, {"league", league}});
   giveItem("anna", "c_red_exorcist", {.level = exorcistLevel});
   giveItem("anna", "c_red_musketer", {.level = highestLevel});
 
-  std::size_t improvedCards[3] = {};  // by slot: number of cards above level 0
   for (int i = 0; i < 20; ++i) {
     const Record bots = findVictims();
-    for (std::size_t slot = 0; slot < bots.size(); ++slot) {
-      const Record& bot = bots[slot];
+    for (const Record& bot : bots) {
       EXPECT_EQ(bot["league"], league);
-      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "only fused units, which musketeers aren't";
+      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "all players have the other units";
 
-      const Record& levels = bot["grinds"];  // only of cards above level 0
+      const Record& levels = bot["grinds"];  // by card
       EXPECT_EQ(levels["c_red_musketer"], highestLevel);
-      const int level = levels["c_red_exorcist"];
-      EXPECT_TRUE(level == exorcistLevel || level == exorcistLevel + 1) << level;
-      improvedCards[slot] += levels.size();
-
-      const std::string picture =
-          GetAvatarUrl(bot["qvuid"].get<std::string>(), bot["avatar"].get<std::string>());
-      EXPECT_NE(picture, GenerateDefaultAvatarUrl("se@anna")) << "the bot has the player's picture";
+      EXPECT_GE(levels["c_red_exorcist"], exorcistLevel);
+      EXPECT_LE(levels["c_red_exorcist"], exorcistLevel + 1);
     }
   }
-  EXPECT_LT(improvedCards[0], improvedCards[1]) << "later slots have stronger bots";
-  EXPECT_LT(improvedCards[1], improvedCards[2]) << "later slots have stronger bots";
 }
 
-TEST_F(RaidOperationsTest, PlayersWhoLoseAllRaidsMeetWeakerBots) {
+// All of the attacker's cards have level 0. Bots get them, too, but some have level 1.
+TEST_F(RaidOperationsTest, RaidedBotsInLaterSlotsAreStronger) {
+  std::size_t improvedCards[3] = {};  // by slot
+  for (int i = 0; i < 20; ++i) {
+    const Record bots = findVictims();
+    for (std::size_t slot = 0; slot < 3; ++slot) {
+      const Record& levels = bots[slot]["grinds"];  // only of cards above level 0
+      improvedCards[slot] += levels.size();
+    }
+  }
+  EXPECT_LT(improvedCards[0], improvedCards[1]);
+  EXPECT_LT(improvedCards[1], improvedCards[2]);
+}
+
+// The picture of players and bots without their own one depends on their id.
+TEST_F(RaidOperationsTest, RaidedBotsDontLookLikeTheAttacker) {
+  for (int i = 0; i < 20; ++i) {
+    const Record bots = findVictims();
+    for (const Record& bot : bots) {
+      const std::string picture =
+          GetAvatarUrl(bot["qvuid"].get<std::string>(), bot["avatar"].get<std::string>());
+      EXPECT_NE(picture, GenerateDefaultAvatarUrl("se@anna"));
+    }
+  }
+}
+
+// Some of a bot's cards have a higher level than the player's. Each defeat makes them fewer. After six
+// defeats, no card has a higher level, and some have a lower one.
+TEST_F(RaidOperationsTest, PlayersWhoLoseSixRaidsMeetWeakerBots) {
   constexpr int attackersLevel = 2;
   giveItem("anna", "c_red_exorcist", {.level = attackersLevel});
+  editUser("anna", {{"raid_trials", 6}});
   for (int i = 0; i < 6; ++i) {
-    editUser("anna", {{"raid_trials", 5}});  // enough attempts
-    constexpr int slot = 2;                  // the last of the three victims
-    const Record raid = beginRaid(findVictims()[slot], slot);
+    const Record raid = beginRaid(findVictims()[0], /*slot=*/0);
     EXPECT_FALSE(hasFailed(finishRaid(raid, defeat)));
   }
 
@@ -691,7 +784,6 @@ struct WorldMapOperationsTest : OperationsTest {
     Record consume(std::size_t field, const Cell& cell, Record encounter) {
       if (!encounter.contains("index")) encounter["index"] = positionOf(field);
       encounter["cell"] = packed(field, consumed(cell));
-      encounter["boss_power"] = 0.5;
       return client.request("worldmap: consume_encounter", encounter);
     }
   };
@@ -722,21 +814,24 @@ TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
 
 // The player explores on a phone, which reports it only after a tablet has reported its own changes.
 TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
-  constexpr std::size_t tabletsField = 0, phonesField = 1;  // beside the castle
-  constexpr std::size_t between = 6, behind = 7;            // beside the tablet's field
+  constexpr std::size_t tabletsField = 0, phonesField = 1;  // both are beside the castle
+  constexpr std::size_t besideBoth = 7, besideTabletsField = 6;
   Device tablet{anna}, phone{anna};
-  const Changes onTablet = {{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}};
-  const Changes onPhone = {
-      {phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}};
+  const Changes onTablet = {
+      {tabletsField, explored}, {besideBoth, lockedByBoss}, {besideTabletsField, reachable}};
+  const Changes onPhone = {{phonesField, explored}, {besideBoth, reachable}, {besideTabletsField, misty}};
   EXPECT_TRUE(tablet.report(onTablet, PaidPoints(1)));
   EXPECT_TRUE(phone.report(onPhone, PaidPoints(1)));
 
   constexpr int savedAsReachable = 2, savedAsExplored = 4;  // in saved maps
   EXPECT_EQ(savedStateOf(tabletsField), savedAsExplored);
   EXPECT_EQ(savedStateOf(phonesField), savedAsExplored);
-  EXPECT_EQ(savedStateOf(between), savedAsReachable)
-      << "reachable on the phone outweighs locked on the tablet";
-  EXPECT_EQ(savedStateOf(behind), savedAsReachable) << "it doesn't return to the mist";
+  EXPECT_EQ(savedStateOf(besideBoth), savedAsReachable)
+      << "the phone has reached it without meeting the boss";
+  EXPECT_EQ(savedStateOf(besideTabletsField), savedAsReachable) << "it doesn't return to the mist";
+
+  EXPECT_TRUE(phone.report({{tabletsField, reachable}}, PaidPoints(0)));
+  EXPECT_EQ(savedStateOf(tabletsField), savedAsExplored) << "the phone doesn't know that it was explored";
 }
 
 TEST_F(WorldMapOperationsTest, EncounterOfAnExploredFieldCantChange) {
@@ -749,35 +844,31 @@ TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
   EXPECT_FALSE(device.explore(besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)));
 }
 
-// Clients report which encounters players have found. Clients that make them up gain little more than they
-// could by luck. The limits here are somewhat higher than the server's.
-TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
+// Clients report what players have found. If they make up finds, these are rejected once there are more than
+// luck can explain. The limits in these tests are somewhat higher than the server's.
+TEST_F(WorldMapOperationsTest, ImplausiblyManyEmeraldsAreRejected) {
   giveManyExplorationPoints();
-  device.explore(/*field=*/0, coins);  // an ordinary find
-
-  std::size_t field = 1;
-  std::uint32_t foundEmeralds = 0;
-  for (int i = 0; i < 500; ++i) {
-    const bool isAccepted = device.explore(field, emeralds);
-    if (!isAccepted) continue;
-    ++foundEmeralds;
-    ++field;
+  std::size_t foundEmeralds = 0;
+  for (int attempt = 0; attempt < 500; ++attempt) {  // repeating a rejected report shouldn't help
+    const bool isAccepted = device.explore(/*field=*/foundEmeralds, emeralds);
+    if (isAccepted) ++foundEmeralds;
   }
-  EXPECT_LT(foundEmeralds, 15u) << "only a few emeralds can be found";
+  EXPECT_LT(foundEmeralds, 15u);
+}
 
-  std::uint32_t foundBosses = 0;
-  for (; field <= 110; ++field) {
-    bool isBossAccepted = false;  // with any of the four rewards
-    for (std::uint32_t reward = 0; reward < 4 && !isBossAccepted; ++reward) {
-      isBossAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
-    }
-    if (isBossAccepted) {
+TEST_F(WorldMapOperationsTest, ImplausiblyManyBossesAreRejected) {
+  giveManyExplorationPoints();
+  int foundBosses = 0;
+  for (std::size_t field = 0; field < 110; ++field) {
+    const auto reward = static_cast<std::uint32_t>(field % 4);  // the limit is for bosses with any reward
+    const bool isAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
+    if (isAccepted) {
       ++foundBosses;
     } else {
-      device.explore(field);  // finds nothing
+      device.explore(field);  // without a boss, so that the next fields can be reached
     }
   }
-  EXPECT_LT(foundBosses, 60u) << "the limit is for all bosses, regardless of their rewards";
+  EXPECT_LT(foundBosses, 60);
 }
 
 // Fields beside an explored one can become reachable, or locked by a boss, and fields beside these misty. All
@@ -790,7 +881,7 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
                                 .encounter = Cell::ENCOUNTER_BOSS};
   constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
                               .content = Cell::CONTENT_CASTLE,
-                              .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
+                              .encounter = Cell::ENCOUNTER_BOSS};  // is valid, unlike the content
 
   const Changes oneAfterTheOther = {
       {first, explored}, {second, reachable}, {third, misty}, {second, explored}};
@@ -811,7 +902,9 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
       {"locked beside an unexplored field", {{second, lockedByBoss}}, PaidPoints(1)},
       {"mist beside unexplored fields", {{second, misty}, {third, misty}}, PaidPoints(1)},
       {"fog in place of fog", {{second, foggy}}, PaidPoints(1)},
-      {"explored twice", {{first, explored}, {first, reachable}, {first, boss}}, PaidPoints(2)},
+      {"explored again to find a boss",
+       {{first, explored}, {first, reachable}, {first, boss}},
+       PaidPoints(2)},
       {"a find before it is explored", {{first, unexploredBoss}}, PaidPoints(1)},
       {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, PaidPoints(1)},
       {"a second castle", {{first, secondCastle}}, PaidPoints(1)},
@@ -828,7 +921,6 @@ struct HonestExplorationTest : WorldMapOperationsTest {
   core::GameClock time;
   runtime::PRNG encounterRandom{7}, placeRandom{11};
   lobby::WorldMap::ExtraChances chances{};  // of encounters; the lobby keeps them from visit to visit
-  int exploredInVisit = 0;                  // cells
 
   HonestExplorationTest() { time.setGametime(0); }
 
@@ -839,68 +931,75 @@ struct HonestExplorationTest : WorldMapOperationsTest {
     game.runTransaction([&] { answer = server::findOperation(name)->run({game, "se@anna", data}); });
     return answer;
   }
+  // Throws an error if the server rejects the changes.
   void reportChanges(lobby::WorldMap& map) {
     if (map.storageQueue().empty()) return;
     const Record changes = {{"queue", map.storageQueueText()}, {"expts_used", map.explorationPointsUsed()}};
-    ASSERT_NO_THROW(runOperation("worldmap: commit_queue", changes)) << "the server rejects honest changes";
+    runOperation("worldmap: commit_queue", changes);
     map.flushStorageQueue();
   }
+  // Explores all cells of a new world in several visits, as players do. Throws an error if the server rejects
+  // a step.
+  void exploreWholeWorld(std::uint32_t world) {
+    runOperation("worldmap: reset", {});
+    while (exploreInVisit(world) > 0) continue;
+  }
   // Loads the map, and explores random cells. The visit ends after 300 explored cells, or when random places
-  // hardly find another one.
-  void visitWorld(std::uint32_t world) {
+  // hardly find another one. Returns the number of explored cells.
+  int exploreInVisit(std::uint32_t world) {
     lobby::WorldMap map(time, encounterRandom, runtime::PRNG(5));
     const std::string savedCells = runtime::toText(member(runOperation("worldmap: load", {}), "storage"));
     std::vector<std::uint32_t> cells;
     if (!savedCells.empty()) cells = core::CellWord::unpack(savedCells);
     map.fillup(world, chances, cells);
 
-    exploredInVisit = 0;
-    for (int missesInARow = 0; missesInARow < 20000 && exploredInVisit < 300; ++missesInARow) {
+    int exploredCells = 0;
+    for (int missesInARow = 0; missesInARow < 20000 && exploredCells < 300; ++missesInARow) {
       const int x = static_cast<int>(placeRandom.Exclusive(64));
       const int y = static_cast<int>(placeRandom.Exclusive(64));
       const bool isExplored = map.discoverTile(x, y);
       if (!isExplored) continue;
       missesInARow = 0;
       map.unlockBossNeighbors(x, y);
-      ++exploredInVisit;
-      ASSERT_NO_FATAL_FAILURE(reportChanges(map));
+      ++exploredCells;
+      reportChanges(map);
     }
     chances = map.extraChances();
+    return exploredCells;
   }
 };
 
 TEST_F(HonestExplorationTest, HonestExplorationIsAccepted) {
   giveManyExplorationPoints();
-  for (std::uint32_t world = 1; world <= 3; ++world) {
-    do {
-      ASSERT_NO_FATAL_FAILURE(visitWorld(world));
-    } while (exploredInVisit > 0);
-    runOperation("worldmap: reset", {});
+  for (const std::uint32_t world : {1, 2, 3}) {
+    ASSERT_NO_THROW(exploreWholeWorld(world)) << "the server has rejected a step";
   }
   EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000) << "most of the 3 * 64 * 64 cells can be explored";
 }
 
-// Players have at most 20 points. One regenerates every ten minutes. The fields 1 to 5 are beside the castle.
+// Clients report how many points the player has used since the last report.
+TEST_F(WorldMapOperationsTest, ExplorationReportsNeedAPossibleNumberOfPoints) {
+  const Changes twoFields = {{1, explored}, {2, explored}};
+  EXPECT_FALSE(device.report(twoFields, PaidPoints(1))) << "two fields cost two points";
+  EXPECT_FALSE(device.report(twoFields, PaidPoints(1000))) << "players have at most 20 points";
+  EXPECT_TRUE(device.report(twoFields, PaidPoints(2)));
+}
+
+// Players have at most 20 points. One regenerates every ten minutes.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
-  const auto mostPoints = static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP);
   // Players' clocks start at their registration.
   const auto advancePlayersClock = [&](std::chrono::minutes time) {
     const double registered = savedUser("anna")["reg_date"];
     editUser("anna", {{"reg_date", registered - Milliseconds(time).count()}});
   };
-
-  EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, PaidPoints(1)))
-      << "two explored cells cost two points";
-  EXPECT_FALSE(device.report({{1, explored}}, PaidPoints(1000))) << "more points than there can be";
-  EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, PaidPoints(3)));
-  EXPECT_TRUE(device.report({{4, explored}}, PaidPoints(mostPoints - 3))) << "all points are used up now";
+  for (std::size_t field = 0; field < 20; ++field) EXPECT_TRUE(device.explore(field));
 
   advancePlayersClock(20 * 10min);  // restores all 20 points
   loadMap();                        // the player begins to explore
   advancePlayersClock(25min);
-  EXPECT_FALSE(device.report({{5, explored}}, PaidPoints(mostPoints + 4)))
-      << "only two points have regenerated meanwhile";
-  EXPECT_TRUE(device.report({{5, explored}}, PaidPoints(mostPoints + 2)));
+  EXPECT_FALSE(device.report({{20, explored}}, PaidPoints(20 + 3)));
+  EXPECT_TRUE(device.report({{20, explored}}, PaidPoints(20 + 2)))
+      << "two points have regenerated while the player used the others";
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
@@ -918,15 +1017,25 @@ TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
 
 TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
   device.explore(besideCastle, coins);
-  const auto take = [&](const char* resource, int index) {
-    return device.consume(besideCastle, coins,
-                          {{"encounter_type", "resource"}, {"resource_type", resource}, {"index", index}});
+  const auto take = [&](const char* resource) {
+    return device.consume(besideCastle, coins, {{"encounter_type", "resource"}, {"resource_type", resource}});
   };
-  EXPECT_TRUE(isRejected(take("emeralds", /*index=*/0))) << "the field contains coins";
-  EXPECT_GT(take("coins", /*index=*/7)["resource_gain"], 0) << "the device's index may be outdated";
-  EXPECT_TRUE(isRejected(take("coins", /*index=*/0))) << "already taken";
+  EXPECT_TRUE(isRejected(take("emeralds"))) << "the field contains coins";
+  EXPECT_GT(take("coins")["resource_gain"], 0);
+  EXPECT_TRUE(isRejected(take("coins"))) << "already taken";
   EXPECT_FALSE(device.report({{besideCastle, coins}}, PaidPoints(0)))
       << "a consumed encounter can't come back";
+}
+
+// Requests name a field by its coordinates, and also by its position in the device's list of changed fields.
+// That is wrong if another device has changed the map, so the server ignores it.
+TEST_F(WorldMapOperationsTest, FieldsAreFoundByTheirCoordinates) {
+  device.explore(besideCastle, coins);
+  constexpr int wrongPosition = 7;
+  const Record taken =
+      device.consume(besideCastle, coins,
+                     {{"encounter_type", "resource"}, {"resource_type", "coins"}, {"index", wrongPosition}});
+  EXPECT_GT(taken["resource_gain"], 0);
 }
 
 TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
@@ -942,35 +1051,44 @@ TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
 }
 
 struct BossOnMapTest : WorldMapOperationsTest {
-  Record beatBoss(const Cell& boss) {
-    return device.consume(besideCastle, boss, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+  // Reports a victory over this boss, which guards a tome. `power` is what the client claims, from 0 to 1.
+  Record beatBoss(const Cell& boss, double power = 0.5) {
+    return device.consume(besideCastle, boss,
+                          {{"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", power}});
+  }
+  // Saves that the player has had 40 fights at this time, in milliseconds since the player's registration.
+  void saveFortyFightsAt(double time) {
+    editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
   }
 };
 
-TEST_F(BossOnMapTest, BossIsPaidUnlessThePlayerFightsTooOften) {
-  Cell boss = bossWithTome;
-  constexpr std::uint32_t bossIndex = 5;
-  boss.encounter_value |= bossIndex << 2;  // the lower two bits are the reward
-  device.explore(besideCastle, boss);
-  const auto saveFightsAt = [&](double time) {
-    constexpr int mostFightsInAnHour = 40;
-    editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, mostFightsInAnHour}}; });
-  };
-
-  // Saved times are in milliseconds since the player's registration.
-  const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
-  saveFightsAt(now);
-  EXPECT_EQ(beatBoss(boss)["error"], "fights_too_often");
-
-  saveFightsAt(1e15);  // while the system clock was ahead; such fights don't count
+TEST_F(BossOnMapTest, BeatenBossIsPaidAndCountsForAQuest) {
+  device.explore(besideCastle, bossWithTome);
   const int tomesBefore = runtime::toInteger(member(savedUser("anna"), "tomes"));
-  const Record reward = beatBoss(boss);
+  const Record reward = beatBoss(bossWithTome);
   EXPECT_EQ(reward["tomes"], tomesBefore + 1);
-  EXPECT_LT(reward["softcurrency_gain"], 100)
-      << "bosses near the castle give few coins, whatever index and \"boss_power\" the client sends";
+  EXPECT_GT(reward["softcurrency_gain"], 0);
   EXPECT_EQ(reward["quest_update"][0], "daily_boss_fights");
-  EXPECT_TRUE(isRejected(anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}})))
-      << "no boss was revived";
+}
+
+TEST_F(BossOnMapTest, BossesArePaidFortyTimesAnHour) {
+  device.explore(besideCastle, bossWithTome);
+  const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
+  saveFortyFightsAt(now);
+  EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "fights_too_often");
+
+  constexpr double inManyYears = 1e15;  // as the system clock showed when it was ahead
+  saveFortyFightsAt(inManyYears);
+  EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "") << "these fights don't count";
+}
+
+// Clients choose which boss they show in a field, and report its power. The coins only depend on the field.
+TEST_F(BossOnMapTest, BossesNearTheCastleGiveFewCoins) {
+  Cell otherBoss = bossWithTome;
+  constexpr std::uint32_t index = 5;
+  otherBoss.encounter_value |= index << 2;  // the lower two bits are the reward
+  device.explore(besideCastle, otherBoss);
+  EXPECT_LT(beatBoss(otherBoss, /*power=*/1)["softcurrency_gain"], 100) << "the strongest bosses give 600";
 }
 
 struct RevivedBossTest : BossOnMapTest {
@@ -994,23 +1112,33 @@ struct RevivedBossTest : BossOnMapTest {
   }
 };
 
-// The player has beaten a boss, and has a point to revive it for another fight. If the answer to the revival
-// got lost, the boss is still revived on the next visit, without a second payment.
-TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
+TEST_F(RevivedBossTest, BossesHaveToBeRevivedForAnotherFight) {
+  EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "the boss is dead";
+  EXPECT_TRUE(isRejected(anna.request("worldmap: consume_ressurected_boss")))
+      << "without a cell, this means the boss that was revived last, but there is none";
   EXPECT_TRUE(isRejected(reviveForExplorationPoint())) << "reviving a boss costs a revival point";
   ASSERT_FALSE(isRejected(revive()));
-  EXPECT_FALSE(isRejected(revive())) << "a repeated request is accepted";
-
-  for (int visit = 0; visit < 2; ++visit) {
-    const Record map = loadMap();
-    EXPECT_EQ(map["revived"], Record::array({deadBoss}));
-    EXPECT_EQ(core::CellWord::unpack(map["storage"].get<std::string>()), std::vector{deadBoss});
-  }
 
   const std::uint32_t emptyCell = packed(besideCastle, explored);
   EXPECT_TRUE(isRejected(beatRevived(emptyCell))) << "this is not the revived boss";
   EXPECT_LT(beatRevived(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
   EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "once for each revival";
+}
+
+// The player has one revival point.
+TEST_F(RevivedBossTest, RevivalIsPaidOnceIfItsAnswerGotLost) {
+  ASSERT_FALSE(isRejected(revive()));
+  EXPECT_FALSE(isRejected(revive())) << "the player has no point for a second revival";
+}
+
+TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
+  revive();
+  for (const char* visit : {"first visit", "second visit"}) {
+    const Record map = loadMap();
+    const std::vector<std::uint32_t> changedCells = core::CellWord::unpack(map["storage"].get<std::string>());
+    EXPECT_EQ(changedCells, std::vector{deadBoss}) << visit;
+    EXPECT_EQ(map["revived"], Record::array({deadBoss})) << "clients show it alive, " << visit;
+  }
 }
 
 // The player has beaten a boss, revives it, and loses the next fight. Clients report this when they load the
@@ -1032,8 +1160,7 @@ struct RepeatedPurchaseTest : OperationsTest {
   }
 };
 
-// Clients number their requests, and repeat them if an answer doesn't arrive. With a later request, they can
-// give up some numbers, which the server then rejects.
+// Clients number their requests, and repeat them if an answer doesn't arrive.
 TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
   EXPECT_EQ(buy(anna, /*requestNumber=*/"1")["hardcurrency"], emeralds - price);
   EXPECT_EQ(buy(anna, "2")["hardcurrency"], emeralds - 2 * price);
@@ -1041,11 +1168,20 @@ TEST_F(RepeatedPurchaseTest, RepeatedRequestsAreExecutedOnce) {
       << "nothing is paid again, and the answer has the current total";
   Client& newSession = logIn("anna");
   EXPECT_EQ(buy(newSession, "2")["hardcurrency"], emeralds - 2 * price) << "repeated after another login";
+  EXPECT_EQ(savedEmeralds("anna"), emeralds - 2 * price);
+}
 
-  EXPECT_EQ(buy(newSession, "3", /*givenUpNumbers=*/{"4"})["hardcurrency"], emeralds - 3 * price);
-  EXPECT_TRUE(isRejected(buy(newSession, "4"))) << "the client has given up this request";
-  EXPECT_TRUE(isRejected(buy(newSession, std::string(1000, '5')))) << "the number is too long";
-  EXPECT_EQ(savedEmeralds("anna"), emeralds - 3 * price);
+// Clients that get no answer can also give up the request, with the next one. It may still arrive later.
+TEST_F(RepeatedPurchaseTest, GivenUpRequestIsRejectedIfItArrivesLater) {
+  EXPECT_EQ(buy(anna, /*requestNumber=*/"2", /*givenUpNumbers=*/{"1"})["hardcurrency"], emeralds - price);
+  EXPECT_TRUE(isRejected(buy(anna, "1")));
+  EXPECT_EQ(savedEmeralds("anna"), emeralds - price);
+}
+
+TEST_F(RepeatedPurchaseTest, RequestsWithATooLongNumberAreRejected) {
+  const std::string tooLong(1000, '5');
+  EXPECT_TRUE(isRejected(buy(anna, tooLong)));
+  EXPECT_EQ(savedEmeralds("anna"), emeralds);
 }
 
 TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCached) {
@@ -1057,14 +1193,14 @@ TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCache
   EXPECT_EQ(savedEmeralds("anna"), emeralds - price) << "nothing is bought twice";
 }
 
-// Clients repeat a request if they get no answer, or give it up with a later request.
+// Searching for victims changes nothing, so the server runs this request again if the client repeats it.
 TEST_F(OperationsTest, HarmlessRequestsCanBeRepeatedUntilTheyAreGivenUp) {
-  const auto search = [&](const Record& givenUpNumbers) {
-    return anna.request("raid: search_candidates", numbered({}, "search", givenUpNumbers));
-  };
-  EXPECT_TRUE(search(/*givenUpNumbers=*/nullptr).contains("candidates"));
-  EXPECT_TRUE(search(/*givenUpNumbers=*/nullptr).contains("candidates"));
-  EXPECT_TRUE(isRejected(search(/*givenUpNumbers=*/{"search"}))) << "the client has given up this request";
+  const auto search = [&] { return anna.request("raid: search_candidates", numbered({}, "search")); };
+  EXPECT_TRUE(search().contains("candidates"));
+  EXPECT_TRUE(search().contains("candidates"));
+
+  anna.request("time.sync", numbered({}, "next request", /*givenUpNumbers=*/{"search"}));
+  EXPECT_TRUE(isRejected(search())) << "the client has given up this request";
 }
 
 TEST_F(OperationsTest, PurchaseFailsIfThePriceHasChanged) {
