@@ -37,7 +37,9 @@ double setting(const char* name, double otherwise) {
 struct RandomRequests : GameFixture {
   static constexpr double timeLimit = 20 * slower;  // milliseconds of processor time for a request
   static constexpr int numPlayers = 6;
+  // These settings are only for other or longer runs by hand.
   const double minutes = setting("MINUTES", 0);  // 0: a short run with a fixed number of requests
+  const std::string model = std::getenv("LIKE") ? std::getenv("LIKE") : "rich";
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
   std::map<std::string, std::vector<std::string>> operations;  // by name, with the quoted words in their code
@@ -49,6 +51,16 @@ struct RandomRequests : GameFixture {
   int requestsSent = 0;
   double slowestTime = 0;  // milliseconds of processor time
   std::string slowestRequest;
+
+  // Logs in six players who can afford much, and collects what their requests may contain.
+  RandomRequests() {
+    restartServerWithPlayersLike(model);
+    logInPlayers();
+    preparePlayers();
+    addOtherPlayers(static_cast<int>(setting("PLAYERS", 0)));
+    readOperations();
+    collectKnownIds();
+  }
 
   std::size_t below(std::size_t limit) {
     return std::uniform_int_distribution<std::size_t>(0, limit - 1)(random);
@@ -644,7 +656,8 @@ struct RandomRequests : GameFixture {
     });
   }
 
-  // Sends requests until enough were sent, or the time is up, or one has failed.
+  // Sends requests with random parameters, many of which are valid or nearly so. Ends when enough were sent,
+  // the time is up, or the server has needed too long for one of them.
   void sendRandomRequests() {
     const std::time_t end = std::time(nullptr) + static_cast<std::time_t>(minutes * 60);
     while (!HasFailure()) {
@@ -663,33 +676,22 @@ struct RandomRequests : GameFixture {
   }
 };
 
-// Six players send requests with random parameters, many of which are valid or nearly so. This also fails if
-// the server needs too long for a request. The environment variables LIKE, PLAYERS and MINUTES are only for
-// other or longer runs by hand.
 TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
-  const char* const givenModel = std::getenv("LIKE");
-  const std::string model = givenModel ? givenModel : "rich";
-  restartServerWithPlayersLike(model);
-  logInPlayers();
-  preparePlayers();
-  addOtherPlayers(static_cast<int>(setting("PLAYERS", 0)));
   std::map<std::string, Record> usersAtStart;
   for (const std::string& name : playerNames) usersAtStart[name] = savedUser(name);
-
-  readOperations();
-  collectKnownIds();
   const double startTime = clock->milliseconds();
-  sendRandomRequests();
 
-  const double hours = (clock->milliseconds() - startTime) / 3600e3;
-  const bool canBeRich = model == "keeper";  // keepers are superusers, who can give themselves anything
-  if (!canBeRich) {
-    for (const auto& [name, userAtStart] : usersAtStart) {
-      expectNoUnearnedWealth(name, userAtStart);
-      expectPlausibleEarnings(name, userAtStart, hours);
-    }
-  }
+  sendRandomRequests();
   if (minutes > 0) printReport();
+  EXPECT_TRUE(logIn("newcomer").isLoggedIn) << "the server should still work";
+
+  const bool areSuperusers = model == "keeper";
+  if (areSuperusers) return;  // they can give themselves anything
+  const double hours = (clock->milliseconds() - startTime) / 3600e3;
+  for (const auto& [name, userAtStart] : usersAtStart) {
+    expectNoUnearnedWealth(name, userAtStart);
+    expectPlausibleEarnings(name, userAtStart, hours);
+  }
 }
 
 }  // namespace
