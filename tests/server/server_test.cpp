@@ -887,6 +887,16 @@ struct ReplaysTest : ServerTest {
   void saveDuelFrom(const std::string& id, double unixTime) {
     server->database.save(Table::duels, id, {{"creation", unixTime}});
   }
+  // The chat tells everybody that Anna has beaten Ben, and offers to watch this duel.
+  void offerDuelInChat(const std::string& id) {
+    logIn("anna");
+    const Record ben = "se@ben", bensName = "Ben", gameplayVersion = 20;
+    server->game().runTransaction([&] {
+      const server::Player& anna = server->game().player("se@anna");
+      server->game().chat.publishNews(anna, lobby::ChatMessage::TYPE_ARENAVICTORY,
+                                      {ben, bensName, gameplayVersion, id});
+    });
+  }
 };
 
 // There is room for three duels. The oldest ones against bots are deleted first, then the oldest others.
@@ -911,9 +921,8 @@ TEST_F(ReplaysTest, SizeOfSavedDuelsIsLimited) {
 
 // Duels are deleted after four weeks.
 TEST_F(ReplaysTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
+  offerDuelInChat("offered");
   const double now = clock->unixTime();
-  const Record chatLine = {{"text", "Watch this duel!"}, {"duel", "offered"}};
-  server->database.save(Table::chats, "events", Record::array({chatLine}));
   for (const char* id : {"d1", "d2", "d3", "offered", "zz"}) saveDuelFrom(id, now - 5 * week);
   saveDuelFrom("new", now - 3 * week);
 
