@@ -561,6 +561,7 @@ TEST_F(RaidOperationsTest, RaidsCountForTheirQuestEvenIfItIsHiddenOrTheyAreLost)
 TEST_F(RaidOperationsTest, PriceOfNewRaidAttemptsFallsWithTheRemainingTime) {
   for (int i = 0; i < mostAttempts; ++i) beginRaid(findVictims()[0], /*slot=*/0);
   EXPECT_EQ(savedAttempts(), 0);
+  EXPECT_TRUE(isRejected(beginRaid(findVictims()[0], /*slot=*/0))) << "no attempt is left";
 
   constexpr int emeralds = 100;
   setEmeralds("anna", emeralds);
