@@ -100,14 +100,16 @@ TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
 
 TEST_F(WarTurnsTest, DeadlyWeakeningIsNoKillAndCountsOnlyTheHealthThatWasLeft) {
   constexpr std::size_t victim = 0, ally = 1, enemy = 2;
-  ClanWar war = beginWar({{.health = 5}, {.health = 100, .strengtheningPower = 20}},
+  ClanWar war = beginWar({{.health = 5, .weakeningPower = 10}, {.health = 100, .strengtheningPower = 20}},
                          {{.health = 100, .weakeningPower = 30}});
 
   war.strengthen(ally, victim);
   war.weaken(enemy, victim);
+  war.weaken(victim, enemy);
   const std::vector<ClanWar::Fall> deaths = war.endTurn();
 
   EXPECT_EQ(healthOf(war, victim), 0);
+  EXPECT_EQ(healthOf(war, enemy), 100 - 10) << "the victim still acts in the turn of its death";
   EXPECT_EQ(damageDoneBy(war, enemy), 5 + 20)
       << "the victim had less health than the 30 that the enemy takes";
   ASSERT_EQ(deaths.size(), 1u);
@@ -179,13 +181,12 @@ TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
 }
 
 TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
-  constexpr std::size_t self = 0, ally = 1, deadAlly = 2, enemy = 3, deadEnemy = 5, nobody = 6;
-  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}},
-                          {.health = 100, .cell = Cell{2, 1}},
-                          {.health = 0, .cell = Cell{0, 0}}},
-                         {{.health = 100, .cell = Cell{2, 3}},
-                          {.health = 100, .cell = Cell{5, 5}},
-                          {.health = 0, .cell = Cell{1, 1}}});
+  constexpr std::size_t self = 0, ally = 1, deadAlly = 2, enemy = 3, deadEnemy = 4, nobody = 5;
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}},  // self
+                          {.health = 100, .cell = Cell{2, 1}},  // ally
+                          {.health = 0}},                       // deadAlly
+                         {{.health = 100},                      // enemy
+                          {.health = 0}});                      // deadEnemy
   const Record before = war.record();
 
   EXPECT_EQ(errorOfMove(war, self, {4, 2}), "no_way") << "the cell is two steps away";
@@ -273,81 +274,86 @@ TEST_F(WarTurnsTest, WarEndsEarlyWhenATeamIsDefeated) {
 
 // Draws 60 random fields for wars, with teams of one to seven fighters.
 struct WarFieldsTest : testing::Test {
-  struct FieldForTeams {
+  struct Field {
     std::size_t teamSize;
-    DrawnField drawn;  // lists the cells where fighters start, the blue team first
-    WarField field{drawn.packed};
+    int size;                            // columns and rows
+    std::string land;                    // such as "grass"
+    std::vector<WarField::Cell> starts;  // where the fighters begin, the blue team first
+    WarField cells;
   };
-  const std::vector<FieldForTeams> fields = drawFields();
+  const std::vector<Field> fields = drawFields();
 
-  static std::vector<FieldForTeams> drawFields() {
+  static std::vector<Field> drawFields() {
     std::mt19937 random(1);
     const auto pick = [&](std::size_t choices) { return random() % choices; };
-    std::vector<FieldForTeams> fields;
+    std::vector<Field> fields;
     for (std::size_t i = 0; i < 60; ++i) {
       const std::size_t teamSize = 1 + i % 7;
-      fields.push_back({teamSize, DrawnField(teamSize, pick)});
+      const DrawnField drawn(teamSize, pick);
+      fields.push_back({.teamSize = teamSize,
+                        .size = drawn.size,
+                        .land = drawn.land,
+                        .starts = drawn.starts,
+                        .cells = WarField(drawn.packed)});
     }
     return fields;
   }
-  // The steps from one of the blue team's starts to the nearest start of the red team
-  static int stepsToNearestEnemy(const FieldForTeams& teams, std::size_t blueFighter) {
-    const std::vector<WarField::Cell>& starts = teams.drawn.starts;
-    const std::vector<int> stepsToCells = teams.field.stepsFrom(starts[blueFighter]);
+  // The steps from the start of a blue fighter to the nearest one of the red team
+  static int stepsToNearestEnemy(const Field& field, std::size_t blueFighter) {
+    const std::vector<int> stepsToCells = field.cells.stepsFrom(field.starts[blueFighter]);
     int fewestSteps = WarField::unreachable;
-    for (std::size_t enemy = teams.teamSize; enemy < starts.size(); ++enemy) {
-      const int steps = stepsToCells[teams.field.indexOf(starts[enemy])];
+    for (std::size_t enemy = field.teamSize; enemy < field.starts.size(); ++enemy) {
+      const int steps = stepsToCells[field.cells.indexOf(field.starts[enemy])];
       fewestSteps = std::min(fewestSteps, steps);
     }
     return fewestSteps;
   }
 };
 
-// Enemies who are 4 or 5 steps apart meet in the third turn, since both go one step in each turn.
-TEST_F(WarFieldsTest, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
-  for (const FieldForTeams& teams : fields) {
-    ASSERT_EQ(teams.drawn.starts.size(), 2 * teams.teamSize);
-    for (std::size_t fighter = 0; fighter < teams.teamSize; ++fighter) {
-      const int steps = stepsToNearestEnemy(teams, fighter);
-      EXPECT_TRUE(steps == 4 || steps == 5) << steps;
+// Fighters go one step in each turn. Enemies who are 5 steps apart have gone two steps each when they strike
+// in the third turn. At a distance of 4 steps, both want the same cell in the second turn, and at most one
+// gets it, so they don't strike earlier.
+TEST_F(WarFieldsTest, EnemiesOnRandomFieldsCanStrikeInTheThirdTurn) {
+  for (const Field& field : fields) {
+    ASSERT_EQ(field.starts.size(), 2 * field.teamSize);
+    for (std::size_t fighter = 0; fighter < field.teamSize; ++fighter) {
+      const int steps = stepsToNearestEnemy(field, fighter);
+      EXPECT_TRUE(steps == 4 || steps == 5) << "steps to the nearest enemy: " << steps;
     }
   }
 }
 
 TEST_F(WarFieldsTest, RandomClanWarFieldsHaveObstaclesButNoIsolatedCells) {
-  for (const auto& [teamSize, drawn, field] : fields) {
-    const std::vector<int> stepsFromFirstFighter = field.stepsFrom(drawn.starts[0]);
+  for (const Field& field : fields) {
+    const std::vector<int> stepsFromFirstFighter = field.cells.stepsFrom(field.starts[0]);
     int freeCells = 0;
-    for (int row = 0; row < drawn.size; ++row) {
-      for (int column = 0; column < drawn.size; ++column) {
+    for (int row = 0; row < field.size; ++row) {
+      for (int column = 0; column < field.size; ++column) {
         const WarField::Cell cell{column, row};
-        if (!field.isFree(cell)) continue;
+        if (!field.cells.isFree(cell)) continue;
         ++freeCells;
-        EXPECT_LT(stepsFromFirstFighter[field.indexOf(cell)], WarField::unreachable)
+        EXPECT_LT(stepsFromFirstFighter[field.cells.indexOf(cell)], WarField::unreachable)
             << "all free cells should be connected";
       }
     }
-    EXPECT_LT(freeCells, drawn.size * drawn.size) << "some cells should be blocked";
+    const int allCells = field.size * field.size;
+    EXPECT_LT(freeCells, allCells) << "some cells should be blocked";
   }
 }
 
 TEST_F(WarFieldsTest, RandomClanWarFieldsAreInFourLands) {
   std::set<std::string> lands;
-  for (const FieldForTeams& teams : fields) lands.insert(teams.drawn.land);
+  for (const Field& field : fields) lands.insert(field.land);
   EXPECT_THAT(lands, ElementsAre("grass", "lava", "sand", "snow"));
 }
 
-// Complete wars, one against one: eight turns of 20 seconds, and a bot as enemy after five seconds
+// Complete wars, one against one: eight turns of 20 seconds, and a bot as enemy after five seconds. New
+// players are rich, but have no clan.
 struct ClanWarsTest : GameFixture {
   // The rules of these wars, in short_war.json
   static constexpr auto warTurn = 20s;
   static constexpr auto wholeWar = 8 * warTurn;
-  static constexpr auto botDelay = 5s;  // until a bot's clan fights against a clan that finds no enemy
-
-  // Players in server.json, whose possessions new players get
-  static constexpr char founder[] = "founder";    // rich, but without a clan
-  static constexpr char wolvesMember[] = "rich";  // in the clan "WOLVES", which can fight wars
-  static constexpr char superuser[] = "keeper";   // in the same clan
+  static constexpr auto longestWaitForEnemy = 5s;  // then a clan fights bots
 
   // Messages of the server
   static constexpr char warStarted[] = "clanwar.started";
@@ -357,24 +363,27 @@ struct ClanWarsTest : GameFixture {
   // Anna's clan is the first one.
   static constexpr std::size_t annasFighter = 0, ottosFighter = 1;
 
-  ClanWarsTest() { restartWithShortWars(founder); }
-  // Restarts the server, where new players start like `model`.
-  void restartWithShortWars(const std::string& model, const std::string& database = ":memory:") {
+  ClanWarsTest() { restartWithShortWars("founder"); }
+  // Restarts the server. New players start like this player in server.json.
+  void restartWithShortWars(const std::string& modelPlayer, const std::string& database = ":memory:") {
     static const server::Rules shortWars(applicationFolder() / "assets",
                                          projectFolder() / "tests/server/short_war.json");
-    restartServer({.port = 0, .database = database, .newPlayersModel = model}, shortWars);
+    restartServer({.port = 0, .database = database, .newPlayersModel = modelPlayer}, shortWars);
   }
+  // Restarts the server. From now on, new players are members of the clan "WOLVES", which can fight wars. The
+  // first one leads it.
+  void letNewPlayersJoinWolves() { restartWithShortWars("rich"); }
+  void letNewSuperusersJoinWolves() { restartWithShortWars("keeper"); }
 
   // Clans
 
-  Client& logInAsLeaderOf(const std::string& tag, const std::string& name) {
+  // Founds a clan with gates, so that its members can register for wars.
+  Client& logInAsLeaderOf(const std::string& tag, const std::string& name, int insignia = 67) {
     Client& client = logIn(name);
-    createClan(client, tag);
-    buildGates(tag);
+    createClan(client, tag, {.insignia = insignia});
+    giveClanBuilding(tag, "bld_clangates", /*level=*/0);
     return client;
   }
-  // Members can only register for wars if their clan has gates.
-  void buildGates(const std::string& tag) { giveClanBuilding(tag, "bld_clangates", /*level=*/0); }
 
   // Beginning a war
 
@@ -382,6 +391,10 @@ struct ClanWarsTest : GameFixture {
   // player's cards.
   Record registerForWar(Client& client) {
     return client.request("clanwar: register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
+  }
+  // The number of players who are registered for the next war of this player's clan
+  Record countRegisteredPlayers(Client& client) {
+    return client.request("clanwar: query_queue_size")["queue_size"];
   }
   // Registers two players of different clans, whose war begins at once. Returns the war's id.
   std::string beginWar(Client& first, Client& second) {
@@ -392,7 +405,7 @@ struct ClanWarsTest : GameFixture {
   // id.
   std::string beginWarAgainstBots(Client& client) {
     registerForWar(client);
-    letTimePass(botDelay);
+    letTimePass(longestWaitForEnemy);
     return client.takeMessage(warStarted)["id"];
   }
 
@@ -404,6 +417,10 @@ struct ClanWarsTest : GameFixture {
   lobby::ClanWar fetchWar(Client& client, const std::string& id) {
     const Record answer = client.request("clanwar: fetch", {{"id", id}, {"full", true}});
     return lobby::ClanWar(runtime::parse(answer["clanwar"].get<std::string>()));
+  }
+  // The war as the server has saved it
+  ClanWar savedWar(const std::string& id) {
+    return {rules(), server->database.find(server::Database::Table::wars, id).value()};
   }
   // These plan an action for the turn that `war` shows, and return the server's answer.
   Record weaken(Client& client, const lobby::ClanWar& war, std::size_t enemy) {
@@ -426,7 +443,7 @@ TEST_F(ClanWarsTest, OnlyClansWithGatesCanRegisterForWars) {
   EXPECT_EQ(errorOf(registerForWar(otto)), "no_gates");
 }
 
-TEST_F(ClanWarsTest, LeavingTheClanCancelsTheRegistrationForItsWar) {
+TEST_F(ClanWarsTest, PlayersCanRegisterOnceForTheNextWar) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
   joinClan(vera, "Night Owls");
 
@@ -436,25 +453,35 @@ TEST_F(ClanWarsTest, LeavingTheClanCancelsTheRegistrationForItsWar) {
   EXPECT_EQ(errorOf(registerForWar(anna)), "registered_already");
 
   registerForWar(vera);
-  EXPECT_EQ(anna.request("clanwar: query_queue_size")["queue_size"], 2) << "Anna and Vera are registered";
+  EXPECT_EQ(countRegisteredPlayers(anna), 2);
+}
+
+TEST_F(ClanWarsTest, LeavingTheClanCancelsTheRegistrationForItsWar) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  registerForWar(anna);
+  registerForWar(vera);
 
   EXPECT_EQ(errorOf(leaveClan(vera)), "");
+  EXPECT_EQ(countRegisteredPlayers(anna), 1) << "only Anna is still registered";
   EXPECT_FALSE(savedUser("vera").contains("clanwar_reg"));
 }
 
 TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
-  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logIn("otto"), &vera = logIn("vera");
+  Client& anna = logInAsLeaderOf("Night Owls", "anna", /*insignia=*/3);
+  Client& otto = logInAsLeaderOf("Day Larks", "otto", /*insignia=*/5);
+  Client& vera = logIn("vera");
   joinClan(vera, "Night Owls");
-  createClan(otto, "Day Larks", {.faction = 1, .insignia = 5});
-  buildGates("Day Larks");
 
   EXPECT_EQ(registerForWar(anna)["started_war_id"], "") << "there is no enemy yet";
   const std::string id = registerForWar(otto)["started_war_id"];
   deliverMessages();
 
-  // For each clan its tag, the strength of its army and its insignia; then the field's land and size, and the
-  // time
-  EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
+  // The id contains the tag, army and insignia of both clans, the field's land and size, and the time.
+  const std::string annasClan = "Night Owls@827@3", ottosClan = "Day Larks@827@5";
+  const std::string field = "[a-z]+@6", startOfThisTest = "1700000000";  // Unix time
+  EXPECT_THAT(id, testing::MatchesRegex(annasClan + "@" + ottosClan + "@" + field + "@" + startOfThisTest));
+
   EXPECT_EQ(currentWarOf("anna"), id);
   EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
   EXPECT_EQ(errorOf(registerForWar(anna)), "in_war");
@@ -523,17 +550,17 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   EXPECT_EQ(war.players[ottosFighter].debuff(), weakening);
 }
 
-// Clients play back all turns since the player's last action.
-TEST_F(ClanWarsTest, OnlyTheOwnTeamSeesWhenAFighterHasActedLast) {
+// Clients need the turn of their own player's last action, since they play back all turns from there.
+TEST_F(ClanWarsTest, EnemiesCantSeeWhenAFighterHasActedLast) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
   const std::string id = beginWar(anna, otto);
   letTimePass(warTurn);
   weaken(anna, fetchWar(anna, id), ottosFighter);
 
-  EXPECT_EQ(fetchWar(anna, id).players[annasFighter].history_turn_mark, 1u)
-      << "her last action was in the second turn, counted from 0";
+  constexpr unsigned secondTurn = 1;  // these turns are counted from 0
+  EXPECT_EQ(fetchWar(anna, id).players[annasFighter].history_turn_mark, secondTurn);
   EXPECT_EQ(fetchWar(otto, id).players[annasFighter].history_turn_mark, 0u)
-      << "the enemy can't see whether she has planned anything";
+      << "he always gets 0, since he can't see whether she has planned anything";
 }
 
 // Anna and Otto are equally strong and do the same damage. The clan that registered first wins such a tie.
@@ -592,17 +619,16 @@ TEST_F(FinishedWarTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
 
 TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   constexpr std::size_t ruthsTeam = 0, botsTeam = 1, bot = 1;
-  restartWithShortWars(/*playersLike=*/wolvesMember);
+  letNewPlayersJoinWolves();
   Client& ruth = logIn("ruth");
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "there is no enemy yet";
-  letTimePass(botDelay);
+  letTimePass(longestWaitForEnemy);
   const std::string id = ruth.takeMessage(warStarted)["id"];
   EXPECT_THAT(id, testing::HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
 
   // Ruth weakens the bot in each turn, but doesn't move. The bot also moves and strikes.
   for (std::uint32_t turn = 1; turn <= 8; ++turn) {
     const lobby::ClanWar war = fetchWar(ruth, id);
-    if (war.final_results) break;  // a fighter has died
     EXPECT_EQ(war.turn, turn);
     weaken(ruth, war, bot);
     letTimePass(warTurn);
@@ -611,27 +637,28 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   const lobby::ClanWar war = fetchWar(ruth, id);
   ASSERT_TRUE(war.final_results);
   const auto& damageDone = war.final_results->team_damage;
-  EXPECT_GT(damageDone[ruthsTeam], 80) << "weakening the bot once takes 65";
-  EXPECT_GT(damageDone[botsTeam], 200) << "the bot also strikes";
+  constexpr int damageByWeakening = 8 * 65;  // in all turns; the bot isn't stronger than Ruth
+  EXPECT_GT(damageDone[ruthsTeam], damageByWeakening) << "she should also have struck back";
+  EXPECT_GT(damageDone[botsTeam], damageByWeakening) << "the bot should also have struck her";
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
-  restartWithShortWars(/*playersLike=*/wolvesMember);
+  letNewPlayersJoinWolves();
   const std::string id = beginWarAgainstBots(logIn("ruth"));
   letTimePass(2 * warTurn);
 
-  const Record war = server->database.find(server::Database::Table::wars, id).value();
-  const Record &ruth = war["snapshot"]["players_state"][0], &bot = war["snapshot"]["players_state"][1];
-  EXPECT_GT(ruth["dmg"], 0) << "her fighter should have done damage";
-  EXPECT_EQ(ruth["actions"], 0) << "automatic actions earn nothing";
-  EXPECT_EQ(ruth["mrk"], 0) << "the client still has to show these turns";
-  EXPECT_GT(bot["dmg"], 0) << "the bot should have done damage";
+  const ClanWar war = savedWar(id);
+  const ClanWar::Fighter &ruth = war.fighters()[0], &bot = war.fighters()[1];
+  EXPECT_GT(ruth.dmg, 0u) << "her fighter should have done damage";
+  EXPECT_EQ(ruth.actions, 0u) << "she isn't paid for actions of the server";
+  EXPECT_EQ(ruth.lastActed, 0u) << "her client plays back all turns since her last own action";
+  EXPECT_GT(bot.dmg, 0u) << "the bot should have done damage";
 }
 
 // Ruth leads the clan, and Rolf is a member.
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
-  restartWithShortWars(/*playersLike=*/wolvesMember);
+  letNewPlayersJoinWolves();
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   beginWarAgainstBots(rolf);
   EXPECT_EQ(errorOf(leaveClan(rolf)), "in_war");
@@ -645,10 +672,11 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
 
 // A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
-  restartWithShortWars(/*playersLike=*/wolvesMember);
+  letNewPlayersJoinWolves();
   Client& ruth = logIn("ruth");
   registerForWar(ruth);
   logOut(ruth);
+  letTimePass(longestWaitForEnemy);
   const Record id = currentWarOf("ruth");
   ASSERT_TRUE(id.is_string()) << "the war should have started while she was offline";
 
@@ -660,7 +688,8 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   letTimePass(wholeWar);
   Client& ruthAfterWar = logIn("ruth");
   deliverMessages();
-  EXPECT_TRUE(ruthAfterWar.takeMessage(warFinished).contains("clan"));
+  EXPECT_TRUE(ruthAfterWar.takeMessage(warFinished).contains("clan"))
+      << "the message should contain the clan, which has no war any more";
   logOut(ruthAfterWar);
 
   Client& ruthLater = logIn("ruth");
@@ -669,7 +698,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
 }
 
 TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
-  restartWithShortWars(/*playersLike=*/superuser);
+  letNewSuperusersJoinWolves();
   Client& ruth = logIn("ruth");
   const std::string id = beginWarAgainstBots(ruth);
 
@@ -680,7 +709,7 @@ TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "she should be free for the next war";
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(errorOf(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})), "no_war");
-  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register again";
+  EXPECT_EQ(errorOf(registerForWar(ruth)), "") << "she can register again";
 }
 
 // Old wars are deleted when another one ends. Mail and the clans' logs have links to play back a war.
@@ -698,20 +727,21 @@ struct OldWarsTest : ClanWarsTest {
   void setMail(const std::string& name, const Record& mails) {
     server->database.save(Table::mailboxes, "se@" + name, mails);
   }
-  void clearClanLog(const std::string& tag) {
-    editClan(tag, [](Record& clan) { clan["log"] = Record::array(); });
+  void clearLogsOfAllClans() {
+    for (const auto& [tag, ignored] : rules().value("clans").items()) {
+      editClan(tag, [](Record& clan) { clan["log"] = Record::array(); });
+    }
   }
 };
 
 TEST_F(OldWarsTest, WarsAreKeptWhileMailLinksToThem) {
-  restartWithShortWars(/*playersLike=*/wolvesMember);
+  letNewPlayersJoinWolves();
   const std::string war = beginWarAgainstBots(logIn("ruth"));
   letTimePass(wholeWar);
   closeAllClients();
+  clearLogsOfAllClans();  // since they link to the war, too
   const Record mailWithLink = savedMail("ruth"), noMail = Record::array();
 
-  const std::string enemy = savedClan("WOLVES")["log"][0]["tag"];
-  for (const std::string& clan : {std::string("WOLVES"), enemy}) clearClanLog(clan);
   setMail("ruth", noMail);
   deleteOldWars();
   EXPECT_TRUE(isKept(war)) << "the war was today";
@@ -729,17 +759,18 @@ TEST_F(OldWarsTest, WarsAreKeptWhileMailLinksToThem) {
 // Wars while somebody sets the server's clock
 struct WarClockTest : ClanWarsTest {
   static constexpr auto year = 365 * 24h;
-  WarClockTest() { restartWithShortWars(/*playersLike=*/wolvesMember); }
+  WarClockTest() { letNewPlayersJoinWolves(); }
 };
 
-// Otherwise, the clan would wait until that date.
+// Ruth registers while the clock is a year ahead. Her clan shouldn't wait a year for an enemy, but fight bots
+// after the usual time.
 TEST_F(WarClockTest, WarStartsEvenIfTheClockWasAheadAtTheRegistration) {
   Client& ruth = logIn("ruth");
   moveSystemClock(year);
   registerForWar(ruth);
   moveSystemClock(-year);
 
-  letTimePass(botDelay);
+  letTimePass(longestWaitForEnemy);
   EXPECT_TRUE(ruth.takeMessage(warStarted)["id"].is_string()) << "the war should have started";
 }
 
@@ -777,35 +808,35 @@ TEST_F(WarClockTest, WarsContinueAfterTheSystemClockWasBehind) {
     letTimePass(warTurn);
   }
 
-  letTimePass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
+  letTimePass(5 * warTurn);  // the turns 4 to 8, which is the last one
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "the war should be over";
 }
 
 // A war with the game's normal rules: five against five, and 12 turns of half an hour. Ruth is the only
 // player.
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
-  restartServerWithPlayersLike(wolvesMember);
+  restartServerWithPlayersLike("rich");  // who is in the clan "WOLVES"
   EXPECT_EQ(registerForWar(logIn("ruth"))["regqueue_size"], 5) << "four bots of her clan should join her";
-  closeAllClients();
 
   skipTime(60s);  // until bots fight against a clan that finds no enemy
-  runLoopTurn();
+  runLoopTurn();  // begins the war
   const std::string id = currentWarOf("ruth");
-  skipTime(12 * 30min);  // the whole war
-  runLoopTurn();
+  skipTime(12 * 30min);
+  runLoopTurn();  // ends the war, whose turns are all over
 
   const lobby::ClanWar war = fetchWar(logIn("ruth"), id);
   EXPECT_EQ(war.players.size(), 10u);
   ASSERT_TRUE(war.final_results);
-  EXPECT_GT(war.final_results->turns, 6u) << "the war takes several turns";
+  EXPECT_GT(war.final_results->turns, 6u) << "no team should be defeated in the first half";
+  constexpr int healthOfTeam = 5 * 827;
   for (const double damage : war.final_results->team_damage) {
-    EXPECT_GT(damage, 1000) << "both teams should have fought";
+    EXPECT_GT(damage, healthOfTeam / 4) << "both teams should have fought";
   }
 }
 
 // With the game's normal rules, a team has five places.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
-  restartServerWithPlayersLike(founder);
+  restartServerWithPlayersLike("founder");  // who is rich, but has no clan
   Client& anna = logInAsLeaderOf("Night Owls", "anna");
   // Registers a player who is like Anna, but has these powers.
   const auto addVolunteer = [&](const std::string& name, int army) {
@@ -830,33 +861,27 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
 
 TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   const TemporaryFolder folder("wars");
-  const std::string database = folder.path / "server.db";
-  restartWithShortWars(wolvesMember, database);
+  const auto startServer = [&] { restartWithShortWars(/*modelPlayer=*/"rich", folder.path / "server.db"); };
+  startServer();
   const std::string id = beginWarAgainstBots(logIn("ruth"));
-
   const auto restartAfter = [&](std::chrono::seconds timeOff) {
     closeAllClients();
     stopServer();
     skipTime(timeOff);
-    restartWithShortWars(wolvesMember, database);
-    runLoopTurn();
-  };
-  const auto savedWar = [&] {
-    return server->database.find(server::Database::Table::wars, id).value()["snapshot"];
+    startServer();
+    runLoopTurn();  // ends the turns that are over
   };
 
   restartAfter(65s);
-  EXPECT_EQ(savedWar()["turn"], 4) << "three turns of 20 s have passed";
+  EXPECT_EQ(savedWar(id).turn(), 4u) << "three turns of 20 s have passed";
 
   letTimePass(warTurn);
   restartAfter(0s);
-  EXPECT_EQ(savedWar()["turn"], 5) << "turns continue after a restart";
+  EXPECT_EQ(savedWar(id).turn(), 5u) << "turns continue after a restart";
 
   restartAfter(1000s);
-  EXPECT_TRUE(savedWar().contains("results")) << "all 8 turns have passed";
+  EXPECT_TRUE(savedWar(id).over()) << "all 8 turns have passed";
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_TRUE(fetchWar(logIn("ruth"), id).final_results.has_value());
-
-  closeAllClients();
-  stopServer();
+  stopServer();  // before its database is deleted
 }

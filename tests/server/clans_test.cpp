@@ -43,6 +43,11 @@ struct ClansTest : GameFixture {
   Record upgradeClanBuilding(Client& leader, const std::string& building) {
     return leader.request("clan: upgrade_building", {{"sku_id", building}});
   }
+  // Like `upgradeClanBuilding`, but also sends the price that the client has shown to the player.
+  Record upgradeForShownPrice(Client& leader, const std::string& building, int shownPrice) {
+    const Record data = {{"sku_id", building}, {"__price", {{"bld_clantreasury", shownPrice}}}};
+    return leader.request("clan: upgrade_building", numbered(data, "1"));
+  }
   // Buys something in the clan's shop, which is paid with honour.
   Record buyWithHonor(Client& client, const std::string& item) {
     return client.request("clan: shop_purchase", {{"sku_id", item}});
@@ -59,11 +64,12 @@ struct ClansTest : GameFixture {
     const Record answer = client.request("clan: fetch", {{"tag", tag}, {"full", true}});
     return runtime::parse(answer["clan"].get<std::string>())["snapshot"];
   }
+  // The clans in the answer to a search
+  static Record clansIn(const Record& answer) { return runtime::parse(answer["clans"].get<std::string>()); }
   // Clients can also search without a tag. Returns the tags of the clans that the server proposes then.
   std::vector<std::string> fetchProposedClans(Client& client) {
-    const Record answer = client.request("clan: search");
     std::vector<std::string> tags;
-    for (const Record& clan : runtime::parse(answer["clans"].get<std::string>())) tags.push_back(clan["tag"]);
+    for (const Record& clan : clansIn(client.request("clan: search"))) tags.push_back(clan["tag"]);
     return tags;
   }
   // The entries of the log of the player's clan, such as "MEMBER_JOIN se@otto"
@@ -97,7 +103,7 @@ TEST_F(ClansTest, ClansWithInvalidOrUsedTagsAreRejected) {
                {"Owls_", "invalid_tag_chars", "only letters, digits and spaces are allowed"},
                {"Two  blanks", "invalid_tag_chars", "two spaces in a row aren't allowed"},
                {" Owls", "invalid_tag_chars", "tags can't begin with a space"},
-               {"Совы!", "invalid_tag_chars", "only Latin letters are allowed"},
+               {"Совушки", "invalid_tag_chars", "only Latin letters are allowed"},
                {"Events", "tag_exists", "the chat uses this name for its news"},
                {"wolves", "tag_exists", "there is already a clan \"WOLVES\""}};
   for (const auto& [tag, error, reason] : cases) {
@@ -108,17 +114,27 @@ TEST_F(ClansTest, ClansWithInvalidOrUsedTagsAreRejected) {
 TEST_F(ClansTest, ClanSearchIsPaidOnceAndOnlyIfSuccessful) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls");
+  constexpr int searchPrice = 100;
+  setCoins("otto", 1000);
 
-  const int coins = savedCoins("otto");
   EXPECT_FALSE(searchClan(otto, "Day Owls").contains("clans")) << "there is no such clan";
-  EXPECT_EQ(savedCoins("otto"), coins) << "finding nothing costs nothing";
+  EXPECT_EQ(savedCoins("otto"), 1000) << "finding nothing costs nothing";
 
-  const Record search = numbered({{"tag", "night owls"}}, "1");
+  // Clients repeat a request, with the same number, if they get no answer.
+  const Record search = numbered({{"tag", "Night Owls"}}, "1");
   const Record answer = otto.request("clan: search", search);
-  const Record secondAnswer = otto.request("clan: search", search);
-  EXPECT_EQ(secondAnswer["softcurrency"], answer["softcurrency"]) << "a repeated request is paid once";
+  EXPECT_EQ(savedCoins("otto"), 1000 - searchPrice);
 
-  const Record foundClan = runtime::parse(answer["clans"].get<std::string>())[0];
+  const Record secondAnswer = otto.request("clan: search", search);
+  EXPECT_EQ(savedCoins("otto"), 1000 - searchPrice) << "a repeated request is paid once";
+  EXPECT_EQ(secondAnswer["softcurrency"], answer["softcurrency"]) << "it gets the same answer";
+}
+
+TEST_F(ClansTest, ClanSearchIgnoresTheLetterCaseAndReturnsTheClansCitadel) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls");
+
+  const Record foundClan = clansIn(searchClan(otto, "night owls"))[0];
   EXPECT_EQ(foundClan["tag"], "Night Owls");
   EXPECT_TRUE(foundClan["snapshot"]["inv_items"]["items"].contains("bld_clancitadel"))
       << "clients need the citadel, since its level says how many members the clan can have";
@@ -194,15 +210,14 @@ TEST_F(ClansTest, FullClansCantBeJoinedAndArentFound) {
     for (const std::string& tag : fetchProposedClans(vera)) proposedClans.insert(tag);
   }
   EXPECT_THAT(proposedClans, ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
-      << "all other clans are full";
+      << "the other two clans, \"Night Owls\" and \"Ember Guild\", are full";
 }
 
 TEST_F(ClansTest, PlayersCantRepeatARequestToJoinUntilItExpires) {
   Client& vera = logIn("vera");
 
   EXPECT_EQ(errorOf(joinClan(vera, inviteOnlyClan)), "");
-  EXPECT_FALSE(savedUser("vera").contains("clan_tag")) << "the leader must accept the request";
-  EXPECT_TRUE(vera.hasMessage("mail.received")) << "the clan's leader is a bot, and answers at once";
+  EXPECT_FALSE(savedUser("vera").contains("clan_tag")) << "this only sends a request to the leader";
 
   EXPECT_EQ(errorOf(joinClan(vera, inviteOnlyClan)), "antispam_triggered");
   EXPECT_EQ(errorOf(searchClan(vera, inviteOnlyClan)), "antispam_triggered")
@@ -234,6 +249,7 @@ TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
 TEST_F(ClansTest, BotsWhoLeadClansAcceptEveryRequestToJoin) {
   Client& vera = logIn("vera");
   EXPECT_EQ(errorOf(joinClan(vera, inviteOnlyClan)), "");
+  EXPECT_TRUE(vera.hasMessage("mail.received")) << "the bot should answer at once";
   EXPECT_TRUE(confirmJoining(vera).contains("clan")) << "the bot should have accepted her request";
 }
 
@@ -247,11 +263,12 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
   EXPECT_EQ(treasuryIn(answer), 20000);
   EXPECT_EQ(answer["honor"], honor + 20000 / 100) << "a point for each 100 coins";
 
-  // The reward for a practice battle includes bonuses for the player's rank and VIP.
-  constexpr int tenthOfReward = 3;
-  EXPECT_EQ(treasuryIn(reportPracticeVictory(anna)), 20000 + tenthOfReward);
+  const Record victory = reportPracticeVictory(anna);
+  constexpr int reward = 36, tenthOfReward = 3;
+  EXPECT_EQ(victory["softcurrency_gain"], reward) << "20 coins, and bonuses for Anna's rank and VIP";
+  EXPECT_EQ(treasuryIn(victory), 20000 + tenthOfReward);
   EXPECT_EQ(savedUser("anna")["pending_honor_x100"], tenthOfReward)
-      << "a hundredth of a point for each of these coins";
+      << "she gets a hundredth of a point for each of these coins";
   EXPECT_EQ(treasuryIn(buyInShop(anna, "chest_1")), 20000 + tenthOfReward)
       << "the treasury gets nothing of what members buy";
 }
@@ -332,9 +349,9 @@ TEST_F(ClansTest, ClanBuildingIsNotUpgradedIfTheClientShowsAnotherPrice) {
     giveClanBuilding("Night Owls", building, /*level=*/0);  // the citadel's upgrade needs these
   }
 
-  const Record shownPrice = {{"bld_clantreasury", 5}};  // 5 coins from the treasury
-  const Record upgrade = numbered({{"sku_id", "bld_clancitadel"}, {"__price", shownPrice}}, "1");
-  EXPECT_EQ(errorOf(anna.request("clan: upgrade_building", upgrade)), "other_price");
+  EXPECT_EQ(errorOf(upgradeForShownPrice(anna, "bld_clancitadel", /*shownPrice=*/5)), "other_price");
+  EXPECT_EQ(fetchClan(anna, "Night Owls")["inv_items"]["items"]["bld_clancitadel"]["L"], 0)
+      << "the citadel should keep its level";
 }
 
 TEST_F(ClansTest, OnlyWholePointsOfPendingHonorAreCollected) {
@@ -401,7 +418,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
   } cases[] = {
       {"c_red_musketer", "c_red_musketer", "no_such_cards", "a card can't be raised by resetting itself"},
       {"c_red_musketer", "c_red_monk", "no_such_cards", "the cards have different tiers"},
-      {"c_red_musketer", "c_red_exorcist", "no_such_cards", "the cards are of different families"},
+      {"c_red_musketer", "c_red_exorcist", "no_such_cards", "the cards have different subtiers"},
       {"c_red_musketer", "c_yellow_imp", "wrong_level", "the imp's level isn't 2"},
       {"c_blue_sprite", "c_green_driad", "excluded", "the sprite's element, water, is opposed to fire"},
   };
@@ -411,7 +428,9 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
 
   const Record answer = raiseCard(anna, "c_red_musketer", /*resetCard=*/"c_blue_sprite");
   EXPECT_EQ(answer["new_level"], 2 + 1);
-  EXPECT_EQ(answer["honor"], 100 - 20 * 95 / 100) << "an altar of level 1 reduces the price by 5 percent";
+  constexpr int fullPrice = 20;  // for raising a card of level 2
+  EXPECT_EQ(answer["honor"], 100 - fullPrice * 95 / 100)
+      << "an altar of level 1 reduces the price by 5 percent";
   EXPECT_EQ(savedLevel("anna", "c_blue_sprite"), 0);
 }
 
@@ -437,27 +456,26 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   EXPECT_EQ(errorOf(leaveClan(anna)), "") << "only the current leader can't leave";
 }
 
-// The model player "rich" is in the clan "WOLVES", whose other members are four bots.
+// New players get a copy of a record in server.json. Here it is "rich", whose clan "WOLVES" has four bots as
+// members. The ids of bots contain a "~".
 TEST_F(ClansTest, NewPlayersStartInTheClanOfTheirModelPlayer) {
   restartServerWithPlayersLike("rich");
   logIn("ruth");
   Client& rolf = logIn("rolf");
 
   const Record wolves = fetchClan(rolf, "WOLVES");
-  EXPECT_EQ(wolves["leader_qvuid"], "se@ruth") << "the first player replaces the bot who led the clan";
   EXPECT_EQ(wolves["members_count"], 4 + 2) << "four bots, Ruth and Rolf";
+  EXPECT_EQ(wolves["leader_qvuid"], "se@ruth") << "the first player should lead the clan instead of a bot";
 
   const Record bot = rolf.request("users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}});
   EXPECT_FALSE(bot["clan"].is_null()) << "bots should be in the clan, too";
 }
 
-// Saves a database with the members Ada and Bob of the clan "WOLVES", as servers did formerly: each member's
-// record has a copy of the clan, whose list of members was never correct.
-static void saveOldDatabase(const std::string& file) {
-  const Record snapshot = {
-      {"leader_qvuid", "se@rich"}, {"points", 77}, {"member_qvuids", "se@rich\nse@x"}, {"members_count", 2}};
+// Saves a database with the players Ada and Bob, who are members of the clan "WOLVES", as servers did
+// formerly: each player's record has a copy of the clan.
+static void saveOldDatabase(const std::string& file, const Record& copiedSnapshot) {
   const Record realtime = {{"softcurrency", 500}, {"last_leader_visit", {{"days_ago", 1}}}};
-  const Record copyOfClan = {{"tag", "WOLVES"}, {"snapshot", snapshot}, {"realtime", realtime}};
+  const Record copyOfClan = {{"tag", "WOLVES"}, {"snapshot", copiedSnapshot}, {"realtime", realtime}};
   const Record player = {{"user", {{"clan_tag", "WOLVES"}, {"reg_date", 1.6e12}}},
                          {"session", {{"clan", copyOfClan}}}};
 
@@ -465,19 +483,24 @@ static void saveOldDatabase(const std::string& file) {
   for (const char* id : {"se@ada", "se@bob"}) database.save(server::Database::Table::players, id, player);
 }
 
+// In old databases, each member's record has a copy of the clan. Its list of members was never correct. Here,
+// the copies list Rich and two others, but the actual members are Ada and Bob.
 TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
   const TemporaryFolder folder("clans");
   const std::string file = folder.path / "server.db";
-  saveOldDatabase(file);
+  saveOldDatabase(file, {{"points", 77},
+                         {"leader_qvuid", "se@rich"},
+                         {"member_qvuids", "se@rich\nse@x\nse@y"},
+                         {"members_count", 3}});
 
   for (const char* start : {"first start", "second start, which shouldn't change anything"}) {
+    SCOPED_TRACE(start);
     restartServer({.port = 0, .database = file});
     const Record wolves = savedClan("WOLVES");
-    EXPECT_EQ(wolves["members"].size(), 2u) << start;
-    EXPECT_EQ(wolves["snapshot"]["points"], 77) << start;
-    EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada")
-        << start << ": Ada should lead the clan, since the leader in the copies isn't a member";
-    EXPECT_FALSE(savedSession("ada").contains("clan")) << start << ": her copy should be removed";
+    EXPECT_EQ(wolves["snapshot"]["points"], 77) << "as in the copies";
+    EXPECT_EQ(wolves["members"].size(), 2u) << "Ada and Bob";
+    EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada") << "Rich can't lead it, since he isn't a member";
+    EXPECT_FALSE(savedSession("ada").contains("clan")) << "the copy in her record should be removed";
   }
   stopServer();
 }
