@@ -82,7 +82,7 @@ struct DuelTest : GameFixture {
     ASSERT_TRUE(runUntil([&] { return !otto.messages.empty(); }));
     EXPECT_EQ(otto.takeMessage(opponentFound), battle);
   }
-  void reportReady(Client& client) { sendCommand(client, "able_to_bootstrap"); }
+  Record reportReady(Client& client) { return sendCommand(client, "able_to_bootstrap"); }
   Record reportLoaded(Client& client) { return sendCommand(client, "bootstrap_finished"); }
   // Both players are ready, and their clients begin to load the battle.
   void beginLoading() {
@@ -141,11 +141,11 @@ struct DuelTest : GameFixture {
     return answer;
   }
   static bool isRejectedMove(const Record& answer) { return answer.contains("__gameplay_error"); }
-  // Instead of placing a card, a player can pass, and exchange the first card of the hand.
-  Fields passFields(Client& client, bool endsTurn) {
+  // Instead of placing a card, a player can pass, and discard the first card of the hand.
+  Fields passFields(const std::string& discardedCard, bool endsTurn) const {
     return {{"turn", endsTurn ? finishedTurns + 1 : finishedTurns},
             {"my_turn_is_over", endsTurn},
-            {"pass_card_id", cardInHand(client, 0)},
+            {"pass_card_id", discardedCard},
             {"card_index", 0},
             {"fetched_card_id", nullptr}};
   }
@@ -154,6 +154,11 @@ struct DuelTest : GameFixture {
     const Record answer = sendCommand(client, "skip_turn");
     if (!isRejected(answer)) ++finishedTurns;
     return answer;
+  }
+  // Nobody does anything until the server skips the current turn.
+  void letTurnTimeOut() {
+    letTimePass(turnTimeout);
+    ++finishedTurns;
   }
   Record retreat(Client& client) { return sendCommand(client, "retreat"); }
   // Reports that the client's board continues after the last move. If the duel has already ended, the server
@@ -183,8 +188,8 @@ struct DuelTest : GameFixture {
   // Clients fetch the results after the end. If the duel is still running, the player leaves it.
   Record fetchResults(Client& client) { return sendCommand(client, "fetch_results"); }
 
-  // Plays a duel with two moves. Then the server restarts with the state after the first one, as after a
-  // power failure.
+  // Both players skip a turn, and the second one wins. Then the server restarts with the state after the
+  // first turn, as after a power failure.
   void finishDuelThatServerForgets() {
     using Table = server::Database::Table;
     beginDuel();
@@ -200,11 +205,12 @@ struct DuelTest : GameFixture {
     server->database.save(Table::runningDuels, duelsKey, stateAfterFirstMove);
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
     server->game().duels.resume();
+    discardMessages();
   }
-  // After that duel, each client reports that it has received one move. The server has forgotten the one that
-  // the first player received.
-  void reconnectWithOneReceivedMove() {
-    for (Client* client : {&anna, &otto}) sendCommand(*client, "anim_done", {}, {{"heard", 1}});
+  // Clients that reconnect after a restart of the server report how many of the opponent's moves and skipped
+  // turns they have received.
+  void reconnect(Client& client, int receivedMoves) {
+    sendCommand(client, "anim_done", {}, {{"heard", receivedMoves}});
   }
   // Against bots, only the player's client knows the result, such as "victory". Reporting it ends the duel.
   Record reportBotDuel(Client& client, const std::string& result) {
@@ -215,6 +221,10 @@ struct DuelTest : GameFixture {
   // The duel as saved for replays; null if it wasn't saved
   Record savedDuel() {
     return server->database.find(server::Database::Table::duels, battle["session_uuid"]).value_or(Record());
+  }
+  // Against bots, the player's client also reports the moves of the bot.
+  void placeCardsOfBothSides(Client& client) {
+    for (int i = 0; i < 2; ++i) placeCard(client, unitInHand(client));
   }
   // Whether others have waited for this player in vain. Such players only meet bots for a while.
   bool wasExcluded(const std::string& name) { return savedPlayer(name).contains("shunned"); }
@@ -239,8 +249,8 @@ struct DuelTest : GameFixture {
     letTimePass(duration);
     retreat(secondPlayer());
   }
-  // In her first turn, Anna places a unit, and then each of these cards as soon as she has drawn it.
-  void placeDrawnCards(std::vector<std::string> cards) {
+  // In her first turn, Anna places a unit. Then she draws each of these cards, and places it at once.
+  void letAnnaDrawAndPlace(std::vector<std::string> cards) {
     if (&firstPlayer() != &anna) skipTurn(otto);
     cards.push_back("c_blue_sprite");  // is only drawn
     std::string card = unitInHand(anna);
@@ -250,7 +260,7 @@ struct DuelTest : GameFixture {
       card = drawn;
     }
   }
-  // Lets a long time pass in steps of 10 s, which are short enough to keep the players logged in.
+  // Like `letTimePass`, but takes much less time for the test. The players stay logged in.
   void letLongTimePass(Milliseconds time) {
     for (; time > 0ms; time -= 10s) {
       skipTime(10s);
@@ -300,85 +310,113 @@ struct BadConnectionTest : DuelTest {
   }
 };
 
-TEST_F(BadConnectionTest, DuelIsCompletedAlthoughAnswersGetLost) {
+// Clients get the opponent's moves in the answers to their polls. Here, every other answer gets lost or
+// arrives empty.
+TEST_F(BadConnectionTest, MovesArriveOnceAlthoughAnswersGetLost) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const std::string firstUnit = cardInHand(first, 0), secondUnit = cardInHand(first, 1);
-  const std::string opponentsUnit = cardInHand(second, 0), drawnCard = "c_blue_sprite";
+  const std::string unit = unitInHand(first), drawnUnit = "c_blue_sprite", opponentsUnit = unitInHand(second);
   loseAnswersToPolls();
 
-  // The first player places two units, and the opponent one.
-  placeCardWithoutAnswer(first, firstUnit, {.endsTurn = false, .drawnCard = drawnCard, .cell = 5});
-  Record received = awaitOpponentsMove(second);
-  EXPECT_EQ(received["card_id"], firstUnit);
-  EXPECT_EQ(received["turn_is_over"], false);
+  placeCardWithoutAnswer(first, unit, {.endsTurn = false, .drawnCard = drawnUnit, .cell = 3});
+  const Record firstMove = awaitOpponentsMove(second);
+  EXPECT_EQ(firstMove["card_id"], unit);
+  EXPECT_EQ(firstMove["fetched_card_id"], drawnUnit);
+  EXPECT_EQ(firstMove["turn_is_over"], false);
 
-  placeCardWithoutAnswer(first, secondUnit, {.drawnCard = drawnCard, .cell = 5});
-  received = awaitOpponentsMove(second);
-  EXPECT_EQ(received["turn"], 1) << "one turn is finished";
-  EXPECT_EQ(received["cell_id"], 5);
-  EXPECT_EQ(received["fetched_card_id"], drawnCard);
+  placeCardWithoutAnswer(first, drawnUnit, {.cell = 4});
+  const Record secondMove = awaitOpponentsMove(second);
+  EXPECT_EQ(secondMove["card_id"], drawnUnit);
+  EXPECT_EQ(secondMove["cell_id"], 4);
+  EXPECT_EQ(secondMove["turn"], 1) << "one turn is finished";
 
-  placeCardWithoutAnswer(second, opponentsUnit, {.drawnCard = drawnCard, .cell = 5});
+  placeCardWithoutAnswer(second, opponentsUnit, {.cell = 5});
   EXPECT_EQ(awaitOpponentsMove(first)["card_id"], opponentsUnit);
 
   deliverAllAnswers();
   letTimePass(30s);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(first.messages, IsEmpty()) << "no move should arrive twice";
   EXPECT_THAT(second.messages, IsEmpty()) << "no move should arrive twice";
+}
 
-  // The first player wins.
+TEST_F(DuelTest, BothPlayersAreToldWhoHasWon) {
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
   EXPECT_FALSE(isRejected(reportEnd(first, {.ownHealth = 2, .opponentsHealth = 0})));
   EXPECT_FALSE(isRejected(reportEnd(second, {.ownHealth = 0, .opponentsHealth = 2})));
+
   const std::string victoryOfFirst = resultCode(first, "VICTORY");
   EXPECT_EQ(awaitResult(first), victoryOfFirst);
   EXPECT_EQ(awaitResult(second), victoryOfFirst);
-  EXPECT_EQ(resultAfterReconnecting(first), victoryOfFirst) << "a player who was offline is told afterwards";
+}
 
-  // An entry of the saved log has the number of turns that were finished before the move, the player's side,
-  // the placed card with its index in the hand, the cell, and the drawn card.
-  const auto logEntry = [&](const std::string& turnsBefore, Client& player, const std::string& card) {
-    const std::string side = &player == &playerAt(0) ? "0" : "1";
-    return turnsBefore + "," + side + ",turn," + card + ",2,5," + drawnCard + ";";
-  };
-  const std::string firstMove = logEntry("0", first, firstUnit);
-  const std::string secondMove = logEntry("0", first, secondUnit);
-  const std::string opponentsMove = logEntry("1", second, opponentsUnit);
+// An entry has the number of turns that were finished before the move, the player's side, "turn", the placed
+// card, its index in the hand, the cell, and the drawn card.
+TEST_F(DuelTest, SavedDuelHasALogOfAllMoves) {
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  const std::string unit = unitInHand(first), drawnUnit = "c_blue_sprite", opponentsUnit = unitInHand(second);
+  placeCard(first, unit, {.endsTurn = false, .drawnCard = drawnUnit, .cell = 3});
+  placeCard(first, drawnUnit, {.cell = 4});
+  placeCard(second, opponentsUnit, {.cell = 5});
+  letTimePass(shortestBattle);  // shorter duels aren't saved
+  retreat(second);
+
+  const std::string firstSide = &first == &playerAt(0) ? "0" : "1";
+  const std::string secondSide = firstSide == "0" ? "1" : "0";
+  const std::string firstMove = "0," + firstSide + ",turn," + unit + ",2,3," + drawnUnit + ";";
+  const std::string secondMove = "0," + firstSide + ",turn," + drawnUnit + ",2,4,;";
+  const std::string opponentsMove = "1," + secondSide + ",turn," + opponentsUnit + ",2,5,;";
   EXPECT_EQ(savedDuel()["log"], firstMove + secondMove + opponentsMove);
 }
 
 TEST_F(DuelTest, DuelIsPaidOnceBeforeItsResultsAreFetched) {
+  const int coins = savedCoins("anna");
+  constexpr int coinsForVictory = 120;
   letAnnaWin();
-  EXPECT_EQ(savedSession("anna")["last_duel_uuid"], battle["session_uuid"])
-      << "the login record names the duel until its results are fetched";
+  EXPECT_EQ(savedCoins("anna"), coins + coinsForVictory);
 
-  const Record paid = savedUser("anna");
-  const Record won = fetchResults(anna), lost = fetchResults(otto);
-  EXPECT_EQ(savedUser("anna"), paid) << "everything was paid before the results were fetched";
-  EXPECT_EQ(won["result"], resultCode(anna, "VICTORY"));
-  EXPECT_EQ(lost["result"], resultCode(anna, "VICTORY")) << "both results name the winner";
-  EXPECT_EQ(won["total_turns"], lost["total_turns"]);
-  EXPECT_GT(won["rating_gain"], 0);
-  EXPECT_EQ(won["rating_elo_gain"], 32 / 2) << "half of the highest gain, since both had the same rating";
-  EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]) << "victories earn more coins";
+  const Record userBeforeFetching = savedUser("anna");
+  for (const char* attempt : {"first", "second"}) {
+    EXPECT_EQ(fetchResults(anna)["softcurrency"], coins + coinsForVictory) << attempt << " attempt";
+    EXPECT_EQ(savedUser("anna"), userBeforeFetching) << "fetching the results should pay nothing";
+  }
+}
 
-  EXPECT_EQ(fetchResults(anna)["softcurrency"], won["softcurrency"])
-      << "fetching the results again pays nothing";
+TEST_F(DuelTest, LoginRecordNamesADuelUntilItsResultsAreFetched) {
+  letAnnaWin();
+  EXPECT_EQ(savedSession("anna")["last_duel_uuid"], battle["session_uuid"]);
+  fetchResults(anna);
   EXPECT_FALSE(savedSession("anna").contains("last_duel_uuid"));
 }
 
-TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
-  // The progress is a list with three values for each quest.
-  constexpr int firstQuest = 0, firstProgress = 1, endOfDay = 2, secondQuest = 3;
+TEST_F(DuelTest, WinnersGetMoreThanLosers) {
   letAnnaWin();
-  const Record progress = fetchResults(anna)["quest_update"];
-  EXPECT_EQ(progress[firstQuest], "daily_duels");
-  EXPECT_EQ(progress[secondQuest], "daily_duel_victories") << "progress of a hidden quest counts, too";
+  const Record won = fetchResults(anna), lost = fetchResults(otto);
+  EXPECT_EQ(won["result"], resultCode(anna, "VICTORY"));
+  EXPECT_EQ(lost["result"], resultCode(anna, "VICTORY")) << "both results name the winner";
+  EXPECT_EQ(won["total_turns"], lost["total_turns"]);
+
+  EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]) << "victories earn more coins";
+  EXPECT_GT(won["rating_gain"], 0);
+  EXPECT_EQ(won["rating_elo_gain"], 32 / 2) << "half of the highest gain, since both had the same rating";
+}
+
+// The progress is a list with three values for each quest: its name, how often it was done today, and the end
+// of the day.
+TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
+  constexpr int name = 0, progress = 1, endOfDay = 2, nameOfNext = 3, progressOfNext = 4;
+  letAnnaWin();
+  const Record quests = fetchResults(anna)["quest_update"];
+  EXPECT_EQ(quests[name], "daily_duels");
+  EXPECT_EQ(quests[progress], 1);
+  EXPECT_EQ(quests[nameOfNext], "daily_duel_victories");
+  EXPECT_EQ(quests[progressOfNext], 1) << "victories count, although lobbies hide this quest at first";
 
   skipTime(24h);
-  const Record progressOfNextDay = fetchResults(anna)["quest_update"];
-  EXPECT_EQ(progressOfNextDay[firstProgress], 0) << "quests should begin again on a new day";
-  EXPECT_GT(progressOfNextDay[endOfDay], progress[endOfDay]);
+  const Record questsOfNextDay = fetchResults(anna)["quest_update"];
+  EXPECT_EQ(questsOfNextDay[progress], 0) << "quests should begin again on a new day";
+  EXPECT_GT(questsOfNextDay[endOfDay], quests[endOfDay]);
 }
 
 // The answer to an invalid move contains an error.
@@ -386,8 +424,7 @@ TEST_F(DuelTest, InvalidMovesAreRejected) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
   const std::string card = unitInHand(first);
-  EXPECT_TRUE(isRejectedMove(placeCard(second, unitInHand(second), {.finishedTurns = 1})))
-      << "it is the opponent's move";
+  EXPECT_TRUE(isRejectedMove(placeCard(second, unitInHand(second)))) << "it is the opponent's move";
   EXPECT_TRUE(isRejectedMove(placeCard(first, card, {.finishedTurns = 2}))) << "the wrong turn number";
   EXPECT_TRUE(isRejectedMove(placeCard(first, "c_red,0;1"))) << "not a valid card";
   EXPECT_TRUE(isRejectedMove(placeCard(first, nullptr))) << "not a valid card";
@@ -398,7 +435,8 @@ TEST_F(DuelTest, InvalidMovesAreRejected) {
     EXPECT_TRUE(isRejectedMove(placeCard(first, card, {.cell = cell})))
         << cell << ": the map has the cells 0 to 20";
   }
-  EXPECT_TRUE(isRejectedMove(sendCommand(first, "turn", passFields(first, /*endsTurn=*/false))))
+  EXPECT_TRUE(
+      isRejectedMove(sendCommand(first, "turn", passFields(cardInHand(first, 0), /*endsTurn=*/false))))
       << "a pass must end the turn";
 
   const std::string rightSalt = salt;
@@ -411,17 +449,15 @@ TEST_F(DuelTest, InvalidMovesAreRejected) {
   EXPECT_FALSE(isRejectedMove(placeCard(first, card))) << "the rejected moves should change nothing";
 }
 
-// Only moves are answered with an error. Other invalid requests are answered with null.
 TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   beginDuel();
   Client& second = secondPlayer();
   EXPECT_TRUE(isRejected(skipTurn(second)))
       << "it is the opponent's turn, and any answer but null would confirm the skip";
   EXPECT_TRUE(isRejected(skipTurn(logIn("eve")))) << "the player isn't in this duel";
+  EXPECT_TRUE(isRejected(sendCommand(second, "pass"))) << "passes are sent as \"turn\"";
   deliverMessages();
   EXPECT_THAT(second.messages, IsEmpty()) << "no turn should be skipped";
-  EXPECT_FALSE(sendCommand(second, "pass").is_object())
-      << "there is no such command: passes are sent as \"turn\"";
 }
 
 // Some cards return others from the board to the player's hand, or even to the opponent's. The server doesn't
@@ -442,42 +478,50 @@ TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
       << "the opponent's unit may have returned to this player's hand";
 }
 
-// If the opponent got a different move, the boards of both clients and of a referee would differ. Here, the
-// first player passes. The signature only covers the fields of a pass, so a cheater can add a card to place.
-TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
+// The signature of a pass only covers its own fields, so a cheater can add those of a placed card. If the
+// opponent's client placed this card, the boards of both clients would differ.
+TEST_F(DuelTest, OpponentDoesNotGetACardThatWasAddedToAPass) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const Record addedFields = {{"card_id", cardInHand(first, 1)}, {"cell_id", 5}};
-  sendCommand(first, "turn", passFields(first, /*endsTurn=*/true), addedFields);
+  const std::string discardedCard = cardInHand(first, 0), addedCard = cardInHand(first, 1);
+  sendCommand(first, "turn", passFields(discardedCard, /*endsTurn=*/true),
+              /*unsignedFields=*/{{"card_id", addedCard}, {"cell_id", 5}});
 
   ASSERT_TRUE(runUntil([&] { return second.hasMessage("enemy_turn"); }));
   const Record received = second.takeMessage("enemy_turn");
-  EXPECT_EQ(received["pass_card_id"], cardInHand(first, 0)) << "the card that the player has exchanged";
+  EXPECT_EQ(received["pass_card_id"], discardedCard);
   EXPECT_FALSE(received.contains("card_id")) << "the opponent would see a placed card";
 }
 
 // Clients repeat requests if they get no answer.
-TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
+TEST_F(DuelTest, RepeatedMoveIsAppliedOnce) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const auto placeUnit = [&] {
-    return placeCard(first, unitInHand(first), {.endsTurn = false, .drawnCard = "c_blue_sprite"});
-  };
-  EXPECT_EQ(isRejectedMove(placeUnit()), false);
-  EXPECT_EQ(isRejectedMove(placeUnit()), false) << "a repeated move should be answered like the first one";
+  const std::string unit = unitInHand(first);
 
-  // Clients number their skips, so that the server recognises repetitions.
-  const auto skipWithNumber = [&](Client& client, int number) {
-    return sendCommand(client, "skip_turn", {}, {{"skips", number}});
-  };
-  EXPECT_FALSE(isRejected(skipWithNumber(first, 1)));
-  EXPECT_FALSE(isRejected(skipWithNumber(first, 1))) << "a repetition should be answered, too";
-  EXPECT_FALSE(isRejected(skipWithNumber(second, 1)));
-  EXPECT_FALSE(isRejected(skipWithNumber(first, 1))) << "a late repetition is answered but ignored";
+  EXPECT_FALSE(isRejectedMove(placeCard(first, unit, {.endsTurn = false})));
+  EXPECT_FALSE(isRejectedMove(placeCard(first, unit, {.endsTurn = false})))
+      << "the same request should be answered like the first time";
 
   deliverMessages();
-  EXPECT_THAT(second.messages, testing::SizeIs(2)) << "the opponent's unit and skipped turn";
-  EXPECT_THAT(first.messages, testing::SizeIs(1)) << "the opponent's skipped turn";
+  EXPECT_THAT(second.messages, testing::SizeIs(1)) << "the opponent should get the unit once";
+}
+
+// Clients number the turns that their player skips, so that the server recognises repeated requests.
+TEST_F(DuelTest, RepeatedSkipIsAppliedOnce) {
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  const auto skipFirstTurn = [&](Client& client) {
+    return sendCommand(client, "skip_turn", {}, {{"skips", 1}});
+  };
+  EXPECT_FALSE(isRejected(skipFirstTurn(first)));
+  EXPECT_FALSE(isRejected(skipFirstTurn(first))) << "a repetition should be answered, too";
+  EXPECT_FALSE(isRejected(skipFirstTurn(second)));
+  EXPECT_FALSE(isRejected(skipFirstTurn(first))) << "even a late repetition should be answered";
+
+  deliverMessages();
+  EXPECT_THAT(second.messages, testing::SizeIs(1)) << "the first player has skipped one turn";
+  EXPECT_THAT(first.messages, testing::SizeIs(1)) << "the second player has skipped one turn";
 }
 
 // A player who sends emotes without end could otherwise disconnect the opponent, who would lose the duel.
@@ -551,6 +595,8 @@ TEST_F(DuelResultTest, DuelEndsIfTheClientsAgreeOrTheLoserReportsIt) {
   });
 }
 
+// The server's referee plays the moves again. If only one client has reported an end, and the battle hasn't
+// ended on the referee's board, this client's player has cheated and loses.
 TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
   expectResults({
       {"both see a victory",
@@ -565,24 +611,6 @@ TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
          placeCard(first, unitInHand(first));
        },
        "first_VICTORY"},
-      {"the first player repeatedly claims an end instead of moving",
-       [&](Client& first, Client& second) {
-         reportThatBoardContinues(first);
-         reportThatBoardContinues(second);
-         for (int i = 0; i < 3; ++i) {
-           reportEnd(first, {.ownHealth = 5, .opponentsHealth = 0});
-           letTimePass(33s);
-         }
-         letTimePass(turnTimeout - 3 * 33s);  // the rest of the turn
-       },
-       "second_VICTORY"},
-      {"the first player makes up an end, and the second one's board continues",
-       [&](Client& first, Client& second) {
-         reportThatBoardContinues(second);
-         reportEnd(first, {.ownHealth = 5, .opponentsHealth = 0});
-         letTimePass(turnTimeout);
-       },
-       "second_VICTORY"},
       {"the first player ends the turn with a support, which is impossible",
        [&](Client& first, Client& second) {
          placeCard(first, supportInHand(first));
@@ -596,7 +624,33 @@ TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
        },
        "first_VICTORY"},
   });
-  EXPECT_THAT(serverLog, testing::Contains(HasSubstr("boards differ")));
+  EXPECT_THAT(serverLog, testing::Contains(HasSubstr("boards differ")))
+      << "the log should say why the referee decided";
+}
+
+// The first player should move, but claims a victory. The second player's client reports that the battle
+// continues.
+TEST_F(DuelResultTest, PlayerWhoClaimsAVictoryInsteadOfMovingLoses) {
+  constexpr FinalHealth claimedVictory{.ownHealth = 5, .opponentsHealth = 0};
+  expectResults({
+      {"the victory is claimed once",
+       [&](Client& first, Client& second) {
+         reportThatBoardContinues(second);
+         reportEnd(first, claimedVictory);
+         letTimePass(turnTimeout);
+       },
+       "second_VICTORY"},
+      {"the victory is claimed three times, which doesn't extend the turn",
+       [&](Client& first, Client& second) {
+         reportThatBoardContinues(first);
+         reportThatBoardContinues(second);
+         for (int i = 0; i < 3; ++i) {
+           reportEnd(first, claimedVictory);
+           letTimePass(Milliseconds(turnTimeout) / 3);
+         }
+       },
+       "second_VICTORY"},
+  });
 }
 
 TEST_F(DuelResultTest, PlayersWhoLeaveOrDoNothingLose) {
@@ -650,22 +704,24 @@ struct FullDiskTest : DuelTest {
   static constexpr auto untilNextAttempt = 1.5s;  // the server tries again after 1 s
 
   // Otto leaves the duel, but the server can't save this.
-  void leaveWithFullDisk() {
+  void letOttoLeaveWhileDiskIsFull() {
     server::Game& game = server->game();
     const auto leave = [&] {
       game.duels.leave("se@otto");
       throw std::runtime_error("the disk is full");
     };
     EXPECT_THROW(game.runTransaction(leave), std::runtime_error);
+    deliverMessages();
+    EXPECT_FALSE(anna.hasMessage("endgame")) << "Anna shouldn't get a result that isn't saved";
   }
 };
 
 TEST_F(FullDiskTest, EndOfADuelIsRetriedUntilItIsSaved) {
   beginDuel();
-  for (int i = 0; i < 3; ++i) leaveWithFullDisk();
+  for (int i = 0; i < 3; ++i) letOttoLeaveWhileDiskIsFull();  // his client repeats the request
   EXPECT_TRUE(savedDuel().is_null());
 
-  letTimePass(untilNextAttempt);  // the disk isn't full any more
+  letTimePass(untilNextAttempt);  // which succeeds
   EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
   EXPECT_EQ(fetchResults(anna)["result"], resultCode(otto, "GONE"));
   EXPECT_EQ(savedUser("otto")["stats"]["duels_played"], 1) << "the defeat should be counted once";
@@ -675,108 +731,127 @@ TEST_F(FullDiskTest, LeavingBeforeTheDuelHasBegunIsRetriedUntilItIsSaved) {
   matchPlayers();
   beginLoading();
   reportLoaded(anna);
-  leaveWithFullDisk();
-  letTimePass(untilNextAttempt);
-  EXPECT_EQ(awaitResult(anna), calledOff);
+  letOttoLeaveWhileDiskIsFull();
+
+  letTimePass(untilNextAttempt);  // which succeeds
+  EXPECT_EQ(awaitResult(anna), calledOff) << "nobody loses a duel that hasn't begun";
 }
 
-// Both clients have seen the end of a duel, but the server has forgotten it and the last move.
+// A power failure has set the server back to the state after the first turn. It has forgotten that the second
+// player has won.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
-  for (const bool clientsReconnect : {false, true}) {
-    finishDuelThatServerForgets();
-    if (clientsReconnect) reconnectWithOneReceivedMove();
-    EXPECT_EQ(fetchResults(secondPlayer())["result"], calledOff);
-    EXPECT_EQ(fetchResults(firstPlayer())["result"], calledOff);
-    discardMessages();
-  }
+  finishDuelThatServerForgets();
+  EXPECT_EQ(fetchResults(secondPlayer())["result"], calledOff);
+  EXPECT_EQ(fetchResults(firstPlayer())["result"], calledOff);
 }
 
+// A power failure has set the server back to the state after the first turn. The first player's client has
+// received the second turn, too, so the server notices that it has forgotten a turn.
+TEST_F(DuelTest, DuelIsCalledOffIfAClientKnowsMoreMovesThanTheServer) {
+  finishDuelThatServerForgets();
+  reconnect(firstPlayer(), /*receivedMoves=*/1);
+  reconnect(secondPlayer(), /*receivedMoves=*/1);
+  EXPECT_EQ(fetchResults(secondPlayer())["result"], calledOff);
+  EXPECT_EQ(fetchResults(firstPlayer())["result"], calledOff);
+}
+
+// A power failure has set the server back to the state after the first turn. Both players reconnect, but then
+// the second one, who had won, loses the connection. Usually, this is a defeat.
 TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   finishDuelThatServerForgets();
-  reconnectWithOneReceivedMove();
-  discardMessages();
+  reconnect(firstPlayer(), /*receivedMoves=*/1);
+  reconnect(secondPlayer(), /*receivedMoves=*/1);
+
   Client& connected = firstPlayer();
   closeClient(secondPlayer());
   letTimePass(15s + sessionTimeout);  // the client may have been polling, which takes up to 15 s
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
-// If players were paid without fighting, two accounts could win hundreds of duels in seconds.
-TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
+// Otherwise, two accounts could win hundreds of duels in seconds.
+TEST_F(DuelTest, VictoryIsOnlyPaidAndSavedAfterAFight) {
+  letSecondPlayerRetreatAfter(0s);
+  const Record unpaid = fetchResults(firstPlayer());
+  EXPECT_EQ(unpaid["rating_gain"], 0);
+  EXPECT_EQ(unpaid["softcurrency_gain"], 0);
+  EXPECT_TRUE(savedDuel().is_null()) << "very short duels aren't saved";
+
+  discardMessages();
+  letSecondPlayerRetreatAfter(shortestBattle);
+  const Record paid = fetchResults(firstPlayer());
+  EXPECT_GT(paid["rating_gain"], 0);
+  EXPECT_GT(paid["softcurrency_gain"], 0);
+  EXPECT_FALSE(savedDuel().is_null());
+}
+
+TEST_F(DuelTest, RetreatingCostsRatingButNeverALeague) {
   constexpr int lowestRatingOfLeague1 = 500;
-  const Record emeralds = savedEmeralds("anna");
   for (const Milliseconds duration : {Milliseconds(0), Milliseconds(shortestBattle)}) {
-    const bool haveFought = duration >= shortestBattle;
     for (const char* name : {"anna", "otto"}) {
-      editUser(name, {{"rating", lowestRatingOfLeague1},
-                      {"league", 1},
-                      {"next_first_victory_ms", 2e9},  // today's first victory has been paid
-                      {"bonus_hp", 1}});
+      editUser(name, {{"league", 1}, {"rating", lowestRatingOfLeague1}, {"bonus_hp", 1}});
     }
-
     letSecondPlayerRetreatAfter(duration);
-    Client &winner = firstPlayer(), &loser = secondPlayer();
-    const Record won = fetchResults(winner), lost = fetchResults(loser);
-    EXPECT_EQ(won["rating_gain"] > 0, haveFought);
-    EXPECT_EQ(won["softcurrency_gain"] > 0, haveFought);
-    EXPECT_EQ(savedDuel().is_null(), !haveFought) << "very short duels aren't saved";
 
-    // The rest doesn't depend on the duration.
+    const Record lost = fetchResults(secondPlayer());
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0) << "players who retreat earn nothing";
     for (const char* name : {"anna", "otto"}) {
       EXPECT_EQ(savedUser(name)["league"], 1) << "nobody falls back to a lower league";
-      EXPECT_EQ(savedEmeralds(name), emeralds) << "it wasn't the first victory of the day";
       EXPECT_EQ(savedUser(name)["bonus_hp"], 0) << "bonus health lasts for one duel";
     }
     discardMessages();
-    EXPECT_EQ(resultAfterReconnecting(winner), resultCode(loser, "RETREAT"))
-        << "a player who was offline can ask for the result";
   }
 }
 
-// The emeralds for this victory are paid when the duel ends. The results only report them.
-TEST_F(DuelTest, DuelResultsReportTheFirstVictoryOfTheDay) {
-  for (const char* name : {"anna", "otto"}) {
-    editPlayer(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
-  }
+TEST_F(DuelTest, PlayersWhoWereOfflineAtTheEndCanAskForTheResult) {
   letSecondPlayerRetreatAfter(shortestBattle);
-  const Record won = fetchResults(firstPlayer());
+  deliverMessages();
+  discardMessages();  // as if they had got lost
+  EXPECT_EQ(resultAfterReconnecting(firstPlayer()), resultCode(secondPlayer(), "RETREAT"));
+}
+
+TEST_F(DuelTest, OnlyTheFirstVictoryOfTheDayBringsEmeralds) {
+  const int emeralds = savedEmeralds("anna");
   constexpr int emeraldsForFirstVictory = 5;
-  EXPECT_EQ(won["first_victory_emeralds"], emeraldsForFirstVictory);
-  EXPECT_GT(won["next_first_victory_ms"], 0);
-  EXPECT_EQ(won["fights_too_often"], false) << "the daily limit of paid fights isn't reached";
+  letAnnaWin();
+  EXPECT_EQ(savedEmeralds("anna"), emeralds + emeraldsForFirstVictory);
+  const Record firstVictory = fetchResults(anna);
+  EXPECT_EQ(firstVictory["first_victory_emeralds"], emeraldsForFirstVictory);
+  EXPECT_GT(firstVictory["next_first_victory_ms"], 0) << "lobbies show when there will be emeralds again";
+  EXPECT_EQ(firstVictory["fights_too_often"], false) << "the daily limit of paid fights isn't reached";
+
+  discardMessages();
+  letAnnaWin();
+  EXPECT_EQ(savedEmeralds("anna"), emeralds + emeraldsForFirstVictory) << "the second victory brings none";
 }
 
 TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
   constexpr int mostPaidFightsADay = 150;
-  for (const char* name : {"anna", "otto"}) {
-    editPlayer(name, [&](Record& player) {
-      const double registration = player["user"]["reg_date"];
-      const double now = clock->unixTime() - registration;  // saved times count from the registration
-      player["fights"]["day"] = {{now, mostPaidFightsADay}};
-      player["user"].erase("next_first_victory_ms");
-    });
-  }
-  letSecondPlayerRetreatAfter(shortestBattle);
-  const Record unpaid = fetchResults(firstPlayer());
+  editPlayer("anna", [&](Record& player) {
+    const double registration = player["user"]["reg_date"];
+    const double now = clock->unixTime() - registration;  // saved times count from the registration
+    const Record fightsUntilNow = {now, mostPaidFightsADay};
+    player["fights"]["day"] = Record::array({fightsUntilNow});
+  });
+  letAnnaWin();
+  const Record unpaid = fetchResults(anna);
   EXPECT_EQ(unpaid["fights_too_often"], true);
   EXPECT_EQ(unpaid["softcurrency_gain"], 0);
   EXPECT_FALSE(unpaid.contains("first_victory_emeralds"));
-  EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "the day's first victory is still to come";
+  EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null())
+      << "an unpaid victory shouldn't count as the first one of the day";
 }
 
-// If a client doesn't end its turn, the opponent mustn't wait forever. Both clients are notified. The slow
-// player's message also has the number of turns that this player has skipped: "skips".
+// If a client doesn't end its turn, the opponent mustn't wait forever. Both clients are notified, since the
+// slow player's device may only have been on standby.
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  letTimePass(turnTimeout);
-  EXPECT_EQ(second.takeMessage("enemy_skip")["turn"], 1);
-  EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1) << "the client may have been on standby";
+  letTurnTimeOut();
+  EXPECT_EQ(second.takeMessage("enemy_skip")["turn"], 1) << "one turn is finished";
+  EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1) << "this player has skipped one turn";
 
   EXPECT_TRUE(isRejectedMove(placeCard(first, unitInHand(first)))) << "the first player's turn is over";
-  finishedTurns = 1;
   EXPECT_FALSE(isRejectedMove(placeCard(second, unitInHand(second)))) << "it is the second player's turn";
 }
 
@@ -816,44 +891,64 @@ TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   EXPECT_TRUE(savedDuel().is_null());
 }
 
-// Thirty players who never respond could otherwise keep all others from meeting. Each time that Otto doesn't
-// respond, he only meets bots for twice as long as the last time.
+// Thirty players who never respond could otherwise keep all others from meeting.
 TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
-  // Anna and Otto search for an opponent. If they meet, only Anna responds. Returns whether they have met.
-  const auto searchAndMeet = [&] {
-    searchOpponent(anna);
-    EXPECT_EQ(searchOpponent(otto)["result"], "success");
+  matchPlayers();
+  reportReady(anna);
+  letTimePass(readyTimeout);  // Otto doesn't respond
+  EXPECT_FALSE(wasExcluded("anna")) << "she was ready";
+
+  searchOpponent(anna);
+  EXPECT_EQ(searchOpponent(otto)["result"], "success") << "his client should go on searching";
+  deliverMessages();
+  EXPECT_FALSE(anna.hasMessage(opponentFound)) << "she shouldn't meet Otto again";
+
+  requestBot(otto);
+  awaitOpponent(otto);
+  EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
+}
+
+// Anna is ready each time, so she returns to the queue, where Otto could meet her again.
+TEST_F(DuelTest, UnresponsivePlayerIsExcludedForTwiceAsLongEachTime) {
+  matchPlayers();
+  for (const int minutes : {1, 2, 4}) {
+    reportReady(anna);
+    letTimePass(readyTimeout);  // Otto doesn't respond
+
+    letTimePass(minutes * 1min - 5s);
+    searchOpponent(otto);
     deliverMessages();
-    const bool haveMet = anna.hasMessage(opponentFound);
-    // If Anna was matched twice, the last duel counts, since Otto has left the first one by his search.
-    while (anna.hasMessage(opponentFound)) prepareDuel(anna.takeMessage(opponentFound));
-    if (haveMet) reportReady(anna);
-    return haveMet;
-  };
-  for (const int minutesWithBots : {1, 2, 4}) {
-    EXPECT_TRUE(searchAndMeet());
-    stopSearching(anna);  // before the duel has begun
-    EXPECT_TRUE(searchAndMeet()) << "leaving properly isn't punished";
+    EXPECT_FALSE(anna.hasMessage(opponentFound)) << "Otto is excluded for another 5 s";
 
-    letTimePass(readyTimeout);
-    EXPECT_FALSE(wasExcluded("anna")) << "the player who was ready isn't punished";
-    EXPECT_FALSE(searchAndMeet()) << "Otto hasn't responded";
-
-    otto.messages.clear();
-    requestBot(otto);
-    awaitOpponent(otto);
-    EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
-
-    letTimePass(minutesWithBots * 1min - 5s);
-    EXPECT_FALSE(searchAndMeet()) << "5 s before " << minutesWithBots << " min are over";
-    letTimePass(10s);  // until 5 s after that
+    letTimePass(10s);
+    searchOpponent(otto);
+    awaitOpponent(anna);  // fails if Otto is still excluded after this number of minutes
   }
+}
 
-  letLongTimePass(3700s);  // after more than an hour, the last time is forgotten
-  EXPECT_TRUE(searchAndMeet());
-  letTimePass(readyTimeout);
-  constexpr double minute = 60e3;
-  EXPECT_EQ(savedPlayer("otto")["shunned"]["time"], minute) << "it starts with the shortest time again";
+TEST_F(DuelTest, ExclusionOfAnUnresponsivePlayerIsForgottenAfterAnHour) {
+  constexpr double minute = 60e3;  // milliseconds
+  const auto excludeOtto = [&] {   // returns for how long
+    matchPlayers();
+    letTimePass(readyTimeout);  // nobody responds
+    return savedPlayer("otto")["shunned"]["time"];
+  };
+  EXPECT_EQ(excludeOtto(), 1 * minute);
+  letTimePass(1min);
+  EXPECT_EQ(excludeOtto(), 2 * minute);
+
+  letLongTimePass(2min + 1h);
+  EXPECT_EQ(excludeOtto(), 1 * minute) << "it starts with the shortest time again";
+}
+
+TEST_F(DuelTest, LeavingBeforeADuelBeginsIsNotPunished) {
+  matchPlayers();
+  stopSearching(anna);
+  EXPECT_FALSE(wasExcluded("anna"));
+
+  searchOpponent(anna);
+  awaitOpponent(anna);  // meets Otto, who was still searching
+  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
 }
 
 // Players don't wait a whole minute for such an opponent: they click "Exit".
@@ -874,34 +969,35 @@ TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   EXPECT_FALSE(wasExcluded("anna"));
 }
 
-// Anna always leaves 34 s after the players were matched, when Otto's client has only had 25 s for loading.
+// Players can leave an opponent whose client has been loading for 30 s. Anna leaves 34 s after they were
+// matched, but Otto's client could only load for 25 s of them, because she has responded so late.
 TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
-  for (int i = 0; i < 6; ++i) {
+  const auto leaveTooEarly = [&] {
     matchPlayers();
     reportReady(otto);
-    letTimePass(9s);  // just before the time to get ready is up
-    reportReady(anna);
+    letTimePass(9s);    // she has 10 s to respond
+    reportReady(anna);  // both clients begin to load
     reportLoaded(anna);
     letTimePass(25s);
     retreat(anna);
-  }
-  EXPECT_TRUE(wasExcluded("anna")) << "she never gives her opponents enough time";
+  };
+  for (int i = 0; i < 5; ++i) leaveTooEarly();
+  EXPECT_FALSE(wasExcluded("anna")) << "this is tolerated five times within an hour";
+  leaveTooEarly();
+  EXPECT_TRUE(wasExcluded("anna"));
 }
 
+// A fight takes 15 s here.
 TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   constexpr int mostPaidAnHour = 40;
-  const auto fightBot = [&](const char* result) {
-    requestBot(anna);
-    awaitOpponent(anna);
-    for (int i = 0; i < 2; ++i) placeCard(anna, unitInHand(anna));  // the bot's move and Anna's
-    skipTime(shortestBattle);
-    return reportBotDuel(anna, result);
-  };
   const auto countPaidFights = [&](int fights) {
     int paid = 0;
     for (int i = 0; i < fights; ++i) {
-      const bool wins = i % 2 == 1;
-      const Record results = fightBot(wins ? "victory" : "defeat");
+      requestBot(anna);
+      awaitOpponent(anna);
+      placeCardsOfBothSides(anna);
+      skipTime(shortestBattle);
+      const Record results = reportBotDuel(anna, "victory");
       if (results["softcurrency_gain"] > 0) ++paid;
     }
     return paid;
@@ -909,6 +1005,7 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   EXPECT_EQ(countPaidFights(1), 1);
   letLongTimePass(55min);
   EXPECT_EQ(countPaidFights(12), 12);
+
   letLongTimePass(6min);  // now the first fight was more than an hour ago, unlike the other twelve
   EXPECT_EQ(countPaidFights(35), mostPaidAnHour - 12) << "the limit is for the last 60 minutes";
 }
@@ -916,36 +1013,39 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
 // Anna has been matched with Otto when she asks for a bot. She gets it after his time to respond.
 TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   matchPlayers();
+  const Record duelWithOtto = battle;
   reportReady(anna);
   EXPECT_EQ(requestBot(anna)["result"], "success");
   deliverMessages();
   EXPECT_THAT(anna.messages, IsEmpty()) << "Otto still has time to respond";
 
   letTimePass(readyTimeout);
-  reportReady(anna);  // a late repetition, because of a slow connection
+  reportReady(anna);  // repeats her report about the duel with Otto, because of a slow connection
   awaitOpponent(anna);
   EXPECT_EQ(battle["bot_match"], true);
-  EXPECT_THAT(anna.messages, IsEmpty()) << "the bot comes without another search";
+  EXPECT_THAT(anna.messages, IsEmpty()) << "the result of the other duel would interrupt this one";
 
   const Record botDuel = battle;
   requestBot(anna);
   awaitOpponent(anna);
   EXPECT_EQ(battle, botDuel) << "a repeated request gets the same duel";
-  reportReady(otto);  // far too late, but the server still has to answer
+
+  prepareDuel(duelWithOtto);  // which Otto still expects
+  reportReady(otto);
+  EXPECT_EQ(awaitResult(otto), calledOff);
 }
 
 // Players who leave a duel against a bot
 struct BotDuelTest : DuelTest {
   std::vector<std::deque<std::unique_ptr<Client>>> clientsOnStandby;
 
-  // Anna logs in, and begins a duel against a bot. The bot places the first of these cards, and she the
-  // second.
-  Client& beginBotDuel(const std::vector<const char*>& cards = {"c_yellow_imp"}) {
-    Client& player = logIn("anna");
-    requestBot(player);
-    awaitOpponent(player);
-    for (const char* card : cards) placeCard(player, card);
-    return player;
+  // Anna logs in, and begins a duel against a bot. Both sides place a card: the bot first, and she this one.
+  void beginBotDuel(const std::string& annasCard = "c_blue_sprite") {
+    Client& client = logIn("anna");
+    requestBot(client);
+    awaitOpponent(client);
+    placeCard(client, "c_yellow_imp");
+    placeCard(client, annasCard);
   }
   bool isDuelRunning() { return server->game().duels.fights("se@anna"); }
   // The devices of all players go to sleep, and the clients can't log out before.
@@ -953,25 +1053,41 @@ struct BotDuelTest : DuelTest {
     clientsOnStandby.push_back(std::move(clients));
     clients.clear();
   }
-  // Lets hours pass in steps of a minute, which are too long for players to stay logged in.
+  // Lets hours pass after all clients were closed or suspended.
   void passHoursOffline(double hours) {
+    letTimePass(60s);  // until the server has ended their sessions
     for (int minute = 0; minute < hours * 60; ++minute) {
       skipTime(60s);
       runLoopTurn();
     }
     deliverMessages();
   }
+  // Each time that another player leaves a duel, the server checks some suspended duels, and ends those that
+  // are too old.
+  void letServerCheckOldDuels() {
+    requestBot(logIn("eve"));
+    closeAllClients();
+    letTimePass(60s);  // until the server notices that Eve has left
+  }
   // Anna's client has forgotten the duel after a restart, which ends it. Returns the duel's results.
   Record restartGame() {
-    Client& player = logIn("anna");
-    fetchDataAfterStart(player);
+    Client& client = logIn("anna");
+    fetchDataAfterStart(client);
     EXPECT_FALSE(isDuelRunning());
     EXPECT_EQ(savedSession("anna")["last_duel_uuid"], battle["session_uuid"])
         << "the login record names the duel";
-    const Record results = fetchResults(player);
+    const Record results = fetchResults(client);
     EXPECT_FALSE(savedSession("anna").contains("last_duel_uuid"))
         << "the login record names the duel only once";
     return results;
+  }
+  // Anna places this card in a duel against a bot. Then she closes the game, and starts it again after some
+  // minutes. Returns the duel's results.
+  Record leaveBotDuel(const std::string& annasCard = "c_blue_sprite") {
+    beginBotDuel(annasCard);
+    closeAllClients();
+    passHoursOffline(0.1);
+    return restartGame();
   }
 };
 
@@ -979,31 +1095,26 @@ struct BotDuelTest : DuelTest {
 // client that was restarted has forgotten the duel, which then ends.
 TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
-    double hoursOffline;
+    const char* absence;
+    double hours;
     bool logsOut, continues;
-  } cases[] = {{.hoursOffline = 0.5, .logsOut = false, .continues = true},
-               {.hoursOffline = 12, .logsOut = false, .continues = true},
-               {.hoursOffline = 12, .logsOut = true, .continues = true},
-               {.hoursOffline = 25, .logsOut = false, .continues = false}};
-  for (const auto& [hoursOffline, logsOut, continues] : cases) {
+  } cases[] = {{.absence = "half an hour on standby", .hours = 0.5, .logsOut = false, .continues = true},
+               {.absence = "12 hours on standby", .hours = 12, .logsOut = false, .continues = true},
+               {.absence = "12 hours after a logout", .hours = 12, .logsOut = true, .continues = true},
+               {.absence = "25 hours on standby", .hours = 25, .logsOut = false, .continues = false}};
+  for (const auto& [absence, hours, logsOut, continues] : cases) {
     beginBotDuel();
     if (logsOut) {
       closeAllClients();
     } else {
       suspendAllClients();
     }
-    letTimePass(60s);
-    passHoursOffline(hoursOffline);
+    passHoursOffline(hours);
+    letServerCheckOldDuels();
+    EXPECT_EQ(isDuelRunning(), continues) << absence;
 
-    // Any player who leaves triggers a check of old duels.
-    requestBot(logIn("eve"));
-    closeAllClients();
-    letTimePass(60s);
-    EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
-
-    // The player returns, and the client wasn't restarted.
-    refreshData(logIn("anna"));
-    EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
+    refreshData(logIn("anna"));  // she returns, and her client wasn't restarted
+    EXPECT_EQ(isDuelRunning(), continues) << absence;
     restartGame();  // ends the duel before the next case
   }
 }
@@ -1012,38 +1123,41 @@ TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
 // day are called off, and cost neither golden cards nor bonus health.
 TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
   const char* goldenCard = "sp_red_smash";
-  constexpr int goldenCopies = 3;
-  giveItem("anna", goldenCard, {.copies = goldenCopies, .level = 0});
+  giveItem("anna", goldenCard, {.copies = 3, .level = 0});
   editUser("anna", {{"bonus_hp", 1}});
-  const auto leaveDuel = [&] {  // returns its results
-    beginBotDuel({"c_yellow_imp", goldenCard});
-    passHoursOffline(0.1);
-    return restartGame();
-  };
-  const auto isPaid = [&](const Record& results) { return results.contains("rating_gain"); };
-  for (const bool isLast : {false, true}) {
-    const Record results = leaveDuel(), userAfterDuel = savedUser("anna");
-    EXPECT_EQ(results["result"], calledOff);
-    EXPECT_EQ(results["is_last"], isLast) << "the client warns that the next one will be a defeat";
-    EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies);
-    EXPECT_EQ(userAfterDuel["bonus_hp"], 1);
 
-    // The duel has already ended, but a different device has continued it and reports a victory.
-    Client& otherDevice = *clients.back();  // any client that is logged in as Anna
-    EXPECT_FALSE(isPaid(reportBotDuel(otherDevice, "victory")));
-    EXPECT_EQ(savedUser("anna"), userAfterDuel);
-    EXPECT_EQ(resultAfterReconnecting(otherDevice), calledOff)
-        << "the result of the other device doesn't count";
-  }
+  const Record firstResults = leaveBotDuel(goldenCard);
+  EXPECT_EQ(firstResults["result"], calledOff);
+  EXPECT_EQ(firstResults["is_last"], false);
 
-  const Record thirdResults = leaveDuel();
+  const Record secondResults = leaveBotDuel(goldenCard);
+  EXPECT_EQ(secondResults["result"], calledOff);
+  EXPECT_EQ(secondResults["is_last"], true) << "the client warns that the next one will be a defeat";
+  EXPECT_EQ(savedCopies("anna", goldenCard), 3);
+  EXPECT_EQ(savedUser("anna")["bonus_hp"], 1);
+
+  const Record thirdResults = leaveBotDuel(goldenCard);
   EXPECT_EQ(thirdResults["result"], "P1_GONE") << "the player, who is P1, has lost by leaving";
   EXPECT_EQ(thirdResults["special_cards_used"], goldenCard);
-  EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies - 1);
+  EXPECT_EQ(savedCopies("anna", goldenCard), 3 - 1);
 
+  closeAllClients();
   passHoursOffline(25);
+  EXPECT_EQ(leaveBotDuel()["result"], calledOff) << "the limit is per day";
+}
+
+// Anna has begun a duel on her phone, which is offline. When she starts the game on her tablet, the duel is
+// called off. But she has won it on the phone, which reports this later.
+TEST_F(BotDuelTest, VictoryDoesNotCountIfTheDuelWasCalledOffOnAnotherDevice) {
   beginBotDuel();
-  EXPECT_EQ(restartGame()["result"], calledOff) << "the limit is per day";
+  suspendAllClients();
+  restartGame();  // on the tablet
+
+  Client& phone = logIn("anna");
+  const Record userBeforeReport = savedUser("anna");
+  EXPECT_FALSE(reportBotDuel(phone, "victory").contains("rating_gain"));
+  EXPECT_EQ(savedUser("anna"), userBeforeReport) << "the victory should bring nothing";
+  EXPECT_EQ(resultAfterReconnecting(phone), calledOff);
 }
 
 // The player continues the duel while the server is down.
@@ -1052,23 +1166,21 @@ TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownDuringTheDuel) {
   const server::GameServer::Options options{.port = 0, .database = (folder.path / "server.db").string()};
   closeAllClients();
   restartServer(options);
-  beginBotDuel({"c_yellow_imp", "c_blue_sprite"});
-  letTimePass(2s);
+  beginBotDuel();
   closeAllClients();
 
   stopServer();
-  skipTime(40s);
+  skipTime(shortestBattle);  // victories in less time don't count
   restartServer(options);
   EXPECT_EQ(reportBotDuel(logIn("anna"), "victory")["result"], "P1_VICTORY");
-  closeAllClients();
-  stopServer();
+  stopServer();  // before its database is deleted
 }
 
 TEST_F(DuelTest, PlayersWithIncompleteDecksAreNotMatched) {
   const Record completeDeck = savedUser("anna")["deck1"];
   const auto saveAnnasDeck = [&](const Record& deck) { anna.request("deck.save", {{"deck_preset1", deck}}); };
   searchOpponent(anna);
-  saveAnnasDeck("");
+  saveAnnasDeck("");  // while she is in the queue
   searchOpponent(otto);
   deliverMessages();
   EXPECT_THAT(otto.messages, IsEmpty()) << "Anna's deck is empty";
@@ -1077,39 +1189,37 @@ TEST_F(DuelTest, PlayersWithIncompleteDecksAreNotMatched) {
   searchOpponent(anna);
   awaitOpponent(anna);
   EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}))
-      << "Otto was in the queue before Anna returned";
+      << "Otto should come first, since Anna has lost her place in the queue";
 }
 
 // Players of the lower league can choose whether they also meet those of the next one.
 TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
-  struct Case {
-    int annasLeague, ottosLeague;
-    bool annaAcceptsNext = false, ottoAcceptsNext = false, meet = false;
+  struct Player {
+    int league;
+    bool acceptsNext = false;
   };
-  constexpr Case cases[] = {
-      {.annasLeague = 0, .ottosLeague = 1},
-      {.annasLeague = 0, .ottosLeague = 1, .ottoAcceptsNext = true},
-      {.annasLeague = 0, .ottosLeague = 1, .annaAcceptsNext = true, .meet = true},
-      {.annasLeague = 1, .ottosLeague = 0, .ottoAcceptsNext = true, .meet = true},
-      {.annasLeague = 0, .ottosLeague = 2, .annaAcceptsNext = true, .ottoAcceptsNext = true},
-      {.annasLeague = 2, .ottosLeague = 2, .meet = true}};
-  const auto search = [](Client& client, bool acceptsNextLeague) {
-    const Record maps = {"l1_morv_4x4", "l1_morv_5x5"};
+  constexpr bool meet = true, dontMeet = false;
+  const struct {
+    const char* what;
+    Player anna, otto;
+    bool expected;
+  } cases[] = {
+      {"nobody accepts the next league", {.league = 0}, {.league = 1}, dontMeet},
+      {"the higher player accepts it", {.league = 0}, {.league = 1, .acceptsNext = true}, dontMeet},
+      {"the lower player, Anna, accepts it", {.league = 0, .acceptsNext = true}, {.league = 1}, meet},
+      {"the lower player, Otto, accepts it", {.league = 1}, {.league = 0, .acceptsNext = true}, meet},
+      {"two leagues apart", {.league = 0, .acceptsNext = true}, {.league = 2, .acceptsNext = true}, dontMeet},
+      {"the same league", {.league = 2}, {.league = 2}, meet}};
+  const auto search = [&](Client& client, const Player& player) {
+    editUser(client.link.config.VIEWER_ID, {{"league", player.league}});
     client.request("matchmaker.enqueue",
-                   {{"v", 20}, {"maps_list", maps}, {"agressive_mode", acceptsNextLeague}});
+                   {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"agressive_mode", player.acceptsNext}});
   };
-  for (const auto& [annasLeague, ottosLeague, annaAcceptsNext, ottoAcceptsNext, meet] : cases) {
-    editUser("anna", {{"league", annasLeague}});
-    editUser("otto", {{"league", ottosLeague}});
-    search(anna, annaAcceptsNext);
-    search(otto, ottoAcceptsNext);
+  for (const auto& example : cases) {
+    search(anna, example.anna);
+    search(otto, example.otto);
     deliverMessages();
-    const Record duel = anna.takeMessage(opponentFound);
-    EXPECT_EQ(!duel.is_null(), meet) << "leagues " << annasLeague << " and " << ottosLeague;
-    if (meet) {
-      EXPECT_EQ(duel["snapshot_id"], "l1_morv_5x5")
-          << "the fairer map: on the other one, whoever begins loses";
-    }
+    EXPECT_EQ(anna.hasMessage(opponentFound), example.expected) << example.what;
 
     for (Client* client : {&anna, &otto}) {
       stopSearching(*client);
@@ -1119,44 +1229,84 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
   }
 }
 
-// Anna has 16 units of tier 1, three of tier 2 with level 3, and one of tier 3 with a skill.
-TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
-  constexpr int levelOfTier2 = 3;
-  giveItem("anna", "c_red_duelist", {.copies = 1, .level = levelOfTier2});
-  giveItem("anna", "c_red_general", {.copies = 1, .hasSkill = true});
-  giveItem("anna", "d_red_arrow", {.copies = 1, .level = 2});
-  const char* tiers2And3 = "c_red_duelist:3;c_red_general:1;";
-  const char* tier1 = "c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;";
-  const char* supports = "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
-  editUser("anna", {{"league", 2}, {"bonus_hp", 1}, {"deck1", std::string(tiers2And3) + tier1 + supports}});
+// On the smaller map, whoever begins loses.
+TEST_F(DuelTest, PlayersGetTheFairerOfTwoMaps) {
+  for (int i = 0; i < 5; ++i) {  // otherwise, the map would be random
+    for (Client* client : {&anna, &otto}) {
+      client->request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4", "l1_morv_5x5"}}});
+    }
+    awaitOpponent(anna);
+    EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5");
+  }
+}
 
-  const auto tierOf = [&](const std::string& card) {
+// Anna has a deck with some stronger units. Bots get other, random cards, so she meets twelve of them.
+struct BotsCardsTest : DuelTest {
+  static constexpr int tier2Level = 3;
+  std::vector<Record> bots;  // what Anna's client gets about each of them
+
+  BotsCardsTest() {
+    const std::string sixteenOfTier1 = "c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;";
+    const std::string threeOfTier2 = "c_red_duelist:3;", tierlessUnit = "c_red_general:1;";
+    const std::string supports = "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
+    giveItem("anna", "c_red_duelist", {.copies = 1, .level = tier2Level});
+    giveItem("anna", "c_red_general", {.copies = 1, .hasSkill = true});
+    editUser("anna", {{"league", 2}, {"deck1", sixteenOfTier1 + threeOfTier2 + tierlessUnit + supports}});
+    for (int i = 0; i < 12; ++i) {
+      meetNewBot();
+      bots.push_back(battle["ai"]);
+    }
+  }
+  static std::uint32_t tierOf(const std::string& card) {
     return rules().items.find<lobby::InventoryCardSKU>(card)->tier;
-  };
-  for (int i = 0; i < 12; ++i) {
-    meetNewBot();
-    const Record& bot = battle["ai"];
+  }
+  static lobby::DeckPreset deckOf(const Record& bot) {
     lobby::DeckPreset deck(rules().items);
     deck.deserialize(bot["deck"].get<std::string>());
-    EXPECT_TRUE(deck.complete()) << bot["deck"];
+    return deck;
+  }
+  static bool isUnit(const std::string& card) { return card.starts_with("c_"); }
+};
 
+// Anna has 16 units of tier 1, three of tier 2, and one without a tier. Instead of that, bots get a unit of
+// the highest tier in Anna's league, which is 3.
+TEST_F(BotsCardsTest, BotsHaveAsManyUnitsOfEachTierAsThePlayer) {
+  for (const Record& bot : bots) {
+    const lobby::DeckPreset deck = deckOf(bot);
+    EXPECT_TRUE(deck.complete()) << bot["deck"];
     std::map<std::uint32_t, std::uint32_t> unitsByTier;
     for (const auto& [card, copies] : deck.allIds()) {
-      const bool isUnit = card.starts_with("c_");
-      if (!isUnit) continue;
-      const std::uint32_t tier = tierOf(card);
-      const int level = runtime::toInteger(member(bot["grinds"], card));
-      unitsByTier[tier] += copies;
-      EXPECT_EQ(level, tier == 2 ? levelOfTier2 : 0) << card;
+      if (isUnit(card)) unitsByTier[tierOf(card)] += copies;
     }
-    EXPECT_THAT(unitsByTier, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)))
-        << "the bot should have as many units of each tier as Anna";
-
-    for (const Record& card : bot["skilled_units"]) {
-      EXPECT_EQ(tierOf(card), 3u) << card << ": only the player's general has a skill";
-    }
-    EXPECT_EQ(battle["se@anna"]["hp"], bot["hp"].get<int>() + 1) << "only the player gets the bonus health";
+    EXPECT_EQ(unitsByTier[1], 16u);
+    EXPECT_EQ(unitsByTier[2], 3u);
+    EXPECT_EQ(unitsByTier[3], 1u);
+    EXPECT_EQ(unitsByTier.size(), 3u) << "there should be no other tiers";
   }
+}
+
+// Of Anna's units, only those of tier 2 have a level. Only the one without a tier has a skill. Instead of
+// that, bots get a unit of tier 3.
+TEST_F(BotsCardsTest, UnitsOfBotsHaveTheLevelsAndSkillsOfThePlayers) {
+  for (const Record& bot : bots) {
+    const Record& levels = bot["grinds"];  // by card; a missing level is 0
+    const lobby::DeckPreset deck = deckOf(bot);
+    for (const auto& [card, copies] : deck.allIds()) {
+      if (!isUnit(card)) continue;
+      const int expectedLevel = tierOf(card) == 2 ? tier2Level : 0;
+      EXPECT_EQ(runtime::toInteger(member(levels, card)), expectedLevel) << card;
+    }
+    for (const Record& card : bot["skilled_units"]) {
+      EXPECT_EQ(tierOf(card), 3u) << card << " shouldn't have a skill";
+    }
+  }
+}
+
+TEST_F(DuelTest, BotsDoNotGetThePlayersBonusHealth) {
+  editUser("anna", {{"bonus_hp", 1}});
+  meetNewBot();
+  const int botsHealth = battle["ai"]["hp"];
+  EXPECT_EQ(battle["se@anna"]["hp"], botsHealth + 1);
 }
 
 TEST_F(DuelTest, BotsHaveOtherNamesThanTheLastThree) {
@@ -1173,79 +1323,84 @@ TEST_F(DuelTest, BotsHaveOtherNamesThanTheLastThree) {
 
 TEST_F(DuelTest, BotBeginsOnTheMapWhereWhoeverBeginsLoses) {
   constexpr int botsSide = 1;
-  std::set<int> sidesThatBegan;
+  for (int i = 0; i < 12; ++i) {  // on other maps, the side that begins is random
+    meetNewBot();
+    EXPECT_EQ(battle["snapshot_id"], "l1_morv_4x4") << "this test needs the map where whoever begins loses";
+    EXPECT_EQ(battle["first_turn_player_index"], botsSide);
+  }
+}
+
+TEST_F(DuelTest, BotsHaveTheNamesAndRatingsOfSavedBots) {
   for (int i = 0; i < 12; ++i) {
     meetNewBot();
-    sidesThatBegan.insert(battle["first_turn_player_index"].get<int>());
+    EXPECT_EQ(battle["bot_match"], true);
+    const Record& bot = battle["ai"];
+    const std::string id = "se@~" + bot["name"].get<std::string>();
+    const Record savedBot = server->database.find(server::Database::Table::players, id).value();
+    EXPECT_EQ(bot["rating"], savedBot["user"]["rating"]) << id;
   }
-  EXPECT_THAT(sidesThatBegan, ElementsAre(botsSide));
 }
 
 // The player gives up the search when the server has just begun a duel against a bot.
 TEST_F(DuelTest, BotDuelThatThePlayerNeverSawHasNoResults) {
   requestBot(anna);
-  awaitOpponent(anna);
   stopSearching(anna);
-  EXPECT_FALSE(savedSession("anna").contains("last_duel_uuid"));
+  EXPECT_FALSE(savedSession("anna").contains("last_duel_uuid"))
+      << "this would make her client fetch the results at the next login";
 }
 
-// Duels whose result the client reports
-struct ReportedBotDuelTest : DuelTest {
-  int savedDuelsPlayed() { return runtime::toInteger(member(savedUser("anna")["stats"], "duels_played")); }
-  // Meets a new bot. Its name is that of a bot with a saved record.
-  void beginBotDuel() {
-    meetNewBot();
-    EXPECT_EQ(battle["bot_match"], true);
-    const std::string botsId = "se@~" + battle["ai"]["name"].get<std::string>();
-    const Record savedBot = server->database.find(server::Database::Table::players, botsId).value();
-    EXPECT_EQ(battle["ai"]["rating"], savedBot["user"]["rating"]);
-  }
-  void placeCardsOfBothSides() {  // Anna's client reports the bot's moves, too
-    for (int i = 0; i < 2; ++i) placeCard(anna, unitInHand(anna));
-  }
-};
-
-TEST_F(ReportedBotDuelTest, ClientReportsTheResultOfADuelAgainstABot) {
+TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   const struct {
-    const char *reported, *result;  // P1 is the player
+    const char *reported, *result;  // P1 is Anna, and P2 the bot
   } cases[] = {{"victory", "P1_VICTORY"},
                {"defeat", "P2_VICTORY"},
                {"draw", "DRAW"},
                {"retreat", "P1_RETREAT"},
                {"boss_retreat", "P2_RETREAT"},
-               {"skip_turn_limit", "P1_VICTORY"},  // of the bot, since the player hasn't skipped any
-               {"", "P2_VICTORY"}};
-  constexpr int victories = 3;  // "victory", "boss_retreat" and "skip_turn_limit"
+               {"skip_turn_limit", "P1_VICTORY"},  // the bot has skipped too many turns, since Anna hasn't
+               {"", "P2_VICTORY"}};                // a missing result counts as a defeat
+  constexpr int victories = 3;                     // "victory", "boss_retreat" and "skip_turn_limit"
   for (const auto& [reported, result] : cases) {
-    beginBotDuel();
-    placeCardsOfBothSides();
-    // This is ignored: only `fetch_results` ends duels against bots.
-    reportEnd(anna, {.ownHealth = 2, .opponentsHealth = 2});
+    meetNewBot();
+    placeCardsOfBothSides(anna);
     letTimePass(60s);
-    const Record results = reportBotDuel(anna, reported);
-    EXPECT_EQ(results["result"], result) << reported;
-    // A victory over an equal player would bring 16.
-    EXPECT_LE(results["rating_elo_gain"], 11) << "bots count as weaker than the player";
+    EXPECT_EQ(reportBotDuel(anna, reported)["result"], result) << reported;
   }
-  EXPECT_EQ(savedDuelsPlayed(), std::size(cases));
+  EXPECT_EQ(savedUser("anna")["stats"]["duels_played"], std::size(cases));
   EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], victories);
 }
 
-// Only defeats count without a fight.
-TEST_F(ReportedBotDuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
+TEST_F(DuelTest, VictoryOverABotRaisesTheEloRatingLessThanOverAnEqualPlayer) {
+  meetNewBot();
+  placeCardsOfBothSides(anna);
+  letTimePass(shortestBattle);
+  constexpr double highestGain = 32;
+  constexpr double expectedVictories = 2 / 3.;  // bots are weaker: players should win two of three duels
+  EXPECT_EQ(reportBotDuel(anna, "victory")["rating_elo_gain"],
+            std::lround(highestGain * (1 - expectedVictories)));
+}
+
+TEST_F(DuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
   for (const char* reported : {"victory", "draw", "boss_retreat", "skip_turn_limit"}) {
-    beginBotDuel();
-    reportEnd(anna, {.ownHealth = 2, .opponentsHealth = 2});
+    meetNewBot();
     letTimePass(60s);
     EXPECT_EQ(reportBotDuel(anna, reported)["result"], calledOff) << reported << " without a move";
 
-    beginBotDuel();
-    placeCardsOfBothSides();
-    reportEnd(anna, {.ownHealth = 2, .opponentsHealth = 2});
+    meetNewBot();
+    placeCardsOfBothSides(anna);
     letTimePass(1s);
     EXPECT_EQ(reportBotDuel(anna, reported)["result"], calledOff) << reported << " in a second";
   }
-  EXPECT_EQ(savedDuelsPlayed(), 0) << "duels that are called off aren't counted";
+  EXPECT_FALSE(savedUser("anna")["stats"].contains("duels_played")) << "such duels aren't counted";
+}
+
+// The client reports that the battle has ended, as in duels between players. Against a bot, the duel
+// continues until the client fetches the results, since this request contains the result.
+TEST_F(DuelTest, ReportedEndOfTheBattleDoesNotEndADuelAgainstABot) {
+  meetNewBot();
+  placeCardsOfBothSides(anna);
+  reportEnd(anna, {.ownHealth = 2, .opponentsHealth = 0});
+  EXPECT_TRUE(server->game().duels.fights("se@anna"));
 }
 
 // Special cards are golden at level 0, and black at level 1. Black ones aren't used up.
@@ -1256,21 +1411,23 @@ TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
   const std::string deck = savedUser("anna")["deck1"];
   editUser("anna", {{"deck1", deck + ";" + golden + ":1;" + black + ":1"}, {"deck2", golden + ":1"}});
   beginDuel();
-  placeDrawnCards({golden, black});
-  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}}))) << "the card is in a duel";
-  letTimePass(shortestBattle);
+  letAnnaDrawAndPlace({golden, black});
+  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}})))
+      << "cards can't be turned into scrolls during a duel";
   retreat(anna);
 
   const Record results = fetchResults(anna);
-  EXPECT_EQ(results["special_cards_used"], golden + ";" + black);
-  EXPECT_THAT(results["adjusted_deck"], testing::Not(HasSubstr(golden)));
-  EXPECT_THAT(results["adjusted_deck"].get<std::string>(), HasSubstr(black + ":1"));
+  EXPECT_EQ(results["special_cards_used"], golden + ";" + black) << "the special cards that were placed";
+  const std::string deckAfterDuel = results["adjusted_deck"];
+  EXPECT_THAT(deckAfterDuel, testing::Not(HasSubstr(golden)));
+  EXPECT_THAT(deckAfterDuel, HasSubstr(black + ":1"));
   const Record userAfterDuel = savedUser("anna");
   EXPECT_FALSE(userAfterDuel["inv_items"]["items"].contains(golden));
   EXPECT_EQ(userAfterDuel["deck2"], "") << "the golden card should also leave other decks";
 }
 
-// A miner brings one catalyst when it is placed. Anna has one in her deck, which returns to her hand once.
+// A miner brings one catalyst when it is placed. Anna has one miner in her deck, but places it twice, since a
+// card has returned it to her hand.
 TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
   std::string deck = savedUser("anna")["deck1"];
   const std::string fiveSprites = "c_blue_sprite:5";
@@ -1279,8 +1436,8 @@ TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
   const int catalysts = savedUser("anna")["catalysts"];
 
   beginDuel();
-  placeDrawnCards({"c_blue_miner", "c_blue_miner"});
-  letTimePass(shortestBattle);
+  letAnnaDrawAndPlace({"c_blue_miner", "c_blue_miner"});
+  letTimePass(shortestBattle);  // shorter duels earn nothing
   retreat(anna);
   EXPECT_EQ(fetchResults(anna)["bonus_catalysts"], 1);
   EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + 1);
@@ -1288,8 +1445,8 @@ TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
 
 // Duels for a bet of coins. Players offer them in a room that all lobbies show, and others accept them.
 struct ArenaTest : DuelTest {
-  static constexpr int bet = 10000;       // the lowest possible bet
-  static constexpr int otherCoins = 500;  // that Anna and Otto have besides
+  static constexpr int bet = 10000, higherBet = 30000, highestBet = 50000;  // there are no others
+  static constexpr int otherCoins = 500;  // Anna and Otto have these, and enough for the lowest bet
   const Record maps = {{"v", 20}, {"maps_list", {"mode_arena"}}};
   // The offers that Otto's lobby shows: lists with the player's id, ..., and a key for accepting the offer
   Record room;
@@ -1321,6 +1478,17 @@ struct ArenaTest : DuelTest {
   // All offers, including those that lobbies don't show
   Record savedRoom() { return runtime::parse(server->game().arena.room()); }
   Record keyOfFirstOffer() { return savedRoom()[0][offerKey]; }
+  Record keyOfSecondOffer() { return savedRoom()[1][offerKey]; }
+  // The offers that a lobby gets when it asks for them
+  Record fetchRoom(Client& client) {
+    Record offers;
+    client.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
+                              [&](const runtime::RecordPtr& answer) {
+                                if (answer) offers = runtime::parse(answer->get<std::string>());
+                              });
+    EXPECT_TRUE(runUntil([&] { return !offers.is_null(); }));
+    return offers;
+  }
   // The initials of the players who have made these offers, such as "a-" for Anna's and an empty place
   static std::string initialsOf(const Record& offers) {
     std::string initials;
@@ -1328,6 +1496,13 @@ struct ArenaTest : DuelTest {
       const std::string player = offer.is_null() ? "se@-" : offer[playerId];
       initials += player[3];  // such as "a" in "se@anna"
     }
+    return initials;
+  }
+  // Such as "abcdef, hidden: gh"
+  std::string initialsInRoom() {
+    std::string initials = initialsOf(savedRoom());
+    constexpr std::size_t visiblePlaces = 6;
+    if (initials.size() > visiblePlaces) initials.insert(visiblePlaces, ", hidden: ");
     return initials;
   }
   std::string initialsInLobby() {
@@ -1370,7 +1545,7 @@ TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
 
 // Without this limit, players could create accounts and win their coins.
 TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
-  constexpr int highestBet = 50000, mostWonADay = 300000;
+  constexpr int mostWonADay = 300000;
   const auto fight = [&](Client& loser) {
     for (const char* name : {"anna", "otto"}) setCoins(name, highestBet);
     beginArenaDuel(highestBet);
@@ -1410,19 +1585,19 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
   }
   for (const auto& [name, player] : players) {
     EXPECT_EQ(offer(*player)["result"], "success");
-    skipTime(10ms);
+    skipTime(10ms);  // so that a's offer is the oldest one
   }
-  EXPECT_EQ(initialsOf(savedRoom()), "abcdefgh");
-  letTimePass(30.5s);
-  EXPECT_EQ(initialsOf(savedRoom()), "gbcdefha") << "g should replace a";
+  EXPECT_EQ(initialsInRoom(), "abcdef, hidden: gh");
   letTimePass(30s);
-  EXPECT_EQ(initialsOf(savedRoom()), "ghcdefab") << "h should replace b";
+  EXPECT_EQ(initialsInRoom(), "gbcdef, hidden: ha") << "g should replace a";
+  letTimePass(30s);
+  EXPECT_EQ(initialsInRoom(), "ghcdef, hidden: ab") << "h should replace b";
 
   withdrawOffer(*players["d"]);
-  EXPECT_EQ(initialsOf(savedRoom()), "ghcaefb") << "the first hidden offer should replace the deleted one";
+  EXPECT_EQ(initialsInRoom(), "ghcaef, hidden: b") << "the first hidden offer should replace the deleted one";
   withdrawOffer(*players["b"]);
   letTimePass(60s);
-  EXPECT_EQ(initialsOf(savedRoom()), "ghcaef") << "all offers are shown";
+  EXPECT_EQ(initialsInRoom(), "ghcaef") << "all offers are shown";
 }
 
 // Lobbies show only six offers, so six invalid ones would hide all others.
@@ -1444,7 +1619,8 @@ TEST_F(ArenaTest, PlayersWhoDoNotRespondCannotOfferArenaDuels) {
   offer(anna);
   accept(otto, keyOfFirstOffer());
   letTimePass(readyTimeout);  // neither player reports to be ready
-  EXPECT_EQ(server->game().arena.room(), "[null]") << "Anna's offer should not return to the room";
+  EXPECT_EQ(initialsOf(savedRoom()), "-") << "the place of Anna's offer should stay empty";
+  EXPECT_EQ(offer(anna)["result"], "shunned");
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
 
@@ -1458,7 +1634,7 @@ TEST_F(ArenaTest, NobodyLosesTheBetIfAnArenaDuelIsDrawn) {
 
 TEST_F(ArenaTest, InvalidArenaBetsAndOpponentsAreRejected) {
   EXPECT_TRUE(isRejected(offer(anna, bet + 1))) << "no such bet";
-  EXPECT_TRUE(isRejected(offer(anna, 30000))) << "more coins than the player has";
+  EXPECT_TRUE(isRejected(offer(anna, higherBet))) << "she only has enough coins for the lowest bet";
 
   offer(anna);
   EXPECT_TRUE(isRejected(accept(anna, keyOfFirstOffer()))) << "players can't accept their own offer";
@@ -1487,7 +1663,7 @@ TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   withdrawOffer(anna);  // leaves the first place empty
   EXPECT_EQ(initialsInLobby(), "-e") << "Eve's offer is in the second place";
 
-  const Record evesKey = room[1][offerKey];
+  const Record evesKey = keyOfSecondOffer();
   EXPECT_EQ(accept(otto, evesKey)["result"], "success");
   EXPECT_EQ(initialsInLobby(), "--");
   EXPECT_EQ(accept(anna, evesKey)["result"], "gone");
@@ -1504,9 +1680,5 @@ TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   withdrawOffer(anna);
   logIn("otto");  // on another device, which ends the session with the offer
 
-  Record answeredRoom;
-  anna.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
-                          [&](const auto& answer) { answeredRoom = answer ? *answer : Record(); });
-  EXPECT_TRUE(runUntil([&] { return !answeredRoom.is_null(); }));
-  EXPECT_EQ(answeredRoom, "[null,null]") << "neither offer is left";
+  EXPECT_EQ(initialsOf(fetchRoom(anna)), "--") << "both places should be empty";
 }
