@@ -114,10 +114,16 @@ struct PeopleTest : GameFixture {
     return superuser.request("admin: add_resource",
                              {{"uid", player}, {"resource", resource}, {"amount", amount}});
   }
-  // `restriction` is "mute" or "ban".
-  void restrictPlayer(Client& superuser, const char* player, const char* restriction, int minutes) {
-    superuser.request("admin: restrict_user",
-                      {{"type", restriction}, {"uid", player}, {"period", minutes}, {"reason", "noise"}});
+  struct Restriction {
+    const char* type;  // "mute" or "ban"
+    int minutes;
+    const char* reason = "";
+  };
+  void restrictPlayer(Client& superuser, const char* player, const Restriction& restriction) {
+    superuser.request("admin: restrict_user", {{"type", restriction.type},
+                                               {"uid", player},
+                                               {"period", restriction.minutes},
+                                               {"reason", restriction.reason}});
   }
 };
 
@@ -140,27 +146,38 @@ TEST(CleanTextTest, CleanedTextIsOneVisibleLineOrEmpty) {
   }
 }
 
-// Anna's request claims that Ben, under the name "Admin", has sent the line. Names and texts contain control
-// characters, which are removed or become spaces.
+// A line is a list: its type, the sender's id, name and rank, the time, the text, and the name of the player
+// to whom it replies.
 TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   constexpr int rank = 3;
-  chooseName(anna, "An\nna");
+  chooseName(anna, "Anna");
   giveItem("anna", "mrank", {.copies = rank});  // the number of these items is the military rank
   const auto annasChat = openChat(anna, "global_en"), bensChat = openChat(ben, "global_en");
-  letTimePass(1s);
 
-  const Record forgedLine = {
-      {"text", "he\u202Ello\n"}, {"reply", "Ben\b"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
+  // Anna's request claims that Ben has sent the line, under the name "Admin".
+  const Record forgedLine = {{"text", "hello"}, {"reply", "Ben"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
   EXPECT_TRUE(sendLine(anna, "global_en", forgedLine));
   const double sentAt = clock->unixTime();
-  letTimePass(500ms);
+  letTimePass(500ms);  // until everybody has received the line
 
   constexpr int talk = 0;  // the type of lines that players write
-  const Record line = {talk, "se@anna", "An na", rank, sentAt, "hello", /*repliesTo=*/"Ben"};
+  const Record line = {talk, "se@anna", "Anna", rank, sentAt, "hello", "Ben"};
   EXPECT_THAT(bensChat->lines, ElementsAre(line));
   EXPECT_THAT(annasChat->lines, ElementsAre(line));
   EXPECT_EQ(fetchHistory(ben, "global_en"), Record::array({line}));
+}
+
+TEST_F(PeopleTest, ControlCharactersAreRemovedFromChatLines) {
+  Client& anna = logIn("anna");
+  chooseName(anna, "An\nna");
+  sendLine(anna, "global_en", {{"text", "he\u202Ello\n"}, {"reply", "Ben\b"}});
+
+  const Record line = fetchHistory(anna, "global_en")[0];
+  constexpr std::size_t sender = 2, text = 5, repliesTo = 6;  // indexes in a line
+  EXPECT_EQ(line[sender], "An na") << "line breaks become spaces";
+  EXPECT_EQ(line[text], "hello");
+  EXPECT_EQ(line[repliesTo], "Ben");
 }
 
 // Clients repeat a line, with the same number, if they get no answer.
@@ -211,11 +228,12 @@ TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   EXPECT_EQ(chat->lines.size(), 40u) << "all lines should have arrived";
 }
 
-// Otherwise clients would show lines twice.
+// Otherwise clients would show lines twice. After a pause in the chat, the first line is delivered at once,
+// but the second one would usually wait for half a second.
 TEST_F(PeopleTest, ChatLinesArriveBeforeTheHistoryThatContainsThem) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto bensChat = openChat(ben, "global_en");
-  letTimePass(500ms);
+  letTimePass(500ms);  // the pause
 
   for (int i = 0; i < 2; ++i) sendLine(anna, "global_en", {{"text", "line"}});
   EXPECT_EQ(fetchHistory(ben, "global_en").size(), 2u);
@@ -315,8 +333,7 @@ TEST_F(PeopleTest, MailOfAnUnknownTypeCantBeAccepted) {
   EXPECT_EQ(fetchMail(ben)[0].id, id) << "it is still in the mailbox";
 }
 
-// Anna, a superuser, sends 70 coins to all players with English games. Players who haven't seen the mail
-// after three days don't get it any more.
+// Anna, a superuser, sends coins to all players with English games.
 struct BroadcastTest : PeopleTest {
   Client &anna = logInWithLanguage("en", "anna"), &ben = logInWithLanguage("en", "ben");
   Client& oleg = logInWithLanguage("ru", "oleg");
@@ -330,14 +347,19 @@ struct BroadcastTest : PeopleTest {
     editPlayer(name, [&](Record& player) { player["language"] = language; });
     return client;
   }
-  Record sendBroadcast(Client& client) {
+  struct Broadcast {
+    int coins = 70;
+    int daysUntilExpiry = 3;
+  };
+  Record sendBroadcast(Client& client, const Broadcast& broadcast) {
     return client.request("admin: broadcast_email", {{"locale", "en"},
                                                      {"text", "Cheers!"},
                                                      {"reward_type", "coins"},
-                                                     {"reward_amount", 70},
-                                                     {"expiration_days", 3},
+                                                     {"reward_amount", broadcast.coins},
+                                                     {"expiration_days", broadcast.daysUntilExpiry},
                                                      {"pincode", "12"}});
   }
+  Record sendBroadcast(Client& client) { return sendBroadcast(client, {}); }
   // Returns the id of the broadcast in the player's mailbox; "" if it isn't there.
   std::string fetchBroadcastId(Client& client) {
     for (const ReceivedMail& mail : fetchMail(client)) {
@@ -362,7 +384,7 @@ TEST_F(BroadcastTest, BroadcastsReachOnlyTheirAudience) {
 }
 
 TEST_F(BroadcastTest, EachPlayerCanAcceptABroadcastOnce) {
-  sendBroadcast(anna);
+  sendBroadcast(anna, {.coins = 70});
   const std::string id = fetchBroadcastId(ben);
 
   const int coins = savedCoins("ben");
@@ -373,15 +395,14 @@ TEST_F(BroadcastTest, EachPlayerCanAcceptABroadcastOnce) {
 }
 
 TEST_F(BroadcastTest, ExpiredBroadcastCanOnlyBeAcceptedByPlayersWhoHaveSeenIt) {
-  sendBroadcast(anna);
-  const std::string id = fetchBroadcastId(anna);
-  skipTime(3 * 24h);
+  sendBroadcast(anna, {.daysUntilExpiry = 3});
+  const std::string id = fetchBroadcastId(anna);  // Anna has now seen it, but Ben hasn't
 
-  const Record annasAnswer = acceptMail(logInWithLanguage("en", "anna"), id);
-  EXPECT_EQ(errorOf(annasAnswer), "") << "she has seen it before it expired";
-  EXPECT_TRUE(annasAnswer.contains("softcurrency"));
-  const Record bensAnswer = acceptMail(logInWithLanguage("en", "ben"), id);
-  EXPECT_EQ(errorOf(bensAnswer), "missing") << "he hasn't seen it before it expired";
+  skipTime(3 * 24h);
+  const Record annasAnswer = acceptMail(anna, id);
+  EXPECT_EQ(errorOf(annasAnswer), "");
+  EXPECT_TRUE(annasAnswer.contains("softcurrency")) << "she should get the coins";
+  EXPECT_EQ(errorOf(acceptMail(ben, id)), "missing");
 }
 
 // A row is "id\nname\bpoints\r".
@@ -408,14 +429,17 @@ TEST_F(PeopleTest, UnknownRankingsAndSeasonsAreRejected) {
   EXPECT_EQ(fetchRanking(anna, "LUCK", 1), "rejected") << "there is no such ranking";
 }
 
-// The server starts in November. Players' seasons last a month, those of clans three months. A row of a
-// ranking is "id\nname\bpoints\r", or "id\bpoints\r" without a name.
+// The server starts in November. Players' seasons last a month, those of clans three months.
 struct SeasonsTest : PeopleTest {
   static constexpr int november = 1, december = 2, february = 4;    // seasons of players
   static constexpr int novemberToJanuary = 1, februaryToApril = 2;  // seasons of clans
   // The rankings of November, best first
-  const std::string novembersRatings = "se@ben\b300\rse@anna\nAnna\b120\r";
+  const std::string novembersRatings = bensRow(300) + annasRow(120);
   std::string novembersCoins;  // only Anna has earned some
+
+  static std::string annasRow(int points) { return "se@anna\nAnna\b" + std::to_string(points) + "\r"; }
+  // Ben has chosen no name.
+  static std::string bensRow(int points) { return "se@ben\b" + std::to_string(points) + "\r"; }
 
   // In November, Anna has a rating of 120, earns some coins and leads a clan with 50 points. Ben has a rating
   // of 300 and no name.
@@ -427,7 +451,7 @@ struct SeasonsTest : PeopleTest {
     chooseName(anna, "Anna\b");
     addToClan("anna", "OAKEN");
     setClanPoints("OAKEN", 50);
-    novembersCoins = "se@anna\nAnna\b" + reward["softcurrency_gain"].dump() + "\r";
+    novembersCoins = annasRow(reward["softcurrency_gain"]);
 
     // Empties these tables, since the bots would be first.
     for (const char* table : {"RATING", "DUELMMR"}) server->database.forgetScores(table);
@@ -437,6 +461,12 @@ struct SeasonsTest : PeopleTest {
   Record currentSeason(const char* table) {
     constexpr std::size_t current = 3;  // index in the season's record
     return savedSession("anna")["seasons"][table][current];
+  }
+  // Somebody sets the system clock to a wrong time, and corrects it after Vera has earned some coins.
+  void letClockBeWrong(Milliseconds error) {
+    moveSystemClock(error);
+    reportPracticeVictory(logIn("vera"));  // adds her to the ranking by coins
+    moveSystemClock(-error);
   }
   // In December, Anna has a rating of 500.
   Client& continueInDecember() {
@@ -458,34 +488,35 @@ TEST_F(SeasonsTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(currentSeason("CLANPOINTS"), novemberToJanuary);
   EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings) << "past seasons don't change";
   EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins);
-  EXPECT_EQ(fetchRanking(anna, "RATING", december), "se@anna\nAnna\b500\rse@ben\b300\r");
+  EXPECT_EQ(fetchRanking(anna, "RATING", december), annasRow(500) + bensRow(300));
   EXPECT_EQ(fetchRanking(anna, "COINSINCOME", december), "") << "nobody has earned coins in December";
 }
 
 TEST_F(SeasonsTest, WrongSystemClockDoesNotChangeSeasonsAndTheirRankings) {
   continueInDecember();
   const std::pair<const char*, Milliseconds> clockErrors[] = {{"three years ahead", 3 * 365 * 24h},
-                                                              {"in 1976", Milliseconds(-1.5e12)},
-                                                              {"in the first season", -25 * 24h}};
-  for (const auto& [wrongDate, error] : clockErrors) {
-    moveSystemClock(error);
-    reportPracticeVictory(logIn("vera"));  // adds her to the ranking by coins
-    moveSystemClock(-error);
+                                                              {"47 years behind", -47 * 365 * 24h},
+                                                              {"25 days behind, in November", -25 * 24h}};
+  for (const auto& [wrongTime, error] : clockErrors) {
+    SCOPED_TRACE(std::string("after the clock was ") + wrongTime);
+    letClockBeWrong(error);
 
     Client& anna = logIn("anna");
-    EXPECT_EQ(currentSeason("RATING"), december) << "after the clock was " << wrongDate;
-    EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings)
-        << "after the clock was " << wrongDate;
-    EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins)
-        << "after the clock was " << wrongDate;
+    EXPECT_EQ(currentSeason("RATING"), december);
+    EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings);
+    EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins);
   }
+}
 
-  // Later seasons begin at the right time.
+TEST_F(SeasonsTest, LaterSeasonsBeginOnTimeAfterTheSystemClockWasWrong) {
+  continueInDecember();
+  for (const Milliseconds error : {3 * 365 * 24h, -47 * 365 * 24h, -25 * 24h}) letClockBeWrong(error);
+
   skipTime(70 * 24h);  // from December into February
-  Client& annaInFebruary = logIn("anna");
+  Client& anna = logIn("anna");
   EXPECT_EQ(currentSeason("RATING"), february);
-  EXPECT_THAT(fetchRanking(annaInFebruary, "RATING", december), HasSubstr("se@anna\nAnna\b500"));
-  EXPECT_EQ(fetchRanking(annaInFebruary, "CLANPOINTS", februaryToApril), "")
+  EXPECT_THAT(fetchRanking(anna, "RATING", december), HasSubstr(annasRow(500)));
+  EXPECT_EQ(fetchRanking(anna, "CLANPOINTS", februaryToApril), "")
       << "clans begin the new season without points";
 }
 
@@ -505,17 +536,25 @@ TEST_F(PeopleTest, BlockedPlayersAreSaved) {
   EXPECT_EQ(savedUser("anna")["chat_banlist"], "");
 }
 
-TEST_F(PeopleTest, PlayersAreFoundByTheirIds) {
+TEST_F(PeopleTest, NamesOfPlayersAreFoundByTheirIds) {
   Client &vera = logIn("vera"), &anna = logIn("anna");
   chooseName(vera, "Vera");
 
   const Record ids = {"se@nobody", "se@vera"};
   const Record answer = anna.request("users.fetch_personal_data", {{"qvuids", ids}, {"only_names", true}});
   EXPECT_EQ(answer["names"], Record({"", "Vera"})) << "unknown players have an empty name";
+}
 
-  const Record friends = {"nobody", "vera", 7, "anna"};
-  const Record found = anna.request("users: detect_appfriends", {{"uids", friends}});
-  EXPECT_EQ(found["result"], Record({1, 3})) << "the indexes of Vera and Anna in the list";
+// Clients omit the prefix "se@" of these ids, since friends have the same one as the player.
+TEST_F(PeopleTest, FriendsWhoPlayTheGameAreFound) {
+  logIn("vera");
+  logIn("otto");
+  Client& anna = logIn("anna");
+
+  const Record invalidId = 7;
+  const Record friends = {"nobody", "vera", invalidId, "otto"};
+  const Record answer = anna.request("users: detect_appfriends", {{"uids", friends}});
+  EXPECT_EQ(answer["result"], Record({1, 3})) << "the indexes of Vera and Otto in the list";
 }
 
 TEST_F(PeopleTest, PlayersCanNameOneReferrerWhoRegisteredEarlier) {
@@ -571,7 +610,7 @@ TEST_F(PeopleTest, NobodyGetsTheChatLinesOfMutedPlayers) {
   makeSuperuser("anna");
   const auto annasChat = openChat(anna, "global_en");
 
-  restrictPlayer(anna, "ben", "mute", /*minutes=*/1);
+  restrictPlayer(anna, "ben", {.type = "mute", .minutes = 1});
   EXPECT_TRUE(say(ben, "global_en", "can you hear me?"));
   EXPECT_THAT(annasChat->lines, IsEmpty());
 
@@ -584,7 +623,7 @@ TEST_F(PeopleTest, BannedPlayersCanLogInButNotPlay) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   makeSuperuser("anna");
 
-  restrictPlayer(anna, "ben", "ban", /*minutes=*/10);
+  restrictPlayer(anna, "ben", {.type = "ban", .minutes = 10, .reason = "noise"});
   deliverMessages();
   EXPECT_TRUE(ben.hasMessage("session.admin_closed")) << "his game should be closed";
   EXPECT_TRUE(isRejected(reportPracticeVictory(ben)));
