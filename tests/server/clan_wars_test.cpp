@@ -637,9 +637,9 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   const lobby::ClanWar war = fetchWar(ruth, id);
   ASSERT_TRUE(war.final_results);
   const auto& damageDone = war.final_results->team_damage;
-  constexpr int damageByWeakening = 8 * 65;  // in all turns; the bot isn't stronger than Ruth
-  EXPECT_GT(damageDone[ruthsTeam], damageByWeakening) << "she should also have struck back";
-  EXPECT_GT(damageDone[botsTeam], damageByWeakening) << "the bot should also have struck her";
+  constexpr int turns = 8, weakening = 65;  // health that Ruth takes in each turn, and the bot at most
+  EXPECT_GT(damageDone[ruthsTeam], turns * weakening) << "she should also have struck back";
+  EXPECT_GT(damageDone[botsTeam], turns * weakening) << "the bot should also have struck her";
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
@@ -652,7 +652,7 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   const ClanWar::Fighter &ruth = war.fighters()[0], &bot = war.fighters()[1];
   EXPECT_GT(ruth.dmg, 0u) << "her fighter should have done damage";
   EXPECT_EQ(ruth.actions, 0u) << "she isn't paid for actions of the server";
-  EXPECT_EQ(ruth.lastActed, 0u) << "her client plays back all turns since her last own action";
+  EXPECT_EQ(ruth.lastActed, 0u) << "she hasn't acted, so her client still has to show both turns";
   EXPECT_GT(bot.dmg, 0u) << "the bot should have done damage";
 }
 
@@ -808,7 +808,7 @@ TEST_F(WarClockTest, WarsContinueAfterTheSystemClockWasBehind) {
     letTimePass(warTurn);
   }
 
-  letTimePass(5 * warTurn);  // the turns 4 to 8, which is the last one
+  letTimePass(5 * warTurn);  // turns 4 to 8, the last one
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "the war should be over";
 }
 

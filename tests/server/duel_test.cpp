@@ -764,7 +764,7 @@ TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
 
   Client& connected = firstPlayer();
   closeClient(secondPlayer());
-  letTimePass(15s + sessionTimeout);  // the client may have been polling, which takes up to 15 s
+  letTimePass(1min);  // until the server has noticed this
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 

@@ -213,9 +213,6 @@ struct GameFixture : testing::Test {
     std::erase_if(clients, [&](const auto& client) { return client.get() == &closed; });
   }
   void closeAllClients() { clients.clear(); }
-  // After this time, the server has ended the session of a client that was closed before it polled. The
-  // sessions of other closed clients end after 45 s.
-  static constexpr auto sessionTimeout = 31s;
   // Closes the game on a player's device, and lets time pass until the server has ended the player's session.
   void logOut(const Client& client) {
     const std::string id = client.playerId();
