@@ -10,7 +10,7 @@
 namespace core {
 namespace {
 
-using testing::ElementsAre, testing::HasSubstr;
+using testing::DoubleNear, testing::ElementsAre, testing::HasSubstr;
 
 // A frame loop whose clock was just set to 1000 s. Tests choose the length of its frames.
 class FrameLoopTest : public testing::Test {
@@ -166,33 +166,39 @@ TEST_F(FrameLoopTest, jobsWithoutANameAreNumbered) {
   EXPECT_EQ(loop.task.process([] {}, /*duration=*/1), "4_process");
 }
 
-// Each job is called when it is added, and then in each frame until it ends. A job that returns true
-// continues even after its duration, and a job that returns false ends at once.
-TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
-  std::vector<std::string> callsByFrame{""};  // the first element contains the calls before the first frame
-  loop.tick = [&] { callsByFrame.push_back(""); };
-  const auto reportCall = [&](const char* job) { callsByFrame.back() += job; };
+// Each job is called when it is added, and then in each frame until it ends.
+TEST_F(FrameLoopTest, jobEndsAfterItsDuration) {
+  std::vector<double> progressAtEachCall;
+  const auto job = [&](double progress) { progressAtEachCall.push_back(progress); };
+  loop.task.process(job, /*duration=*/1.5 * usualFrameTime);
+  runFrames(4);
+  EXPECT_THAT(progressAtEachCall, ElementsAre(0, 0, DoubleNear(1 / 1.5, 1e-6), 1))
+      << "the first frame begins at the time at which the job was added";
+}
 
-  loop.task.runEachFrame([&] { reportCall("endless "); });
-  const auto returnsNothing = [&](double progress) { reportCall(progress == 1 ? "complete " : "timed "); };
-  loop.task.process(returnsNothing, /*duration=*/1.5 * usualFrameTime);
-  const auto returnsTrue = [&] {
-    reportCall("true ");
-    return true;
-  };
-  loop.task.process(returnsTrue, /*duration=*/0);
-  const auto returnsFalse = [&] {
-    reportCall("false ");
+TEST_F(FrameLoopTest, jobsCanEndEarlyOrContinueAfterTheirDuration) {
+  int callsOfEndingJob = 0, callsOfContinuingJob = 0;
+  const auto ends = [&] {
+    ++callsOfEndingJob;
     return false;
   };
-  loop.task.process(returnsFalse, /*duration=*/9);
+  const auto continues = [&] {
+    ++callsOfContinuingJob;
+    return true;
+  };
+  loop.task.process(ends, /*duration=*/9);
+  loop.task.process(continues, /*duration=*/0);
   runFrames(4);
+  EXPECT_EQ(callsOfEndingJob, 1) << "when it was added";
+  EXPECT_EQ(callsOfContinuingJob, 1 + 4) << "when it was added, and in each frame";
+}
 
-  EXPECT_THAT(callsByFrame, ElementsAre("endless timed true false ",  // when the jobs are added
-                                        "endless timed true ",        // at the same time, in the first frame
-                                        "endless timed true ",        // after 1 frame
-                                        "endless complete true ",     // after 2 frames, so 1.5 have passed
-                                        "endless true "));
+TEST_F(FrameLoopTest, jobsAreCalledInTheOrderInWhichTheyWereAdded) {
+  std::string calls;
+  loop.task.runEachFrame([&] { calls += "first "; });
+  loop.task.process([&] { calls += "second "; }, /*duration=*/1);
+  runFrame();
+  EXPECT_EQ(calls, "first second first second ") << "when they were added, and in the frame";
 }
 
 TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {

@@ -443,7 +443,7 @@ class Mail : public testing::Test {
 };
 
 TEST_F(Mail, mailThatCannotBeReadIsSkipped) {
-  const std::string unknownFormat = mail("BROADCAST", "-", "-", /*formatVersion=*/"2");
+  const std::string unknownFormat = mail("BROADCAST", /*values=*/"-", /*reward=*/"-", /*formatVersion=*/"2");
   const std::string truncated = "9\n1000";
   constexpr int notAText = 12;
   const std::string complete = mail("CLANWAR_DEAD");
@@ -686,30 +686,26 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
 
   readWithDamages(war(), readClanWar);
 
+  constexpr char mailId[] = "7", sentAt[] = "1000", formatVersion[] = "1", noPicture[] = "";
   const Record valuesOfMail = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
                                {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
   const Record reward = {{"type", "coins"}, {"amount", 5}};
-  const Record linesOfMail = {/*id*/ "7",         /*time*/ "1000",   /*format version*/ "1",
-                              "CLANWAR_FINISHED", /*sender*/ "se@a", "Ann",
-                              /*picture*/ "",     valuesOfMail,      reward};
+  const Record linesOfMail = {mailId,    sentAt,       formatVersion, "CLANWAR_FINISHED", "se@a", "Ann",
+                              noPicture, valuesOfMail, reward};
   readWithDamages(linesOfMail, readMailLines);
 
-  const Record arenaVictoryInChat = {/*type*/ 5,
-                                     /*sender*/ "se@a",   "Ann",
-                                     /*rank*/ 3,
-                                     /*time*/ 1000,
-                                     /*opponent*/ "se@b", "Bob",
-                                     /*game version*/ 20,
-                                     /*duel*/ "duel-1"};
-  readWithDamages(arenaVictoryInChat, [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
+  constexpr int arenaVictory = 5, rank = 3, time = 1000, gameVersion = 20;
+  const Record chatMessage = {arenaVictory, "se@a", "Ann", rank, time, "se@b", "Bob", gameVersion, "duel-1"};
+  readWithDamages(chatMessage, [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
 
-  const Record arenaOffer = {/*opponent*/ "se@q", "Q",         /*rating*/ 900,
-                             /*mmr*/ 800,         /*bet*/ 300, /*key*/ 7};
+  constexpr int rating = 900, mmr = 800, bet = 300, key = 7;
+  const Record arenaOffer = {"se@q", "Q", rating, mmr, bet, key};
   readWithDamages(arenaOffer, [](const Record& raw) { ArenaOffer{raw}; });
 
-  const Record progressOfAQuest = {"daily_duels", /*progress*/ 1, /*end of the day*/ 5000};
-  readWithDamages(progressOfAQuest, [&](const Record& progress) {
-    const bool isQuestKnown = session.updateQuest(progress);
+  constexpr int progress = 1, endOfDay = 5000;
+  const Record progressOfAQuest = {"daily_duels", progress, endOfDay};
+  readWithDamages(progressOfAQuest, [&](const Record& raw) {
+    const bool isQuestKnown = session.updateQuest(raw);
     if (!isQuestKnown) throw std::runtime_error("an unknown quest");  // counts as rejected
   });
 }
