@@ -310,18 +310,20 @@ TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession
 
 TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   session->handshake({});
-  const Exchange login = nextRequest();               // isn't answered yet
-  session->publish("/a", 1, reportReply("message"));  // is held back until the login ends
+  const Exchange login = nextRequest();  // isn't answered yet
+  Record replyToMessage;
+  session->publish("/a", 1, [&](const runtime::RecordPtr& reply) { replyToMessage = *reply; });
   session->disconnect(reportReply("logout"));
   EXPECT_THAT(replies, IsEmpty()) << "callbacks are only called in the next loop iteration";
 
   login->answer(loginAccepted().dump());
   deliverMessages();
   wait(10ms);
-  EXPECT_THAT(replies, ElementsAre("message failed", "logout accepted"));
+  EXPECT_THAT(replies, ElementsAre("logout accepted"));
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(requestsAtServer, IsEmpty())
-      << "before the login, there is no session to end, and the held message should be dropped";
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "before the login, there is no session to end";
+  EXPECT_EQ(replyToMessage["failure"]["reason"], "Disconnected")
+      << "the message had to wait for the login, so it is dropped";
 }
 
 // "handshake" is the type of a login.
