@@ -34,7 +34,6 @@ TEST(LobbyAreas, lobbyAreasIncludeNoFilesOfEachOther) {
   const std::filesystem::path lobbyFolder = projectFolder() / "src/lobby";
   std::vector<std::string> forbiddenIncludes;
   for (const std::string& area : areas) {
-    if (!exists(lobbyFolder / area)) continue;
     for (const auto& file : std::filesystem::directory_iterator(lobbyFolder / area)) {
       for (const LobbyInclude& include : lobbyIncludesOf(file.path())) {
         const bool isOtherArea = areas.contains(include.folder) && include.folder != area;

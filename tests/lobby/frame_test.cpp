@@ -31,6 +31,14 @@ struct FrameTest : LobbyFixture {
     return *client;
   }
   void click(runtime::DisplayObject& control) { tap(*device, control); }
+  // Whether the game has asked to end its program. If it hasn't, the next frame ends it with another exit
+  // code.
+  bool programHasEnded() {
+    runtime::Application& application = *device->application;
+    constexpr int endedByGame = 0, endedByTest = 1;
+    const auto nextFrame = application.stage.frame.add([&](double) { application.quit(endedByTest); });
+    return application.run() == endedByGame;
+  }
 };
 
 TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
@@ -55,7 +63,8 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   EXPECT_EQ(events.back(), "gone already") << "the callback should be called even if the dialog isn't open";
 }
 
-// The dialog times out while another one covers it. From then on it tries to close itself in every frame.
+// The dialog times out while another one opens above it. Until it is covered completely, it asks to be closed
+// in every frame.
 TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   Frame& frame = logIn().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
@@ -79,9 +88,9 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   EXPECT_EQ(frame.modalDialog(), nullptr) << "both dialogs should be closed";
   EXPECT_EQ(callbacksCalled, 2) << "each request to close the dialog has a callback";
 
-  frame.showModalDialog(timed);
+  frame.showModalDialog(timed);  // without a timeout
   wait(2s);
-  EXPECT_EQ(frame.modalDialog(), &timed);
+  EXPECT_EQ(frame.modalDialog(), &timed) << "no earlier request should close it again";
 }
 
 // The listener is added before its dialog opens, and another dialog is shown first.
@@ -162,7 +171,9 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
     EXPECT_DOUBLE_EQ(screenWidth, display.screenWidth);
     const double margins = display.width - display.screenWidth;
     EXPECT_DOUBLE_EQ(screen.x, margins / 2) << "the screen should be centered";
-    const double panelRight = panel.x + panel.wg_rhs.x * panel.scaleX;
+    // These buttons have negative coordinates, so the position of their group is the panel's right edge.
+    const runtime::DisplayObject& rightAlignedButtons = panel.wg_rhs;
+    const double panelRight = panel.x + rightAlignedButtons.x * panel.scaleX;
     EXPECT_DOUBLE_EQ(panelRight, display.width);
   }
 }
@@ -212,7 +223,7 @@ TEST_F(FrameTest, RequestsBlockInputUntilTheyAreAnsweredOrFail) {
 
 // The home screen
 
-// The parameter is the sample player.
+// The parameter is the sample player whom new accounts resemble.
 struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {
   Screen_Lobby& home() { return client->screens.get<Screen_Lobby>(); }
   // Whether a dialog, another screen or a lesson has opened
@@ -250,9 +261,9 @@ struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {
 };
 
 // Taps each control of the home screen and of the panel above it. Each has to open a dialog, another screen
-// or a lesson.
+// or a lesson. Runs for a new player and for a rich one, who has more controls, such as the VIP sign.
 TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
-  newPlayersAre = GetParam();
+  newPlayersAre = GetParam();  // "new" or "rich"
   restartServer();
   logIn("Android");
   wait(100ms);
@@ -274,58 +285,82 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 // Rewards
 
-// The server's answer contains a chest that the player has found, and the id of its slot in the warehouse.
-TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
-  logIn();
-  constexpr int coins = 70;
-  const double almostHalfAnHour = 30 * 60 - 0.5;  // seconds; the dialog rounds up to minutes
-  const Record chest = {{"size", "SMALL"},
-                        {"content_type", "coins"},
-                        {"content_amount", coins},
-                        {"timer_end_time", client->loop.clock.now() + almostHalfAnHour}};
-  Record chestWithoutSlot = chest, chestOfUnknownSize = chest;
-  chestWithoutSlot["error"] = "no_free_slot";
-  chestOfUnknownSize["size"] = "HUGE";
-  const struct {
-    const char* situation;
-    Record answer;
-    bool isStored, isShown;
-  } cases[] = {{.situation = "there is a free slot",
-                .answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}},
-                .isStored = true,
-                .isShown = true},
-               {.situation = "there is no free slot",
-                .answer = {{"trophy_chest", chestWithoutSlot}},
-                .isStored = false,
-                .isShown = true},
-               {.situation = "the dialog doesn't know the chest's size",
-                .answer = {{"trophy_chest", chestOfUnknownSize}, {"trophy_sku_id", "tr_1"}},
-                .isStored = true,
-                .isShown = false},
-               {.situation = "the player has found no chest",
-                .answer = Record::object(),
-                .isStored = false,
-                .isShown = false}};
-  for (const auto& [situation, answer, isStored, isShown] : cases) {
-    SCOPED_TRACE(situation);
-    int timesClosed = 0;
-    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++timesClosed; }), isStored);
-    EXPECT_EQ(timesClosed, isShown ? 0 : 1) << "the callback is called at once if there is no dialog";
+// The player has found a chest, which is part of the server's answer.
+struct FoundChestTest : FrameTest {
+  static constexpr int coins = 70;  // what the chest contains
+  Record chest;
+  int timesFinished = 0;
 
-    wait(1s);
-    const Dialog_NewTrophy& dialog = client->dialogs.get<Dialog_NewTrophy>();
-    if (isStored && isShown) {
-      EXPECT_EQ(dialog.textField("lbl_timer").text(), "30min.");
-    }
-    if (isShown) click(dialog.btn_close);
-    wait(1s);
-    EXPECT_EQ(timesClosed, 1);
-
-    const InventoryTrophy* storedChest = client->session->user.inventoryTrophy("tr_1");
-    const std::uint32_t storedCoins = storedChest ? storedChest->content_amount : 0;
-    EXPECT_EQ(storedCoins, isStored ? coins : 0);
-    if (storedChest) client->session->user.removeTrophy(*storedChest);  // makes room for the next case
+  FoundChestTest() {
+    logIn();
+    const double almostHalfAnHour = 30 * 60 - 0.5;  // seconds; the dialog rounds up to minutes
+    chest = {{"size", "SMALL"},
+             {"content_type", "coins"},
+             {"content_amount", coins},
+             {"timer_end_time", client->loop.clock.now() + almostHalfAnHour}};
   }
+  // Stores and shows the chest that the answer contains, and then increases `timesFinished`. Returns whether
+  // there is room for the chest in the warehouse.
+  bool storeAndShowChest(const Record& answer) {
+    return checkAndShowNewTrophyChest(*client, answer, [this] { ++timesFinished; });
+  }
+  // Removes the chest from the warehouse, and returns its coins. Returns 0 if no chest is stored.
+  std::uint32_t takeCoinsFromWarehouse() const {
+    const InventoryTrophy* storedChest = device->user().inventoryTrophy("tr_1");
+    if (!storedChest) return 0;
+    const std::uint32_t storedCoins = storedChest->content_amount;
+    device->user().removeTrophy(*storedChest);
+    return storedCoins;
+  }
+  const Dialog_NewTrophy& dialog() const { return client->dialogs.get<Dialog_NewTrophy>(); }
+};
+
+TEST_F(FoundChestTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
+  const Record answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}};  // the slot's id
+  const bool hasRoom = storeAndShowChest(answer);
+  EXPECT_TRUE(hasRoom);
+  wait(1s);
+  EXPECT_EQ(dialog().textField("lbl_timer").text(), "30min.") << "the chest opens in half an hour";
+  EXPECT_EQ(timesFinished, 0) << "the dialog should stay until the player closes it";
+
+  click(dialog().btn_close);
+  wait(1s);
+  EXPECT_EQ(timesFinished, 1);
+  EXPECT_EQ(takeCoinsFromWarehouse(), coins);
+}
+
+TEST_F(FoundChestTest, AFoundChestIsOnlyShownIfThereIsNoFreeSlot) {
+  chest["error"] = "no_free_slot";
+  const bool hasRoom = storeAndShowChest({{"trophy_chest", chest}});
+  EXPECT_FALSE(hasRoom);
+  wait(1s);
+  EXPECT_EQ(timesFinished, 0) << "the dialog should stay until the player closes it";
+
+  click(dialog().btn_close);
+  wait(1s);
+  EXPECT_EQ(timesFinished, 1);
+  EXPECT_EQ(takeCoinsFromWarehouse(), 0);
+}
+
+TEST_F(FoundChestTest, AFoundChestOfUnknownSizeIsOnlyStored) {
+  chest["size"] = "HUGE";  // the dialog only knows small, medium and big chests
+  const bool hasRoom = storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}});
+  EXPECT_TRUE(hasRoom);
+  EXPECT_EQ(timesFinished, 1) << "the lobby shouldn't wait for a dialog";
+
+  wait(1s);
+  EXPECT_EQ(timesFinished, 1) << "the callback should only be called once";
+  EXPECT_EQ(takeCoinsFromWarehouse(), coins);
+}
+
+TEST_F(FoundChestTest, AnAnswerWithoutAChestIsFinishedAtOnce) {
+  const Record answerWithoutChest = Record::object();
+  EXPECT_FALSE(storeAndShowChest(answerWithoutChest));
+  EXPECT_EQ(timesFinished, 1);
+
+  wait(1s);
+  EXPECT_EQ(timesFinished, 1) << "the callback should only be called once";
+  EXPECT_EQ(takeCoinsFromWarehouse(), 0);
 }
 
 // The dialog has room for one resource. If a reward has several, emeralds come first.
@@ -376,6 +411,7 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
       << "collected rewards shouldn't be offered again";
 }
 
+// The achievements of the lowest tier are called pennants. They are in the first row of the list.
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   logIn("Android");
   constexpr std::uint32_t looterPennant = 0b0001, collectorPennant = 0b1000;
@@ -386,47 +422,67 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
 
   client->navigator.showAchievements(device->user());
   receiveFromServer(looterPennant);
-  const gui::Button& collectPennants =
+  const gui::Button& collectRewardsOfFirstRow =
       client->dialogs.get<Dialog_Achievements>().button("wg_row1.btn_collect");
-  EXPECT_TRUE(collectPennants.enabled()) << "the open list should offer the new reward";
+  EXPECT_TRUE(collectRewardsOfFirstRow.enabled()) << "the open list should offer the pennant's reward";
   client->frame.closeModalDialog(*client->frame.modalDialog());
 
   // Opening a booster earns an achievement. An update of the screen would interrupt the opening.
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
-  showSpecialCards(*client, booster, {client->items.special_cards.front()});
+  const std::string cardInBooster = client->items.special_cards.front();
+  showSpecialCards(*client, booster, {cardInBooster});  // begins the opening
   receiveFromServer(looterPennant | collectorPennant);
-  EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
+  const gui::Button& back = client->screens.get<Screen_Booster>().btn_back;
+  EXPECT_FALSE(back.enabled()) << "the player can only go back when the booster is open";
 }
 
 // Other players
 
-TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
-  newPlayersAre = "rich";  // Marta is a VIP player with the rank of a marquess, in the clan WOLVES
-  restartServer();
-  const std::string martasId = startAndLogIn("marta").user().qvuid();
-  newPlayersAre = "new";  // the player who looks her up has none of this
-  restartServer();
-  logIn("Android");
-  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
-  int timesClosed = 0;
-  const auto lookUp = [&](const std::string& player) {
-    client->navigator.fetchAndShowPlayerLookup(player, client->completion([&] { ++timesClosed; }));
-  };
+// A new player looks up Marta, who is rich.
+struct PlayerLookupTest : FrameTest {
+  std::string martasId;
+  int lookupsEnded = 0;
 
-  lookUp("se@nobody");
-  EXPECT_TRUE(waitUntil([&] { return timesClosed == 1; })) << "the lookup should end";
-  EXPECT_FALSE(client->frame.modalDialog()) << "no dialog should open for an unknown player";
+  PlayerLookupTest() {
+    newPlayersAre = "rich";
+    restartServer();
+    martasId = startAndLogIn("marta").user().qvuid();
+    newPlayersAre = "new";
+    restartServer();
+    logIn("Android");
+  }
+  const Dialog_PlayerLookup& dialog() const { return client->dialogs.get<Dialog_PlayerLookup>(); }
+  void lookUp(const std::string& player) {
+    const runtime::Done on_close = client->completion([this] { ++lookupsEnded; });
+    client->navigator.fetchAndShowPlayerLookup(player, on_close);
+  }
+};
 
+// Marta is a VIP player with the rank of a marquess, in the clan WOLVES.
+TEST_F(PlayerLookupTest, PlayerLookupShowsRankAndClan) {
   lookUp(martasId);
   ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device)) << testing::PrintToString(device->log);
-  EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
-  EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
-  EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
-  EXPECT_FALSE(dialog.btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
+  EXPECT_EQ(dialog().textField("lbl_player_name").text(), "Marquess Marta");
+  EXPECT_EQ(dialog().textField("wg_clan.lbl_title").text(), "WOLVES");
+  EXPECT_TRUE(dialog().displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
+  EXPECT_FALSE(dialog().btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
+
+  click(dialog().btn_close);
+  EXPECT_EQ(lookupsEnded, 1);
+}
+
+TEST_F(PlayerLookupTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
+  lookUp("se@nobody");
+  EXPECT_TRUE(waitUntil([&] { return lookupsEnded == 1; }));
+  EXPECT_FALSE(client->frame.modalDialog());
+}
+
+TEST_F(PlayerLookupTest, PlayersWhoWereLookedUpAreCachedWithoutTheirBalances) {
+  lookUp(martasId);
+  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
   EXPECT_EQ(client->session->cached_users.at(martasId)->softCurrency(), 0)
       << "balances of others are private";
-  click(dialog.btn_close);
-  EXPECT_EQ(timesClosed, 2);
+  click(dialog().btn_close);
 
   stopServer();
   lookUp(martasId);
@@ -436,7 +492,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
 
 // The end of a session
 
-// The player starts the game in a second window while two boxes are open in the first one.
+// Anna starts the game in a second window while two boxes are open in the first one.
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   logIn();
   client->requests.showNoticeBox(/*title=*/"", "an older notice",
@@ -451,16 +507,26 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reportedEvents("anna"), testing::Contains("SessionConflict"));
 
-  wait(800ms);
+  wait(800ms);  // the box opens in 0.7 s
   click(box.btn_close);
-  EXPECT_EQ(client->frame.modalDialog(), &box) << "the button should end the program, not close the box";
+  EXPECT_TRUE(programHasEnded()) << "the button should end the program";
+  EXPECT_EQ(client->frame.modalDialog(), &box) << "the button shouldn't close the box and let Anna play on";
 }
 
-TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
-  logIn();
-  const auto receive = [&](const Record& message) {
+struct ServerMessagesTest : FrameTest {
+  ServerMessagesTest() {
+    logIn();
+    wait(1s);  // by then, all requests of the login have been answered
+  }
+  // Lets the game handle a message as if the server had sent it.
+  void receive(const Record& message) {
     client->server.transport->notifications.dispatch(device->application->errors, message);
-  };
+  }
+};
+
+// Only the coins are compared here. At the end, the fixture compares all data of the player with those on the
+// server.
+TEST_F(ServerMessagesTest, InvalidServerMessagesChangeNothing) {
   const std::uint32_t coins = device->coins();
   const struct {
     const char* fault;
@@ -474,11 +540,15 @@ TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
     receive(runtime::parse(message));
     EXPECT_EQ(device->coins(), coins) << fault;
   }
+}
 
-  // Valid messages still have an effect.
-  const std::uint32_t newTotal = 7;
+TEST_F(ServerMessagesTest, ServerMessagesAnnounceCoinsAndMail) {
+  checksNextLogin = false;  // the server doesn't know of these messages
+
+  const std::uint32_t newTotal = 7;  // despite its name, "resource.add" sets the total
   receive({{"__cmd", "resource.add"}, {"resource", "coins"}, {"amount", newTotal}});
   EXPECT_EQ(device->coins(), newTotal);
+
   client->session->mailbox.has_unfetched_mail = false;
   receive({{"__cmd", "mail.received"}});
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail);
@@ -533,25 +603,36 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   EXPECT_EQ(device->user().personalData().name, "Annabel");
 }
 
-// The player earns an achievement in a battle. Steam gets it at once, since the game may be closed there.
-TEST_F(FrameTest, AchievementsAreReportedToSteam) {
-  const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
-  device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
-  client = device->client.get();
-  client->config.STEAM_APP = 1;  // this is the build for Steam
+// Anna Berg starts the game's build for Steam.
+struct SteamTest : FrameTest {
+  SteamTest() {
+    const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
+    device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
+    client = device->client.get();
+    client->config.STEAM_APP = 1;
+    EXPECT_TRUE(waitForLogin(*device));
+    skipLesson(*device);
+  }
+};
+
+TEST_F(SteamTest, PlayersHaveTheirNameFromSteam) {
+  EXPECT_EQ(client->session->user_profile.last_name, "Berg") << "the player's name in Steam is Anna Berg";
+}
+
+// The player earns an achievement in a battle. Steam gets it at once, since the player may close the game
+// before the battle ends.
+TEST_F(SteamTest, AchievementsAreReportedToSteam) {
   std::vector<std::string> reported;
   auto& extension = dynamic_cast<platform::LocalExtension&>(client->extension());
   extension.onCall = [&](const auto& function, const auto& arguments) {
     if (function == "Steam_SetAchievement") reported.push_back(arguments.at(0));
   };
-  ASSERT_TRUE(waitForLogin(*device));
-  skipLesson(*device);
-  EXPECT_EQ(client->session->user_profile.last_name, "Berg") << "the player's name in Steam is Anna Berg";
-
   client->gui.displayList.container().visible = false;  // the lobby is hidden, as in a battle
-  // Each category has three achievements. That of duelists is the fifth.
-  constexpr std::uint32_t firstOfDuelists = 1 << 3 * 4;
-  client->session->latest_server_achmask = firstOfDuelists;
+
+  // The server sends one bit for each achievement, such as "5 duels".
+  const int achievementsOfEachCategory = 3, categoriesBeforeDuelists = 4;
+  const int firstOfDuelists = categoriesBeforeDuelists * achievementsOfEachCategory;
+  client->session->latest_server_achmask = 1U << firstOfDuelists;
   wait(1s);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
 }
