@@ -46,6 +46,24 @@ struct EventsTest : LobbyFixture {
   // Whether the player is shown the shards of a card that were just won
   bool wonShardsAreShown() const { return dialogIsOpen<Dialog_ShardsReceived>(*device); }
   void closeWonShards() { click(client().dialogs.get<Dialog_ShardsReceived>().btn_close); }
+  // Returns how many shards of cards the player has, as the client knows it.
+  std::uint32_t ownedShards() {
+    std::uint32_t shards = 0;
+    for (const auto& [id, item] : user().inventory()) {
+      if (isShard(id)) shards += item->amount;
+    }
+    return shards;
+  }
+  // Returns how many shards of cards the server has saved for the player.
+  std::uint32_t savedShards() {
+    std::uint32_t shards = 0;
+    const Record player = savedPlayer(*device);
+    for (const auto& [id, item] : player["user"]["inv_items"]["items"].items()) {
+      if (isShard(id)) shards += runtime::toUnsigned(item["N"]);
+    }
+    return shards;
+  }
+  static bool isShard(const std::string& item) { return item.starts_with("shrd_"); }
 };
 
 // Returns the saved cells of a world map on which this many are explored. All of them have been used, except
@@ -135,31 +153,40 @@ struct RiddlesTest : EventsTest {
   }
 };
 
-// The player answers after 28 s, and the server only responds after the 30 s are over.
-TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
+TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLater) {
   meetGoblin();
   EXPECT_EQ(removedGoblins, 1) << "the goblin should disappear from the map";
   EXPECT_FALSE(findGoblin()) << "the attempt was used up";
 
-  wait(27s);  // 28 s since the riddle was shown
-  pauseServer(3s);
-  clickRightAnswer();
-  wait(2900ms);  // 30.9 s
-  EXPECT_NE(textOfFirstAnswer(), "time is up...") << "the answer was in time";
+  click(riddle().btn_close);
+  waitForNextAttempt();
+  EXPECT_TRUE(findGoblin());
+}
 
+TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
+  meetGoblin();
+  clickRightAnswer();
   ASSERT_TRUE(waitUntil([&] { return verdictIsShown(); }));
-  expectSameAfterNewLogin(client());  // the server has already booked the prize, which isn't shown yet
-  wait(2600ms);
+  EXPECT_EQ(savedShards(), 2) << "the server should save the prize before the player sees it";
+  wait(3s);
   EXPECT_TRUE(riddleIsOpen()) << "the verdict should be shown for three seconds";
 
   ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
   wait(1s);
   const Dialog_ShardsReceived& prize = client().dialogs.get<Dialog_ShardsReceived>();
   EXPECT_EQ(prize.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
+}
 
-  closeWonShards();
-  waitForNextAttempt();
-  EXPECT_TRUE(findGoblin()) << "the next goblin should appear after a while";
+// A riddle has to be answered within 30 s.
+TEST_F(RiddlesTest, anAnswerInTimeCountsEvenIfTheServerRespondsTooLate) {
+  meetGoblin();
+  wait(26s);
+  pauseServer(6s);
+  clickRightAnswer();
+  wait(5s);  // by now, the 30 s are over
+  EXPECT_NE(textOfFirstAnswer(), "time is up...");
+
+  EXPECT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
 }
 
 TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {
@@ -183,7 +210,7 @@ TEST_F(RiddlesTest, aRiddleCanBeClosedButNotAnsweredAfterThirtySeconds) {
 }
 
 // The server can't be reached when the player asks the goblin for a riddle.
-TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
+TEST_F(EventsTest, afterAFailedRequestTheGoblinStaysUnlessTheEventIsOver) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   int removedGoblins = 0;
@@ -194,11 +221,11 @@ TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   };
   stopServer();
   askForRiddle();
-  EXPECT_EQ(removedGoblins, 0) << "during the event, the goblin can be asked again";
+  EXPECT_EQ(removedGoblins, 0) << "during the event, the player can ask the goblin again";
 
   endEvent();
   askForRiddle();
-  EXPECT_EQ(removedGoblins, 1);
+  EXPECT_EQ(removedGoblins, 1) << "after the event, there are no riddles";
 }
 
 TEST_F(EventsTest, brokenRiddlesAreSkipped) {
@@ -238,14 +265,6 @@ struct WarlockTest : EventsTest {
   bool statuetteIsBelowMiddleCup() { return game().displayObject("wg_game.wg_statuette2").visible; }
   // Whether the game shows how long the player has to wait for the next attempt
   bool waitingTimeIsShown() { return game().attemptBlocked(); }
-  std::uint32_t ownedShards() {
-    std::uint32_t amount = 0;
-    for (const auto& [id, item] : user().inventory()) {
-      const bool isShard = id.starts_with("shrd_");
-      if (isShard) amount += item->amount;
-    }
-    return amount;
-  }
 };
 
 TEST_F(WarlockTest, theWarlocksGameCanBeWonLostAndRepeated) {
@@ -296,7 +315,8 @@ TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
   EXPECT_FALSE(waitingTimeIsShown()) << "there won't be another attempt";
 }
 
-// The player opens the bank after paying for the game, before choosing a cup.
+// The player opens the bank after paying for the game, before choosing a cup. By then, the server has already
+// decided whether the player wins.
 TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   bool hasWon = false;
   for (int i = 0; i < mostAttempts && !hasWon; ++i) {
@@ -305,7 +325,7 @@ TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
     wait(200ms);
     client().navigator.showBank({}, {});
     hasWon = ownedShards() > shardsBefore;
-    expectSameAfterNewLogin(client());  // the server has already booked the prize
+    EXPECT_EQ(savedShards(), ownedShards()) << "the server should save the prize before the player sees it";
 
     client().frame.leaveScreen();  // back to the game
     ASSERT_TRUE(waitForCups());
