@@ -142,12 +142,10 @@ INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(),
                            return interruptsAfterTap.param ? "AfterTheTap" : "BeforeTheTap";
                          });
 
-// The server only receives the report of a lesson's end after a restart of the game. Until then, its record
-// doesn't contain the end.
+// The game is closed when a lesson has just ended.
 struct EndedLessonsTest : LessonFixture {
-  void restartGameAndResumeServer() {
-    closeGame(*device);
-    resumeServer();
+  // Starts the game again, and waits until the server knows what the player did before the game was closed.
+  void logInAgain() {
     logIn(name);
     EXPECT_TRUE(waitUntil([&] { return client->requests.trySync(); }))
         << "the server should answer all reports";
@@ -175,7 +173,10 @@ TEST_F(EndedLessonsTest, SkippedLessonsDontBeginAgain) {
     pauseServer();
     client->tutorial.skip();
     wait(100ms);
-    restartGameAndResumeServer();
+    closeGame(*device);
+
+    resumeServer();
+    logInAgain();
     EXPECT_EQ(runningLesson(), "");
     EXPECT_TRUE(device->user().tutorialStagePassed(lesson));
   }
@@ -188,8 +189,10 @@ TEST_F(EndedLessonsTest, FinishedLessonIsRewardedAfterARestart) {
   const std::uint32_t coins = device->coins();
   pauseServer();
   while (client->frame.tutorialRuns()) doNextStep();
+  closeGame(*device);
 
-  restartGameAndResumeServer();
+  resumeServer();
+  logInAgain();
   EXPECT_EQ(runningLesson(), "") << "the lesson shouldn't begin again";
   EXPECT_EQ(device->coins(), coins + rewardOfGoldMineLesson);
 }
@@ -200,8 +203,9 @@ TEST_F(EndedLessonsTest, LongLessonBeginsIfTheGameIsClosedAtTheFirstDuelsReward)
   const std::uint32_t coins = device->coins();
   finishFirstDuel();
   ASSERT_TRUE(waitForReward());
+  closeGame(*device);
 
-  restartGameAndResumeServer();
+  logInAgain();
   EXPECT_EQ(runningLesson(), longLesson);
   EXPECT_EQ(device->coins(), coins + rewardOfFirstDuel);
 }
@@ -213,8 +217,10 @@ TEST_F(EndedLessonsTest, LongLessonBeginsAfterTheFirstDuelsLateReward) {
   const std::uint32_t coins = device->coins();
   pauseServer();
   finishFirstDuel();
+  closeGame(*device);
 
-  restartGameAndResumeServer();
+  resumeServer();
+  logInAgain();
   ASSERT_TRUE(waitForReward()) << "first the reward should be shown";
   tap(*device, "OK");
   wait(1s);
@@ -252,6 +258,7 @@ struct LessonsOfTwoAccountsTest : LessonFixture {
     wait(1s);
     tapAndWait(client->frame.modalDialog()->button("btn_close"));
     wait(1s);
+    tapAndWait(client->dialogs.get<Dialog_Settings>().btn_close);
   }
 
  private:
@@ -266,8 +273,8 @@ TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   startPhone();
   skipRunningLesson();  // the first duel
   client->navigator.tryToLaunchTutorial(longLesson);
-  const unsigned openDeck = 4;  // a step of the lesson; the next one is in the deck
-  playUntilStep(openDeck + 1);
+  const unsigned openDeck = 4, readAboutDeck = 5;  // steps of the lesson
+  playUntilStep(readAboutDeck);
 
   client->options.last_account_id = "gp";  // the next start logs in with the phone's own account
   closeGame(*device);
@@ -279,8 +286,8 @@ TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   changeToGoogle();
   EXPECT_EQ(device->user().qvuid(), "ga@g1");
   EXPECT_EQ(runningLesson(), longLesson);
-  EXPECT_EQ(client->tutorial.steps_done(), openDeck)
-      << "the lesson should continue by leading back to the deck";
+  EXPECT_TRUE(waitUntil([&] { return stepIsShown(openDeck); }))
+      << "the player has to open the deck again before reading about it";
 }
 
 // Controls that lessons point at
@@ -292,9 +299,11 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
 
   auto& unit = dynamic_cast<gui::Symbol&>(*client->screens.get<Screen_Deck>().first_unit_card_slot);
   const gui::Button& removeFromDeck = unit.button("btn_decrease");
+  const std::string deck = device->user().currentDeck().serialize();
   tap(*device, removeFromDeck);
   wait(500ms);
-  EXPECT_TRUE(stepIsShown(chooseUnit)) << "the button that removes the unit should be blocked";
+  EXPECT_EQ(device->user().currentDeck().serialize(), deck) << "the button should be blocked";
+  EXPECT_TRUE(stepIsShown(chooseUnit)) << "the tap shouldn't count as choosing the unit";
 
   doNextStep();
   EXPECT_TRUE(waitUntil([&] { return stepIsShown(upgradeUnit); })) << "the lesson should continue";
@@ -308,48 +317,50 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
     anna.gain("softcurrency", 1000);
   });
 
-  // The lesson also ends on this device.
-  bool isOver = false;
-  client->tutorial.EnableStage("");  // hides the lesson
-  client->tutorial.finalizeTutorial(longLesson, /*steps_done=*/3, /*on_close=*/[&] { isOver = true; });
-  ASSERT_TRUE(waitUntil([&] { return isOver || client->frame.modalDialog(); }));
-  EXPECT_TRUE(isOver) << "no dialog should show the coins as the lesson's reward";
+  // The player also finishes the lesson on this device.
+  bool hasLobbyContinued = false;
+  // Called when the player has closed the reward's dialog, or at once if there is none.
+  const auto continueLobby = [&] { hasLobbyContinued = true; };
+  client->tutorial.endStage();
+  client->tutorial.finalizeTutorial(longLesson, /*steps_done=*/46, continueLobby);
+  ASSERT_TRUE(waitUntil([&] { return hasLobbyContinued || client->frame.modalDialog(); }));
+  EXPECT_TRUE(hasLobbyContinued) << "no dialog should show the coins as the lesson's reward";
 }
 
-// The game restarts after the lesson's purchase. When the lesson continues, the player already has the golden
-// card that it sells. The shop closes when the lesson's card is bought, but has to stay open here.
+// In this lesson, the player buys a golden card. The shop then closes, because the lesson continues
+// elsewhere. Here, the player visits the shop once more after the purchase.
 TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   enterLesson("anna", longLesson);
-  const unsigned showPurchasedCards = 13;  // a step of the lesson
-  playUntilStep(showPurchasedCards);
+  const unsigned lookAtPurchasedCard = 13;  // a step of the lesson
+  playUntilStep(lookAtPurchasedCard);
   restartGame();
-  ASSERT_EQ(runningLesson(), longLesson);
+  ASSERT_EQ(runningLesson(), longLesson) << "the lesson should continue";
 
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(500ms);
-  client->frame.refill();  // fills the views again, as after a purchase
+  client->frame.refill();  // lets the shop check whether the lesson's card was bought
   wait(500ms);
-  client->tutorial.skip();
   const Screen_Shop& shop = client->screens.get<Screen_Shop>();
-  ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open";
+  ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open, since the card isn't new";
 
-  const gui::Button& catalysts = *shop.buttons_by_category[1];
+  client->tutorial.skip();
+  const gui::Button& catalysts = *shop.buttons_by_category[1];  // the second button, after boosters
   tap(*device, catalysts);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)
       << "the shop should respond to taps again after the lesson";
 }
 
-// A step of the lesson points at the first miner in the list. Here, the list is filled again in each frame.
+// The list of miners is filled again in each frame, which replaces the miner at whom the lesson points.
 TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   enterLesson("anna", goldMineLesson);
-  const unsigned closeCoinsDialog = 6, readAboutMiners = 7;  // steps of the lesson
+  const unsigned closeCoinsDialog = 6, readAboutFirstMiner = 7;  // steps of the lesson
   playUntilStep(closeCoinsDialog);
   doNextStep();
-  for (int frame = 0; frame < 3000 && !stepIsShown(readAboutMiners); ++frame) {
+  for (int frame = 0; frame < 3000 && !stepIsShown(readAboutFirstMiner); ++frame) {
     client->frame.refill();  // fills the list, like all open views
     runFrame();
   }
-  EXPECT_TRUE(stepIsShown(readAboutMiners));
+  EXPECT_TRUE(stepIsShown(readAboutFirstMiner));
 }
 
 }  // namespace

@@ -12,6 +12,8 @@ struct StartTest : LobbyFixture {
   // Answers of a phone on which the player is logged in to Google as "g1"; for `startGame`.
   const Record googleLogin = {{"Login", networkSignature("ga@g1")},
                               {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  // Answers of a phone on which Facebook accepts the login, but returns a profile that can't be read.
+  const Record facebookWithoutProfile = {{"FB_login", "signature"}, {"FB_userloggedin", "?"}};
 
   // Lets the player change to another account. Returns whether the change has succeeded.
   bool switchAccount(Device& device, const UserAccountBundle& account) {
@@ -23,6 +25,18 @@ struct StartTest : LobbyFixture {
   // Returns the simulated system of the device, which the game asks for dialogs, logins and so on.
   static platform::LocalExtension& systemOf(const Device& device) {
     return dynamic_cast<platform::LocalExtension&>(device.client->extension());
+  }
+  // Returns the file at this address. Repeats the request until the file exists, for at most 30 s.
+  std::string download(Device& device, const std::string& address) {
+    std::string content;
+    for (int attempt = 0; attempt < 60 && content.empty(); ++attempt) {
+      const auto onAnswer = [&](const runtime::HttpAnswer& answer) {
+        if (answer.status == 200) content = answer.body;
+      };
+      const runtime::HttpCall request = device.client->http.send({.url = address}, onAnswer);
+      wait(500ms);
+    }
+    return content;
   }
   // Restarts the server with this file, which contains the secret for checking the logins of social networks.
   void restartServerWithSecrets(const std::filesystem::path& secrets) {
@@ -71,19 +85,22 @@ TEST_F(StartTest, startWaitsForTheServer) {
   EXPECT_TRUE(loadingPicture.expired()) << "the loading screen's pictures should be released";
 }
 
-// The server is slow, so the player first reads that it can't be reached.
+// At first the server doesn't answer, so the player reads that it can't be reached.
 TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   requireNewerGame();
+  pauseServer();
   Device& anna = startGame("anna");
-  pauseServer(9s);
   const char* delayNotice = "The server can't be reached. The game keeps trying.";
   EXPECT_TRUE(waitForText(anna, delayNotice));
-  EXPECT_TRUE(waitForButton(anna, "OK")) << "the request for an update has this button";
+
+  resumeServer();
+  const char* requestForUpdate = "The game needs an update.";
+  EXPECT_TRUE(waitForText(anna, requestForUpdate));
   EXPECT_FALSE(textIsShown(anna, delayNotice)) << "the server has answered";
 
   tap(anna, "OK");
   EXPECT_FALSE(waitForLogin(anna)) << "the game shouldn't start";
-  EXPECT_TRUE(buttonIsShown(anna, "OK")) << "the request should be shown again";
+  EXPECT_TRUE(textIsShown(anna, requestForUpdate)) << "the request should be shown again";
 }
 
 TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
@@ -96,10 +113,10 @@ TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
 }
 
 TEST_F(StartTest, runningGameAsksForAnUpdate) {
+  checksNextLogin = false;  // the game is rejected before it has sent the new player's name
   Device& anna = startAndLogIn("anna");
   requireNewerGame();
   EXPECT_TRUE(waitForText(anna, "The game needs an update."));
-  checksNextLogin = false;  // reports may be pending
 }
 
 // For a while, the server lacks the secret with which it checks the logins of social networks.
@@ -157,12 +174,11 @@ TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
     wait(500ms);  // until the friends are loaded
     return *device.client->session;
   };
-  EXPECT_THAT(logIn("anna").appfriends, testing::IsEmpty())
-      << "Ben's network lists him, but he has never played";
+  EXPECT_THAT(logIn("anna").appfriends, testing::IsEmpty()) << "Anna's only friend has never played the game";
 
   logIn("ben");
   devices.clear();  // closes both games
-  const char* bensIdOnFacebook = "1002";
+  const std::string bensIdOnFacebook = answersOfDevice("facebook_ben")["FB_userloggedin"]["id"];
   EXPECT_THAT(logIn("anna").appfriends, ElementsAre(bensIdOnFacebook));
 }
 
@@ -212,22 +228,15 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   EXPECT_TRUE(waitForLogin(anna));
 }
 
-// The game uploads Anna's avatar from Steam to the game server, where other players can load it.
+// The game uploads Anna's avatar from Steam to the game server, where the games of other players load it.
 TEST_F(StartTest, steamAvatarsAreShownToOthers) {
-  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  const std::string address = device.user().personalData().avatar_url;
+  Device& anna = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
+  const std::string address = anna.user().personalData().avatar_url;
   EXPECT_TRUE(address.starts_with(server->address() + "/images/")) << address;
 
-  std::string picture;     // the contents of its file; "" until it is loaded
-  runtime::HttpCall call;  // the request that is running
-  for (int attempt = 0; attempt < 60 && picture.empty(); ++attempt) {  // since the upload takes a while
-    call = device.client->http.send({.url = address}, [&](const runtime::HttpAnswer& answer) {
-      if (answer.status == 200) picture = answer.body;
-    });
-    wait(500ms);
-  }
-  const bool isLoaded = !picture.empty();
-  ASSERT_TRUE(isLoaded);
+  Device& otto = startAndLogIn("otto");
+  const std::string picture = download(otto, address);
+  ASSERT_NE(picture, "");
   EXPECT_GT(runtime::Picture::decode(picture, address)->width(), 0);
 }
 
@@ -251,22 +260,23 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "the player should keep the phone's own account";
 }
 
-// Facebook accepts the login, but doesn't return the player's profile. So the game uses the phone's own
-// account, whose id begins with "gp@".
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
-  const Record loginWithoutProfile{{"FB_login", ""}, {"FB_userloggedin", "?"}};  // what Facebook returns
-  Device& phone = startAndLogIn("phone", "Android", loginWithoutProfile);
-  const std::string player = phone.user().qvuid();
-  EXPECT_TRUE(player.starts_with("gp@"));
+  Device& phone = startAndLogIn("phone", "Android", facebookWithoutProfile);
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "the game should use the phone's own account";
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
+}
 
-  // The player tries to change to Facebook's account.
-  const Launcher& launcher = phone.client->launcher;
-  const UserAccountBundle &phonesOwn = launcher.accounts().front(), &facebook = launcher.accounts().back();
+// The player has started with the phone's own account, and tries to change to Facebook's.
+TEST_F(StartTest, accountIsKeptIfTheNewOneHasNoProfile) {
+  Device& phone = startAndLogIn("phone", "Android", facebookWithoutProfile);
+  const std::string player = phone.user().qvuid();
   bool hasLoggedOut = false;  // from Facebook
   systemOf(phone).onCall = [&](const std::string& function, const auto& /*arguments*/) {
     if (function == "FB_logout") hasLoggedOut = true;
   };
+
+  const Launcher& launcher = phone.client->launcher;
+  const UserAccountBundle &phonesOwn = launcher.accounts().front(), &facebook = launcher.accounts().back();
   const bool hasChanged = switchAccount(phone, facebook);
   EXPECT_FALSE(hasChanged);
   EXPECT_TRUE(hasLoggedOut) << "otherwise the next start would use this account";
@@ -274,10 +284,13 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   EXPECT_EQ(launcher.currentAccount(), &phonesOwn);
 }
 
-// Google identifies the player, but returns no signature, so the server rejects the login.
+// Google identifies the player, but returns no signature, so the server rejects this login. The game
+// therefore starts with the phone's own account, and the player tries to change to Google's.
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
-  const Record loginWithoutSignature{{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
-  Device& phone = startAndLogIn("phone", "Android", loginWithoutSignature);
+  const std::string noSignature;
+  const Record googleWithoutSignature{{"Login", noSignature},
+                                      {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  Device& phone = startAndLogIn("phone", "Android", googleWithoutSignature);
   const std::string player = phone.user().qvuid();
   EXPECT_TRUE(player.starts_with("gp@")) << "this should be the phone's own account";
 
