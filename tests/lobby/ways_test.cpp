@@ -49,6 +49,13 @@ struct WaysTest : LobbyFixture {
   runtime::Done whenClosed(const std::string& name) {
     return client->completion([this, name] { closed.push_back(name); });
   }
+  // Closes the game, which saves its last changes, and starts it again.
+  void restartGame() {
+    // The server has to answer while the game is closing. Otherwise `runFrame` lets it answer.
+    const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
+    device->client.reset();
+    logIn();
+  }
   // Changes from Facebook's account to the device's own.
   void changeAccount() {
     const std::shared_ptr<GameSession> before = client->session;
@@ -171,23 +178,24 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
-// Without coins, the player makes two purchases. Both continue when the player has got coins and leaves the
-// shop.
+// Without coins, the player tries to buy two things, and gets coins in the shop. When the player leaves it,
+// both purchases continue. They have to do so one after the other, since a second request at the same time
+// fails.
 TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   checksNextLogin = false;  // the server doesn't know of these coins
   int purchasesMade = 0;
   const auto buy = [&](bool canPay, const Requests::Price&) {
     EXPECT_TRUE(canPay);
-    // Stands for the purchase. Only one such request can run at a time.
-    client->requests.modalServerRequest("time.sync", Record::object(), [&](const auto& answer) {
+    const auto onAnswer = [&](const runtime::RecordPtr& answer) {
       if (answer) ++purchasesMade;
-    });
+    };
+    client->requests.modalServerRequest("time.sync", Record::object(), onAnswer);  // stands for the purchase
   };
   device->user().adjustSoftCurrency(0);
   for (int purchases = 0; purchases < 2; ++purchases) {
     client->purchases.showPurchaseConfirmation(/*price=*/10, CurrencyType::CURRENCY_COINS, buy);
     wait(200ms);
-    click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // opens the shop
+    click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // agrees to get coins in the shop
   }
 
   device->user().adjustSoftCurrency(50);
@@ -196,31 +204,33 @@ TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
-TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
-  const std::string player = device->user().qvuid();
-  const char* wizard = "c_blue_wizard";
-  const auto putWizardsIntoDeck = [&](std::uint32_t count) {
+// The player of a Facebook account changes the deck, which contains two wizards at first.
+struct UnsavedDeckTest : WaysTest {
+  const std::string facebookPlayer = device->user().qvuid();
+
+  void openDeckAndSetWizards(std::uint32_t count) {
     client->navigator.showDeck(DeckCategory::UNIT, {});
-    device->user().currentDeck().setCardsNumber(wizard, count);
-  };
-  const auto wizardsInDeck = [&] { return device->user().currentDeck().getCardsNumber(wizard); };
-  const auto restartGame = [&] {
-    // Lets the server answer while the game closes.
-    const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
-    device->client.reset();
-    logIn();
-    EXPECT_EQ(device->user().qvuid(), player) << "the game should use the first account";
-  };
+    device->user().currentDeck().setCardsNumber("c_blue_wizard", count);
+  }
+  std::uint32_t wizardsInDeckAfterRestart() {
+    restartGame();
+    EXPECT_EQ(device->user().qvuid(), facebookPlayer) << "the game should log in to Facebook again";
+    return device->user().currentDeck().getCardsNumber("c_blue_wizard");
+  }
+};
 
-  putWizardsIntoDeck(1);
-  restartGame();
-  EXPECT_EQ(wizardsInDeck(), 1);
+TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheGameIsClosed) {
+  openDeckAndSetWizards(1);
+  EXPECT_EQ(wizardsInDeckAfterRestart(), 1);
+}
 
-  putWizardsIntoDeck(0);
+// The player changes to the device's own account while the deck is open.
+TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheAccountIsLeft) {
+  openDeckAndSetWizards(0);
   changeAccount();
-  client->options.last_account_id = "fb";  // the next start uses the first account again, that of Facebook
-  restartGame();
-  EXPECT_EQ(wizardsInDeck(), 0);
+
+  client->options.last_account_id = "fb";  // lets the next start log in to Facebook again
+  EXPECT_EQ(wizardsInDeckAfterRestart(), 0);
 }
 
 TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
@@ -253,20 +263,26 @@ TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
-  checksNextLogin = false;  // the server doesn't know of these changes
+TEST_F(WaysTest, OpenLibraryShowsNewScrolls) {
+  checksNextLogin = false;  // the server doesn't know of these scrolls
   client->navigator.showLibrary();
-  device->user().adjustScrolls(7);
+  const std::uint32_t newTotal = 7;
+  device->user().adjustScrolls(newTotal);
   runFrame();
   EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
-  client->frame.leaveScreen();
+}
 
+// The player has a chest in the first place of the warehouse.
+TEST_F(WaysTest, ChestsDisappearFromTheOpenWarehouse) {
+  checksNextLogin = false;  // the server still knows of the chest
   client->navigator.showTrophies({});
-  const auto& firstChest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
-  EXPECT_TRUE(firstChest.visible) << "the player has a chest";
-  device->user().removeTrophy(*device->user().inventoryTrophy("tr_1"));
+  const auto& iconOfChest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
+  EXPECT_TRUE(iconOfChest.visible);
+
+  const InventoryTrophy& chest = *device->user().inventoryTrophy("tr_1");
+  device->user().removeTrophy(chest);
   runFrame();
-  EXPECT_FALSE(firstChest.visible) << "the chest should disappear";
+  EXPECT_FALSE(iconOfChest.visible);
 }
 
 // The player opens the shop from the world map, and from there the bank and the shop again.
