@@ -134,19 +134,18 @@ TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   EXPECT_FALSE(table.game().mode->isEnded);
 }
 
-// The bot is about to arm its knight when the knight is removed, and the player's unit takes its cell.
+// When its turn begins, the bot decides to arm its knight, and pretends to think before it plays. Meanwhile,
+// the knight is removed, and the player's unit takes its cell.
 TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
   const std::vector<std::string> botsHand{"w_red_cleaver", "c_green_driad"};
   Table table({{6, computer, "c_red_knight"}, {7, player, "c_red_musketer"}}, botsHand, botBegins);
   Scene& scene = table.game().scene;
   CardCell& knightsCell = *scene.cells[6];
-  CardCell& musketeersCell = *scene.cells[7];
+  CardObject& musketeer = *scene.cells[7]->childCard;
   waitUntilComputersTurnBegins(table);
 
   scene.Remove(knightsCell.childCard);
-  CardObject* musketeer = std::exchange(musketeersCell.childCard, nullptr);
-  knightsCell.childCard = musketeer;
-  musketeer->parentCell = &knightsCell;
+  musketeer.TakeCell(knightsCell);
   table.waitForPlayersTurn();
 
   EXPECT_THAT(*table.game().enemy.hand, testing::Contains("w_red_cleaver"))

@@ -14,6 +14,7 @@ Corners sum(const Corners& corners, const Corners& changes) {
 Corners allRaisedBy(int change, const Corners& corners) {
   return sum(corners, {change, change, change, change});
 }
+Corners allLoweredBy(int change, const Corners& corners) { return allRaisedBy(-change, corners); }
 
 // The player has a red imp in the middle of the board.
 struct UnitTest : BoardTest {
@@ -30,6 +31,13 @@ struct UnitTest : BoardTest {
     };
     imp->SetMarker({"berserk"}, game->callback(onAnimationEnd));
     wait(1);
+  }
+  // Lets a spell weaken the units within reach. This happens after each move.
+  void letAct(CardObjectSpell& spell) {
+    bool hasEnded = false;
+    spell.UpdateState(game->callback([&] { hasEnded = true; }));
+    wait(0.6);  // for its animation
+    EXPECT_TRUE(hasEnded);
   }
 };
 
@@ -49,16 +57,12 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
 
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(upperLeft));  // next to the imp
-  bool hasEnded = false;
-  rain->UpdateState(game->callback([&] { hasEnded = true; }));  // weakens all units within reach
+  letAct(*rain);
   EXPECT_TRUE(imp->inflictedDebuffs["water"]);
-  wait(0.6);
-  EXPECT_TRUE(hasEnded);
-  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)));
+  EXPECT_THAT(imp->params, ElementsAreArray(allLoweredBy(blueRainPower, redImpCorners)));
 
-  rain->UpdateState(game->callback([] {}));
-  wait(0.6);
-  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)))
+  letAct(*rain);
+  EXPECT_THAT(imp->params, ElementsAreArray(allLoweredBy(blueRainPower, redImpCorners)))
       << "a spell should weaken each unit only once";
 
   game->scene.Remove(rain);
@@ -103,13 +107,13 @@ TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
 }
 
 TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
-  const bool& isBeaten = imp->isAttacked;
+  const auto isBeaten = [&] { return imp->isAttacked; };
   imp->hitPoints = 2;
   imp->TakeHit(/*instigator=*/nullptr);
-  EXPECT_FALSE(isBeaten) << "the unit should have a life left";
+  EXPECT_FALSE(isBeaten()) << "the unit should have a life left";
 
   imp->TakeHit(/*instigator=*/nullptr);
-  EXPECT_TRUE(isBeaten);
+  EXPECT_TRUE(isBeaten());
   EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
 
   imp->TakeHit(/*instigator=*/nullptr);

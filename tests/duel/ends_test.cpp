@@ -52,12 +52,13 @@ TEST(DuelEnds, resultBoxExplainsWhyATieOnAFullBoardIsLost) {
     // With 99 lives, no unit falls.
     board.push_back({{"cell", cell}, {"card", "c_yellow_imp"}, {"side", side}, {"lives", 99}});
   }
-  DuelAgainstComputer duel(/*playersHealth=*/6, board);
+  // The player has more health than the computer, but on a full board only the number of units counts.
+  DuelAgainstComputer fullBoard(/*playersHealth=*/6, board);
 
-  duel.player.place(duel::playerSide, "c_yellow_imp", /*cellID=*/0);  // the last free cell
-  duel.waitForResult();
+  fullBoard.player.place(duel::playerSide, "c_yellow_imp", /*cellID=*/0);  // the last free cell
+  fullBoard.waitForResult();
 
-  EXPECT_EQ(duel.textOfResultBox(),
+  EXPECT_EQ(fullBoard.textOfResultBox(),
             "THE BATTLEFIELD IS FULL, AND BOTH SIDES HAVE THE SAME NUMBER OF UNITS. ONLY THE SIDE WITH MORE "
             "WINS.");
 }

@@ -67,31 +67,32 @@ struct ForgedMoves : testing::Test {
     }
   }
 
-  std::size_t below(std::size_t limit) { return random() % limit; }
+  std::size_t randomBelow(std::size_t limit) { return random() % limit; }
+  bool flipCoin() { return randomBelow(2) == 0; }
   std::string randomNumber() {
     static constexpr int numbers[] = {0, 1, 2, 3, 4, 5, 6, -1, 12, 2147483647, -2147483647 - 1};
-    return std::to_string(numbers[below(std::size(numbers))]);
+    return std::to_string(numbers[randomBelow(std::size(numbers))]);
   }
-  std::string randomCard() { return cards[below(cards.size())]; }
+  std::string randomCard() { return cards[randomBelow(cards.size())]; }
   std::string randomCardOrNone() {
-    const bool isNone = below(4) == 0;
+    const bool isNone = randomBelow(4) == 0;
     return isNone ? "" : randomCard();
   }
   std::string randomCell() {
     const int numCells = rules.maps.at(battle["snapshot_id"]);
-    return std::to_string(below(numCells));
+    return std::to_string(randomBelow(numCells));
   }
 
   // Returns the move with one changed field, or another move with random fields.
   Move forge(const Move& honestMove) {
     const std::string cell = randomCell();
     const std::string drawnCard = randomCardOrNone();
-    const bool changesOneField = honestMove.event == "turn" && below(2) == 0;
+    const bool changesOneField = honestMove.event == "turn" && flipCoin();
     if (changesOneField) {
       const std::string card = randomCard();
       const std::string handIndex = randomNumber();
       Move changed = honestMove;
-      const std::size_t field = below(4);
+      const std::size_t field = randomBelow(4);
       if (field == 0) changed.card = card;
       if (field == 1) changed.handIndex = handIndex;
       if (field == 2) changed.cell = cell;
@@ -102,7 +103,7 @@ struct ForgedMoves : testing::Test {
     Move other;
     other.turn = honestMove.turn;
     other.side = honestMove.side;
-    const bool isPass = below(2) == 0;
+    const bool isPass = flipCoin();
     other.event = isPass ? "pass" : "turn";
     other.card = isPass ? randomCardOrNone() : randomCard();
     other.handIndex = randomNumber();
@@ -113,7 +114,7 @@ struct ForgedMoves : testing::Test {
 
   // Returns the moves of the honest duel up to a random one. This last move is forged.
   std::vector<Move> honestMovesWithForgedEnd() {
-    const std::size_t numHonestMoves = below(honestMoves.size());
+    const std::size_t numHonestMoves = randomBelow(honestMoves.size());
     std::vector<Move> moves = honestMoves;
     moves.resize(numHonestMoves);
     moves.push_back(forge(honestMoves[numHonestMoves]));
@@ -135,7 +136,8 @@ struct ForgedMoves : testing::Test {
   }
 };
 
-// The referee plays the moves of a duel again, to decide who has won.
+// The referee plays the moves of a duel again, to decide who has won. Not every move ends the turn, so the
+// server also passes the side that moves next.
 TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
   int rulings = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
@@ -144,8 +146,8 @@ TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
       const std::vector<Move> moves = honestMovesWithForgedEnd();
       if (!doesServerAccept(moves)) continue;  // the referee never gets such moves
       const int cheater = moves.back().side;
-      const bool hasCheaterNextMove = below(2) == 0;  // some moves don't end the turn
-      const int nextMover = hasCheaterNextMove ? cheater : 1 - cheater;
+      const int honestPlayer = 1 - cheater;
+      const int nextMover = flipCoin() ? cheater : honestPlayer;
       std::string log;
       for (const Move& move : moves) log += move.toText();
 

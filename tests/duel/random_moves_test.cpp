@@ -78,8 +78,9 @@ Cards cardsOf(Deck deck) {
 
 class RandomMoves : public testing::TestWithParam<Deck> {
  protected:
-  // Makes 30 random moves. Fails with a description of the first inconsistency after a move.
-  void playRandomMoves(std::uint64_t seed) {
+  // Makes 30 random moves with the deck that is the test's parameter. Fails with a description of the first
+  // inconsistency after a move.
+  void playRandomMovesAndCheckBoard(std::uint64_t seed) {
     const Record scenario = runtime::parse(
         R"({"session": {"map": "l1_morv_5x5", "my_cards": {}, "enemy_cards": {}, "my_hp": 99, "enemy_hp": 99,
                         "my_hand": ["c_yellow_imp"], "enemy_hand": ["c_yellow_imp"]}})");
@@ -229,12 +230,12 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 };
 
-// After each move, all units must be at rest on their cells, and none may be left beside a foe that it should
-// have beaten. With the decks "plain" and "steady", the units' corners must also fit their cards, links,
-// weapons and spells.
+// Runs once with each `Deck`. After each move, all units must be at rest on their cells, and none may be left
+// beside a foe that it should have beaten. Unless the deck contains all cards, the units' corners must also
+// fit their cards, links, weapons and spells.
 TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
   for (int seed = 1; seed <= 100; ++seed) {
-    playRandomMoves(seed);
+    playRandomMovesAndCheckBoard(seed);
     if (HasFatalFailure()) return;  // one message is enough
   }
 }

@@ -47,13 +47,15 @@ class Resolution : public testing::Test {
   static constexpr int startHealth = 6;
   int playersHealth() const { return *game_.user.health; }
   int enemysHealth() const { return *game_.enemy.health; }
+  const std::vector<CardObject*>& opponentsHand() const { return game_.gui.enemyHub->list; }
 
+  // The player places a golem beside the two enemies.
   void attackBothEnemies() {
     const std::string refusal = player_.place(duel::playerSide, "c_green_golem", /*cellID=*/1);
     EXPECT_EQ(refusal, "");
   }
   // The lobby reports that the opponent has placed a unit.
-  void enemyMovesTo(int cell) {
+  void opponentMovesTo(int cell) {
     bridge::EnemyTurn move;
     move.card_id = "c_yellow_imp";
     move.cell_id = cell;
@@ -115,35 +117,36 @@ TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   EXPECT_EQ(enemysHealth(), startHealth - 1) << "only the imp should have fallen completely";
 }
 
-// The opponent's move and the result arrive while the player's attack on two enemies is still being resolved.
-// The opponent's new unit falls, too, since the attacker beside it is stronger. Each fall costs 1 health.
+// The opponent's next move and the result arrive while the player's attack on two units is still being
+// resolved. The opponent's new unit falls, too, since it is placed beside the player's strong golem. Each
+// fall costs 1 health.
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
-  constexpr int cellBesideAttacker = 4;
+  constexpr int cellBesideGolem = 4;
   attackBothEnemies();
   arena_.wait(/*seconds=*/0.5);
-  enemyMovesTo(cellBesideAttacker);
+  opponentMovesTo(cellBesideGolem);
   arena_.lobby().push(bridge::Endgame{"victory"});
   arena_.wait(/*seconds=*/0.5);
-  EXPECT_EQ(game_.scene.cells[cellBesideAttacker]->childCard, nullptr) << "the opponent's move should wait";
+  EXPECT_EQ(game_.scene.cells[cellBesideGolem]->childCard, nullptr) << "the opponent's move should wait";
   EXPECT_FALSE(game_.mode->isEnded) << "the result should wait";
 
   arena_.waitUntil([&] { return game_.mode->isEnded; });
   EXPECT_EQ(playersHealth(), startHealth);
   EXPECT_EQ(enemysHealth(), startHealth - 3)
-      << "both enemies and the unit of the opponent's move should fall before the result is shown";
-  EXPECT_TRUE(game_.gui.enemyHub->list.empty()) << "the opponent should have played the only card";
+      << "the two units under attack and the new one should fall before the result is shown";
+  EXPECT_TRUE(opponentsHand().empty()) << "the opponent should have played the only card";
 }
 
 TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
   constexpr int noCell = -1, takenCell = impsCell, cellForSpells = 5, afterLastCell = 6;
   for (const int cell : {noCell, takenCell, cellForSpells, afterLastCell}) {
-    enemyMovesTo(cell);
+    opponentMovesTo(cell);
     EXPECT_TRUE(game_.mode->isAtRest()) << cell;
   }
-  EXPECT_EQ(game_.gui.enemyHub->list.size(), 1u) << "the unit should still be in the opponent's hand";
+  EXPECT_EQ(opponentsHand().size(), 1u) << "the unit should still be in the opponent's hand";
 }
 
-// Skills
+// Skills. After each move, the board is resolved: skills act, and units beat their weaker neighbours.
 
 constexpr SkillRow plainRow{"", nullptr, Skill::U_SETUP, "", 0, NOBODY};
 
@@ -166,8 +169,8 @@ class SkillStep : public Resolution {
  protected:
   int resolutions_ = 0;  // how often the board has been resolved
 
-  // Gives the imp a skill, which calls `act` when the next unit is placed.
-  TestSkill& addSkill(std::function<void(TestSkill&, PausedResolution)> act) {
+  // Gives the imp a skill, which calls `act` each time when the board is resolved.
+  TestSkill& giveImpSkill(std::function<void(TestSkill&, PausedResolution)> act) {
     CardObjectUnit& imp = unitOn(impsCell);
     imp.hitPoints = 99;  // so that nobody can beat it
     auto skill = std::make_unique<TestSkill>(imp, std::move(act));
@@ -182,22 +185,27 @@ class SkillStep : public Resolution {
     game_.mode->EFFECTS_COUNTERS.push_back({/*left=*/0, countResolution});
     return reference;
   }
-  void placeUnit() {
+  // The board is resolved after this move.
+  void placeAnotherUnit() {
     const std::string refusal = player_.place(duel::playerSide, "c_yellow_imp", /*cellID=*/4);
     EXPECT_EQ(refusal, "");
   }
 };
 
-// The skill restarts the resolution once, after an animation. When it is used again, it does nothing.
+// After each move, the board is resolved, and skills act. At its first use, this skill lets the resolution
+// begin again after an animation.
 TEST_F(SkillStep, skillCanRestartTheResolution) {
-  TestSkill& skill = addSkill([this](TestSkill& self, PausedResolution resolution) {
+  TestSkill& skill = giveImpSkill([this](TestSkill& self, PausedResolution resolution) {
     ++self.used;
-    if (self.used == 2) return resolution.continueWithNextSkill();
-    constexpr double animation = 700;  // milliseconds
-    game_.after(animation, [resolution] { resolution.resolveBoardAgain(); });
+    if (self.used == 1) {
+      constexpr double animation = 700;  // milliseconds
+      game_.after(animation, [resolution] { resolution.resolveBoardAgain(); });
+    } else {
+      resolution.continueWithNextSkill();
+    }
   });
 
-  placeUnit();
+  placeAnotherUnit();
   expectTurnIsHandedOverOnce();
 
   EXPECT_EQ(skill.used, 2);
@@ -206,21 +214,21 @@ TEST_F(SkillStep, skillCanRestartTheResolution) {
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
-  addSkill([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
+  giveImpSkill([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
 
-  placeUnit();
+  placeAnotherUnit();  // the imp's skill acts after this move
   arena_.wait(/*seconds=*/5);
 
   EXPECT_TRUE(game_.mode->isAtRest());
-  EXPECT_EQ(unitOn(impsCell).skill, nullptr) << "the unit should lose the broken skill";
+  EXPECT_EQ(unitOn(impsCell).skill, nullptr) << "the imp should lose the broken skill";
   EXPECT_THAT(arena_.errors, testing::ElementsAre("broken"));
   arena_.errors.clear();  // the fixture expects no others
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
-  addSkill([](TestSkill&, PausedResolution) { /* should continue the resolution, but doesn't */ });
+  giveImpSkill([](TestSkill&, PausedResolution) { /* should continue the resolution, but doesn't */ });
 
-  placeUnit();
+  placeAnotherUnit();  // the imp's skill acts after this move
   arena_.wait(/*seconds=*/5);
 
   EXPECT_TRUE(game_.mode->isAtRest());
@@ -230,7 +238,7 @@ TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
 
 // Skills that can't finish during an attack complete afterwards.
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
-  TestSkill& impsSkill = addSkill([](TestSkill& self, PausedResolution resolution) {
+  TestSkill& impsSkill = giveImpSkill([](TestSkill& self, PausedResolution resolution) {
     self.MarkUsed();
     self.CompleteInEndStep();
     resolution.continueWithNextSkill();
@@ -246,15 +254,15 @@ TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
 
 TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
   const bridge::CardDatabase& cards = *game_.session.cardDatabase;
-  constexpr int russian = 0, english = 1;
+  constexpr int english = 1;
   CardObjectUnit& unit = unitOn(impsCell);  // gets the skills of all units, one after the other
   for (const bridge::UnitEntry& card : cards.units) {
-    const bool hasSkill = !card.skillName[russian].empty();
-    if (!hasSkill) continue;
+    const std::string& skill = card.skillName[english];
+    if (skill.empty()) continue;  // the unit has none
     unit.name = card.id;
     unit.skill.reset();
     SkillsData::Get(unit);  // creates the skill for the unit's name
-    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << card.skillName[english];
+    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << skill;
   }
 
   for (const bridge::SpecialEntry& card : cards.specials) {

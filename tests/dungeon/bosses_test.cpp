@@ -68,7 +68,8 @@ struct BossesTest : DungeonTest {
   }
 };
 
-// `letAttack` checks each attack. Bosses draw at random whether they use their skill, so they attack often.
+// `letAttack` fails if an attack doesn't pass the turn on exactly once. Bosses draw at random whether they
+// use their skill, so they attack often.
 TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
@@ -123,6 +124,8 @@ TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
       << "the second vampire should have moved up to 2, so 3 is free for the third";
 }
 
+// When the last enemy dies, the hero's next phase begins at once. Poison does no damage in its first phase,
+// but would in a second one.
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   Unit& queen = addBoss("queen");
   letAttack(queen);
@@ -132,7 +135,7 @@ TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
 
   queen.DecreaseHP(queen.health);
   EXPECT_THAT(room().enemyUnitsList, IsEmpty());
-  EXPECT_EQ(hero().health, health) << "no second phase should begin, in which the poison hurts him";
+  EXPECT_EQ(hero().health, health) << "only one phase should have begun";
 }
 
 // Bosses prepare their skills when they attack, so the phoenix attacks before each deadly hit.
@@ -149,10 +152,10 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   EXPECT_FALSE(phoenix.isAlive());
 }
 
-// Once the phoenix has risen, each of its attacks has a small chance to be deadly.
+// Once the phoenix has risen, each of its attacks has a small chance to be deadly. This raises its power.
 TEST_F(BossesTest, phoenixHasItsUsualPowerWhileItRises) {
   Unit& phoenix = addBoss("phoenix");
-  letAttack(phoenix);
+  letAttack(phoenix);              // its first attack prepares it for rising
   phoenix.DecreaseHP(bossHealth);  // it begins to rise, which takes longer than this test
   for (int attack = 0; attack < 200; ++attack) {
     BossAttack(phoenix, room().callback([] {}));
@@ -170,7 +173,7 @@ TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
   letAttack(ifrit);
   EXPECT_EQ(hero().damageTakenMultiplier, 1 + 2 * 0.25) << "each fire should add a quarter";
 
-  advanceStatusEffects();  // the second time since the fires were lit
+  advanceStatusEffects();  // the fires' second phase, since `letAttack` ends with the first one
   EXPECT_EQ(hero().damageTakenMultiplier, 1) << "fires should burn down after two phases";
 }
 

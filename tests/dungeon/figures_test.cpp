@@ -72,7 +72,8 @@ TEST_F(FiguresTest, numbersOutOfRangeAreRejected) {
 TEST_F(FiguresTest, enemiesGetStrongerWithEachRoom) {
   const Dungeon run = readConfiguration(runtime::Record::object());
   const auto healthOf = [&](const DungeonStat& enemy, int roomNumber) {
-    return int(enemy.hp * enemy.hp_mult * run.healthScale(/*room=*/roomNumber - 1));
+    const double basicHealth = enemy.hp * enemy.hp_mult;
+    return int(basicHealth * run.healthScale(/*room=*/roomNumber - 1));
   };
   const auto damageOf = [&](const DungeonStat& enemy, int roomNumber) {
     return int(enemy.damage * run.powerScale(/*room=*/roomNumber - 1));
@@ -85,8 +86,8 @@ TEST_F(FiguresTest, enemiesGetStrongerWithEachRoom) {
   EXPECT_EQ(damageOf(knight, 10), int(5 * (10 + std::pow(9 / 4.0, 2.1))));
 
   const DungeonStat& cerberus = Dungeon::bossesStats[0][0];  // basic health 100, damage 10
-  EXPECT_EQ(healthOf(cerberus, 5), int(100 * (5 / 2.0 + 1)));
-  EXPECT_EQ(damageOf(cerberus, 5), 10 * (5 + 1));
+  EXPECT_EQ(healthOf(cerberus, 5), int(100 * (5 / 2.0 + std::pow(5 / 5.0, 2.55))));
+  EXPECT_EQ(damageOf(cerberus, 5), int(10 * (5 + std::pow(4 / 4.0, 2.1))));
 }
 
 }  // namespace battle

@@ -32,7 +32,7 @@ struct RoomObjectsTest : DungeonTest {
 
 // With the random draws of these tests, a chest drops five items.
 TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
-  drawRoom({"@TC.."});  // a trigger and a chest
+  drawRoom({"@T.C."});  // a trigger and a chest
   addChest('C', /*group=*/"hoard");
   addTrigger('T', "Open", {.actsOn = "unused,hoard"});  // a list of groups, of which one has no objects
   enterDungeon();
@@ -48,8 +48,8 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   walkTo('@');
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_EQ(chargesOfAllSkills(), 5 - 3) << "the chest shouldn't drop anything again";
-  EXPECT_THAT(room().consumables, SizeIs(3 - 1)) << "the hero should have picked up the item on his cell";
+  EXPECT_THAT(room().consumables, SizeIs(3)) << "the chest shouldn't drop anything again";
+  EXPECT_EQ(chargesOfAllSkills(), 5 - 3);
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -80,13 +80,18 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOn
 // The note says that the hero should step on fire first.
 TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
   drawRoom({"@WSN"});  // water, the spikes and the note
-  addObject("trap_spike", 'S', {.group = "spikes", .isActive = false, .isOut = false});
+  // Once out, the spikes stay out for some turns.
+  addObject("trap_spike", 'S', {.group = "spikes", .delayOpened = 2, .isActive = false, .isOut = false});
   addNote('N', fireWaterEarthAir, {.actsOn = "spikes"});
   enterDungeon();
   cell('W').element = "ele_water";
   const DungeonTrap& spikes = *room().traps.at(0);
   walkTo('W');
   EXPECT_TRUE(spikes.isOut());
+
+  const int health = hero().health;
+  walkTo('S');
+  EXPECT_LT(hero().health, health) << "the spikes should hurt the hero";
 }
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
@@ -103,12 +108,14 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   EXPECT_EQ(openBox()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
   EXPECT_EQ(mode().battleResult, "")
-      << "boxes show laurels while the result is \"victory\", as it is at first";
+      << "the note should reset the battle's result, since its box would otherwise celebrate a victory";
   openBox()->Close();
   wait(2);
 
   walkTo('T');  // switches off the note and the trigger itself
   walkTo('N');
+  EXPECT_FALSE(openBox()) << "the note should be off";
+
   walkTo('T');  // does nothing, since the trigger is off
   walkTo('N');
   EXPECT_FALSE(openBox()) << "the trigger shouldn't have switched the note on again";

@@ -38,10 +38,10 @@ struct HeroSkillsTest : DungeonTest {
   std::vector<Unit*> allEnemies;  // in the order in which they act, including dead ones
 };
 
-TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
-  enterRoomAs(knight, {"mrk",  //
-                       "m@r",  //
-                       "krk"});
+TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllEnemiesBesideHim) {
+  enterRoomAs(knight, {"mmm",  //
+                       "m@m",  //
+                       "mmm"});
   Unit& enemyAbove = enemy(1);
   arm(cleave);
   attack(enemyAbove);
@@ -217,7 +217,8 @@ TEST_F(HeroSkillsTest, aRangersPiercingArrowHitsAllEnemiesOnItsWay) {
   Unit& target = enemy(0);
   arm(pierce);
   attack(target);
-  const auto isPierced = testing::Ge(2 * hit);  // a critical hit, or even two of them
+  // A piercing hit is critical, which doubles its damage. The arrow may hit the same enemy twice in passing.
+  const auto isPierced = testing::Ge(2 * hit);
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(isPierced, isPierced, 0));
   EXPECT_TRUE(isPoisoned(target)) << "a piercing arrow should poison";
 }
@@ -225,11 +226,12 @@ TEST_F(HeroSkillsTest, aRangersPiercingArrowHitsAllEnemiesOnItsWay) {
 TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForFourTurns) {
   enterRoomAs(ranger, {"@..k"});
   arm(stunShot);
+  for (int turn = 1; turn <= 3; ++turn) {
+    attack(enemy());  // only the first time with the stun shot
+    EXPECT_TRUE(enemy().isDisabled()) << "after turn " << turn;
+  }
   attack(enemy());
-  EXPECT_TRUE(enemy().isDisabled());
-
-  for (int turn = 2; turn <= 4; ++turn) attack(enemy());
-  EXPECT_FALSE(enemy().isDisabled());
+  EXPECT_FALSE(enemy().isDisabled()) << "the stun should end with the fourth turn";
 }
 
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {

@@ -51,30 +51,38 @@ struct TrapsTest : DungeonTest {
   }
 };
 
-TEST_F(TrapsTest, spikesWithoutDelaysAreOutEveryOtherTurn) {
-  drawRoom({"@.S"});
-  addSpikes('S', /*turnsOut=*/1, /*turnsIn=*/1);
-  enterDungeon();
-  EXPECT_THAT(spikesInTurns(6), ElementsAre("out", "in", "out", "in", "out", "in"));
+TEST_F(TrapsTest, spikesStayOutAndInForTheirNumberOfTurns) {
+  struct Case {
+    int turnsOut, turnsIn;
+    std::vector<std::string> states;  // in each turn
+  };
+  const std::string out = "out", in = "in";
+  for (const Case& test :
+       {Case{.turnsOut = 1, .turnsIn = 1, .states = {out, in, out, in, out, in}},
+        Case{.turnsOut = 2, .turnsIn = 3, .states = {out, out, in, in, in, out, out, in, in, in}}}) {
+    drawRoom({"@.S"});
+    addSpikes('S', test.turnsOut, test.turnsIn);
+    enterDungeon();
+    EXPECT_EQ(spikesInTurns(test.states.size()), test.states);
+    game->ClearAll();
+  }
 }
 
-TEST_F(TrapsTest, spikesExtendAndRetractAfterTheirDelays) {
-  drawRoom({"@.S"});
-  addSpikes('S', /*turnsOut=*/2, /*turnsIn=*/3);
-  enterDungeon();
-  EXPECT_THAT(spikesInTurns(10), ElementsAre("out", "out", "in", "in", "in",  //
-                                             "out", "out", "in", "in", "in"));
-}
-
-// The hero steps on the spikes in the first and the third turn, and leaves them in the others.
+// The hero steps on the spikes in the first and the third turn, and leaves them in the others. Spikes hit
+// when the hero arrives, and again when the traps act after his walk, but only one of these hits may count.
 TEST_F(TrapsTest, trapsHurtTheHeroAtMostOnceATurnAndNeverInTheFirstTurn) {
   drawRoom({"@S"});
   addSpikes('S', /*turnsOut=*/1000, /*turnsIn=*/1);
   enterDungeon();
   EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, bladeDamage, 0));
+}
 
-  game->random.always = 0;  // so that everything that depends on chance happens
-  EXPECT_THAT(damageInTurns(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
+TEST_F(TrapsTest, blockedSpikesDontHurt) {
+  drawRoom({"@S"});
+  addSpikes('S', /*turnsOut=*/1000, /*turnsIn=*/1);
+  enterDungeon();
+  hero().block = 100;  // percent
+  EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, 0, 0));
 }
 
 TEST_F(TrapsTest, aSawMovesAlongItsPathAndBack) {
@@ -137,7 +145,8 @@ TEST_F(TrapsTest, aRoomWithAnInvalidTrapIsRejected) {
   drawRoom({"@L"});
   addObject("trap_arrows", 'L', {.path = ""});  // without a cell to shoot at
   EXPECT_THROW(enterDungeon(), std::runtime_error);
-  EXPECT_THAT(log, testing::Contains(testing::HasSubstr("map dung_0, cell at byte")));
+  EXPECT_THAT(log, testing::Contains(testing::HasSubstr("map dung_0, cell at byte")))
+      << "the log should contain the trap's position in the map's file";
 }
 
 }  // namespace battle

@@ -84,7 +84,8 @@ TEST_F(DungeonTest, enemiesActOneAfterAnother) {
   EXPECT_THAT(healthLostEachTime(hero(), /*times=*/4, attackFirst), ElementsAre(1, 2, 3, 1));
 }
 
-// The game only remembers at which place of the turn order it is. When an enemy dies, those after it move up.
+// After each attack of the hero, only one enemy acts. The game just remembers the next one's place in the
+// turn order. When an enemy dies, those after it move up.
 TEST_F(DungeonTest, anEnemyThatMovesUpToAnEarlierPlaceMissesItsTurn) {
   drawRoom({".k.",  //
             "k@k"});
@@ -94,13 +95,14 @@ TEST_F(DungeonTest, anEnemyThatMovesUpToAnEarlierPlaceMissesItsTurn) {
   second.power = 2;
   third.power = 3;
   first.health = 1000;
-  attack(first);  // the first enemy hits back
-  attack(first);  // the second one hits back
+  attack(first);  // then the first enemy acts
+  attack(first);  // then the second one acts
 
+  const int health = hero().health;
   second.health = 1;
-  const auto killSecond = [&] { attack(second); };
-  EXPECT_THAT(healthLostEachTime(hero(), /*times=*/1, killSecond), ElementsAre(1))
-      << "the third enemy is now in the second place, so the first one is next";
+  attack(second);  // kills it, so the third enemy moves up to the second place
+  EXPECT_EQ(health - hero().health, first.power)
+      << "nobody is in the third place any more, so the first enemy should act";
 }
 
 TEST_F(DungeonTest, knightsApproachTheHeroWhileShootersStepBackFromHim) {
@@ -143,7 +145,7 @@ TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
             ".   "});
   enterDungeon();
   walkDown();
-  EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
+  EXPECT_EQ(mode().turn, 1) << "the hero's second turn should have begun";
   EXPECT_THAT(roomNow(), ElementsAre(". k.",  //
                                      "@   "))
       << "the enemy should stay where it was";
@@ -155,7 +157,7 @@ TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
   enemy().speed = 2;
   enemy().escaping = true;
   walkRight();
-  EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
+  EXPECT_EQ(mode().turn, 1) << "the hero's second turn should have begun";
   EXPECT_THAT(roomNow(), ElementsAre(".@.a ."));
 }
 
@@ -200,7 +202,7 @@ TEST_F(DungeonTest, aTurnThatTheHeroMissesTakesASecond) {
   };
   const double usualTime = millisecondsFor([&] { walkRight(); });
 
-  room().statuses.Begin(Status::roots, hero());  // he misses his next turn
+  room().statuses.Begin(Status::roots, hero());  // he can still end this turn, but misses the next one
   const double timeWithMissedTurn = millisecondsFor([&] { walkLeft(); });
   constexpr double frame = 20;
   EXPECT_NEAR(timeWithMissedTurn, usualTime + 1000, frame);

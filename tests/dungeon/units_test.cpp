@@ -20,32 +20,36 @@ TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
 struct AssassinTest : DungeonTest {
   static constexpr int power = 10;
 
-  AssassinTest() {
-    drawRoom({"@a.."});
+  void enterRoomWithAssassin(const std::string& row) {
+    drawRoom({row});
     enterDungeon();
     enemy().health = enemy().maxHealth = 10000;
     enemy().power = power;
   }
-  // The hero attacks three times, and the assassin hits back each time. Returns the damage of its hits.
-  std::vector<int> takeThreeHits() {
-    return healthLostEachTime(hero(), /*times=*/3, [&] { attack(enemy()); });
+  // The hero attacks several times, and the assassin hits back each time. Returns the damage of its hits.
+  std::vector<int> takeHits(int hits) {
+    return healthLostEachTime(hero(), hits, [&] { attack(enemy()); });
   }
 };
 
 TEST_F(AssassinTest, everyThirdHitOfAnAssassinCausesBleeding) {
-  EXPECT_THAT(takeThreeHits(), ElementsAre(power, power, power)) << "the bleeding shouldn't hurt at once";
+  enterRoomWithAssassin("@a..");
+  EXPECT_THAT(takeHits(2), ElementsAre(power, power));
+  EXPECT_FALSE(isBleeding(hero()));
+  EXPECT_THAT(takeHits(1), ElementsAre(power)) << "the bleeding shouldn't hurt at once";
   EXPECT_TRUE(isBleeding(hero()));
 
   advanceStatusEffects(/*phases=*/4);  // bleeding lasts for four
   EXPECT_FALSE(isBleeding(hero())) << "the bleeding should have ended";
-  takeThreeHits();
+  takeHits(3);
   EXPECT_TRUE(isBleeding(hero())) << "bleeding should be able to begin again";
 }
 
 TEST_F(AssassinTest, anAssassinFleesWhileTheHeroIsBleeding) {
-  takeThreeHits();  // the third one causes bleeding
+  enterRoomWithAssassin("@a..");
+  takeHits(3);  // the third one causes bleeding
   EXPECT_TRUE(enemy().escaping);
-  attack(enemy());
+  attack(enemy());  // ends the hero's turn
   EXPECT_THAT(roomNow(), ElementsAre("@..a"));
 }
 

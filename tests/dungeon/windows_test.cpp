@@ -66,10 +66,11 @@ struct DungeonWindowsTest : DungeonTest {
   }
 };
 
-// The window shows the allowed heroes first, here the mage and the assassin, and the others after them.
+// The window shows the allowed heroes first, here the mage and the assassin, and then the knight and the
+// ranger.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   auto& window = openHeroSelection({"air", "water"});  // the elements of the assassin and the mage
-  // Called by the window's button. The hero that is shown enters the dungeon, if allowed.
+  // The button calls `Close`, which only closes the window if the hero shown may enter.
   const auto tapSelect = [&] { window.Close(); };
   EXPECT_EQ(window.heroClass(), mageHero);
   showPreviousHero(window);
@@ -81,7 +82,7 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   showNextHero(window);
   EXPECT_EQ(window.heroClass(), assassinHero);
   tapSelect();
-  tapSelect();  // a repeated tap has no effect
+  tapSelect();  // has no effect, since the window is closing already
   EXPECT_EQ(mode().heroClass, assassinHero);
   waitForPlayersTurn();
   wait(2);
@@ -203,10 +204,11 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the explanation should be shown";
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
   EXPECT_EQ(mode().battleResult, "")
-      << "boxes show laurels while the result is \"victory\", as it is at first";
+      << "the battle's result should be reset, since the box would otherwise celebrate a victory";
 }
 
-// The card shows an estimate: the boss's basic health, which is 100.
+// The card only estimates the boss's health. In the first room, this is his basic health of 100, but the boss
+// in the room has 51.65% of it.
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;

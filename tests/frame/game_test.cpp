@@ -54,24 +54,27 @@ struct Spark : IRecycle {
 
 struct PoolTest : GameTest {
   // Takes an object from the pool, or creates one if the pool is empty.
-  Spark* takeSpark(int value = 0) {
-    const auto initialise = [value](Spark& spark) {
-      spark.value = value;
-      spark.poolName = "overwritten";
-    };
+  Spark* takeSpark(const std::function<void(Spark&)>& initialise = [](Spark&) {}) {
     return game->scene.Add(game->CreateObject<Spark>("sparks", initialise));
   }
 };
 
 TEST_F(PoolTest, pooledObjectIsInitialisedBeforeEachSetup) {
   openBattle();
-  Spark* spark = takeSpark(/*value=*/1);
+  Spark* spark = takeSpark(/*initialise=*/[](Spark& newSpark) { newSpark.value = 1; });
   EXPECT_EQ(spark->valueAtSetup, 1);
-  EXPECT_EQ(spark->poolNameAtSetup, "sparks") << "the initialiser can't change the object's pool";
 
   spark->Recycle();
-  EXPECT_EQ(takeSpark(/*value=*/2), spark);
+  takeSpark(/*initialise=*/[](Spark& reusedSpark) { reusedSpark.value = 2; });
   EXPECT_EQ(spark->valueAtSetup, 2);
+}
+
+TEST_F(PoolTest, initialiserCantMoveAnObjectToAnotherPool) {
+  openBattle();
+  Spark* spark = takeSpark(/*initialise=*/[](Spark& newSpark) { newSpark.poolName = "others"; });
+  EXPECT_EQ(spark->poolNameAtSetup, "sparks");
+  spark->Recycle();
+  EXPECT_EQ(takeSpark(), spark) << "the object should have returned to its pool";
 }
 
 TEST_F(PoolTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
@@ -105,6 +108,7 @@ TEST_F(PoolTest, removedObjectKeepsItsPicturesIfItIsInThePool) {
   EXPECT_EQ(spark->numChildren(), 1);
 }
 
+// Other objects may still point to the pictures.
 TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
   openBattle();
   auto* entity = game->make<Entity>();
@@ -161,17 +165,24 @@ TEST_F(GameTest, clearedGameDropsPendingCalls) {
   game->after(/*milliseconds=*/5, [&] { ++calls; });
 
   game->inNextFrame([&] { game->ClearAll(); });
-  runFrame();
-  runFrame();
-  EXPECT_TRUE(game->isDestroyed());
-  EXPECT_TRUE(game->isDestroying()) << "this is only reset if a replay restarts";
-  EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr) << "a cleared scene should accept no entities";
-
-  game->mode->StartCalcs();  // can still be called, but does nothing
+  runFrame(/*milliseconds=*/20);  // the delayed call would be due in the same frame
   done();
   runFrame(/*milliseconds=*/1000);
   EXPECT_EQ(calls, 0);
   game.reset();
+  EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+// A battle can end in the middle of a frame, so the rest of the frame may still use it.
+TEST_F(GameTest, clearedGameIgnoresFurtherUse) {
+  openBattle();
+  game->ClearAll();
+  EXPECT_TRUE(game->isDestroyed());
+  EXPECT_TRUE(game->isDestroying()) << "otherwise a battle that is still loading would continue";
+
+  EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr) << "a cleared scene should accept no entities";
+  game->mode->StartCalcs();  // usually resolves the board
+  runFrame(/*milliseconds=*/1000);
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 

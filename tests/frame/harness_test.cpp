@@ -76,8 +76,10 @@ struct HarnessTest : testing::Test {
 TEST_F(HarnessTest, bothGamesShowTheDealtCardsAndSurroundings) {
   ASSERT_TRUE(runUntilCardsAreDealt());
   EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand) << "both games should show the same hand";
-  const std::string& surroundings = one.game().environmentID;  // of the board, such as "fire"
-  EXPECT_EQ(surroundings, session.map_setting);
+  for (const Player* player : {&one, &two}) {
+    const std::string& surroundings = player->game().environmentID;  // of the board, such as "fire"
+    EXPECT_EQ(surroundings, session.map_setting);
+  }
 }
 
 TEST_F(HarnessTest, coinSpinsUntilAPlayerChoosesTheSideThatStarts) {
@@ -150,7 +152,8 @@ TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
   EXPECT_EQ(two.game().mode->battleResult, "defeat");
 }
 
-TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
+// Games send their messages to each other over the relay.
+TEST_F(HarnessTest, invalidMessagesOfTheOtherGameAreIgnored) {
   ASSERT_TRUE(runUntilCardsAreDealt());
   for (const char* invalidMessage : {
            "COMMAND",                                       // without a kind
@@ -171,10 +174,13 @@ TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
 
 TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {
   ASSERT_TRUE(runUntilCardsAreDealt());
+  // Developers can put all cards on unit cells, even spells.
   const PredefinedCard ownPirate{
       .cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
   const PredefinedCard opponentsFlame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
-  PredefineCardsOnFieldForDebugger(one.game(), {ownPirate, opponentsFlame}, one.game().user.playerID);
+  PredefineCardsOnFieldForDebugger(one.game(), {ownPirate, opponentsFlame},
+                                   /*instigatorID=*/one.game().user.playerID);
+  EXPECT_EQ(one.game().scene.unitCells[2]->childCard->team, player);
 
   const auto& cellsOfTwo = two.game().scene.unitCells;
   ASSERT_TRUE(runUntil([&] { return cellsOfTwo[2]->childCard; }));
@@ -185,7 +191,8 @@ TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {
   EXPECT_EQ(flame.team, player) << "for player two, it is an own card";
 }
 
-TEST_F(HarnessTest, cardThatADeveloperReplacesInAHandChangesInBothGames) {
+// The new card is added at the end of the hand.
+TEST_F(HarnessTest, cardThatADeveloperReplacesInAHandChangesInTheOtherGame) {
   ASSERT_TRUE(runUntilCardsAreDealt());
   constexpr int raise = 2;  // of the new card's corners
   const std::string ownHand = "0", hasSkill = "1", indexOfOldCard = "3";
@@ -193,7 +200,7 @@ TEST_F(HarnessTest, cardThatADeveloperReplacesInAHandChangesInBothGames) {
                         hasSkill + "*" + indexOfOldCard);
 
   const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
-  ASSERT_TRUE(runUntil([&] { return handOfOne.back()->isSkilled; })) << "the new card should be the last one";
+  ASSERT_TRUE(runUntil([&] { return handOfOne.back()->isSkilled; })) << "the new card should appear";
   EXPECT_EQ(handOfOne.size(), 6u) << "the number of cards should stay the same";
   EXPECT_EQ(handOfOne.back()->params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))
       << "a pirate has the corners 5, 1, 0 and 1, and a corner of 0 isn't raised";

@@ -14,15 +14,16 @@ struct InputTest : BattleTest {
   Input& input() { return game->input; }
   PlayerInput& player() { return game->playerInput; }
 
-  // Calls a function in each frame, before the game resets what was pressed and released during the frame.
-  runtime::Listener beforeReset(const std::function<void()>& call) {
-    return application.stage.frame.add([call](double) { call(); }, /*priority=*/1);
-  }
-  bool wasPressed = false, wasReleased = false;  // during the last frame
-  runtime::Listener watcher = beforeReset([this] {
-    wasPressed = game->input.mousePressed;
-    wasReleased = game->input.mouseReleased;
-  });
+  // What the input has reported during the last frame, whose end resets it
+  bool wasPressed = false, wasReleased = false;  // the pointer
+  bool wasDigitPressed = false;                  // a key of the group "digits", if the test defines it
+  runtime::Listener watcher = application.stage.frame.add(
+      [this](double) {
+        wasPressed = game->input.mousePressed;
+        wasReleased = game->input.mouseReleased;
+        wasDigitPressed = game->input.pressed("digits");
+      },
+      /*priority=*/1);
 
   static constexpr int anyKey = -1;
   // Keys are ignored, except in the developers' harness.
@@ -118,13 +119,11 @@ TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   listenToKeys();
   input().define("digits", {'1', '2'});
-  bool wasDigitPressed = false;  // during the last frame
-  const auto digitWatcher = beforeReset([&] { wasDigitPressed = input().pressed("digits"); });
 
   application.stage.pressKey('2');
   runFrame();
   EXPECT_TRUE(wasDigitPressed);
-  EXPECT_TRUE(input().check("digits"));
+  EXPECT_TRUE(input().check("digits")) << "one of these keys is held";
   EXPECT_FALSE(input().check('1'));
   EXPECT_FALSE(input().check("letters")) << "there is no such group";
 
@@ -159,10 +158,11 @@ TEST_F(InputTest, pressOnAnObjectAboveTheBattleIsIgnored) {
 
   application.stage.press(onButton);
   runFrame();
-  application.stage.move(besideButton);  // while it is still pressed
-  runFrame();
   EXPECT_EQ(pressesOfButton, 1);
-  EXPECT_FALSE(wasPressed);
+
+  application.stage.move(besideButton);  // the finger is still down, and now above the battle
+  runFrame();
+  EXPECT_FALSE(wasPressed) << "the battle shouldn't notice the press";
   EXPECT_FALSE(input().mouseDown);
 }
 

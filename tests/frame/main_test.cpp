@@ -26,7 +26,7 @@ using testing::Not;
 struct MainTest : BattleTest {
   host::Sessions sessions{application};
   host::WillingLobby lobby{application};
-  std::vector<std::string> commands;  // names of the commands that the lobby has received
+  std::vector<std::string> commands;  // names of the commands that the last battle has sent to the lobby
   runtime::Record argumentsOfFirstCommand;
   bridge::BattleAssets assets;  // the lobby's cache, which later battles reuse
   std::unique_ptr<Main> main;
@@ -43,6 +43,8 @@ struct MainTest : BattleTest {
     startBattle(session);
   }
   void startBattle(const bridge::Session& given) {
+    commands.clear();
+    log.clear();
     main = std::make_unique<Main>(application, application.stage, lobby, given, assets);
   }
   void closeBattle() { main.reset(); }
@@ -63,10 +65,10 @@ TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
   ASSERT_TRUE(hasLoaded());
 
   const auto loadedAssets = std::count(commands.begin(), commands.end(), "loading.resource_loaded");
-  EXPECT_GT(loadedAssets, 100);
+  EXPECT_GT(loadedAssets, 100) << "a battle needs several hundred";
   EXPECT_EQ(commands.front(), "loading.start");
   EXPECT_EQ(argumentsOfFirstCommand, runtime::Record::array({loadedAssets + 1}))
-      << "loading.start contains the total of the progress bar, which has one step more than there are assets";
+      << "loading.start should contain the length of the lobby's progress bar, which counts one step more";
   EXPECT_EQ(commands.back(), "loading.finish");
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -74,7 +76,6 @@ TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
 TEST_F(MainTest, everyKindOfBattleStarts) {
   for (const bridge::BattleRow& battle : bridge::battles) {
     SCOPED_TRACE(battle.name);
-    commands.clear();
     startBattle(battle.name);
     finishLoading();
     ASSERT_TRUE(main && hasLoaded()) << testing::PrintToString(log);
@@ -91,7 +92,6 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
 TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
   bool hasLastOneLoaded = false;
   for (int frames = 0; !hasLastOneLoaded; ++frames) {
-    commands.clear();
     startBattle();
     for (int i = 0; i < frames; ++i) runFrame();
     hasLastOneLoaded = hasLoaded();
@@ -107,8 +107,6 @@ TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
 TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
   const auto expectFailedStart = [&](const std::string& loggedText) {
     SCOPED_TRACE(loggedText);
-    commands.clear();
-    log.clear();
     startBattle(session);
     finishLoading();
     EXPECT_FALSE(main) << "the lobby should have closed the battle";
@@ -134,7 +132,7 @@ TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
   expectFailedStart("replay");
 
   session = sessions.make();
-  session.gameMode = "mortal";
+  session.gameMode = "mortal";  // duels would use another map instead
   session.map_filename = "mode_nowhere";
   expectFailedStart("there is no map mode_nowhere");
 
@@ -143,12 +141,12 @@ TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
   expectFailedStart("my_hp: 2000000000");
 
   session = sessions.make();
-  constexpr int units = 0;  // the position of this kind of cards
-  session.enemy_grinds[units]["c_red_pirate"] = {-1};
+  constexpr int units = 0;                             // the position of this kind of cards
+  session.enemy_grinds[units]["c_red_pirate"] = {-1};  // upgrades can't be negative
   expectFailedStart("enemy_grinds, c_red_pirate");
 
   session = sessions.make();
-  session.gameMode = "power";
+  session.gameMode = "power";  // is played without spells
   session.my_hand = {"d_red_flame"};
   expectFailedStart("d_red_flame is no unit");
 }
@@ -164,8 +162,6 @@ TEST_F(MainTest, invalidMapIsReportedWithItsError) {
                              Fault{R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
                              Fault{"", "has no cells"}}) {  // a cell without a type is ignored
     closeBattle();
-    commands.clear();
-    log.clear();
     const std::string cell = "<cell " + std::string(fault.cellAttributes) + "/>";
     const auto map = std::make_shared<pugi::xml_document>();
     map->load_string(("<map><cells>" + cell + "</cells></map>").c_str());
@@ -234,7 +230,6 @@ TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   startBattle();
   finishLoading();
   closeBattle();
-  commands.clear();
   const auto atlasOfFirstBattle = assets.unitAtlas;
 
   startBattle(session);  // with the same cards
@@ -248,8 +243,7 @@ TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
   startBattle();
   finishLoading();
   host::WillingLobby secondLobby(application);
-  secondLobby.commandReceived = [](const std::string&, const runtime::Record&) {
-  };  // otherwise it prints them
+  secondLobby.commandReceived = [](const auto&...) {};  // by default, it prints the commands
   auto second = std::make_unique<Main>(application, application.stage, secondLobby, session, assets);
   runFrame();  // loads the battle at once, since all assets are cached
   EXPECT_FALSE(second->game().scene.cells.empty());
@@ -262,24 +256,18 @@ TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
 }
 
 TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
-  const auto closeAndForget = [&] {
-    closeBattle();
-    commands.clear();
-    log.clear();
-    runFrame();
-  };
+  session = sessions.make();
   const auto playShortBattles = [&](int number) {
     for (int i = 0; i < number; ++i) {
       startBattle(session);
-      wait(/*seconds=*/1);
+      finishLoading();
       EXPECT_TRUE(hasLoaded());
-      closeAndForget();
+      wait(/*seconds=*/1);
+      closeBattle();
+      runFrame();  // frees its memory
     }
   };
-  startBattle();
-  finishLoading();  // takes longer than later, because the assets aren't cached yet
-  closeAndForget();
-  playShortBattles(1);                                    // fills further caches
+  playShortBattles(2);                                    // they fill caches
   const std::size_t memoryBefore = mallinfo2().uordblks;  // bytes
 
   playShortBattles(98);
@@ -347,10 +335,10 @@ TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
     commands.clear();
     restart();
     EXPECT_THAT(commands, IsEmpty()) << "the lobby shouldn't notice the restart";
-    EXPECT_TRUE(game.lobby.isEmulation()) << "further commands shouldn't reach the lobby either";
+    EXPECT_TRUE(game.lobby.isEmulation()) << "further commands should have no effect";
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_FALSE(game.scene.cells.empty());
-    EXPECT_EQ(game.user.name, "Ann");
+    EXPECT_EQ(game.user.name, "Ann") << "the players of the recorded duel should be shown again";
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
     EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
   }
@@ -358,10 +346,8 @@ TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
 
 TEST_F(ReplayRestartTest, restartedReplayCanStillBeClosed) {
   restart();
-  Game& game = main->game();
-  game.ClearAll();
-  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
-  EXPECT_FALSE(main) << "the lobby should have received the command, and destroyed the battle";
+  main->game().mode->Exit();  // called when the player closes the replay
+  EXPECT_FALSE(main) << "the lobby should have been asked to destroy the battle";
   EXPECT_THAT(errors, IsEmpty());
 }
 

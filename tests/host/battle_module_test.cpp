@@ -138,8 +138,8 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
   };
 
   for (const bridge::BattleRow& battle : bridge::battles) destroyDuringEachCommand(battle.name);
-  // The player has retreated from the duel "pvp". If it is played to its end, it also sends
-  // "multiplayerpvp.endgame_check".
+  // In the duel "pvp", a tap on the tool bar has let the player retreat. Without such taps, the duel is
+  // played to its end, and also sends "multiplayerpvp.endgame_check".
   playsOnlyCards = true;
   destroyDuringEachCommand("pvp");
 
@@ -151,21 +151,24 @@ TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
                                      "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
                                      "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
                                      "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
-  lobby.keptCallbacks.clear();  // destroying the battles' callbacks shouldn't cause errors either
+  // Destroying the callbacks that the battles have passed to the lobby shouldn't cause errors either.
+  lobby.keptCallbacks.clear();
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-// The lobby destroys a battle when it begins to load its files, and another one after the first file.
 // The cleanup that is expected includes the unloading of the module.
 TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
-  for (const char* command : {"loading.start", "loading.resource_loaded"}) {
+  const std::string beforeFirstFile = "loading.start", afterFirstFile = "loading.resource_loaded";
+  for (const std::string& command : {beforeFirstFile, afterFirstFile}) {
     assets = {};  // empties the cache, so that the battle loads its files again
-    destroyDuringAndExpectCleanup("practice", command);
+    destroyDuringAndExpectCleanup(/*kind=*/"practice", command);
   }
 }
 
-// A copy of the application's folder, in which the knight's picture is missing and the imp's can't be read.
+// A copy of the application's folder, in which one card's picture is missing, and another one can't be read.
 struct FolderWithFaultyPictures {
+  const std::string cardWithoutPicture = "c_red_knight", cardWithBrokenPicture = "c_yellow_imp";
+
   FolderWithFaultyPictures() {
     std::filesystem::remove_all(path);  // left over from a test run that was killed
     std::filesystem::create_directories(path / "assets/cards");
@@ -176,8 +179,8 @@ struct FolderWithFaultyPictures {
     for (const auto& picture : std::filesystem::directory_iterator(assets / "cards")) {
       const std::string card = picture.path().stem();
       const std::filesystem::path copy = path / "assets/cards" / picture.path().filename();
-      if (card == "c_red_knight") continue;
-      if (card == "c_yellow_imp") {
+      if (card == cardWithoutPicture) continue;
+      if (card == cardWithBrokenPicture) {
         std::ofstream(copy) << "no picture";
       } else {
         std::filesystem::create_symlink(picture.path(), copy);
@@ -199,7 +202,8 @@ TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
   const bridge::Session session = loadFiles(application);
 
   const int usualWidth = session.cardImages.at("c_red_monk")->width();
-  for (const std::string card : {"c_red_knight", "c_yellow_imp"}) {
+  for (const std::string& card : {folder.cardWithoutPicture, folder.cardWithBrokenPicture}) {
+    SCOPED_TRACE(card);
     EXPECT_THAT(log, testing::HasSubstr(card + ".png"));
     ASSERT_TRUE(session.cardImages.contains(card));
     EXPECT_EQ(session.cardImages.at(card)->width(), usualWidth)

@@ -35,12 +35,13 @@ TEST(SessionFile, someKeysCountWhateverTheirValueIs) {
 constexpr int units = 0, spells = 1, specials = 2, weapons = 3;  // positions of these kinds of cards in lists
 
 TEST(SessionFile, decksAreReadByKindOfCard) {
-  bridge::Session session = bridge::Session::standAlone();
+  bridge::Session session;
+  session.my_cards[weapons] = {{"w_red_axe", /*count=*/1}};
   readText(R"({"my_cards": {"units": {"c_red_imp": 2}, "special": {"sp_red_smash": 1}}})", session);
   EXPECT_EQ(session.my_cards[units].at(0).id, "c_red_imp");
   EXPECT_EQ(session.my_cards[units].at(0).count, 2);
   EXPECT_EQ(session.my_cards[specials].at(0).id, "sp_red_smash");
-  EXPECT_TRUE(session.my_cards[weapons].empty());
+  EXPECT_TRUE(session.my_cards[weapons].empty()) << "the file should replace the whole deck";
 }
 
 // Upgrades ("grinds") are added to the four corners of units, and to the only value of other cards.

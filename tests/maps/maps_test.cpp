@@ -28,7 +28,7 @@ struct Position {
 
 struct Map {
   std::vector<Position> units, supports;  // cells for units, and support cells for spells
-  std::vector<int> teams;                 // the side of each unit cell
+  std::vector<int> teams;                 // the side of each unit cell; PLAYER if both may use it
   bool hasElements = false;
 
   std::vector<Position> unitsOf(int team) const {
@@ -41,6 +41,7 @@ struct Map {
 };
 
 const std::filesystem::path folder = applicationFolder() / "assets/maps";
+constexpr const char* duelMaps = "l\\d_.*|mode_(practice|arena|boss\\d?)";  // a pattern for `mapNames`
 
 Map load(const std::string& name) {
   pugi::xml_document document;
@@ -145,8 +146,8 @@ TEST(Maps, cellsAreOnAGridAroundTheCentre) {
 }
 
 // Both players place units on the same unit cells, and cards that support them on the cells in between.
-TEST(Maps, duelMapsAreFairAndFitTheScreen) {
-  for (const std::string& name : mapNames("l\\d_.*|mode_(practice|arena|boss\\d?)")) {
+TEST(Maps, duelMapsAreConnectedAndFitTheScreen) {
+  for (const std::string& name : mapNames(duelMaps)) {
     SCOPED_TRACE(name);
     const Map map = load(name);
     EXPECT_TRUE(std::ranges::is_sorted(map.units))
@@ -155,19 +156,26 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
         << "there should be a support cell wherever three or four unit cells meet";
     EXPECT_EQ(countReachableFrom(map.units[0], map.units), map.units.size())
         << "all unit cells should be connected";
-    EXPECT_THAT(map.teams, testing::Each(PLAYER)) << "cells for both sides are stored like the player's";
-    EXPECT_FALSE(map.hasElements) << "all cells should admit units of every element";
-    // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
-    // against the computer.
-    const bool isOdd = map.units.size() % 2 == 1;
-    const bool isExempt = name.ends_with("4x4") || name == "l4_hashtag";  // their shapes need an even number
-    EXPECT_TRUE(isOdd || isExempt) << map.units.size() << " cells";
 
     const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
     const int width = right.x - left.x;
     const int height = map.units.back().y - map.units.front().y;
     EXPECT_LE(height, 5 * PITCH) << "a duel map should have six rows at most";
     EXPECT_LE(width, height) << "screens are wider than high; the rest of their width is for the hands";
+  }
+}
+
+TEST(Maps, duelMapsAreFair) {
+  for (const std::string& name : mapNames(duelMaps)) {
+    SCOPED_TRACE(name);
+    const Map map = load(name);
+    EXPECT_THAT(map.teams, testing::Each(PLAYER)) << "no cell should be reserved for the enemy";
+    EXPECT_FALSE(map.hasElements) << "all cells should admit units of every element";
+    // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
+    // against the computer.
+    const bool isOdd = map.units.size() % 2 == 1;
+    const bool isExempt = name.ends_with("4x4") || name == "l4_hashtag";  // their shapes need an even number
+    EXPECT_TRUE(isOdd || isExempt) << map.units.size() << " cells";
   }
 }
 
@@ -236,7 +244,7 @@ TEST(Maps, powerMapPairsTheCellsFromTheBottomUp) {
 // spark on the support cell.
 TEST(Maps, tutorialMapHasTheCellsThatItsStepsNeed) {
   const Map map = load("tutorial");
-  ASSERT_EQ(map.units.size(), 5u) << "these are cells 0 to 4; in scenarios, the support cell is number 5";
+  ASSERT_EQ(map.units.size(), 5u) << "tests that play on this map expect the support cell after cells 0 to 4";
   ASSERT_EQ(map.supports.size(), 1u);
   const Position imp = map.units[0], pirate = map.units[1], duelist = map.units[2], spark = map.supports[0];
   const auto distance = [](const Position& a, const Position& b) { return std::hypot(a.x - b.x, a.y - b.y); };

@@ -269,9 +269,17 @@ TEST(Rooms, triggersAndNotesActOnExistingObjects) {
     SCOPED_TRACE(name);
     const Room room(name);
     EXPECT_THAT(room.groups, testing::IsSupersetOf(room.targets));
+  }
+}
+
+// Chests are opened by a trigger. In the treasure room, the chest is the goal of the run, and isn't locked.
+TEST(Rooms, onlyRoomsWithALockedChestHaveATrigger) {
+  for (const std::string& name : allRooms()) {
+    SCOPED_TRACE(name);
+    const Room room(name);
     const bool hasLockedChest = !room.chests.empty() && name != "dung_treasure";
-    EXPECT_EQ(hasLockedChest, !room.triggers.empty())
-        << "rooms with a locked chest need a trigger that opens it, other rooms none";
+    const bool hasTrigger = !room.triggers.empty();
+    EXPECT_EQ(hasTrigger, hasLockedChest);
   }
 }
 
@@ -354,7 +362,8 @@ TEST(Rooms, moreThanThreeRoomsCanBeEnteredFromEachSide) {
       if (canBeEntered) ++roomsBySide[side];
     }
   }
-  EXPECT_THAT(roomsBySide, testing::Each(testing::Gt(3)));
+  EXPECT_THAT(roomsBySide, testing::Each(testing::Gt(3)))
+      << "the next room is drawn from these, so fewer of them would often repeat";
 }
 
 // These rooms contain one boss or one chest.
@@ -387,7 +396,9 @@ TEST(Rooms, fireBossHasRoomForItsFires) {
   }
 }
 
-// Each room has a boss whose skill depends on whether it is beside a hazard, such as a well or a vent.
+// Bosses can be beside a hazard, such as a well or a vent. Among the air bosses, the skeleton can only be
+// killed there. Among the water bosses, the angel is invulnerable there. So there should be enough cells of
+// both kinds.
 TEST(Rooms, hazardsOfBossRoomsTouchAThirdToHalfOfTheCells) {
   for (const char* name : {"dung_boss_water", "dung_boss_air"}) {
     SCOPED_TRACE(name);
