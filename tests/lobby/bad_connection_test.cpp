@@ -38,11 +38,11 @@ struct BadConnectionTest : BadConnectionFixture {
     return waitUntil([&] { return client->battles.running(); });
   }
 
-  // Returns the id of a golden card that the player owns.
+  // Returns the id of a golden card that the player owns and can turn into scrolls.
   std::string goldenCard() {
     for (const std::string& id : user().inventorySpecialCardIds()) {
       const auto* card = dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id));
-      if (!card->black) return id;  // special cards are golden or black
+      if (!card->black) return id;  // black cards are golden cards that can't be turned into scrolls
     }
     ADD_FAILURE() << "the player has no golden card";
     return "";
@@ -92,16 +92,17 @@ TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
   sendSyncRequest();
   ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
       << "null for the purchase and the answer to this request should arrive";
-  const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
-  EXPECT_LT(emeraldsAfterPurchase, emeralds) << "the server should have carried out the purchase";
-  EXPECT_EQ(user().hardCurrency(), emeraldsAfterPurchase);
+  const std::uint32_t boosterPrice = 30;
+  EXPECT_EQ(emeraldsOnServer(), emeralds - boosterPrice) << "the server should have carried out the purchase";
+  EXPECT_EQ(user().hardCurrency(), emeralds - boosterPrice) << "now the client should know it, too";
   EXPECT_EQ(firstCard(), firstCardBefore)
       << "the update should keep the card objects, since views have pointers to them";
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
 // The server has carried out the purchase, but its answer was late. Each time that the player tries again,
-// the server can't be reached.
+// the server can't be reached. An attempt repeats the same purchase if it follows the previous one within a
+// minute.
 TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actWithLateAnswer([&] { buyBooster(); });
@@ -109,7 +110,7 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
 
   for (int attempt = 0; attempt < 3; ++attempt) {
-    wait(40s, /*frame=*/100ms);  // taps within a minute repeat the purchase
+    wait(40s, /*frame=*/100ms);
     stopServer();
     wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
     buyBooster();
@@ -120,7 +121,7 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
 
   buyBooster();  // this time, the server answers
   wait(2s);
-  EXPECT_EQ(emeraldsOnServer(), emeraldsAfterPurchase);
+  EXPECT_EQ(emeraldsOnServer(), emeraldsAfterPurchase) << "all attempts should count as one purchase";
 }
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
@@ -155,16 +156,16 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   sendSyncRequest();  // the client then knows that the next entry is free
   ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
 
-  user().adjustHardCurrency(0);  // no emeralds are left, but the run is already paid
+  user().adjustHardCurrency(/*balance=*/0);  // the client believes that no emeralds are left
   client->navigator.showGameModeSelection();
   const runtime::TextField& shownPrice =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
   EXPECT_EQ(shownPrice.text(), "0");
 
   client->navigator.enterDungeon();
-  ASSERT_TRUE(waitForBattleToLoad());
+  ASSERT_TRUE(waitForBattleToLoad()) << "the player should be able to enter without emeralds";
   EXPECT_EQ(emeraldsOnServer(), emeralds - price) << "the run should be paid only once";
-  EXPECT_EQ(user().hardCurrency(), emeralds - price) << "the client should show the server's balance";
+  EXPECT_EQ(user().hardCurrency(), emeralds - price) << "the server's answer contains the right balance";
 
   client->battles.end({.retreat = true});
   wait(1s);
@@ -208,26 +209,26 @@ struct ClosedRunTest : BadConnectionTest {
     client->battles.end({.retreat = true});
     wait(1s);
   }
-  // Closes the game, which interrupts a run, and starts it again. Sets `freeRunWasOffered`.
-  void restartGame(const std::string& newLanguage = "en") {
+  // Closes the game, which interrupts a run, and starts it again. Closes all dialogs that open then.
+  void restartGame() {
     closeGame();
-    language = newLanguage;
     device = &startAndLogIn("ruth");
     client = device->client.get();
-    const char* offer = newLanguage == "en"
+    const char* offer = language == "en"
                             ? "Your run in the dungeon was cut off. You can begin it again for free."
                             : "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
-    freeRunWasOffered = false;
+    wasFreeRunOffered_ = false;
     for (int seconds = 0; seconds < 5; ++seconds) {
       wait(1s);
-      if (textIsShown(*device, offer)) freeRunWasOffered = true;
+      if (textIsShown(*device, offer)) wasFreeRunOffered_ = true;
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
     const bool isNewlyFree = nextRunIsFree() && !wasNextRunFree_;
-    EXPECT_EQ(freeRunWasOffered, isNewlyFree) << "a free run should be offered once";
+    EXPECT_EQ(wasFreeRunOffered_, isNewlyFree) << "a free run should be offered once";
     wasNextRunFree_ = nextRunIsFree();
   }
-  bool freeRunWasOffered = false;  // whether the restarted game has shown a notice of the free run
+  // Whether the game has offered a free run after the last `restartGame`
+  bool freeRunWasOfferedAtStart() const { return wasFreeRunOffered_; }
 
   // As the client knows from its last login
   bool nextRunIsFree() const { return client->session->login->dungeon_is_free; }
@@ -241,37 +242,41 @@ struct ClosedRunTest : BadConnectionTest {
   std::uint32_t paidRuns() { return (emeralds - emeraldsOnServer()) / price; }
 
  private:
-  bool wasNextRunFree_ = false;  // after the previous restart
+  bool wasFreeRunOffered_ = false;  // after the last restart
+  bool wasNextRunFree_ = false;     // after the restart before
 };
 
 TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
-  struct Interruption {
-    Milliseconds timeUntilClosing;
-    const char* newLanguage;  // in which the restarted game has to offer the free run
-  };
-  const Interruption inTheFirstRoom{20s, "en"}, whileTheRunIsLoading{0s, "ru"};
-  for (const Interruption& interruption : {inTheFirstRoom, whileTheRunIsLoading}) {
+  constexpr Milliseconds inTheFirstRoom = 20s, whileTheRunIsLoading = 0s;
+  for (const Milliseconds timeUntilClosing : {inTheFirstRoom, whileTheRunIsLoading}) {
     const std::uint32_t paidBefore = paidRuns();
     enterDungeon();
     const Record interruptedRun = drawnRun();
-    wait(interruption.timeUntilClosing);
-    restartGame(interruption.newLanguage);
-    EXPECT_TRUE(freeRunWasOffered);
+    wait(timeUntilClosing);
     restartGame();
-    EXPECT_FALSE(freeRunWasOffered) << "the notice should be shown only once";
+    EXPECT_TRUE(freeRunWasOfferedAtStart());
+    restartGame();
+    EXPECT_FALSE(freeRunWasOfferedAtStart()) << "the notice should be shown only once";
 
     enterDungeon();
     EXPECT_EQ(drawnRun(), interruptedRun) << "the same run should begin again";
     EXPECT_EQ(paidRuns(), paidBefore + 1) << "the repetition should be free";
     restartGame();  // interrupts the repetition
-    EXPECT_FALSE(freeRunWasOffered) << "a run should be repeated only once";
+    EXPECT_FALSE(freeRunWasOfferedAtStart()) << "a run should be repeated only once";
 
     enterDungeon();
     EXPECT_EQ(paidRuns(), paidBefore + 2) << "the next run should be paid";
     retreat();
     restartGame();
-    EXPECT_FALSE(freeRunWasOffered) << "a run that was left by retreating shouldn't be repeated";
+    EXPECT_FALSE(freeRunWasOfferedAtStart()) << "a run that was left by retreating shouldn't be repeated";
   }
+}
+
+TEST_F(ClosedRunTest, FreeDungeonRunIsAlsoOfferedInRussian) {
+  enterDungeon();
+  language = "ru";  // of the next start
+  restartGame();
+  EXPECT_TRUE(freeRunWasOfferedAtStart());
 }
 
 TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
@@ -295,7 +300,7 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
 TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   enterDungeon();
   restartGame();
-  EXPECT_TRUE(freeRunWasOffered);
+  EXPECT_TRUE(freeRunWasOfferedAtStart());
 
   // The player accepts the offer, but closes the game before the server answers.
   pauseServer();
@@ -324,21 +329,22 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   EXPECT_FALSE(nextRunIsFree());
 }
 
-// The player turns a card of the deck into scrolls, but is told that the server doesn't answer.
+// The player adds a card to the deck, and then turns it into scrolls, but is told that the server doesn't
+// answer. The server would reject a deck that still contains this card.
 TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   const std::string card = goldenCard();
-  user().currentDeck().setCardsNumber(card, 1);
+  user().currentDeck().setCardsNumber(card, 1);  // the changed deck isn't saved yet
   actWithLateAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
-  sendSyncRequest();  // also updates the client's cards
+  sendSyncRequest();
   ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
       << "null for the dissipated card and the sync request's answer should arrive";
+  EXPECT_FALSE(user().inventoryCard(card)) << "the client should know that the card is gone";
 
   sendRequest("deck.save", user().serializeDeckPresetsDelta());
   ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
   const RecordPtr answerToSaving = answers[2];
   ASSERT_TRUE(answerToSaving);
-  EXPECT_FALSE(answerToSaving->contains("error"));
-  EXPECT_FALSE(user().inventoryCard(card)) << "the client should know that the card is gone";
+  EXPECT_FALSE(answerToSaving->contains("error")) << "the client should have removed the card from the deck";
 }
 
 // The server begins a raid, but the player is told that it doesn't answer, and chooses another opponent.
@@ -396,6 +402,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   tap(*device, "GOT IT");
   ASSERT_EQ(answers.size(), 2u) << "null and the answer should follow when the notice is closed";
   EXPECT_TRUE(answers[1]);
+  EXPECT_EQ(coinsOnServer(), coins + 2 * reward);
   updateClientForFinalComparison();
 }
 
@@ -494,54 +501,58 @@ struct ConnectionDialogTest : BadConnectionTest {
   }
 };
 
-TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
+// The window can be resized while the player waits for the server, and also after the failure.
+TEST_F(ConnectionDialogTest, ConnectionDialogStaysInTheMiddleOfTheWindow) {
   pauseServer();
   sendSyncRequest();
   wait(3s);
   ASSERT_TRUE(connectionDialog.stage()) << "the dialog should be open while the player waits";
-
-  // The window is made smaller before the dialog shows the failure.
   stage.resize(480, 320);
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   const runtime::Point closeButton = connectionDialog.btn_close.globalBounds().center();
   EXPECT_NEAR(closeButton.x, 480 / 2, 1) << "the button should be in the middle of the small window";
   EXPECT_LT(closeButton.y, 320) << "the button should be inside the small window";
 
-  // The window is resized while the dialog shows the failure.
   for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
     stage.resize(width, height);
     const runtime::Point button = connectionDialog.btn_close.globalBounds().center();
     EXPECT_TRUE(stage.globalBounds().contains(button)) << "window's width: " << width;
     EXPECT_NEAR(button.x, width / 2., 1) << "the button should stay in the middle";
+  }
+}
 
-    const int distance = width / 9;
-    for (int x = 5; x < width; x += distance) {
-      const runtime::Point atUpperEdge{static_cast<double>(x), 5};
-      EXPECT_FALSE(tapReachesAView(atUpperEdge)) << "the dialog should block taps beside it, x = " << x;
+TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
+  pauseServer();
+  sendSyncRequest();
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+
+  for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
+    stage.resize(width, height);
+    // Taps along the upper edge of the window, where the lobby has buttons.
+    for (int x = 5; x < width; x += 100) {
+      EXPECT_FALSE(tapReachesAView({static_cast<double>(x), 5})) << "x = " << x << ", width: " << width;
     }
   }
 }
 
-// Message boxes that open in the meantime may cover the connection dialog. They have to be closed first.
+// Two message boxes open while the connection dialog is shown. The player can close all three.
 TEST_F(ConnectionDialogTest, ClosingTheConnectionDialogEndsTheRequest) {
   pauseServer();
   sendSyncRequest();
   ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   client->requests.showDefaultBox(/*title=*/"", "one");
   client->requests.showNoticeBox(/*title=*/"", "two");
+  wait(2s);
 
-  const gui::Button* closeButtons[] = {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
-                                       &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close,
-                                       &connectionDialog.btn_close};
-  for (int round = 0; round < 6; ++round) {  // a box may cover the button of another one
+  const gui::Button* closeButtons[] = {&connectionDialog.btn_close,
+                                       &client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
+                                       &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close};
+  for (const gui::Button* button : closeButtons) {
+    tap(*device, *button);
     wait(2s);
-    for (const gui::Button* button : closeButtons) {
-      const bool isShown = button->stage() != nullptr;
-      if (isShown) tap(*device, *button);
-    }
   }
   EXPECT_FALSE(client->frame.modalDialog()) << "all boxes should be closed";
-  EXPECT_EQ(answers.size(), 1u) << "closing the dialog should end the request";
+  EXPECT_THAT(answers, testing::ElementsAre(nullptr)) << "the request should have ended without an answer";
   EXPECT_TRUE(tapReachesAView({5, 5})) << "other views should respond again";
 }
 
@@ -563,7 +574,8 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
     });
     logIn("rita");
   }
-  // Starts the game, and closes all dialogs that open then. Returns their names.
+  // Starts the game, and closes all dialogs that open then. Returns their names or, for the results of duels,
+  // what they say, such as "A draw".
   std::vector<std::string> dialogsOfNextStart() {
     device = &startAndLogIn("rita");
     client = device->client.get();
@@ -572,7 +584,8 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
       runFrame();
       gui::Symbol* dialog = client->frame.modalDialog();
       if (!dialog) continue;
-      dialogs.push_back(dialog->name);
+      const bool isDuelResult = dialog == &client->dialogs.get<Dialog_DuelResults>();
+      dialogs.push_back(isDuelResult ? dialog->textField("lbl_reason").text() : dialog->name);
       wait(1s);
       tap(*device, dialog->displayObject("btn_close"));
       wait(1s);
@@ -593,14 +606,13 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
 
 // The names of the dialogs that show rewards
 constexpr char gainBox[] = "asset_dlg_msgbox_collected_resources", shardsBox[] = "asset_dlg_shards_received",
-               chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items",
-               duelResults[] = "asset_dlg_match_results";
+               chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items";
 
 // Something that the game reports to the server, whose answer contains a reward
 struct RewardedReport {
   const char* name;
-  void (*allow)(server::Player& player);  // changes the player so that the server accepts the report
-  const char *group, *command;            // such as "misc" and "practice_reward"
+  void (*makeAvailable)(server::Player& player);  // changes the player so that the server gives the reward
+  const char *group, *command;                    // such as "misc" and "practice_reward"
   Record params = Record::object();
   std::vector<const char*> rewardDialogs;  // in the order in which they are shown
 };
@@ -609,7 +621,8 @@ struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<Rewa
   Record report = GetParam().params;
 
   UnseenRewardsTest() { report["command"] = GetParam().command; }
-  void allowReport() { editPlayerOnServer(GetParam().allow); }
+  // The server gives the reward for the next report, but only once.
+  void makeRewardAvailable() { editPlayerOnServer(GetParam().makeAvailable); }
   void expectRewardAtNextStartOnly() {
     closeGame();
     EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAreArray(GetParam().rewardDialogs));
@@ -620,20 +633,20 @@ struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<Rewa
 
 TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   // The game is closed before the server has answered the report.
-  allowReport();
+  makeRewardAvailable();
   pauseServer();
   client->requests.report(request, report);
   wait(500ms);
   resumeServer();
   expectRewardAtNextStartOnly();
 
-  // The server answers while the phone's screen is off. Then the system ends the game.
-  allowReport();
+  // Another reward: the server answers while the phone's screen is off. Then the system ends the game.
+  makeRewardAvailable();
   ASSERT_TRUE(reportWithScreenOff(request, report));
   expectRewardAtNextStartOnly();
 
-  // The server answers while the player uses the game, which then shows the reward itself.
-  allowReport();
+  // A third reward: the server answers while the player uses the game, which then shows the reward itself.
+  makeRewardAvailable();
   client->requests.report(request, report);
   wait(2s);
   closeGame();
@@ -641,58 +654,58 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
 }
 
 struct UnseenDuelTest : ClosedAtOnceFixture {
-  // Makes this the player's last duel on the server: a victory.
-  void winDuelOnServer(const std::string& uuid, const std::string& opponent) {
+  const Record victory = {{"result", "P1_VICTORY"}, {"my_index", 0}, {"rating_gain", 10}};
+  const Record draw = {{"result", "DRAW"}, {"my_index", 0}, {"rating_gain", 0}};
+
+  // Makes this the player's last duel on the server.
+  void endDuelOnServer(const std::string& uuid, const Record& results) {
     editPlayerOnServer([&](server::Player& player) {
-      player.record["duel"] = {{"uuid", uuid}, {"answer", resultsAgainst(opponent)}};
+      player.record["duel"] = {{"uuid", uuid}, {"answer", results}};
     });
-  }
-  static Record resultsAgainst(const std::string& opponent) {
-    return {{"result", "P1_VICTORY"}, {"my_index", 0},           {"ranked", true},
-            {"rating_gain", 10},      {"softcurrency_gain", 20}, {"opponent_name", opponent}};
   }
   // The parameters of "duel.commands" with which the game asks for the results of the duel "first"
   const Record fetchResultsOfFirst = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
 };
 
 // The phone fetches the results of the first duel while its screen is off, so the player doesn't see them.
-// The later duel was played on another device.
+// The second duel is played on another device, which shows its results.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
-  winDuelOnServer("first", "Olga");
+  endDuelOnServer("first", victory);
   ASSERT_TRUE(reportWithScreenOff("duel.commands", fetchResultsOfFirst));
-  winDuelOnServer("second", "Vera");
+  endDuelOnServer("second", draw);
   closeGame();
-  EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre(duelResults));
+  EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre("A decisive victory!"))
+      << "only the result of the first duel is unseen";
 }
 
-// The login also names the duel whose result is unseen, because the server hasn't received the request for
-// the result yet.
+// The game is closed before its request for the results has reached the server. The next start gets them
+// twice: it repeats the request, and the login names the last duel whose results the server hasn't sent yet.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
-  winDuelOnServer("first", "Olga");
+  endDuelOnServer("first", victory);
   editPlayerOnServer([](server::Player& player) { player.session()["last_duel_uuid"] = "first"; });
-  pauseServer();  // so that the request only arrives after the game was closed
+  pauseServer();
   client->requests.report("duel.commands", fetchResultsOfFirst);
   wait(500ms);
   closeGame();
   resumeServer();
-  EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre(duelResults));
+  EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre("A decisive victory!"));
 }
 
-// The start waits for a slow request to a social network. By the time it checks the last duel, the result has
-// already been shown.
+// When the game starts, it shows results that the player hasn't seen, and later checks the last duel. A slow
+// start does so after the player has already closed the results of this duel.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
-  winDuelOnServer("first", "Olga");
-  client->duels.showUnseenResults("first", runtime::share(resultsAgainst("Olga")));
+  endDuelOnServer("first", victory);
+  client->duels.showUnseenResults("first", runtime::share(Record(victory)));
   ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*device));
   wait(1s);
   tap(*device, client->dialogs.get<Dialog_DuelResults>().btn_close);
   const auto areResultsOpen = [&] { return dialogIsOpen<Dialog_DuelResults>(*device); };
   ASSERT_TRUE(waitUntil([&] { return !areResultsOpen(); }));
 
-  bool hasStartContinued = false;
-  client->duels.showLastDuel("first", /*on_close=*/[&] { hasStartContinued = true; });
-  EXPECT_TRUE(waitUntil([&] { return hasStartContinued || areResultsOpen(); }));
-  EXPECT_TRUE(hasStartContinued) << "the results shouldn't be shown again";
+  bool isCheckDone = false;
+  client->duels.showLastDuel("first", /*on_close=*/[&] { isCheckDone = true; });
+  EXPECT_TRUE(waitUntil([&] { return isCheckDone || areResultsOpen(); }));
+  EXPECT_TRUE(isCheckDone) << "the results shouldn't be shown again";
 }
 
 // Returns a mine with coins beside the castle, in the form in which maps are saved.
@@ -709,12 +722,12 @@ std::uint32_t emptiedMine() { return savedMine(core::Cell::CONTENT_CONSUMED_ENCO
 
 std::vector<RewardedReport> rewardedReports() {
   return {{.name = "Practice",
-           .allow = [](server::Player& player) { player.record.erase("practice_won"); },
+           .makeAvailable = [](server::Player& player) { player.record.erase("practice_won"); },
            .group = "misc",
            .command = "practice_reward",
            .rewardDialogs = {gainBox}},
           {.name = "Raid",
-           .allow =
+           .makeAvailable =
                [](server::Player& player) {
                  player.record["raid"] = {{"salt", "salt"}, {"slot", 1}, {"since", 0}};
                  // Makes room for the chest.
@@ -727,7 +740,7 @@ std::vector<RewardedReport> rewardedReports() {
                       {"signature", core::calcSignature({/*victory=*/true, /*draw=*/false, "salt"})}},
            .rewardDialogs = {gainBox, chestBox}},
           {.name = "Dungeon",
-           .allow =
+           .makeAvailable =
                [](server::Player& player) {
                  player.record["dungeon"] = {{"since", 0},
                                              {"boss_encounter_room", 3},
@@ -740,12 +753,12 @@ std::vector<RewardedReport> rewardedReports() {
            .rewardDialogs = {/*coins*/ gainBox, /*scrolls of the chest*/ gainBox,
                              /*the boss's recipe*/ itemBox}},
           {.name = "RevivedBoss",
-           .allow = [](server::Player& player) { player.record["revived"] = {1}; },
+           .makeAvailable = [](server::Player& player) { player.record["revived"] = {1}; },
            .group = "worldmap",
            .command = "consume_ressurected_boss",
            .rewardDialogs = {gainBox}},
           {.name = "Mine",
-           .allow = [](server::Player& player) { player.record["worldmap"] = {fullMine()}; },
+           .makeAvailable = [](server::Player& player) { player.record["worldmap"] = {fullMine()}; },
            .group = "worldmap",
            .command = "consume_encounter",
            .params = {{"index", 0},
@@ -754,7 +767,7 @@ std::vector<RewardedReport> rewardedReports() {
                       {"resource_type", "coins"}},
            .rewardDialogs = {/*coins*/ gainBox, /*a miner*/ gainBox}},
           {.name = "Goblin",
-           .allow =
+           .makeAvailable =
                [](server::Player& player) {
                  player.record["event_attempt"] = {{"prize", true}};
                },

@@ -100,10 +100,23 @@ struct BattlesTest : DelayedAnswers {
     anna.client->battles.bootstrapGameplayModule(std::move(data),
                                                  [&](const BattleEnd& end) { reportedEnds.push_back(end); });
   }
+  // Ends the duel against a bot that Anna is playing. Only the battle knows its result, and reports it.
+  void winAgainstBot() {
+    const Record result = {{"result", "victory"}};
+    anna.client->battles.end({.victory = true, .extra = runtime::share(Record(result))});
+  }
   static bool battleModuleIsLoaded() {
     void* library = dlopen((applicationFolder() / "libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
+  }
+  void restartServerWithoutBoardsOf(unsigned league) {
+    const auto removeBoards = [&](const Record&) {
+      for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(league)) {
+        std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
+      }
+    };
+    restartServerWith(removeBoards);  // calls this after copying the server's files, but before its start
   }
 
   // Duels
@@ -118,8 +131,8 @@ struct BattlesTest : DelayedAnswers {
     }
     return playedDuels(player) > 0;
   }
-  // Returns the number of the turn of each move in Anna's last duel, as the server has recorded them.
-  std::vector<int> recordedTurns() {
+  // Returns the turn of each move in Anna's last duel, as the server has recorded them, such as 0, 1, 1, 2.
+  std::vector<int> turnsOfRecordedMoves() {
     const std::string duelId = savedPlayer(anna)["duel"]["uuid"];
     const Record duel = server->database.find(server::Database::Table::duels, duelId).value();
     const std::string log = duel["log"];  // such as "0,0,turn,c_red_monk,0,5,w_red_hatchet;1,1,skip;"
@@ -221,17 +234,19 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   playAtRandom(anna, random, /*taps=*/40);
   pauseServer(40s);  // the tunnel
   for (int taps = 0; taps < 4000 && isInBattle(anna); ++taps) playAtRandom(anna, random, /*taps=*/1);
-  waitForResult(anna);
-  ASSERT_EQ(playedDuels(anna), 1);
+  ASSERT_TRUE(waitForResult(anna));
+  EXPECT_EQ(playedDuels(anna), 1);
 
-  const std::string result = savedPlayer(anna)["duel"]["answer"]["result"];
-  EXPECT_THAT(result, Not(HasSubstr("GONE"))) << "the player hasn't left the duel";
-  const std::vector<int> turns = recordedTurns();
-  for (std::size_t i = 1; i < turns.size(); ++i) {
-    EXPECT_LE(turns[i] - turns[i - 1], 1)
-        << "the server has missed a move. It has those of the turns " << testing::PrintToString(turns);
-  }
+  const std::string result = savedPlayer(anna)["duel"]["answer"]["result"];  // such as "P1_VICTORY"
+  EXPECT_THAT(result, Not(HasSubstr("GONE"))) << "a player who was away hasn't left the duel";
+
+  // Each turn has at least one move. So if the server has received all moves, it has recorded every turn.
+  const std::vector<int> turns = turnsOfRecordedMoves();
   EXPECT_GT(turns.size(), 2) << "the duel should have several moves";
+  for (std::size_t i = 1; i < turns.size(); ++i) {
+    const int turnsSinceLastMove = turns[i] - turns[i - 1];  // 0 for another move in the same turn
+    EXPECT_LE(turnsSinceLastMove, 1) << "a turn is missing in " << testing::PrintToString(turns);
+  }
 }
 
 // Anna wins while the server doesn't answer, and closes the game before it could report the victory.
@@ -239,19 +254,19 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   skipLesson(anna);
   wait(1s);
   searchForOpponent(anna);
-  ASSERT_TRUE(waitForBattle(anna));
+  ASSERT_TRUE(waitForBattle(anna)) << "nobody else is searching, so a bot should play against her";
   pauseServer();
   runtime::Random random(/*seed=*/7);
-  playAtRandom(anna, random, /*taps=*/200);
+  playAtRandom(anna, random, /*taps=*/200);  // the victory only counts if she has played a card
   ASSERT_TRUE(isInBattle(anna));
 
-  // A long duel has many moves to report, but the server limits the size of requests.
+  // In a longer duel, there would be more moves to report than fit into a request. These stand for them.
   for (int turn = 0; turn < 100; ++turn) {
     Record move = {{"command", "turn"}, {"turn", turn}};
     for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;  // makes it longer
     anna.client->requests.report("duel.commands", std::move(move));
   }
-  anna.client->battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
+  winAgainstBot();
   wait(5s);
   closeGame(anna);
   resumeServer();
@@ -262,11 +277,29 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   EXPECT_EQ(wonDuels(restarted), 1);
   wait(2s);
   tap(restarted, restarted.client->dialogs.get<Dialog_DuelResults>().btn_close);
-  EXPECT_TRUE(waitUntil([&] { return restarted.client->requests.trySync(); }))
-      << "the server should answer all reports";
+  EXPECT_TRUE(waitForSync(restarted)) << "the server should answer all reports";
   wait(2s);
   EXPECT_FALSE(dialogIsOpen<Dialog_DuelResults>(restarted)) << "the results should only be shown once";
   EXPECT_EQ(wonDuels(restarted), 1) << "the victory should only count once";
+}
+
+TEST_F(BattlesTest, resultsOfTwoDuelsAreShownOneAfterTheOther) {
+  skipLesson(anna);  // it would block the taps
+  const auto receiveResult = [&](const char* duel, const char* result) {
+    const Record answer = {{"result", result}, {"my_index", 0}};  // 0: Anna is the first player, P1
+    anna.client->duels.showUnseenResults(duel, runtime::share(Record(answer)));
+  };
+  receiveResult("first duel", "DRAW");
+  receiveResult("second duel", "P2_VICTORY");
+
+  const gui::Button& closeButton = anna.client->dialogs.get<Dialog_DuelResults>().btn_close;
+  wait(2s);
+  EXPECT_TRUE(textIsShown(anna, "A draw"));
+  tap(anna, closeButton);
+  wait(2s);
+  EXPECT_TRUE(textIsShown(anna, "Better luck next time!")) << "the defeat should be shown after the draw";
+  tap(anna, closeButton);
+  EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_DuelResults>(anna); }));
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
@@ -287,12 +320,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
 
 // The server has lost the boards on which players of the lowest league fight.
 TEST_F(BattlesTest, noDuelBeginsWithoutABoardForTheLeague) {
-  constexpr unsigned lowestLeague = 0;
-  restartServerWith([&](const Record&) {  // changes no settings, but removes files
-    for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(lowestLeague)) {
-      std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
-    }
-  });
+  restartServerWithoutBoardsOf(/*league=*/0);  // the lowest league, to which new players belong
   wait(2s);                                    // the game connects again
   anna.client->options.agressive_lfg = false;  // otherwise the search includes the next league's boards
   searchForOpponent(anna);
@@ -308,17 +336,22 @@ std::vector<std::pair<std::string, int>> cardsIn(const bridge::CardCounts& deck)
   return cards;
 }
 
-// The server's referee plays each duel, too. It would judge wrongly if its battle began differently.
+// If the players' boards differ, a referee on the server plays the duel again. It would judge wrongly if its
+// battle began differently.
 TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
-  const std::string annasId = anna.user().qvuid();
-  const auto playerWith = [&](const char* card, int hp) -> Record {
+  // The players differ in one card and in their health. Otherwise it wouldn't be noticed if they were
+  // swapped.
+  const auto playerWith = [&](const std::string& card, int hp) -> Record {
+    const std::string moreCards = "sp_red_smash:1;" + card + ":2";  // the numbers of these cards in the deck
     return {
-        {"deck", anna.user().currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
+        {"deck", anna.user().currentDeck().serialize() + ";" + moreCards},
         {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},  // levels of the cards
         {"hand", {card, "c_yellow_imp", "c_yellow_imp", "c_blue_sprite", "w_red_hatchet", "sp_red_smash"}},
         {"hp", hp},
         {"skilled_units", {card}}};  // units that have a skill
   };
+  // What the server sends to the players. Apart from the seed, these are usual values.
+  const std::string annasId = anna.user().qvuid();
   const Record duel = {{"session_uuid", "duel"},
                        {"players", {annasId, "se@boris"}},
                        {annasId, playerWith("c_red_monk", /*hp=*/3)},
@@ -329,7 +362,8 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
                        {"seed", 4000000000},  // too large for a signed number of 32 bits
                        {"first_turn_player_index", 0}};
 
-  // What the battle module gets from the lobby, and from the server
+  // What the battle module gets from Anna's lobby, and from the server. For both, "my" is Anna's side, and
+  // "enemy" is Boris's.
   runtime::PRNG chance(/*seed=*/7);
   const bridge::Session players =
       readDuel(duel).moduleInput(*anna.client->session, chance, /*onSteam=*/false);
@@ -385,10 +419,9 @@ struct DuelsTest : BattlesTest {
       wait(100ms, /*frame=*/20ms);
     }
   }
-  // Draws other random numbers if the test program is told to, with --gtest_random_seed.
-  void drawNumbersOfThisRun() {
-    const int seed = 5 + testing::UnitTest::GetInstance()->random_seed();
-    random.seed(static_cast<std::uint64_t>(seed));
+  // Returns another number each time the tests run, unless --gtest_random_seed sets it.
+  static std::uint64_t seedOfThisRun() {
+    return static_cast<std::uint64_t>(testing::UnitTest::GetInstance()->random_seed());
   }
   Milliseconds randomTime(Milliseconds shortest, Milliseconds longest) {
     return shortest + (longest - shortest) * random.next();
@@ -440,24 +473,25 @@ struct DuelsTest : BattlesTest {
   }
 };
 
-// Some answers get lost: the confirmation that both players have loaded the duel, and those to some moves.
+// Some answers get lost, so that the clients have to ask again.
 TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
-  loseNextAnswersToCommands(3);
+  loseNextAnswersToCommands(2);  // the confirmations that the opponent has loaded the duel
+  wait(5s);
+  loseNextAnswersToCommands(5);  // the confirmations of the first moves
   random.seed(3);
-  wait(1s);
   for (int seconds = 0; seconds < 1200 && !bothHaveResults(); ++seconds) bothPlay(1s);
   ASSERT_TRUE(bothHaveResults());
   const std::string& loggedResult = serverLog.back();
   EXPECT_THAT(loggedResult, Not(HasSubstr("GONE"))) << "the duel should be played to its end";
   EXPECT_THAT(loggedResult, Not(HasSubstr("RETREAT"))) << "the duel should be played to its end";
 
-  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win";
+  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
   const std::uint32_t annasRating = anna.user().rating(), borisRating = boris.user().rating();
   if (wonDuels(anna) > 0) {
-    EXPECT_GE(annasRating, borisRating) << "the winner's rating should rise";
+    EXPECT_GE(annasRating, borisRating) << "both began with the same rating, and Anna has won";
   }
   if (wonDuels(boris) > 0) {
-    EXPECT_GE(borisRating, annasRating) << "the winner's rating should rise";
+    EXPECT_GE(borisRating, annasRating) << "both began with the same rating, and Boris has won";
   }
 
   for (const Device* player : players()) {
@@ -473,16 +507,18 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
 // The pauses are like those caused by a phone call, a closed lid, a stalled connection or a busy server.
 TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   constexpr Milliseconds longestPause = 29900ms;  // the server ends sessions that are silent for 30 s
-  drawNumbersOfThisRun();
+  random.seed(seedOfThisRun());                   // other pauses each time the tests run
   int pauses = 0;
   for (; duelIsRunning() && pauses < 100; ++pauses) {
-    // The players pause alternately, since two pauses of the same player would exceed the server's timeout.
+    // The players pause alternately. If one of them paused twice in the same turn, it would take too long,
+    // and the server would skip it.
     const Device& interruptedPlayer = pauses % 2 == 0 ? boris : anna;
     const bool isTimeShort = random.next() < 0.5;
     if (isTimeShort) {
-      // The players think until their 40 s for a turn have almost run out. A long pause is worst then.
+      // The players think until the 40 s for a turn are about to end, or have just ended. This is the worst
+      // moment for a long pause.
       wait(randomTime(30s, 45s), /*frame=*/20ms);
-      interruptAtRandom(interruptedPlayer, longestPause - randomTime(0s, longestPause / 5));
+      interruptAtRandom(interruptedPlayer, randomTime(24s, longestPause));
     } else {
       bothPlay(randomTime(5s, 20s));
       interruptAtRandom(interruptedPlayer, randomTime(0s, longestPause));
@@ -526,34 +562,24 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   expectDuelToEndByItself();
   EXPECT_EQ(wonDuels(anna), 1);
   EXPECT_EQ(anna.coins(), coins) << "no reward without a move";
-
-  // While this result is open, that of another duel arrives, and is shown after it.
-  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
-  const Record result = savedPlayer(anna)["duel"]["answer"];
-  anna.client->duels.showUnseenResults("another duel", runtime::share(Record(result)));
-  skipLesson(anna);  // a running lesson would block the taps
-  for (const char* shown : {"first result", "second result"}) {
-    wait(2s);
-    EXPECT_TRUE(dialogIsOpen<Dialog_DuelResults>(anna)) << shown;
-    tap(anna, anna.client->dialogs.get<Dialog_DuelResults>().btn_close);
-  }
-  EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_DuelResults>(anna); }));
+  EXPECT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
 }
 
-// The old server may have received moves that it couldn't forward before it stopped.
 TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
-  drawNumbersOfThisRun();
+  random.seed(seedOfThisRun());  // other times between the restarts each time the tests run
   wait(1s);
   int restarts = 0;
   for (; duelIsRunning() && restarts < 100; ++restarts) {
     bothPlay(randomTime(5s, 20s));
     resumeAnswers();  // ends the loss of handshakes after the previous restart
-    const bool losesLastAnswers = random.next() < 0.7;
-    if (losesLastAnswers) {
+
+    // Often, the server stops before it could forward the last moves to one of the players.
+    const bool losesLastMoves = random.next() < 0.7;
+    if (losesLastMoves) {
       delayAnswersTo(restarts % 2 == 0 ? boris : anna);
       bothPlay(randomTime(0s, 10s));
+      delayedAnswers.clear();  // these never arrive
     }
-    delayedAnswers.clear();  // they are lost with the old server
     stopServer();
     bothPlay(randomTime(0s, 30s));
     startServer();
@@ -568,7 +594,7 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   EXPECT_TRUE(waitForResult(anna));
   EXPECT_TRUE(waitForResult(boris));
   expectUndisturbedDuelInServerLog();
-  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win";
+  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
 }
 
 // The opponent may have left because of the server's failure, so there is no winner.
@@ -586,8 +612,9 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   EXPECT_EQ(anna.coins(), coins);
 }
 
-// The server's disk was full, so the latest moves weren't saved when it restarts.
-TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
+// The server's disk was full, so the latest moves weren't saved when it restarts. Neither player should lose
+// because of that.
+TEST_F(DuelsTest, duelIsCalledOffIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   wait(1s);
   bothPlay(8s);
@@ -600,8 +627,10 @@ TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
 
   for (int seconds = 0; seconds < 300 && duelIsRunning(); ++seconds) bothPlay(1s);
   expectUndisturbedDuelInServerLog();
-  EXPECT_FALSE(isInBattle(anna)) << "the duel should come to an end";
-  EXPECT_FALSE(isInBattle(boris)) << "the duel should come to an end";
+  for (const Device* player : players()) {
+    EXPECT_FALSE(isInBattle(*player)) << "the duel should come to an end";
+    EXPECT_TRUE(waitForText(*player, "The duel didn't take place: nobody has won or lost."));
+  }
 }
 
 // Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
@@ -629,12 +658,12 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   resumeAnswers();
   EXPECT_TRUE(sealIsReady()) << "the game doesn't know the answer yet";
 
-  // Another challenge can't begin before the retreat is reported again. This time the answer arrives, and
-  // uses up the seal.
+  // The retreat is reported again, and this time the answer arrives. Until then, the seal may have been used
+  // up, so the player can't begin another challenge.
   tap(anna, "GOT IT");
   tap(anna, challengeButton);
-  EXPECT_TRUE(waitUntil([&] { return !sealIsReady(); }));
-  EXPECT_TRUE(lobbyIsShown(anna));
+  EXPECT_TRUE(waitUntil([&] { return !sealIsReady(); })) << "the retreat should use up the seal";
+  EXPECT_TRUE(lobbyIsShown(anna)) << "the tap shouldn't begin another challenge";
   EXPECT_TRUE(waitForButton(anna, "OK")) << "a dialog should show the defeat";
 }
 
@@ -741,13 +770,13 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   // This message says that both players are ready, but no opponent was found before.
   sendToAnna({{"__cmd", "matchmaker.able_to_bootstrap"}});
   EXPECT_FALSE(isInBattle(*anna));
-  EXPECT_TRUE(isWaitingForOpponent(*anna));
+  EXPECT_TRUE(isWaitingForOpponent(*anna)) << "the message should be ignored";
 
   // An opponent was found, but the message doesn't contain the players.
   sendToAnna(
       {{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
   EXPECT_FALSE(isInBattle(*anna));
-  EXPECT_FALSE(isWaitingForOpponent(*anna));
+  EXPECT_FALSE(isWaitingForOpponent(*anna)) << "the server no longer searches, so the game shouldn't wait";
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
@@ -783,8 +812,8 @@ TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
   EXPECT_FALSE(offersAreShown(*anna, /*count=*/2)) << "only the new offer is left";
 }
 
-// Boris accepts Anna's offer, but she doesn't confirm the duel in time. So she loses her offer and stops
-// waiting, and Boris's offer is open instead.
+// Boris accepts Anna's offer, but she doesn't confirm the duel in time. So she loses her offer, and stops
+// waiting. Boris still wants to fight for this bet, so the server now offers it in his name.
 TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   createOffer(*anna);
   wait(1s);
@@ -796,7 +825,7 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   EXPECT_TRUE(waitUntil([&] { return !isWaitingForOpponent(*anna); }));
   wait(1s);
   EXPECT_TRUE(isWaitingForOpponent(*boris));
-  EXPECT_TRUE(offersAreShown(*anna, /*count=*/1)) << "Boris's offer should be open";
+  EXPECT_TRUE(offersAreShown(*anna, /*count=*/1)) << "Anna should see Boris's offer";
 }
 
 TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsHowManyCardsItNeeds) {
@@ -838,16 +867,32 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   }
 }
 
-TEST_F(LobbyFixture, dungeonRunOffersAHeroOfTheClansElement) {
-  newPlayersAre = "rich";  // in a clan
-  restartServer();
-  const GameSession& session = *startAndLogIn("ruth").client->session;
-  const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
-  const Record run = *dungeonRun(session, entry).dungeon_config;
-  const std::string_view clansElement = CardElementType::names[session.user_clan()->faction].en;
+// Ruth, who is a member of a clan, and has emeralds and many cards
+struct DungeonTest : LobbyFixture {
+  Device* ruth = nullptr;
+
+  DungeonTest() {
+    restartServerForPlayersLike("rich");
+    ruth = &startAndLogIn("ruth");
+  }
+  // Returns what the lobby tells the battle module about a run. `entry`: the server's answer to the player
+  // who enters the dungeon
+  Record configurationOfRun(const Record& entry = Record::object()) const {
+    return *dungeonRun(*ruth->client->session, DungeonEntry(entry)).dungeon_config;
+  }
+};
+
+TEST_F(DungeonTest, dungeonRunOffersAHeroOfTheClansElement) {
+  const Clan& clan = *ruth->client->session->user_clan();
+  const std::string_view clansElement = CardElementType::names[clan.faction].en;
+  const Record run = configurationOfRun();
   EXPECT_EQ(run["heroes"][0], clansElement);
-  EXPECT_EQ(run["boss"], "c_red_ifrit") << "the boss guards the recipe of its own card";
-  EXPECT_GT(run["hp"].get<double>(), 0);
+  EXPECT_GT(run["hp"].get<double>(), 0) << "the hero should be alive";
+}
+
+TEST_F(DungeonTest, dungeonBossGuardsTheRecipeOfItsOwnCard) {
+  const Record run = configurationOfRun({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}});
+  EXPECT_EQ(run["boss"], "c_red_ifrit");
 }
 
 // The bosses of the dungeon guard these recipes.
@@ -864,32 +909,34 @@ TEST_F(LobbyFixture, recipeOfEveryFusedCardCanBeShown) {
   }
 }
 
-TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
-  restartServerForPlayersLike("rich");
-  Device& ruth = startAndLogIn("ruth");
-  const GameSession& session = *ruth.client->session;
-  const Record run = *dungeonRun(session, DungeonEntry(Record::object())).dungeon_config;
-  const double heroHealth = run["hp"];  // as the lobby calculates it from the player's units
-  const std::uint32_t emeralds = ruth.emeralds(), price = session.server_vars.DUNGEON_PRICE;
-
-  ruth.client->navigator.enterDungeon();
-  EXPECT_TRUE(waitForBattle(ruth));
-  EXPECT_EQ(ruth.emeralds(), emeralds - price);
-
-  // The player's strongest hero is that of air.
-  const double difficultyOfAir = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
-  const double growth = 0.45;  // below 1: the difficulty grows more slowly than the hero's health
-  const double difficulty = difficultyOfAir * std::pow(heroHealth, growth);
-  EXPECT_NEAR(savedPlayer(ruth)["dungeon"]["difficulty"], difficulty, 1e-9)
-      << "server and lobby should calculate with the same units";
+TEST_F(DungeonTest, dungeonRunIsPaidWithEmeralds) {
+  const std::uint32_t emeralds = ruth->emeralds();
+  const std::uint32_t price = ruth->client->session->server_vars.DUNGEON_PRICE;
+  ruth->client->navigator.enterDungeon();
+  EXPECT_TRUE(waitForBattle(*ruth));
+  EXPECT_EQ(ruth->emeralds(), emeralds - price);
 }
 
-// The connection is lost during the run. The loot is shown once the server answers again.
-TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
+// The lobby calculates the hero's health from the player's units, and the server the difficulty. It must
+// count the same units, and the difficulty grows more slowly than the health.
+TEST_F(DungeonTest, dungeonRunIsAsDifficultAsTheHeroIsStrong) {
+  const double heroHealth = configurationOfRun()["hp"];
+  ruth->client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(*ruth));
+
+  const double growth = 0.45;  // as on the server
+  // Ruth has the heroes of fire and air, of which the latter is stronger.
+  const double factorOfRuthsBestHero = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
+  const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, growth);
+  EXPECT_NEAR(savedPlayer(*ruth)["dungeon"]["difficulty"], difficulty, 1e-9);
+}
+
+// The connection is lost during the run. The results are shown once the server answers again.
+TEST_F(LobbyFixture, dungeonResultsAreShownAfterALostConnection) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith([](Record& settings) {
-    settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
+    settings["rules"]["dungeon"]["least_difficulty"] = 300;  // strong enemies end the run soon
   });
   Device& ruth = startAndLogIn("ruth");
   const auto runIsOver = [&] { return !ruth.client->battles.running(); };
@@ -908,15 +955,24 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   closeFailureNotice(ruth);
 
   startServer();
-  ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(ruth));
-  const gui::Button& closeButton = ruth.client->dialogs.get<Dialog_DungeonResult>().btn_close;
-  wait(800ms);  // the dialog slides in first, and then ignores taps for 500 ms
-  tap(ruth, closeButton);
+  EXPECT_TRUE(waitForDialog<Dialog_DungeonResult>(ruth));
+}
+
+// Players still tap quickly when the run ends. Such a tap mustn't close the results before they are read.
+TEST_F(DungeonTest, dungeonResultsIgnoreEarlyTaps) {
+  ruth->client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(*ruth));
+  ruth->client->battles.end({.victory = true});
+  ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(*ruth));
+  const gui::Button& closeButton = ruth->client->dialogs.get<Dialog_DungeonResult>().btn_close;
+
+  wait(800ms);  // the dialog slides in for 700 ms, and then ignores taps for another 500 ms
+  tap(*ruth, closeButton);
   wait(800ms);
-  EXPECT_TRUE(dialogIsOpen<Dialog_DungeonResult>(ruth)) << "a tap right after the opening is ignored";
-  tap(ruth, closeButton);
+  EXPECT_TRUE(dialogIsOpen<Dialog_DungeonResult>(*ruth)) << "the first tap was too early";
+  tap(*ruth, closeButton);
   wait(800ms);
-  EXPECT_FALSE(dialogIsOpen<Dialog_DungeonResult>(ruth));
+  EXPECT_FALSE(dialogIsOpen<Dialog_DungeonResult>(*ruth));
 }
 
 // Replays print their moves in the console, so it must also be visible in battles.
@@ -932,11 +988,12 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   console.info("a move");
   EXPECT_TRUE(textIsShown(kate, "a move"));
   EXPECT_TRUE(console.visible);
-  EXPECT_TRUE(console.parent()->visible);
+  EXPECT_TRUE(console.parent()->visible) << "the console shouldn't be a part of the hidden lobby";
 
   kate.client->battles.stop();
-  EXPECT_FALSE(console.visible);
-  EXPECT_TRUE(kate.client->gui.displayList.has(console)) << "the console is in the lobby again";
+  EXPECT_FALSE(console.visible) << "the battle's end should close the console";
+  const gui::DisplayPriorityList& lobbyViews = kate.client->gui.displayList;
+  EXPECT_TRUE(lobbyViews.has(console)) << "the player should be able to open it in the lobby again";
 }
 
 // The player must get back to the lobby, whatever prevents the battle.

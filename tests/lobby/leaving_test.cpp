@@ -19,7 +19,10 @@ struct LeavingTest : BadConnectionFixture {
     closeGame();
     hasDailyBonus = false;
     restartServerWith([](Record& settings) {
-      settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
+      settings["rules"]["dungeon"]["least_difficulty"] = 300;  // strong enemies end the run soon
+      // The bots in raids have the player's cards. All of them are one level lower, so that the player wins
+      // some raids by tapping at random.
+      settings["rules"]["raid_stand_ins"] = {-100, -100, -100};  // percent; for each of the three bots
     });
   }
   // Starts the game on the player's device with this system, such as "Android", and waits until it has logged
@@ -29,7 +32,7 @@ struct LeavingTest : BadConnectionFixture {
     client = device->client.get();
     skipLesson(*device);
     wait(1s);
-    ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
+    ASSERT_TRUE(waitForSync(*device));
   }
 
   // Battles
@@ -68,9 +71,15 @@ struct LeavingTest : BadConnectionFixture {
         device->application->stage.frame.add([this](double) { server->turn(0); });
     closeGame();
   }
-  // Ends the game as the system does to free memory: in the background, and without running its code once
-  // more. The server doesn't answer meanwhile.
-  void killGame() {
+  // Quits the game as the program does: the lobby is destroyed, and its last requests are still sent.
+  void quitProgram() {
+    device->client.reset();
+    device->application->network.finish(/*milliseconds=*/50);
+    closeGame();
+  }
+  // The player changes to another app. Then the system ends the game to free memory, without running its code
+  // once more. The server doesn't answer meanwhile.
+  void killGameInBackground() {
     pauseServer();
     device->goToBackground();
     wait(30ms);
@@ -112,10 +121,11 @@ struct KindOfBattle {
 
 struct FightTest : LeavingTest, testing::WithParamInterface<KindOfBattle> {};
 
-// The game is closed on a computer, or killed by a phone's system, while it shows the result of a battle.
+// The game is closed on a computer, or killed by a phone's system, while it shows the result of a battle. The
+// server must record this result. The player hasn't seen the reward yet, so the next start has to show it.
 TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   const KindOfBattle& battle = GetParam();
-  random.seed(4);  // with this seed, most battles are won
+  random.seed(7);  // with this seed, most battles are won
   for (const std::string system : {"Linux", "Android"}) {
     startGameOn(system);
     const Record before = savedPlayer();
@@ -125,14 +135,14 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     if (system == "Linux") {
       closeGameProperly();
     } else {
-      killGame();
+      killGameInBackground();
     }
 
     startGameOn(system);
     SCOPED_TRACE(system + (isWon ? ", won" : ", lost"));
     battle.expectRecorded(before, savedPlayer(), isWon);
-    const bool mustShowReward = isWon && battle.rewardDialog;
-    if (mustShowReward) {
+    const bool bringsReward = isWon && battle.rewardDialog;  // null for the dungeon, where it depends on luck
+    if (bringsReward) {
       const auto isRewardShown = [&] {
         const gui::Symbol* dialog = client->frame.modalDialog();
         return dialog && dialog->name == battle.rewardDialog;
@@ -182,9 +192,11 @@ const KindOfBattle kindsOfBattle[] = {
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(kindsOfBattle),
                          [](const auto& battle) { return std::string(battle.param.name); });
 
-// The phone goes on standby while it shows the result of a raid.
-TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
-  random.seed(4);
+// The phone goes on standby while it shows the result of a raid. As soon as the player can use the lobby
+// again, it must contain the reward. The server ends the player's session after 30 s of standby, and a new
+// day begins after some hours.
+TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
+  random.seed(7);  // with this seed, most raids are won
   startGameOn("Android");
   for (const Milliseconds standby : std::initializer_list<Milliseconds>{20s, 25min, 9h}) {
     const std::uint32_t coins = user().softCurrency();
@@ -202,13 +214,24 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     EXPECT_EQ(hasWonCoins, isWon) << "only a victory brings coins; after a standby of " << standby / 1s
                                   << " s";
 
-    // Back on the home screen, the emeralds have to be up to date, too.
+    // Back to the home screen, for the next raid
     wait(1s);
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
-    EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeraldsOnServer(); }))
-        << "the client should know all emeralds, including the daily bonus";
+    wait(1s);
   }
+}
+
+// The player has completed a quest, but not collected its reward of 5 emeralds. The server pays it when the
+// next day begins.
+TEST_F(LeavingTest, ResumedPhoneKnowsTheRewardOfYesterdaysQuest) {
+  startGameOn("Android");
+  const std::uint32_t emeralds = user().hardCurrency();
+  device->startStandby();
+  wait(9h, /*frame=*/5s);
+  device->endStandby();
+  EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeralds + 5; }));
+  EXPECT_EQ(emeraldsOnServer(), emeralds + 5);
 }
 
 // The attempt is given back, because the player hasn't seen the raid's result.
@@ -219,7 +242,7 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   ASSERT_TRUE(waitForBattle(*device));
   EXPECT_EQ(user().raidTrials(), attempts - 1);
 
-  killGame();
+  killGameInBackground();
   startGameOn("Android");
   EXPECT_EQ(user().raidTrials(), attempts);
 }
@@ -240,9 +263,9 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
 
   // This time, the system ends the game while the player is away.
   tapCell(cellAboveCastle);
-  killGame();
+  killGameInBackground();
   startGameOn("Android");
-  EXPECT_EQ(user().explorationPoints(), points - 2) << "the second cell should also be reported";
+  EXPECT_EQ(user().explorationPoints(), points - 2) << "the next start should report the second cell";
 }
 
 // The game reports explored cells once the player has explored nothing for 3 s.
@@ -295,7 +318,7 @@ struct RevivedBossTest : LeavingTest {
 TEST_F(RevivedBossTest, ARevivedBossStaysUntilItIsBeaten) {
   reviveBoss();
   startBossFight();
-  killGame();
+  killGameInBackground();
   startGameOn("Android");
 
   // After the interrupted fight, the boss can be fought again. This time, the player wins.
@@ -318,76 +341,93 @@ TEST_F(RevivedBossTest, ARevivedBossIsDeadAgainAfterItHasWon) {
 
 TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   startGameOn("Android");
-  constexpr std::uint32_t deckOfOtherDevice = 1, deckOfThisDevice = 2;
+  constexpr std::uint32_t deckOfOtherDevice = 1;
   editPlayerOnServer([&](server::Player& player) { player.user()["curr_deck_preset"] = deckOfOtherDevice; });
   client->requests.renewSession();
   EXPECT_TRUE(waitUntil([&] { return user().currentDeckIndex() == deckOfOtherDevice; }));
-
-  user().switchCurrentDeck(deckOfThisDevice);
-  client->requests.renewSession();
-  ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
-  EXPECT_EQ(user().currentDeckIndex(), deckOfThisDevice) << "a choice that isn't saved yet should be kept";
-  user().switchCurrentDeck(deckOfOtherDevice);  // as on the server, for the fixture's comparison at the end
 }
 
-// The server's login record lacks the players' health, so the game can't start.
-TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
+TEST_F(LeavingTest, AChosenDeckThatIsNotSavedYetIsKept) {
+  startGameOn("Android");
+  const std::uint32_t savedDeck = user().currentDeckIndex();
+  constexpr std::uint32_t chosenDeck = 2;
+  user().switchCurrentDeck(chosenDeck);
+  client->requests.renewSession();  // the server's data still contain the old choice
+  ASSERT_TRUE(waitForSync(*device));
+  EXPECT_EQ(user().currentDeckIndex(), chosenDeck);
+  user().switchCurrentDeck(savedDeck);  // as on the server, for the fixture's comparison at the end
+}
+
+// The server's login record lacks the players' health, so the game can't start. A running game would save the
+// player's changes when it goes to the background, but here is no player.
+TEST_F(LeavingTest, LeavingTheGameAfterAnUnreadableLoginCausesNoError) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   device = &startGame("anna");
   ASSERT_TRUE(waitForButton(*device, "TRY AGAIN"));
   device->log.clear();
-  device->goToBackground();  // makes a running game save the player's changes
-  EXPECT_THAT(device->log, testing::IsEmpty()) << "there should be no errors";
+  device->goToBackground();
+  EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// The cell has been explored on another device, either while the phone was on standby with its map open, or
-// just before the tap. A boss that only the phone knows would bring no reward.
-TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
-  startGameOn("Android");
-  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
-  const core::Cell land{.state = core::Cell::STATE_DISCOVERED};      // explored, and empty
-  const Record mapOfOtherDevice = Record::array(
-      {core::CellWord::PackCellWithCoords(land.storageValue(), cellBelowCastle.col, cellBelowCastle.row)});
-  const std::uint32_t points = user().explorationPoints();
-  for (const bool wasOnStandby : {true, false}) {
-    editPlayerOnServer([](server::Player& player) { player.record.erase("worldmap"); });
+// The phone shows the map when the player explores the cell below the castle on another device. If the phone
+// found a boss there afterwards, the server wouldn't know it, and a victory would bring no reward.
+struct ExploredElsewhereTest : LeavingTest {
+  std::uint32_t points = 0;  // exploration points of the player; exploring a cell costs one
+
+  ExploredElsewhereTest() {
+    startGameOn("Android");
+    constexpr std::uint32_t certain = 10000;
+    client->options.worldmap_encounter_generators = {/*nothing*/ 0, /*resource*/ 0, /*boss*/ certain,
+                                                     /*chest*/ 0};
+    points = user().explorationPoints();
     showMap();
-    editPlayerOnServer([&](server::Player& player) { player.record["worldmap"] = mapOfOtherDevice; });
-    if (wasOnStandby) {
-      device->startStandby();
-      wait(100s, /*frame=*/1s);
-      device->endStandby();
-      wait(5s);
-    }
-
-    tapCell(cellBelowCastle);
-    // A resumed phone already knows that the cell is explored. Otherwise the tap costs a point at first.
-    const std::uint32_t usedPoints = wasOnStandby ? 0 : 1;
-    EXPECT_EQ(user().explorationPoints(), points - usedPoints);
-
-    // Later, the phone knows the explored cell in any case. If it had a boss, the next tap would start a
-    // fight.
-    wait(4s);
+    exploreCellOnOtherDevice();
+  }
+  void exploreCellOnOtherDevice() {
+    const core::Cell emptyCell{.state = core::Cell::STATE_DISCOVERED};
+    const std::uint32_t savedCell = core::CellWord::PackCellWithCoords(
+        emptyCell.storageValue(), cellBelowCastle.col, cellBelowCastle.row);
+    editPlayerOnServer(
+        [&](server::Player& player) { player.record["worldmap"] = Record::array({savedCell}); });
+  }
+  // A tap on a cell with a boss would start a fight.
+  void expectNoBossAfterTap() {
     tapCell(cellBelowCastle);
     wait(2s);
     EXPECT_FALSE(client->battles.running()) << "the cell should have no boss";
-    EXPECT_EQ(user().explorationPoints(), points) << "a point that was used should be returned";
-
-    client->frame.leaveScreen();  // closes the map
-    wait(2s);
   }
+};
+
+TEST_F(ExploredElsewhereTest, ResumedPhoneKnowsTheCellExploredOnAnotherDevice) {
+  device->startStandby();
+  wait(100s, /*frame=*/1s);
+  device->endStandby();
+  wait(5s);
+
+  tapCell(cellBelowCastle);
+  EXPECT_EQ(user().explorationPoints(), points) << "the cell is explored already";
+  wait(4s);
+  expectNoBossAfterTap();
+  EXPECT_EQ(user().explorationPoints(), points);
 }
 
-// Otherwise the next player in the queue would wait for an opponent who has left.
+TEST_F(ExploredElsewhereTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
+  tapCell(cellBelowCastle);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "the phone can't know yet that the cell is explored";
+
+  wait(4s);  // the phone reports the cell, and learns that it was explored before
+  expectNoBossAfterTap();
+  EXPECT_EQ(user().explorationPoints(), points) << "the used point should be returned";
+}
+
+// The server removes players who have left from the queue. Otherwise the next player would wait for them.
 TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   startGameOn("Linux");
   const std::string player = user().qvuid();
   client->matchmaking.search();
   ASSERT_TRUE(waitUntil([&] { return client->opponent_wait.running(); }));
 
-  device->client.reset();
-  device->application->network.finish(/*milliseconds=*/50);  // the program also sends its last requests
-  closeGame();
+  quitProgram();
   wait(100ms);
   EXPECT_FALSE(server->sessions.online(player)) << "the server should know that the player has left";
 }

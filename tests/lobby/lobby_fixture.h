@@ -313,6 +313,10 @@ struct LobbyFixture : testing::Test {
   bool waitForBattle(const Device& device) {
     return waitUntil([&] { return !lobbyIsShown(device); });
   }
+  // Waits until the server has answered all reports of the game, and the game's data are up to date.
+  bool waitForSync(const Device& device) {
+    return waitUntil([&] { return device.client->requests.trySync(); });
+  }
 
   // Returns the names of the analytics events that a device has reported, in order. Events with a category
   // are left out.
