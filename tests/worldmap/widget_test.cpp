@@ -112,15 +112,18 @@ struct MapView : OwnSettings, GuiFixture {
     tap(place);
     return reported;
   }
-  // Touches the first point, moves to the others, and releases the last one. Returns what the map has
-  // reported, as for a tap.
-  std::string reportOfDrag(const std::vector<Point>& way) {
-    reported.clear();
+  // Touches the first point, moves to the others, and releases the last one.
+  void drag(const std::vector<Point>& way) {
     application.stage.press(way.front());
     runFrame();
     for (const Point& point : way) movePointer(point);
     application.stage.release(way.back());
     runFrame();
+  }
+  // Also returns what the map has reported, as for a tap.
+  std::string reportOfDrag(const std::vector<Point>& way) {
+    reported.clear();
+    drag(way);
     return reported;
   }
   std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }
@@ -129,7 +132,8 @@ struct MapView : OwnSettings, GuiFixture {
   static constexpr core::OffsetCoord castle{32, 32};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
-  std::optional<Point> placeInTheMiddle;  // the place on the map that is in the middle of the display
+  // The place on the map that is in the middle of the display. The map sets it whenever it is moved.
+  std::optional<Point> placeInTheMiddle;
   std::shared_ptr<WorldMapWidget> widget;
   std::shared_ptr<WorldMap> map;
   std::string reported;
@@ -196,7 +200,7 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   putEncounter(33, 31, boss);
   const Point face = shownAt(33, 31) - Point{0, 85};
   const Point aboveTheBoss = shownAt(33, 31) - Point{0, 110};
-  EXPECT_EQ(reportOfTap(face), nothingToDo) << "the cell behind the boss is unexplored";
+  EXPECT_EQ(reportOfTap(face), nothingToDo) << "the cell behind the boss is in the fog";
 
   putEmptyCell(33, 30);
   EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the cell behind the boss is empty";
@@ -207,32 +211,27 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
 }
 
 // If the pointer ends 10 points or more from where it began, to the side or up and down, it was a drag. The
-// same is true if it has been more than 30 points away.
+// same is true if it has been more than 30 points away, or outside the window.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
-  const Point cell = shownAt(32, 31);
+  const Point cell = shownAt(32, 31), beyondTheEdge{-5, 300};
 
+  EXPECT_EQ(reportOfDrag({cell, beyondTheEdge, cell}), "");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{31, 0}, cell}), "");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{9, 9}}), "discover 32 31;");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{10, 0}}), "");
 }
 
-TEST_F(MapView, worldMapFollowsADrag) {
+TEST_F(MapView, worldMapFollowsADragUntilItLeavesTheWindow) {
   open();
   const Point start{100, 100}, way{200, 50};
+  drag({start, start + way});
+  const Point placeAfterTheDrag = *placeInTheMiddle;
+  EXPECT_EQ(placeAfterTheDrag, centerOf(castle) - way);
 
-  reportOfDrag({start, start + way});
-
-  EXPECT_EQ(*placeInTheMiddle, centerOf(castle) - way);
-}
-
-// The drag begins and ends in a cell where a tap would be reported.
-TEST_F(MapView, dragEndsWhenItLeavesTheWindow) {
-  open();
-  const Point unexploredCell = shownAt(32, 31), beyondTheEdge{-5, 300};
-
-  EXPECT_EQ(reportOfDrag({unexploredCell, beyondTheEdge, unexploredCell}), "");
-  EXPECT_EQ(*placeInTheMiddle, centerOf(castle)) << "the map shouldn't have moved";
+  const Point beyondTheEdge{-5, 300};
+  drag({start, beyondTheEdge, start + way});
+  EXPECT_EQ(*placeInTheMiddle, placeAfterTheDrag) << "the pointer returned, but the drag had ended";
 }
 
 TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
@@ -248,9 +247,9 @@ TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
 
 TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
   open(goblinAt(33, 32));
-  map->discoverTile(32, 31);
-  map->discoverTile(33, 31);
-  map->discoverTile(31, 32);
+  putEncounter(32, 31, boss);
+  putEncounter(33, 31, chest);
+  putEncounter(31, 32, mine);
   const std::vector<std::uint32_t> before = picture();
 
   application.window()->loseDevice();
@@ -258,8 +257,7 @@ TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
   EXPECT_TRUE(picture() == before);
 }
 
-// While the map is dragged, most of the previous picture is reused, and only the rest is drawn. Clouds and
-// the goblin move less often.
+// While the map is dragged, most of the previous picture is reused, and only the rest is drawn.
 TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   open(goblinAt(33, 32));  // beside the castle
   const auto dragTo = [&](Point point) {
@@ -273,9 +271,13 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   dragTo({393, 311});
   map->discoverTile(31, 32);  // changes the picture during the drag
   dragTo({390, 311});
+  // Long ways reveal new parts of the map at each edge.
   for (const Point farAway : {Point{150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}}) dragTo(farAway);
-  dragTo({420, 250});
-  for (int i = 0; i < 2; ++i) {  // finishes the current picture, and draws another one
+  dragTo({420, 250});  // shows the castle and the goblin again
+
+  // Clouds and the goblin only move with the next picture, which is drawn in steps. This finishes the picture
+  // that was begun during the drag, and draws another one.
+  for (int i = 0; i < 2; ++i) {
     advanceGameClock(1s);
     widget->update();
   }
@@ -298,13 +300,14 @@ TEST_F(MapView, closedMapIsDestroyed) {
 TEST_F(MapView, worldMapOpensWhereItWasClosed) {
   open();
   const Point start{100, 100}, way{200, 50};
-  reportOfDrag({start, start + way});
+  drag({start, start + way});
 
   close();
   open();
 
   EXPECT_EQ(*placeInTheMiddle, centerOf(castle) - way);
-  EXPECT_EQ(reportOfTap(shownAt(32, 31) + way), "discover 32 31;") << "this cell should still be shown there";
+  const Point movedCell = shownAt(32, 31) + way;
+  EXPECT_EQ(reportOfTap(movedCell), "discover 32 31;");
 }
 
 // What the player hasn't found for long becomes likelier. There are four chances: for nothing, a resource, a
@@ -406,17 +409,17 @@ TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
 }
 
 // Taps on marked cells are reported, which shows where these cells are on the display of 800 x 600 points.
-TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
+TEST_F(WarView, clanWarMapOnlyScrollsToCellsOutOfSight) {
   mark({8, 8});
   mark({0, 0});
 
   widget->reveal({7, 8});
-  const Point middle{400, 300};
+  const Point middle{400, 300};  // where (8, 8) is shown at first
   tap(middle);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8})) << "(7, 8) was visible, so the map shouldn't scroll";
 
   widget->reveal({0, 0});
-  // The map scrolls until the cell is at most 40% of the width and 32% of the height away from the middle.
+  // The map stops as soon as the cell is only 40% of the width and 32% of the height away from the middle.
   const Point revealedCell = middle - Point{0.4 * 800, 0.32 * 600};
   tap(revealedCell);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0}));

@@ -35,17 +35,23 @@ struct World : testing::Test {
     return {map.full_storage().begin(), map.full_storage().end()};
   }
   // Generates a map of which nothing has been explored.
-  void generateMap(std::uint32_t seed) { map.fillup(seed, {}, {}); }
+  void generateMap(std::uint32_t seed = 7) { map.fillup(seed, {}, {}); }
   // Explores the cell above the castle. Generates maps with other random numbers until `wanted` is found
   // there.
   void exploreAndFind(std::uint32_t wanted) {
     for (std::uint32_t seed = 1; seed < 200; ++seed) {
       rng = runtime::PRNG(seed);
-      generateMap(7);
+      generateMap();
       map.discoverTile(explored.col, explored.row);
       if (cellAt(explored).encounter == wanted) return;
     }
     FAIL() << "no seed leads to this encounter";
+  }
+  // Changes what exploreAndFind has found, as after a boss's defeat.
+  void useUpEncounter() {
+    Cell cell = cellAt(explored);
+    cell.content = usedUpEncounter;
+    map.upsertStorageCell(explored.col, explored.row, cell.storageValue());
   }
 
   // The numbers that stand for the states and contents of cells in stored maps
@@ -65,7 +71,7 @@ struct World : testing::Test {
 };
 
 TEST_F(World, sameSeedGeneratesTheSameMap) {
-  generateMap(7);
+  generateMap(/*seed=*/7);
 
   std::string bytes;
   for (const std::uint32_t cell : map.full_storage()) runtime::put(bytes, cell);
@@ -74,8 +80,8 @@ TEST_F(World, sameSeedGeneratesTheSameMap) {
       << "players would find other land, since only the cells that they have explored are stored";
 }
 
-TEST_F(World, eachLandFillsAQuarterOfTheMap) {
-  generateMap(7);
+TEST_F(World, eachLandFillsAboutAQuarterOfTheMap) {
+  generateMap();
 
   std::array<int, 4> cellsOfLands{};
   for (const std::uint32_t cell : map.full_storage()) {
@@ -83,11 +89,12 @@ TEST_F(World, eachLandFillsAQuarterOfTheMap) {
     ++cellsOfLands[land];
   }
   const int quarter = 64 * 64 / 4;
-  for (const int cells : cellsOfLands) EXPECT_NEAR(cells, quarter, 40);
+  const int tolerance = 40;  // the lands meet at the castle, which can't be exactly in the middle of 64 cells
+  for (const int cells : cellsOfLands) EXPECT_NEAR(cells, quarter, tolerance);
 }
 
 TEST_F(World, newMapIsOnlyOpenAroundTheCastle) {
-  generateMap(7);
+  generateMap();
 
   EXPECT_EQ(count(discoverable), 6) << "the castle's neighbors";
   EXPECT_EQ(count(misty), 12) << "the cells behind them";
@@ -112,7 +119,7 @@ struct StoredWorld : World {
   static std::uint32_t word(const Cell& cell, int x, int y) {
     return CellWord::PackCellWithCoords(cell.storageValue(), x, y);
   }
-  // Generates a map, and replaces the cells that the server has stored.
+  // Generates the same map as `generateMap()`, and replaces the cells that the server has stored.
   void generateMapWith(const std::vector<std::uint32_t>& words) {
     map.fillup(/*tile_seed=*/7, /*extra_chances=*/{}, words);
   }
@@ -134,7 +141,7 @@ TEST_F(StoredWorld, lastStoredWordOfACellReplacesTheGeneratedOne) {
 }
 
 TEST_F(StoredWorld, invalidStoredCellsAreIgnored) {
-  generateMap(7);
+  generateMap();
   const std::uint32_t generated = map.storageCell(7, 7);
 
   const struct {
@@ -253,7 +260,7 @@ TEST_F(World, changedCellKeepsItsSlotUntilItIsSent) {
   map.upsertStorageCell(explored.col, explored.row, cell);
   const std::uint32_t slotOfFirstChange = map.storageQueue()[0];
   const std::uint32_t firstNewSlot = numUsedSlots;
-  EXPECT_EQ(slotOfFirstChange, firstNewSlot) << "the next change after a request should get a new slot";
+  EXPECT_EQ(slotOfFirstChange, firstNewSlot) << "of each cell, the server uses the last slot";
 }
 
 TEST_F(World, explorationPointsAreSentOnlyOnce) {
@@ -266,12 +273,12 @@ TEST_F(World, explorationPointsAreSentOnlyOnce) {
 }
 
 TEST_F(World, discoveredBossIsReported) {
-  std::vector<Cell::Encounter> reported;
-  map.on_encounter_found = [&](Cell::Encounter encounter) { reported.push_back(encounter); };
+  std::uint32_t lastReported = nothing;
+  map.on_encounter_found = [&](Cell::Encounter encounter) { lastReported = encounter; };
 
   exploreAndFind(boss);
 
-  EXPECT_EQ(reported.back(), boss);
+  EXPECT_EQ(lastReported, boss);
 }
 
 TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
@@ -285,34 +292,34 @@ TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   EXPECT_EQ(stateAt(besideCastleAndExplored), discoverable);
 }
 
-// The boss is above the castle, and blocks the cell at its upper right.
+// Usually, discovering a cell opens all its neighbors.
 TEST_F(World, otherDiscoveriesDoNotOpenWhatABossBlocks) {
   exploreAndFind(boss);
-  const core::OffsetCoord belowTheBlockedCell{33, 32};
+  const core::OffsetCoord blocked = besideCastleAndExplored;
+  const core::OffsetCoord belowBlocked{33, 32};
 
-  EXPECT_TRUE(map.discoverTile(belowTheBlockedCell.col, belowTheBlockedCell.row));
+  EXPECT_TRUE(map.discoverTile(belowBlocked.col, belowBlocked.row));
 
-  EXPECT_NE(cellAt(belowTheBlockedCell).encounter, boss) << "another boss would block the cell, too";
-  EXPECT_EQ(stateAt(besideCastleAndExplored), locked);
+  EXPECT_NE(cellAt(belowBlocked).encounter, boss) << "another boss would block the cell, too";
+  EXPECT_EQ(stateAt(blocked), locked);
 }
 
 // The server stores encounters in numbered slots. The first one is 0.
 TEST_F(World, encounterHasASlotUntilItIsUsedUp) {
+  EXPECT_EQ(map.findEncounterCellIndex(1, 1), WorldMap::NO_SLOT) << "a new map has no encounters";
+
   exploreAndFind(boss);
   EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), 0u);
 
-  Cell withDeadBoss = cellAt(explored);
-  withDeadBoss.content = usedUpEncounter;
-  map.upsertStorageCell(explored.col, explored.row, withDeadBoss.storageValue());
+  useUpEncounter();
   EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), WorldMap::NO_SLOT);
 }
 
 TEST_F(World, defeatedBossCanBeResurrectedOnce) {
   exploreAndFind(boss);
   const Cell withLivingBoss = cellAt(explored);
-  Cell cell = withLivingBoss;
-  cell.content = usedUpEncounter;  // the boss is defeated
-  map.upsertStorageCell(explored.col, explored.row, cell.storageValue());
+  useUpEncounter();  // the boss is defeated
+  Cell cell = cellAt(explored);
   EXPECT_TRUE(cell.isDeadBoss());
 
   map.ressurectBoss(cell, explored.col, explored.row);  // also changes `cell`
@@ -322,7 +329,7 @@ TEST_F(World, defeatedBossCanBeResurrectedOnce) {
   EXPECT_EQ(cellAt(explored), cell);
   EXPECT_TRUE(map.ressurectionPointUsed());
   EXPECT_THROW(map.ressurectBoss(cell, explored.col, explored.row), runtime::AssertionError)
-      << "no second boss can be resurrected";
+      << "before the next request to the server, only one boss can be resurrected";
 }
 
 // New maps draw their tiles from a table with 200 entries for each land. These numbers mustn't change,
@@ -389,7 +396,8 @@ TEST_F(World, bossesGuardAllBossCardsAndNoOthers) {
   EXPECT_EQ(guardedCards, bossCards);
 }
 
-// Returns a map file of 16 by 16 cells. The land's first three tiles repeat, and a shield marks (15, 1).
+// Returns a map file of 16 by 16 cells. From left to right, the land's first three tiles repeat, and a shield
+// marks (15, 1).
 Record mapFile(const char* land) {
   constexpr int size = 16;
   constexpr int firstTile = 1, firstMark = 20;  // numbers by which the file refers to tiles and marks
@@ -409,14 +417,14 @@ Record mapFile(const char* land) {
           {"layers", {{{"data", terrain}}, {{"data", marks}}}}};
 }
 
-// In the file, the land's first three tiles repeat, and a shield marks (15, 1).
+// The file's first row contains the land's first three tiles again and again. A shield marks (15, 1).
 TEST_F(World, mapFileBecomesTheFieldOfAClanWar) {
   constexpr std::uint32_t sand = 0, snow = 3;
   constexpr std::uint32_t passable = 0, unpassable = 2;  // states of cells in clan wars
 
   map.fillupUsingMapFile(mapFile("sand"));
   EXPECT_EQ(map.size(), 16);
-  EXPECT_EQ(map.storageCell(16, 0), WorldMap::OUTSIDE);
+  EXPECT_EQ(map.storageCell(16, 0), WorldMap::OUTSIDE) << "the last column is 15";
   EXPECT_EQ(cellAt({0, 0}), (Cell{.setting_id = sand, .tile_id = 1, .state = passable}))
       << "the file's first sand tile is our tile 1, since tile 0 is only used beyond the map";
   EXPECT_EQ(cellAt({2, 0}), (Cell{.setting_id = sand, .tile_id = 3, .state = unpassable}))
@@ -428,14 +436,8 @@ TEST_F(World, mapFileBecomesTheFieldOfAClanWar) {
       << "only sand has an additional tile for the area beyond the map";
 }
 
-TEST_F(World, newMapHasNoEncounters) {
-  const WorldMap newMap(clock);
-
-  EXPECT_EQ(newMap.findEncounterCellIndex(1, 1), WorldMap::NO_SLOT);
-}
-
 TEST_F(World, brokenMapFileIsRejected) {
-  generateMap(7);
+  generateMap();
   const std::vector<std::uint32_t> before = allCells();
 
   // Each case replaces one value of a valid file.
