@@ -44,14 +44,15 @@ TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
     EXPECT_LE(width, maxSize);
     EXPECT_LE(height, maxSize);
 
-    const core::FrameLayout layout(atlas.layout, {width, height}, /*named=*/true);
+    const bool containsNames = true;  // of the frames, such as "f0.png"
+    const core::FrameLayout layout(atlas.layout, {width, height}, containsNames);
     EXPECT_EQ(layout.duration(), 1.5);
     for (int i = 0; i < 3; ++i) {
       SCOPED_TRACE("frame " + std::to_string(i) + " in an atlas of " + std::to_string(maxSize));
       EXPECT_EQ(layout.element("f" + std::to_string(i) + ".png"), i);
 
       // If the frames were shrunk to half their size, each pixel of the atlas would cover two of the frame.
-      const double shrunkFrameWidth = layout.fullSize().x;
+      const double shrunkFrameWidth = layout.fullSize().x;  // with the transparent edges
       const double pixelOfAtlas = frameWidth / shrunkFrameWidth;
       // Edges are rounded to whole pixels of the atlas, and the frame's size by half a pixel at most.
       const double edgeTolerance = 1.5 * pixelOfAtlas;

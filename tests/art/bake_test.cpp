@@ -100,7 +100,7 @@ TEST_F(Bake, pictureNameCanDifferFromItsDrawing) {
   EXPECT_EQ(pictures[0].drawing, "troll");
 }
 
-// Avatars are the pictures of the folder "default_avatars".
+// Players' avatars are the pictures of the folder "default_avatars". Their squares get a folder of their own.
 TEST_F(Bake, eachAvatarGetsASquareAndATriangularPicture) {
   const fs::path manifest = write("manifest",
                                   "[../default_avatars from players/heads]\n"
@@ -116,7 +116,6 @@ TEST_F(Bake, eachAvatarGetsASquareAndATriangularPicture) {
   EXPECT_EQ(square.source, "players/heads");
 }
 
-// The frames of the clip "fly" are found by this prefix, so the picture "flytrap" would be one of them.
 TEST_F(Bake, allFaultsOfTheManifestAreListedAtOnce) {
   const fs::path manifest = write("manifest",
                                   "[ui]\n"
@@ -124,15 +123,16 @@ TEST_F(Bake, allFaultsOfTheManifestAreListedAtOnce) {
                                   "8 svg star\n"
                                   "8x8 oil sun\n"
                                   "8x8 svg a-b\n"
-                                  "8x8 svg fly[0..3] flytrap\n");
+                                  "8x8 svg fly[0..3] flytrap\n");  // frames are found by their prefix "fly"
 
   EXPECT_THAT(errorOf([&] { readManifest(manifest); }),
               AllOf(HasSubstr("'8' is not a valid size"), HasSubstr("'oil' is an unknown way to draw"),
                     HasSubstr("'a-b' is not a valid name"), HasSubstr("coin: listed twice"),
-                    HasSubstr("flytrap: would play")));
+                    HasSubstr("flytrap: would play as a frame of the clip 'fly'")));
 }
 
-// The drawing uses a red box. The part itself has no colour.
+// The drawing uses a red box. The part itself has no colour. Its path is relative to the folder that contains
+// "parts", and not to the drawing.
 TEST_F(Bake, partsTakeTheColourOfTheDrawingThatUsesThem) {
   write("parts/box.svg", svg("<rect id='box' width='8' height='4' fill='currentColor'/>"));
   const fs::path redBox = write("icons/a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>"));
@@ -153,10 +153,11 @@ TEST_F(Bake, drawingsWithMissingPartsAreRejected) {
               AllOf(HasSubstr("'#sky'"), HasSubstr("box.svg#lid"), HasSubstr("missing.svg#box")));
 }
 
-// The drawing is in the folder "icons", which has parts of its own. The box exists, but above this folder.
+// A drawing can only use files of the nearest folder that contains "parts". Here, this is "icons", and the
+// box is above it.
 TEST_F(Bake, drawingsCannotUsePartsOutsideTheirFolder) {
   write("box.svg", svg("<rect id='box' width='8' height='4'/>"));
-  write("icons/parts/unused.svg", svg(""));
+  fs::create_directories(folder / "icons/parts");
   const fs::path icon = write("icons/a.svg", svg("<use href='../box.svg#box'/>"));
 
   EXPECT_THAT(errorOf([&] { Drawing drawing(icon); }), HasSubstr("'../box.svg#box' isn't found"));
@@ -265,7 +266,7 @@ TEST_F(Bake, allFaultsOfTheSoundRecipesAreListedAtOnce) {
 }
 
 TEST_F(Bake, soundWithoutLayersIsRejected) {
-  const fs::path recipes = write("silence", "hush 60\n");
+  const fs::path recipes = write("silence", "hush 60\n");  // takes 60 ms
   const SoundRecipe hush = readRecipes(recipes)[0];
 
   EXPECT_EQ(errorOf([&] { makeSound(hush); }), "hush: the sound is silent");
@@ -325,8 +326,7 @@ TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
   }
 }
 
-// One fault is reported for each line. A part's length is checked in the line that plays the part. Each note
-// takes one beat.
+// Each note takes one beat. A part's length is checked in the line that plays the part.
 TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
   const fs::path score = write("score",
                                "instrument lute 1:1:1\n"
@@ -337,7 +337,7 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
                                "part b\n"
                                "lute D4 D4 D4 D4\n"
                                "drum D2 D2 D2\n"  // three beats, which can't be repeated to fill four
-                               "play b c\n");     // part c is unknown, but b already has a fault
+                               "play b\n");
 
   EXPECT_THAT(errorOf([&] { readScore(score); }),
               AllOf(HasSubstr("line 4: 'H4' is not a valid note"),

@@ -168,10 +168,11 @@ TEST(Names, arrowsOfTheWorldMapExistForEachTeamAndDirection) {
   }
 }
 
+// A string is meant as a name if it is passed to a call such as `texture`, or if it resembles a name.
 TEST(Names, wrongNamesInCodeAreDetected) {
   EXPECT_EQ(faultIn(R"(show("card_corner_powrup"))"), "there is no such name")
       << "it resembles the name card_corner_powerup";
-  EXPECT_EQ(faultIn(R"(make(texture("flash")))"), "there is no such name");
+  EXPECT_EQ(faultIn(R"(make(texture("flash")))"), "there is no such name") << "it is passed to `texture`";
   EXPECT_EQ(faultIn(R"(texture("card_markers_" + skill))"), "there is no such name")
       << "no name begins with card_markers_";
   EXPECT_EQ(faultIn(R"(texture(id + "_skil"))"), "no name ends with it");

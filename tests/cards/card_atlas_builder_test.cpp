@@ -77,8 +77,10 @@ TEST(CardAtlasBuilder, atlasShowsPicturesAsInTheirContainer) {
 
   EXPECT_EQ(atlas->get("red")->width(), 2 * width + 1)
       << "the picture starts between two pixels and needs one more column";
-  const runtime::Picture::Pixel pixelInside = atlas->get("red")->picture()->pixel(11, 7);
-  const unsigned opacity = pixelInside >> 24;  // 0 to 255
+  const int lastFullColumn = 2 * width - 1;  // the additional column is only half covered
+  const int lastRow = 2 * height - 1;
+  const runtime::Picture::Pixel pixel = atlas->get("red")->picture()->pixel(lastFullColumn, lastRow);
+  const unsigned opacity = pixel >> 24;  // 0 to 255
   EXPECT_EQ(opacity, 128u) << "the picture should be half transparent, as in the container";
 }
 

@@ -132,10 +132,10 @@ TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
   const TexturePtr blue = textureOfColor(0xFF4080FF);
   drawLeftHalf(blue);  // its quad stays in `batch`
 
-  context.Clear();  // begins the next frame, in which the same quad is drawn twice
-  batch.drawTriangles();
+  context.Clear();        // begins the next frame
+  batch.drawTriangles();  // binds the blue texture
   const TexturePtr orange = textureOfColor(0xFFFF8040);
-  batch.drawTriangles();
+  batch.drawTriangles();  // has to bind the blue texture again
   context.Present();
 
   EXPECT_EQ(colorAt(5, 5), 0x4080FFu) << "the quad should still be blue";
@@ -224,17 +224,18 @@ TEST_F(Device, brokenPackedTexturesAreRejected) {
 
   // Offsets in the file. The width is stored as a power of two: 3 stands for 8 pixels.
   constexpr int version = 6, format = 12, width = 13, packedPixels = 20;
+  constexpr char unknownFormat = 6, compressedFormat = 2, cubeMap = '\x80';
   const struct {
     int offset;
     char value;
     const char* fault;
   } changes[] = {{version, 0, "unknown version"},
-                 {format, 6, "unknown format"},
+                 {format, unknownFormat, "unknown format"},
                  {width, 4, "more pixels than the file contains"},
                  {width, 2, "fewer pixels than the file contains"},
                  {width, 60, "too large"},
-                 {format, 2, "pixels that aren't compressed as the format says"},
-                 {format, '\x80', "a cube map with only one side"},
+                 {format, compressedFormat, "pixels that aren't compressed as the format says"},
+                 {format, cubeMap, "a cube map with only one side"},
                  {packedPixels, 9, "damaged pixels"}};
   for (const auto& [offset, value, fault] : changes) {
     std::string altered = good;
@@ -409,15 +410,17 @@ TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
   BufferBlockPtr empty = beginGroup(0, /*sizeOfGroup=*/300);
   const BufferBlockPtr second = addToGroupOf(empty, 100);
   const BufferBlockPtr third = addToGroupOf(empty, 200);
-  EXPECT_NE(second->first(), third->first()) << "the blocks shouldn't overlap";
+  EXPECT_EQ(second->first(), 0u);
+  EXPECT_EQ(third->first(), 100u) << "the blocks shouldn't overlap";
 
   empty.reset();
-  EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "the group should still be full";
+  EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "an empty block leaves no gap";
 }
 
-// Each triangle consists of three indices, to which the base vertex is added.
-TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnother) {
-  const BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
+// Each triangle consists of three indices, to which the base vertex is added. The buffer is kept for other
+// blocks when this one is destroyed.
+TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) {
+  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
   const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
   constexpr std::array<std::uint16_t, 9> threeTriangles{9, 9, 9, 0, 1, 2, 9, 9, 9};
 
@@ -429,16 +432,11 @@ TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnother) {
             "tri 1: 200, 201, 202\n");
   EXPECT_THROW(block->writeTriangles(0, threeTriangles), runtime::AssertionError)
       << "the block has room for only one more triangle";
-}
-
-TEST_F(BufferBlocks, trianglesAreErasedWithTheirBlock) {
-  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/1);
-  const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
-  block->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
 
   block.reset();
-
-  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/1), "tri 0: 0, 0, 0\n");
+  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
+            "tri 0: 0, 0, 0\n"
+            "tri 1: 0, 0, 0\n");
 }
 
 }  // namespace

@@ -114,13 +114,13 @@ TEST_F(AnimationTest, repeatedAnimationReturnsTheScaleOfItsKeys) {
 }
 
 // The hand begins at x = 0 and is at x = 6 after half a cycle. The foot makes the same movement, mirrored and
-// half a cycle later.
+// half a cycle later. The animation is repeated, so this is also true at its start.
 TEST_F(AnimationTest, footMirrorsTheHandHalfACycleLater) {
   const AnimTrackPtr foot = trackOf("foot", loadAnimation(swing));
 
   const Pose pose = playedPose(foot, /*time=*/0, CYCLIC);
 
-  EXPECT_THAT(pose.position, Near(-6, 0, 0));
+  EXPECT_THAT(pose.position, Near(-6, 0, 0)) << "half a cycle ago, the hand was at x = 6";
 }
 
 TEST_F(AnimationTest, animationTracksAreFoundByTheHashOfTheirNode) {
@@ -228,8 +228,8 @@ TEST_F(WavingFlagTest, vertexAnimationWithASingleFrameNeverChanges) {
   expectDrawn(/*frame=*/0, /*wayToNextFrame=*/0);
 }
 
-// While the flag waves, each vertex also contains its position in the next frame. So it is larger than a
-// vertex of the model.
+// While the flag waves, each vertex contains its position and normal twice: in the current and the next
+// frame. These normals are packed into four bytes.
 TEST_F(WavingFlagTest, animationThatDoesNotMoveTheFlagRemovesItsWaves) {
   const AnimationSetPtr onlyMovesHandAndFoot = loadAnimation(swing);
   const std::size_t position = 12, normal = 12, packedNormal = 4, textureCoordinates = 8;  // in bytes
@@ -265,8 +265,7 @@ TEST_F(AnimationTest, truncatedAnimationsAreRejected) {
   EXPECT_EQ(context.numResources(), 0u) << "rejected files should leave nothing in memory";
 }
 
-// Single values of a valid file are overwritten. It has the tracks "hand" and "foot". "ASSERT" is the error
-// of checks that have no text of their own.
+// Single values of a valid file are overwritten. It has the tracks "hand" and "foot".
 TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   const std::string good = *packAnimation(swing, model);
   const auto errorAfterChange = [&](std::size_t offset, const std::string& newBytes) {
@@ -275,22 +274,24 @@ TEST_F(AnimationTest, brokenAnimationsAreRejected) {
     return errorOfLoading(changed);
   };
 
-  // The file begins with numbers of four bytes each: its mark, a reserved number, the numbers of tracks and
-  // keys, the seconds between keys, the duration, and the hashes of both nodes.
+  // The file begins with numbers of four bytes each: its mark, a reserved number, the number of tracks, the
+  // number of keys, the seconds between keys, the duration, and the hashes of both nodes.
   const std::size_t fileMark = 0;
   const std::size_t secondsBetweenKeys = 4 * 4;
   const std::size_t handHash = 6 * 4;
   const std::size_t footHash = 7 * 4;
-  EXPECT_THAT(errorAfterChange(fileMark, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
+  EXPECT_THAT(errorAfterChange(fileMark, "x"), HasSubstr(assertionWithoutText)) << "the file's mark is wrong";
   EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"))
       << "all keys are at the same time";
-  EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr("ASSERT"))
+  EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr(assertionWithoutText))
       << "two tracks of one node";
 
-  // Each node's name is followed by a reserved number and its flags, which have four bytes each.
-  const std::size_t handFlags = good.find("hand") + 4 + 4;
-  const std::size_t endOfNames = good.find("foot") + 4 + 4 + 4;
-  EXPECT_THAT(errorAfterChange(handFlags, "\2"), HasSubstr("spline knot animation loading not implemented"));
+  // Each node's name is followed by a reserved number and its flags. All three have four bytes.
+  const std::size_t handFlags = good.find("hand") + 2 * 4;
+  const std::size_t endOfNames = good.find("foot") + 3 * 4;
+  const std::string splineKnots = "\2";  // the flag for keys that are the knots of a spline
+  EXPECT_THAT(errorAfterChange(handFlags, splineKnots),
+              HasSubstr("spline knot animation loading not implemented"));
 
   // Then follow the positions of the hand: one byte for their type, and one that says that they change. The
   // file lists the three different positions, and each key is the index of one of them.

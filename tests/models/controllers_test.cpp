@@ -77,14 +77,14 @@ TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheOthers) {
 
   playWalk(blending, firstChannel, /*startX=*/10);
   EXPECT_EQ(xAt(blending, 1), (10 + 1) + (1000 + 1));
+
+  blending.stopChannelPlayback(offsetChannel);
+  EXPECT_EQ(xAt(blending, 1), 10 + 1);
 }
 
 // Each walk moves along x by 1 per second, so the second one is always 10 ahead of the first.
 TEST_F(ControllersTest, secondAnimationReplacesTheFirstDuringTheBlendInterval) {
   playWalk(blending, firstChannel, /*startX=*/10);
-  playWalk(blending, offsetChannel, /*startX=*/1000);
-  blending.stopChannelPlayback(offsetChannel);  // so its offset of 1000 is no longer added
-
   playWalk(blending, secondChannel, /*startX=*/20);
   EXPECT_EQ(xAt(blending, 0), 20) << "without a blend interval, only the second animation should be used";
 
@@ -115,7 +115,8 @@ TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
   EXPECT_NEAR(xAt(crossfading, 7), 20 + 1, 1e-9);
 }
 
-// Each walk moves along x by 1 per second. The second one is stopped while it is crossfaded with the first.
+// Each walk moves along x by 1 per second. A crossfade takes 0.3 s, so the first walk is still fading out
+// when the second one is stopped and the third one starts.
 TEST_F(ControllersTest, stoppedAnimationIsNotCrossfadedWithTheNextOne) {
   playWalk(crossfading, firstChannel, /*startX=*/10, /*startTime=*/0);
   playWalk(crossfading, firstChannel, /*startX=*/20, /*startTime=*/6);
@@ -147,13 +148,14 @@ TEST_F(ControllersTest, animationChannelsContinueAfterAPause) {
 }
 
 // Each walk moves by 1 per second. Until the speed is doubled at 8 s, it has been played for 5 s.
-TEST_F(ControllersTest, speedChangeOnlyMakesTheBlendingControllerJump) {
+TEST_F(ControllersTest, speedChangeMakesOnlyTheBlendingControllerJump) {
   for (IMultichannelPlaybackController* controller : bothKinds) playWalkWithAPause(*controller);
 
   clock.setGametime(8);
   for (IMultichannelPlaybackController* controller : bothKinds) {
     controller->adjustChannelPlaybackSpeed(firstChannel, 2);
-    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError);
+    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError)
+        << "a speed has to be positive";
   }
 
   EXPECT_EQ(xAt(blending, 8), 2 * 5) << "the new speed also applies to the 5 s that were already played";
@@ -211,7 +213,7 @@ TEST_F(BoundTransformsTest, boundPositionMovesANodeWithoutAnAnimation) {
 
   Vector3 boundPosition{1, 0, 0};
   blending.bindExternalTransform(POSITION, &boundPosition);
-  EXPECT_FALSE(blending.canBeLinearInterpolated()) << "a bound value may change between two samples";
+  EXPECT_FALSE(blending.canBeLinearInterpolated()) << "a bound value may change at any time";
 
   boundPosition.x = 2;
   const Pose pose = poseAfter10s(blending);
@@ -226,7 +228,7 @@ TEST_F(BoundTransformsTest, boundOffsetsAdjustTheAnimation) {
   blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
   blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
   blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
-  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
+  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);  // replaces the sign of the animation's scale
 
   const Pose pose = poseAfter10s(blending);
   EXPECT_TRUE(pose.isMoved);
@@ -236,43 +238,42 @@ TEST_F(BoundTransformsTest, boundOffsetsAdjustTheAnimation) {
   EXPECT_EQ(pose.scaleSign, mirrored);
 }
 
-// After 10 s, the animation has moved the node to x = 10.
-TEST_F(BoundTransformsTest, boundOffsetRemovesABoundPosition) {
+// After 10 s, the animation has moved the node to x = 10, and doubled its width.
+TEST_F(BoundTransformsTest, boundValueAndBoundOffsetRemoveEachOther) {
   const Vector3 farAway{1000, 0, 0};
+  const Matrix4 fivefoldWidth = Matrix4().setIdentity().appendScale(5, 1, 1);
   playWalk(blending, firstChannel, /*startX=*/0);
+
   blending.bindExternalTransform(POSITION, &farAway);
   EXPECT_EQ(poseAfter10s(blending).position.x, 1000) << "a bound position replaces that of the animation";
 
   blending.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
   EXPECT_EQ(poseAfter10s(blending).position.x, 10 + 2) << "an offset is added to that of the animation";
-}
 
-// The animation doubles the node's width, and the offset triples the result.
-TEST_F(BoundTransformsTest, boundScaleReplacesTheAnimationsScaleAndItsOffset) {
-  playWalk(blending, firstChannel, /*startX=*/0);
   blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
-
-  blending.bindExternalTransform(SCALE, &tripleWidth);
-  EXPECT_EQ(poseAfter10s(blending).width(), 3);
+  blending.bindExternalTransform(SCALE, &fivefoldWidth);
+  EXPECT_EQ(poseAfter10s(blending).width(), 5)
+      << "neither doubled by the animation nor tripled by the offset";
 }
 
 // Only one of them can be bound at a time: a matrix for the whole pose, or values for its parts.
 TEST_F(BoundTransformsTest, boundMatrixAndBoundPartsRemoveEachOther) {
+  const Matrix4 wholePose = Matrix4().setIdentity();
   playWalk(blending, firstChannel, /*startX=*/0);
   blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
   blending.bindExternalTransform(SCALE, &tripleWidth);
   blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
 
-  blending.bindExternalTransform(WHOLE_TRANSFORM, &tripleWidth);
-  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, &tripleWidth);
+  blending.bindExternalTransform(WHOLE_TRANSFORM, &wholePose);
+  EXPECT_EQ(poseAfter10s(blending).wholeMatrix, &wholePose);
 
   blending.bindExternalTransform(POSITION, &twoAlongX);
   EXPECT_EQ(poseAfter10s(blending).wholeMatrix, nullptr) << "the position should remove the matrix";
-  EXPECT_TRUE(poseAfter10s(blending).isMoved);
+  EXPECT_EQ(poseAfter10s(blending).position, twoAlongX);
 
   blending.bindExternalTransform(POSITION, nullptr);
-  const bool isNothingBound = blending.canBeLinearInterpolated();
-  EXPECT_TRUE(isNothingBound) << "the matrix should have removed the rotation and the scale";
+  const bool isAnythingBound = !blending.canBeLinearInterpolated();  // bound values may change at any time
+  EXPECT_FALSE(isAnythingBound) << "the matrix should have removed the rotation and the scale";
 }
 
 TEST_F(BoundTransformsTest, controllerWithASingleChannelOnlyAcceptsPositionsAndRotations) {
@@ -281,7 +282,8 @@ TEST_F(BoundTransformsTest, controllerWithASingleChannelOnlyAcceptsPositionsAndR
   single.bindExternalTransform(POSITION_OFFSET, &twoAlongX);
   single.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
 
-  EXPECT_FALSE(single.canBeLinearInterpolated()) << "a bound value may change between two samples";
+  EXPECT_FALSE(single.canBeLinearInterpolated()) << "a bound value may change at any time";
+  EXPECT_THAT(poseAfter10s(single).rotation, SameRotation(quarterTurn));
   EXPECT_THAT(poseAfter10s(single).position, Near(10 + 2, 0, 0))
       << "unlike the blending controller, this one doesn't rotate positions";
   EXPECT_THROW(single.bindExternalTransform(SCALE, &tripleWidth), runtime::AssertionError);
@@ -361,11 +363,13 @@ TEST_F(NodeWithParentTest, nodeWithoutAnAnimationKeepsItsDefaultPosition) {
 TEST_F(NodeWithParentTest, animationMovesANodeRelativeToItsParent) {
   const Vector3 parentPosition{0, 1, 0};
   const Vector3 walked{1, 0, 0};
-  animateNode();
-  node.ctrl->bindExternalTransform(POSITION_OFFSET, &fiveAlongX);
 
-  EXPECT_EQ(positionAfter1s(), parentPosition + walked + fiveAlongX);
+  animateNode();
+  EXPECT_EQ(positionAfter1s(), parentPosition + walked);
   EXPECT_NEAR(width(), 2, 1e-9);
+
+  node.ctrl->bindExternalTransform(POSITION_OFFSET, &fiveAlongX);
+  EXPECT_EQ(positionAfter1s(), parentPosition + walked + fiveAlongX);
 }
 
 TEST_F(NodeWithParentTest, lockedPartsOfANodeKeepTheirDefault) {
@@ -380,15 +384,16 @@ TEST_F(NodeWithParentTest, lockedPartsOfANodeKeepTheirDefault) {
   EXPECT_NEAR(width(), 1, 1e-9) << "the animation shouldn't double the width";
 }
 
-// A node has its own coordinates. Its pivot is the point in them that is placed where its origin would be
-// otherwise.
-TEST_F(NodeWithParentTest, nodeIsPlacedByItsPivot) {
+// The pivot is the point of a node that is placed at its position. Without a pivot, this is the node's
+// origin.
+TEST_F(NodeWithParentTest, animatedNodeIsPlacedByItsPivot) {
+  const Vector3 pivot{0, 0, 3};
   animateNode();
-  node.lock_pos_anim = true;  // so that the node would be at its default position without a pivot
+  const Vector3 positionWithoutPivot = positionAfter1s();
 
-  node.pivot_pos = {0, 0, 3};
+  node.pivot_pos = pivot;
 
-  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3));
+  EXPECT_THAT(positionAfter1s(), NearTo(positionWithoutPivot - pivot, 1e-6));
 }
 
 TEST_F(NodeWithParentTest, fixatedNodeStaysWhereItIs) {

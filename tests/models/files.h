@@ -16,6 +16,7 @@ namespace models {
 // but hasn't been loaded.
 struct FileTest : testing::Test {
   using File = AssetCache::File;
+  static constexpr const char* assertionWithoutText = "ASSERT";  // the error of a check that has no text
 
   static File fileWith(std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); }
   static pugi::xml_document parseXml(const std::string& text) {

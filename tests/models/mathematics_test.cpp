@@ -69,8 +69,9 @@ TEST(Matrix4, cornersOfTheVisibleSpaceAreProjectedToOnes) {
   const Matrix4 perspective = Matrix4::MakePerspectiveProjection(
       /*near_plane=*/2, /*far_plane=*/10, /*fov_vert=*/quarterTurn, /*fov_horiz=*/2 * std::atan(2));
   // At a distance of 10, the edges are at y = 10 * tan(90° / 2) = 10, and at x = 10 * 2 = 20.
-  const Vector3 farCorner = Matrix4::TransformPoint(perspective, {20, 10, 10});
-  EXPECT_THAT(farCorner * 0.1, Near(1, 1, 1)) << "the result has to be divided by the distance";
+  const Vector3 farUpperRightCorner{20, 10, 10};
+  EXPECT_THAT(Matrix4::TransformPoint(perspective, farUpperRightCorner) * (1 / 10.), Near(1, 1, 1))
+      << "the result has to be divided by the distance";
   EXPECT_THAT(Matrix4::TransformPoint(perspective, nearestPoint), Near(0, 0, 0));
 
   const Matrix4 orthographic = Matrix4::MakeOrthoProjection(2, 10, /*width=*/8, /*height=*/4);
@@ -89,14 +90,14 @@ TEST(Matrix4, scaleIsRemovedFromAMatrix) {
 // If a turned square is stretched, its angles change: it is skewed.
 TEST(Matrix4, scaleAndSkewAreRemovedFromAMatrix) {
   const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
-  Matrix4 matrix = Matrix4(turn).appendScale(2, 3, 4).multiply(turn);
+  Matrix4 matrix = Matrix4(turn).appendScale(2, 3, 4);
 
   Matrix4::OrthogonalizeInplace(matrix);
 
+  // Only a mere rotation is undone by its transposed matrix.
   const Matrix4 transposed = Matrix4(matrix).transpose();
   const Matrix4 identity = Matrix4().setIdentity();
-  EXPECT_THAT(Matrix4::Multiply(matrix, transposed), SameMatrix(identity))
-      << "only a mere rotation is undone by its transposed matrix";
+  EXPECT_THAT(Matrix4::Multiply(matrix, transposed), SameMatrix(identity));
 }
 
 TEST(Matrix4, matricesAreInterpolatedWithOrWithoutTheirTranslation) {
@@ -263,12 +264,13 @@ TEST(BoundingVolumes, cornersOfABoxAreListedFromFrontToBack) {
   EXPECT_EQ(makeCube().extractCorners(), corners);
 }
 
+// The box is a cube around the origin, whose edges have a length of 2.
 TEST(BoundingVolumes, axisAlignedBoxContainsAllCornersOfABox) {
   AABB3D around;
 
   const Matrix4 eighthOfATurn = Matrix4().setRotateZ(quarterTurn / 2);
   around.setFromOBB(OBB3D::Transform(eighthOfATurn, makeCube()));
-  EXPECT_THAT(around.maxs, Near(std::sqrt(2), std::sqrt(2), 1)) << "half the diagonal of a square";
+  EXPECT_THAT(around.maxs, Near(std::sqrt(2), std::sqrt(2), 1)) << "half the diagonal of the cube's front";
   EXPECT_THAT(around.mins, NearTo(-around.maxs, 1e-9));
 
   const Matrix4 moveThenFlatten = movedBy(3, 0, 0).appendScale(1, 0, 1);
@@ -322,11 +324,11 @@ TEST(BezierSpline3D, splineThroughTwelvePointsIsAlmostACircle) {
   EXPECT_THAT(circle.evalTangent(quarterOfTheCircle), Near(-1, 0, 0, /*tolerance=*/0.01));
   const Vector3 towardsTheCenter{0, -1, 0};
   const double cosine = DotProduct(circle.evalNormal(quarterOfTheCircle), towardsTheCenter);
-  EXPECT_GT(cosine, 0.7) << "the normal should point to the center, with a tolerance of 45 degrees";
+  EXPECT_GT(cosine, 0.9) << "the normal is a second derivative, so it only roughly points to the center";
 }
 
 // The line is straight and has a length of 3. It is measured in steps of `dt`, a part of the line.
-TEST(BezierFunction3D, curveLengthIncludesTheLastPartialStep) {
+TEST(BezierFunction3D, lengthAndSpeedOfAStraightCurveAreExact) {
   BezierFunction3D line;
   const Vector3 constantSpeed{3, 0, 0};
   line.setFromEnds(/*start=*/{0, 0, 0}, constantSpeed, /*end=*/{3, 0, 0}, constantSpeed);

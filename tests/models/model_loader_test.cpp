@@ -71,7 +71,8 @@ struct Leaf {
 // mirrored along all axes.
 std::string leafModel(const Leaf& leaf) {
   constexpr std::uint32_t noEarlierMesh = -1;  // otherwise, the mesh could show an earlier one's triangles
-  constexpr std::uint32_t vertexSize = 16, unusedBytes = 2;
+  constexpr std::uint32_t vertexSize = 3 * 4 + 4;  // three coordinates and a colour
+  constexpr std::uint32_t unusedBytes = 2;
 
   const std::string triangles = element(
       FACECHUNK, {integer(TYPE, 0), integer(MATERIALINDEX, 0), integer(NUMINDICES, 3),
@@ -85,7 +86,7 @@ std::string leafModel(const Leaf& leaf) {
   const auto radius = static_cast<float>(leaf.sphere.radius);
   const std::string sphere =
       element(BOUNDINGSPHERE, {vector(CENTER, leaf.sphere.center), decimals(RADIUS, {radius})});
-  const std::string box = element(AABB, {decimals(AABBMINS, {-1, 0, 0}), decimals(AABBMAXS, {1, 0, 0})});
+  const std::string box = element(AABB, {decimals(AABBMINS, {0, 0, 0}), decimals(AABBMAXS, {2, 0, 0})});
   const std::string mesh =
       element(MESH,
               {text(NAME, "leaf"), integer(HASH, leaf.hash), integer(ID, 0), integer(OFFSET, unusedBytes),
@@ -121,6 +122,7 @@ std::string leafModel(const Leaf& leaf) {
 
 // This file is written byte by byte: the loader and pack_model share their tables, so a mistake there would
 // go unnoticed in the other tests. The mesh "leaf" is a single triangle, with the corners x = 0, 1 and 2.
+// When it is placed, its width is doubled, and it is mirrored along all axes. Its material is green.
 TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   const file::Leaf leaf{
       .hash = 77, .position = {1, 2, 3}, .sphere = {.radius = 4, .center = {0, 0, 5}}, .glossiness = 40};
@@ -131,7 +133,7 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   const TriMesh3D& mesh = *model->mesh("leaf");
   EXPECT_EQ(mesh.name_hash, leaf.hash);
   EXPECT_EQ(mesh.bs_os, leaf.sphere);
-  EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{1, 0, 0})) << "a corner of the bounding box";
+  EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{2, 0, 0})) << "a corner of the bounding box";
 
   EXPECT_EQ(mesh.default_xform.pos, leaf.position);
   const Vector3 point{1, 1, 0};
@@ -139,7 +141,8 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, point),
               NearTo(leaf.position + withDoubleWidthAndMirrored, 1e-6));
 
-  const std::size_t vertexSize = 16, indexSize = 2;
+  const std::size_t vertexSize = 3 * 4 + 4;  // three coordinates and a colour
+  const std::size_t indexSize = 2;
   const auto xOfSecondVertex = readValue<float>(*mesh.vbuff, /*offset=*/vertexSize);
   EXPECT_EQ(xOfSecondVertex, 1);
   ASSERT_EQ(mesh.chunks->size(), 1u);
@@ -190,13 +193,13 @@ TEST_F(CubesTest, meshesOfAModelShareTheirBuffers) {
   EXPECT_EQ(indicesOf(copyOfTwoCubes, 1), lastIndices);
 }
 
-// A cube is at (1, 0, 0). Its child, two more cubes, is placed 1 above it. The copy is a child of these two,
-// without an offset. All edges have a length of 1.
+// A cube is at (1, 0, 0). Its child, two more cubes in the same place, is 1 above it. The copy is a child of
+// these two, without an offset. All edges have a length of 1.
 TEST_F(CubesTest, meshesArePlacedRelativeToTheirParents) {
   model->update(0);
 
   EXPECT_EQ(twoCubes.aabb_ws().maxs, (Vector3{1 + 0.5, 1 + 0.5, 0.5}))
-      << "a corner of the cubes around (1, 1, 0)";
+      << "half an edge from (1, 1, 0), the center of both cubes";
   EXPECT_THAT(copyOfTwoCubes.tm.extractTranslation(), Near(1, 1, 0));
 }
 
@@ -208,7 +211,7 @@ TEST_F(ModelLoaderTest, verticesOfAMeshFollowThoseOfThePreviousMesh) {
 
   const auto vertices = sheets->mesh("b")->vbuff;
   ASSERT_EQ(vertices->elementsNumber(), 100u + 50u);
-  const std::size_t vertexSize = 32;
+  const std::size_t vertexSize = 4 * (3 + 3 + 2);  // position, normal and texture coordinates
   const auto xOfFirstVertexOfB = readValue<float>(*vertices, /*offset=*/100 * vertexSize);
   EXPECT_EQ(xOfFirstVertexOfB, 7);
 }
@@ -316,7 +319,7 @@ struct Technique : IRenderEffectSelector {
 };
 
 // The property "shader" names a rendering technique. Here, the technique "gold" is registered twice, and the
-// second one counts.
+// second one counts. Loading the same file again returns a copy of the first model.
 TEST_F(ModelLoaderTest, propertiesOfAMeshChooseItsTechnique) {
   const auto newTechnique = std::make_shared<Technique>();
   cache.techniques.Register("gold", std::make_shared<Technique>());
@@ -387,7 +390,8 @@ TEST_F(MaterialsTest, glossinessIsUsedUnlessTheSpecularPowerIsZero) {
   EXPECT_EQ(materials[1]->params.specular_power, 0);
 }
 
-// The matrix transforms the texture's coordinates u and v. Its first column computes u: 2u + 0v + 0.5.
+// The matrix transforms the texture's coordinates u and v. The file lists it column by column. The first one
+// computes u: 2u + 0v + 0.5. Its third number isn't needed, since there is no third coordinate.
 TEST_F(MaterialsTest, materialIsLoadedWithoutItsMissingTexture) {
   const auto materials = loadMaterials(R"(<MATERIAL>
       <SAMPLER TYPE="NORMAL" FILENAME="missing.texture" MAPCHANNEL="-1">
@@ -410,7 +414,6 @@ TEST_F(MaterialsTest, submaterialBelongsToItsMaterial) {
   EXPECT_EQ(part.parent, materials[0].get());
 }
 
-// "ASSERT" is the error of checks that have no text of their own.
 struct BrokenModelsTest : ModelLoaderTest {
   struct Case {
     const char* fault;
@@ -428,18 +431,19 @@ struct BrokenModelsTest : ModelLoaderTest {
   }
 };
 
+// OFFSET is where the knots of a spline begin in the file.
 TEST_F(BrokenModelsTest, modelWithWrongNodesIsRejected) {
   expectErrors({
       {"an empty file", "<MODEL/>", "no model"},
       {"a model in another one", rigidModel("<RIGIDMODEL/>"), "two models"},
       {"an unknown parent", rigidModel(mesh("NAME='a' PARENT='b'")), "cannot find parent node b for mesh a"},
-      {"a dummy as the parent of another one", rigidModel("<DUMMY NAME='a'/><DUMMY NAME='b' PARENT='a'/>"),
-       "cannot find parent node a for dummy b"},
+      {"a parent that is neither a bone nor a mesh",
+       rigidModel("<DUMMY NAME='a'/><DUMMY NAME='b' PARENT='a'/>"), "cannot find parent node a for dummy b"},
       {"two meshes of the same name", rigidModel(mesh("NAME='a'") + mesh("NAME='a'")),
        "two meshes with the same name found: a"},
-      {"a bone outside a skinned model", rigidModel("<BONE/>"), "ASSERT"},
-      {"triangles outside a mesh", rigidModel("<FACECHUNK/>"), "ASSERT"},
-      {"a single knot", rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},
+      {"a bone outside a skinned model", rigidModel("<BONE/>"), assertionWithoutText},
+      {"triangles outside a mesh", rigidModel("<FACECHUNK/>"), assertionWithoutText},
+      {"a single knot", rigidModel("<SPLINE KNOTS='0 0 0'/>"), assertionWithoutText},
       {"a spline whose knots don't follow it in the file",
        rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "a spline's knots don't follow it"},
       {"a property that is defined twice",
@@ -449,7 +453,7 @@ TEST_F(BrokenModelsTest, modelWithWrongNodesIsRejected) {
 }
 
 // A mesh is a cube of 24 vertices and 36 indices. OFFSET is where its vertices or indices begin, after the
-// elements of the file.
+// elements of the file. All meshes together can't take more bytes than the file contains.
 TEST_F(BrokenModelsTest, modelWithWrongVerticesOrIndicesIsRejected) {
   expectErrors({
       {"a wrong size of vertices", rigidModel(mesh("VERTEXSIZE='31'")),
@@ -463,7 +467,7 @@ TEST_F(BrokenModelsTest, modelWithWrongVerticesOrIndicesIsRejected) {
       {"vertices after the end of the file", rigidModel(mesh("NUMVERTICES='100000000'")), "outside its file"},
       {"indices after the end of the file", rigidModel(mesh("", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
        "outside its file"},
-      {"two meshes with the same vertices in the file",
+      {"two meshes that take the same vertices, and so too many bytes",
        rigidModel(mesh("NAME='a'") + mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "")), "outside its file"},
   });
 }
@@ -486,7 +490,7 @@ TEST_F(BrokenModelsTest, unknownMaterialsAreRejected) {
        "unknown material property: 7"},
       {"an unknown kind of texture", rigidModel("<MATERIAL><SAMPLER TYPE='7'/></MATERIAL>"),
        "unknown sampler type: 7"},
-      {"an unknown type of material", rigidModel("<MATERIAL TYPE='Other'/>"), "ASSERT"},
+      {"an unknown type of material", rigidModel("<MATERIAL TYPE='Other'/>"), assertionWithoutText},
   });
 }
 

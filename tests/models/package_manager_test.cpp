@@ -62,6 +62,12 @@ struct PackageManagerTest : testing::Test {
   PackageManager::ResultCallback noteResult(const std::string& name) {
     return [this, name](bool success) { results.push_back(name + (success ? ": loaded" : ": failed")); };
   }
+  // Loads a package that isn't downloaded. This is done before the call returns.
+  static void loadLocalPackage(PackageManager& packages, const std::string& name) {
+    bool isLoaded = false;
+    packages.Require({name}, [&](bool success) { isLoaded = success; });
+    EXPECT_TRUE(isLoaded) << name;
+  }
   // Waits for this number of callbacks that `noteResult` has created, and returns their results.
   std::vector<std::string> awaitResults(std::size_t count) {
     for (int i = 0; i < 500 && results.size() < count; ++i) {
@@ -103,7 +109,7 @@ TEST_F(PackageManagerTest, filesOfLoadedArchivesAreFoundByName) {
   const std::string archive = zipArchive({{"texts/short.txt", "first"}, {"../long.txt", longText}});
   PackageManager packages(application, {{"texts", {Bytes{archive}}}});
 
-  packages.Require({"texts"}, noteResult("texts"));
+  loadLocalPackage(packages, "texts");
 
   const Files& files = packages.BinaryFileList("texts");
   EXPECT_THAT(files, ElementsAre(Key("../long.txt"), Key("texts/short.txt")))
@@ -114,11 +120,11 @@ TEST_F(PackageManagerTest, filesOfLoadedArchivesAreFoundByName) {
   EXPECT_THROW(packages.picture("texts", "../long.txt"), std::runtime_error) << "the file isn't a picture";
 }
 
-TEST_F(PackageManagerTest, onlyLoadedArchivesHaveAListOfFiles) {
+TEST_F(PackageManagerTest, packageWithoutALoadedArchiveHasNoListOfFiles) {
   const std::string archive = zipArchive({{"a", ""}});
   PackageManager packages(application, {{"unloaded", {Bytes{archive}}}, {"without archive", {Makers()}}});
 
-  packages.Require({"without archive"}, noteResult("request"));
+  loadLocalPackage(packages, "without archive");
 
   EXPECT_THROW(packages.BinaryFileList("without archive"), runtime::AssertionError);
   EXPECT_THROW(packages.BinaryFileList("unloaded"), runtime::AssertionError);
@@ -134,8 +140,8 @@ TEST_F(PackageManagerTest, pictureOfAPackageIsCreatedOnlyOnce) {
   };
   PackageManager packages(application, {{"drawn", {Makers{{"sun", createSun}}}}});
 
-  packages.Require({"drawn"}, noteResult("first"));
-  packages.Require({"drawn"}, noteResult("second"));
+  loadLocalPackage(packages, "drawn");
+  loadLocalPackage(packages, "drawn");
 
   const runtime::PicturePtr sun = packages.picture("drawn", "sun");
   EXPECT_EQ(sun->width(), 3);
@@ -144,8 +150,8 @@ TEST_F(PackageManagerTest, pictureOfAPackageIsCreatedOnlyOnce) {
   EXPECT_EQ(createdPictures, 1);
 }
 
-// Returns a sound file with one second of silence.
-std::string silence() {
+// Returns a sound file.
+std::string oneSecondOfSilence() {
   const std::uint32_t size = 44100 * 2;  // 44,100 samples of two bytes
   std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
                     std::string("\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0", 16) + "data";
@@ -153,19 +159,26 @@ std::string silence() {
   return wav + std::string(size, '\0');
 }
 
+// Returns the picture as a PNG file.
+std::string pngFile(const runtime::Picture& picture) {
+  const auto file = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
+  picture.save(file);
+  const std::string png = runtime::readFile(file);
+  std::filesystem::remove(file);
+  return png;
+}
+
 TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
-  const auto png = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
   const std::uint32_t blue = 0xFF112233;
-  runtime::Picture(/*width=*/5, /*height=*/2, blue).save(png);
-  const std::string both = zipArchive({{"sun.png", runtime::readFile(png)}, {"ring.wav", silence()}});
-  std::filesystem::remove(png);
-  PackageManager packages(application, {{"both", {Bytes{both}}}});
+  const runtime::Picture sky(/*width=*/5, /*height=*/2, blue);
+  const std::string archive = zipArchive({{"sky.png", pngFile(sky)}, {"rest.wav", oneSecondOfSilence()}});
+  PackageManager packages(application, {{"both", {Bytes{archive}}}});
 
-  packages.Require({"both"}, noteResult("both"));
+  loadLocalPackage(packages, "both");
 
-  EXPECT_EQ(packages.symbol("both", "sun.png"), nullptr) << "archives contain no symbols";
-  EXPECT_EQ(packages.picture("both", "sun.png")->pixel(4, 1), blue);
-  EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
+  EXPECT_EQ(packages.picture("both", "sky.png")->pixel(4, 1), blue);
+  EXPECT_NEAR(packages.sound("both", "rest.wav")->seconds(), 1, 1e-3);
+  EXPECT_EQ(packages.symbol("both", "sky.png"), nullptr) << "it is a picture";
 }
 
 // Package "a" needs three others. The server answers each request with an archive of a single file, which is
@@ -247,19 +260,15 @@ TEST_F(PackageManagerTest, failedRequestIsReportedOnlyOnce) {
 }
 
 TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
-  PackageManager packages(application, {{"late", {Address{"404-twice"}}}}, server.url(""));
+  PackageManager packages(application, {{"late", {Address{"404-twice"}}}, {"lost", {Address{"always-404"}}}},
+                          server.url(""));
 
   packages.Require({"late"}, noteResult("late"));
-
   EXPECT_THAT(awaitResults(1), ElementsAre("late: loaded"));
   EXPECT_EQ(requests, 3);
-}
 
-TEST_F(PackageManagerTest, packageDownloadFailsAfterThreeTries) {
-  PackageManager packages(application, {{"lost", {Address{"always-404"}}}}, server.url(""));
-
+  requests = 0;
   packages.Require({"lost"}, noteResult("lost"));
-
   EXPECT_THAT(awaitResults(1), ElementsAre("lost: failed"));
   EXPECT_EQ(requests, 3);
   EXPECT_THAT(log, HasSubstr("package lost: status 404"));

@@ -46,6 +46,13 @@ struct KnightTest : SampleTest {
   std::shared_ptr<SkinnedModel3D> knight = loadSample<SkinnedModel3D>("knight");
   Vector3 bonePosition(const std::string& name) const { return positionOf(knight->bone(name)); }
 
+  // Plays an animation on a channel. Bones that it doesn't move keep their other animations.
+  void play(SkinnedModel3D& model, const std::string& animation, unsigned playbackType, int channel) {
+    model.allNodes.bindAnimation(*loadAnimation(animation), AnimationQuality::MAX,
+                                 AnimationController::AUTOCROSSFADE, /*reset_unaffected=*/false, channel);
+    model.allNodes.startPlayback(playbackType, /*start_time=*/{}, channel);
+  }
+
   // A vertex of the skin, as the model's buffer contains it. Two bones move it. `weight` is that of the first
   // one, from 0 to 1. Bones are given by their places in the `bonegroup` of the vertex's chunk.
   struct SkinVertex {
@@ -103,7 +110,7 @@ double longestStretch(const std::vector<Vector3>& before, const std::vector<Vect
   return longest;
 }
 
-// The animation takes 1.1 s, and the ground is at y = 0.
+// The knight is 2 high, and the ground is at y = 0. The animation takes 1.1 s.
 TEST_F(KnightTest, knightModelWalksOnTheGroundWithoutTearing) {
   knight->update(0);
   const std::vector<Vector3> standing = skinCorners();
@@ -134,19 +141,14 @@ TEST_F(KnightTest, knightModelWalksWithAlternatingFeet) {
 }
 
 // Two knights walk. One of them also greets for 2 s, with the sword in its raised left hand: that animation
-// is played on the third channel, which is added to the others.
+// is played on the third channel, which is added to the others. The knights are 2 high, and the sword's tip
+// is 0.95 from the hand.
 TEST_F(KnightTest, knightModelGreetsWhileItWalks) {
   const auto onlyWalking = loadSample<SkinnedModel3D>("knight");
-  for (const auto& model : {knight, onlyWalking}) {
-    model->allNodes.bindAnimation(*loadAnimation("knight_walk"), AnimationQuality::MAX,
-                                  AnimationController::AUTOCROSSFADE);
-    model->allNodes.startPlayback(core::Playback::CYCLIC);
-  }
-  const int addedChannel = 2;  // the first one is 0
-  knight->allNodes.bindAnimation(*loadAnimation("knight+greet"), AnimationQuality::MAX,
-                                 AnimationController::AUTOCROSSFADE, /*reset_unaffected=*/false,
-                                 addedChannel);
-  knight->allNodes.startPlayback(core::Playback::NORMAL, {}, addedChannel);
+  const int firstChannel = 0, addedChannel = 2;
+  play(*knight, "knight_walk", core::Playback::CYCLIC, firstChannel);
+  play(*onlyWalking, "knight_walk", core::Playback::CYCLIC, firstChannel);
+  play(*knight, "knight+greet", core::Playback::NORMAL, addedChannel);
   const auto updateBoth = [&](double time) {
     knight->update(time);
     onlyWalking->update(time);
@@ -189,8 +191,9 @@ struct ChestTest : SampleTest {
 };
 
 // The chest is 0.47 high without its lid, which is 0.6 deep. An upright lid has its front edge at y = 1.07.
+// The animation opens the lid within 1 s.
 TEST_F(ChestTest, chestModelOpensItsLid) {
-  const Vector3 backEdge{0, 0.47, -0.31};
+  const Vector3 backEdge{0, 0.47, -0.31};  // the chest is 0.62 deep, with its middle at z = 0
 
   chest->update(0);
   const Vector3 closed = backEdge + Vector3{0, 0, lidDepth};
@@ -200,12 +203,11 @@ TEST_F(ChestTest, chestModelOpensItsLid) {
   EXPECT_GT(frontEdge("lid").y, 1) << "the lid should be almost upright";
 }
 
-// Without its lid, the small chest is 0.26 high.
-TEST_F(ChestTest, smallChestModelIsOpenAtFirst) {
-  chest->update(0);
+TEST_F(ChestTest, smallChestModelSharesTheLidAndIsOpenAtFirst) {
+  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff);
 
-  EXPECT_GT(frontEdge("small_lid").y, 0.26 + 0.24);
-  EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff) << "both lids share their vertices";
+  chest->update(0);
+  EXPECT_GT(frontEdge("small_lid").y, 0.5) << "if the lid were closed, its front edge would be at y = 0.26";
 }
 
 // The coin's file names the rendering technique "glow". The spline "coin_way" is the coin's way into the
