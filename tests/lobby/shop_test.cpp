@@ -3,6 +3,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 #include "platform/local_extension.h"
@@ -32,9 +33,19 @@ struct ShopPlay : LobbyFixture {
     device.client->navigator.showBank(device.client->completion(onClose), {});
     wait(1s);
   }
+  void openSecondPageOfBank(Device& device) {
+    // The bar below the offers has a mark for each page.
+    const Screen_Bank& bank = device.client->screens.get<Screen_Bank>();
+    const runtime::Rectangle marks = bank.displayObject("wg_navigation_bar").globalBounds();
+    tap(device, runtime::Point{marks.x + 0.9 * marks.width, marks.center().y});
+  }
   void openShop(Device& device, ShopItemType category, const std::function<void()>& onClose = doNothing) {
     device.client->navigator.showShop(category, device.client->completion(onClose));
     wait(1s);
+  }
+  // Buys the first item of the page that the shop shows.
+  void buyFirstItem(Device& device) {
+    tap(device, device.client->screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
   }
   // Taps the button with this price. The store then asks the player to confirm the payment.
   void startPayment(Device& device, const std::string& price) {
@@ -48,6 +59,24 @@ struct ShopPlay : LobbyFixture {
     tap(device, "BUY");
   }
   static bool gameIgnoresTaps(const Device& device) { return device.application->stage.isInputBlocked(); }
+
+  // From now on, `connection` can be interrupted.
+  void useUnreliableConnection() {
+    connection = std::make_unique<Connection>(port.number);
+    restartServer();  // tells devices to connect to the address of `connection`
+  }
+  // As soon as a player has paid on Steam, the server stops answering for a second.
+  void pauseServerAfterPayments(const Device& device) {
+    auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
+    const auto openStore = steam.answerStoreCall;
+    steam.answerStoreCall = [this, openStore](auto& name, auto& arguments, auto& answer) {
+      const auto onPaid = [this, answer](const std::string* receipt) {
+        pauseServer(1s);
+        answer(receipt);
+      };
+      return openStore(name, arguments, onPaid);
+    };
+  }
 
   // Free emeralds were won or received as gifts; the others were bought.
   std::uint32_t freeEmeraldsOnServer(const Device& device) const {
@@ -73,25 +102,21 @@ TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
   startPayment(device, "0.99 $");  // fails if the store doesn't open again
 }
 
-// The package for $9.99 is on the bank's second page. It contains 500 emeralds, 30% more for free, and a
-// gift.
+// The package for $9.99 contains 500 emeralds, 30% more for free, and a gift. One dialog shows the emeralds,
+// and the next one the gift.
 TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
-  constexpr std::uint32_t emeraldsInPackage = 500 + 500 * 30 / 100;
+  constexpr std::uint32_t emeraldsInPackage = 500 + 150;
   Device& device = logIn();
-  bool isBankLeft = false;
-  openBank(device, [&] { isBankLeft = true; });
-  const Screen_Bank& bank = device.client->screens.get<Screen_Bank>();
-  const runtime::Rectangle pages = bank.displayObject("wg_navigation_bar").globalBounds();
-  const runtime::Point markOfSecondPage{pages.x + 0.9 * pages.width, pages.center().y};
-  tap(device, markOfSecondPage);
-  EXPECT_TRUE(findText(bank, "30%\nfor free"));
+  bool isBankClosed = false;
+  openBank(device, /*onClose=*/[&] { isBankClosed = true; });
+  openSecondPageOfBank(device);
+  EXPECT_TRUE(textIsShown(device, "30%\nfor free"));
 
-  // One dialog shows the emeralds, and the next one the gift.
   pay(device, "9.99 $");
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
   wait(1s);
-  expectSameAfterNewLogin(*device.client);  // a new login already includes the gift
+  expectSameAfterNewLogin(*device.client);  // the gift has been delivered, too, before its dialog opens
   tap(device, "OK");
   ASSERT_TRUE(waitForText(device, "GIFT"));
   wait(1s);
@@ -101,18 +126,21 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
 
   tap(device, "BACK");
   wait(2s);
-  EXPECT_TRUE(isBankLeft);
+  EXPECT_TRUE(isBankClosed) << "the player should be able to go on";
 }
 
+// The starter pack contains 5000 coins, catalysts and cards.
 TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   Device& device = logIn();
+  const std::uint32_t coinsBefore = device.coins();
   device.client->navigator.showStarterPack();
   wait(1s);
   pay(device, "1.99 $");
 
   ASSERT_TRUE(waitForText(device, "SUCCESS"));  // the dialog that shows the pack's contents
+  EXPECT_EQ(device.coins(), coinsBefore + 5000);
   wait(1s);
-  expectSameAfterNewLogin(*device.client);
+  expectSameAfterNewLogin(*device.client);  // the server has delivered the same items
 }
 
 // Boosters are packs of random cards, which are shown one by one when the player has bought the pack.
@@ -120,7 +148,7 @@ struct BoosterPlay : ShopPlay {
   // Buys the shop's first booster, and waits until its cards are about to be shown.
   void buyBooster(Device& device) {
     openShop(device, ShopItemType::CATEGORY_BOOSTERS);
-    tap(device, device.client->screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
+    buyFirstItem(device);
     ASSERT_TRUE(waitForScreen<Screen_Booster>(device));
   }
   void waitUntilAllCardsAreShown(const Device& device) {
@@ -129,13 +157,13 @@ struct BoosterPlay : ShopPlay {
   }
 };
 
-// Boosters contain golden cards. Players who own such a card in black, which isn't used up in duels, receive
-// scrolls instead. This player owns all of them in black.
+// Boosters contain golden cards. Such a card is used up when it is played, unless the player owns it in
+// black. Players get scrolls in place of cards that they own in black. This player owns all of them in black.
 TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
-    const Record blackCard{{"N", 1}, {"L", 1}};  // one copy; level 1 makes it black
+    const Record blackCard{{"N", 1}, {"L", 1}};  // one copy; level 1 means black
     Record& ownedItems = settings["players"]["rich"]["user"]["inv_items"]["items"];
-    for (const std::string& card : rules->items.special_cards) ownedItems[card] = blackCard;
+    for (const std::string& goldenCard : rules->items.special_cards) ownedItems[goldenCard] = blackCard;
   });
   Device& device = logIn();
   const std::uint32_t scrollsBefore = device.user().scrolls();
@@ -193,30 +221,21 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
   EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second purchase should open the store";
 }
 
-// After the player has paid on Steam, the game asks the server whether the payment was successful. Here, the
-// server only answers after a second.
+// After the player has paid on Steam, the game asks the server whether the payment was successful. Until the
+// server has answered, the game ignores further purchases.
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredIfThePlayerBuysAgainBeforeItsConfirmation) {
   Device& device = logInOnSteam();
   openBank(device);
-  auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
-  const auto openStore = steam.answerStoreCall;
-  steam.answerStoreCall = [&](auto& name, auto& arguments, auto& answer) {
-    const auto onPaid = [this, answer](const std::string* receipt) {
-      pauseServer(1s);
-      answer(receipt);
-    };
-    return openStore(name, arguments, onPaid);
-  };
+  pauseServerAfterPayments(device);
 
   pay(device, "0.99 $");
   wait(500ms);
-  tap(device, "0.99 $");  // before the server has answered
-  EXPECT_TRUE(waitForText(device, "YOUR EMERALDS"));
+  tap(device, "0.99 $");
+  EXPECT_TRUE(waitForText(device, "YOUR EMERALDS")) << "the first purchase should be delivered";
 }
 
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
-  connection = std::make_unique<Connection>(port.number);
-  restartServer();
+  useUnreliableConnection();
   Device& device = logInOnSteam();
   openBank(device);
 
@@ -226,7 +245,7 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   wait(1s);
 
   connection->restore();
-  wait(15s);
+  wait(15s);  // by then, the client has reconnected
   tap(device, "0.99 $");
   EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second attempt should open the store";
 }
@@ -236,17 +255,17 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   constexpr std::uint32_t paidEmeralds = 50 + 50;
   Device& device = logIn();
-  std::string payload = device.user().qvuid() + ";USD;99";  // such as "se@anna;USD;99"
-  payload.replace(payload.find('@'), 1, ";");               // stores separate both parts of the id
+  const std::string player = device.client->session->user_profile.uid;
   closeGame(device);
   std::filesystem::create_directories(receipts);
   for (const std::string id : {"r1", "r2"}) {
-    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payload}};
+    const std::string payer = "io;" + player + ";USD;99";  // the player's id, and a price of 99 cents
+    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
     std::ofstream(receipts / (id + ".receipt")) << receipt;
   }
 
   Device& restarted = logIn();
-  EXPECT_FALSE(exists(receipts / "r1.receipt")) << "a confirmed receipt should be deleted";
+  EXPECT_TRUE(is_empty(receipts)) << "confirmed receipts should be deleted";
   for (const char* payment : {"first payment", "second payment"}) {  // each has a dialog of its own
     SCOPED_TRACE(payment);
     ASSERT_TRUE(waitForText(restarted, "YOUR EMERALDS"));
@@ -277,24 +296,22 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = logIn();
   device.user().adjustSoftCurrency(/*total=*/100);  // only changes the client's balance
   int timesShopWasLeft = 0;
-  openShop(device, ShopItemType::CATEGORY_BOOSTERS, [&] { ++timesShopWasLeft; });
-  const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
-  const auto buyFirstOffer = [&] { tap(device, *shop.booster_for_tutorial); };  // of the page that is open
-
-  buyFirstOffer();
+  openShop(device, ShopItemType::CATEGORY_BOOSTERS, /*onClose=*/[&] { ++timesShopWasLeft; });
+  buyFirstItem(device);
   ASSERT_TRUE(waitForText(device, "FAILURE"));  // the dialog asks whether the player wants to buy coins
   wait(1s);
   tap(device, "YES");
   wait(2s);
-  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "the shop should offer coins";
+  const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "the shop should offer chests of coins";
   EXPECT_EQ(timesShopWasLeft, 0);
 
-  buyFirstOffer();
+  buyFirstItem(device);
   ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
   wait(1s);
   tap(device, "OK");
   wait(2s);
-  if (textIsShown(device, "GIFT")) tap(device, "OK");  // a trophy chest may follow
+  if (textIsShown(device, "GIFT")) tap(device, "OK");  // some purchases bring a trophy chest, at random
   wait(1s);
 
   tap(device, "BACK");
@@ -303,19 +320,21 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   EXPECT_TRUE(screenIsShown<Screen_Booster>(device)) << "the booster should now be bought and opened";
 }
 
-// The server accepts no payments. The store's dialog then only has an OK button.
-TEST_F(ShopPlay, ClosedStoreIsReported) {
+TEST_F(ShopPlay, PlayerIsToldThatTheStoreIsClosed) {
   hasStore = false;
   restartServer();
   Device& device = logIn();
   openBank(device);
   startPayment(device, "0.99 $");
+  EXPECT_TRUE(textIsShown(device, "The store is closed: the game server runs without it."));
+
   wait(1s);
   tap(device, "OK");
   wait(1s);
   EXPECT_FALSE(gameIgnoresTaps(device)) << "the player should be able to go on";
   tap(device, "BACK");
   wait(1s);
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "the player should be able to leave the bank";
 }
 
 // The bank gives an emerald for each advertising video. Videos cost points, which return with time.
@@ -339,6 +358,14 @@ struct VideoPlay : ShopPlay {
     acceptOfferOfVideo(device);
     ASSERT_TRUE(waitForText(device, "TEST ADVERTISEMENT"));
   }
+  // Watches a video to its end, and closes the dialog that shows the reward.
+  void watchVideo(Device& device) {
+    startVideo(device);
+    ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
+    wait(1s);
+    tap(device, "OK");
+    wait(1s);
+  }
   void closeVideo(Device& device) {
     runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
     tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));
@@ -356,19 +383,26 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   EXPECT_FALSE(textIsShown(device, "TEST ADVERTISEMENT"));
   EXPECT_EQ(device.emeralds(), initialEmeralds) << "a closed video shouldn't be rewarded";
 
-  startVideo(device);
-  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));  // after the video's end
+  watchVideo(device);
   EXPECT_EQ(device.emeralds(), initialEmeralds + 1);
-  wait(1s);
-  tap(device, "OK");
-  wait(1s);
-  EXPECT_EQ(freeEmeraldsOnServer(device), initialFreeEmeralds + 1);
+  EXPECT_EQ(freeEmeraldsOnServer(device), initialFreeEmeralds + 1) << "the emerald wasn't bought";
+}
 
-  // The bank offers videos until no points are left.
+// The bank offers videos until the player has no points left.
+TEST_F(VideoPlay, EvenAClosedVideoCostsAPoint) {
   const std::uint32_t pointsAtFirst = rules->variables.REWADS_BASE_CAP;
+  Device& device = logIn();
+  openBank(device);
+  startVideo(device);
+  wait(3s);
+  closeVideo(device);  // costs one point
+  wait(3s);
+  watchVideo(device);  // costs another one
+  EXPECT_TRUE(bankOffersVideo(device));
+
   device.client->videos->consumePoints(pointsAtFirst - 2);
   wait(20ms);
-  EXPECT_FALSE(bankOffersVideo(device)) << "both videos should have cost a point, even the closed one";
+  EXPECT_FALSE(bankOffersVideo(device)) << "no points should be left";
 }
 
 // The bank only offers videos to players with points, but other screens always do. So the server checks the
@@ -429,32 +463,35 @@ struct SubscriptionPlay : ShopPlay {
     ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
     wait(1s);
   }
-  bool subscriptionIsSaved(const Device& device) const {
+  bool subscriptionIsSaved(const Device& device) const {  // on the server
     return savedPlayer(device).contains("subscription");
   }
 };
 
-// Other views send players to the shop to become VIP, and continue when the shop reports that the player has
-// left it. Here, the player leaves it before confirming the payment, and the server's answer is late.
-TEST_F(SubscriptionPlay, ShopWaitsForAPendingVipSubscriptionBeforeItReportsItsEnd) {
+// Some views open the shop for players who aren't VIP, and continue when the player has become VIP and left
+// the shop. Here, the player leaves it before confirming the payment, and the game learns late of the
+// success.
+TEST_F(SubscriptionPlay, ViewThatOpenedTheShopWaitsForAPendingSubscription) {
   Device& device = logIn();
   EXPECT_FALSE(isVip(device));
-  bool isEndReported = false;
-  openShop(device, ShopItemType::CATEGORY_VIP, [&] {
+  bool viewContinues = false;
+  const auto continueView = [&] {
     EXPECT_TRUE(isVip(device)) << "the subscription should have begun before";
-    isEndReported = true;
-  });
+    viewContinues = true;
+  };
+  openShop(device, ShopItemType::CATEGORY_VIP, /*onClose=*/continueView);
   startSubscription(device);
 
   device.client->frame.leaveScreen();
   tap(device, "BUY");
   ASSERT_TRUE(waitUntil([&] { return subscriptionIsSaved(device); }));
-  pauseServer(12s);
+  pauseServer(12s);  // the game's request for the result fails after 10 s, and has to be repeated
   ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
   wait(1s);
-  EXPECT_TRUE(isEndReported);
+  EXPECT_TRUE(viewContinues);
 }
 
+// A request would make the player wait for its answer.
 TEST_F(SubscriptionPlay, ReturningToTheVipPageSendsNoRequest) {
   Device& device = logIn();
   subscribe(device);
