@@ -121,6 +121,15 @@ struct ClanWarsPlay : LobbyFixture {
     wait(turnSeconds * 1s + 200ms, /*frame=*/200ms);  // spectators poll the server meanwhile
     wait(1s);
   }
+  void waitForTurns(int turns) {
+    for (int i = 0; i < turns; ++i) waitForNextTurn();
+  }
+  // Returns how many seconds are left of the turn, according to the battlefield's timer. The timer also shows
+  // minutes, which are 0, since a turn takes 60 s.
+  static double secondsOnTimer(const Device& device) {
+    const std::string timer = battlefield(device).textField("wg_actions.wg_timer_block.lbl_timer").text();
+    return std::stod(timer.substr(timer.rfind(':') + 1));
+  }
 
   // The war's record
 
@@ -133,6 +142,12 @@ struct ClanWarsPlay : LobbyFixture {
     device.client->server.Command("clanwar", "fetch", {{"id", id}, {"full", true}}, onAnswer);
     EXPECT_TRUE(waitUntil([&] { return war != nullptr; }));
     return war;
+  }
+  // Returns how many seconds are left until this turn ends. The war's first turn is number 1.
+  double secondsToEndOfTurn(Device& device, const std::string& id, int turn) {
+    const double startOfFirstTurn = fetchWar(device, id)->reg_date;  // Unix time in milliseconds
+    const double secondsSinceStart = (device.client->session->serverTime() - startOfFirstTurn) / 1000;
+    return turn * turnSeconds - secondsSinceStart;
   }
   // Returns where the only fighter of the second clan stands.
   static OffsetCoord enemyCell(const ClanWar& war) {
@@ -206,8 +221,8 @@ TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  const double endOfTurn = fetchWar(anna, id)->reg_date + turnSeconds * 1000.;  // Unix time, milliseconds
-  while (anna.client->session->serverTime() < endOfTurn - 1000) runFrame(100ms);
+  const double secondsLeft = secondsToEndOfTurn(anna, id, /*turn=*/1);
+  wait((secondsLeft - 1) * 1s, /*frame=*/100ms);
   pauseServer(2s);
   EXPECT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
 
@@ -221,18 +236,18 @@ TEST_F(ClanWarsPlay, FinishedWarShowsItsResultAndAReplay) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  for (int turn = 0; turn < turnsOfAWar; ++turn) waitForNextTurn();
+  waitForTurns(turnsOfAWar);
   EXPECT_TRUE(waitUntil([&] { return !anna.user().activeClanWar; }));
 
-  // The battlefield is still open, and offers to show the result.
-  tapAndWait(anna, "YOUR TURN");
+  // The battlefield is still open, and shows past turns. After them, it offers to show the result.
+  tapAndWait(anna, "YOUR TURN");  // skips the past turns
   EXPECT_TRUE(waitForText(anna, "YES"));
   tapAndWait(anna, "YES");
   EXPECT_TRUE(screenIsShown<Screen_ClanWarInfo>(anna));
   const std::string annasClan = "WOLVES", enemyClan = fetchWar(anna, id)->clan2_tag;
   EXPECT_TRUE(textIsShown(anna, annasClan + " VICTORY!") || textIsShown(anna, enemyClan + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible)
-      << "the player comes from the battlefield";
+      << "the player has just left the battlefield";
   tapAndWait(anna, "BACK");
 
   // The clan's log offers a replay, which starts with the first turn.
@@ -260,17 +275,11 @@ TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   anna.isStopped = false;
   wait(5s);
 
-  // The battlefield first shows the past turns, and the current one after them.
-  const gui::Button& nextTurnButton = battlefield(anna).btn_next;
-  for (int i = 0; i < 3 && nextTurnButton.enabled(); ++i) tap(anna, nextTurnButton);
+  // The battlefield first shows the two past turns, and the third one after them.
+  tap(anna, battlefield(anna).btn_next);
+  tap(anna, battlefield(anna).btn_next);
   EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "actions should be possible in the current turn";
-
-  const double secondsSinceStart = (anna.client->session->serverTime() - fetchWar(anna, id)->reg_date) / 1000;
-  const double secondsLeft = turnSeconds - std::fmod(secondsSinceStart, turnSeconds);
-  const std::string timer = battlefield(anna).textField("wg_actions.wg_timer_block.lbl_timer").text();
-  const double shownSeconds = std::stod(timer.substr(timer.rfind(':') + 1));  // after the last colon
-  EXPECT_NEAR(shownSeconds, secondsLeft, 2)
-      << "the timer should show the rest of the current turn: " << timer;
+  EXPECT_NEAR(secondsOnTimer(anna), secondsToEndOfTurn(anna, id, /*turn=*/3), 2);
 }
 
 // One war doesn't exist, and another one has an unreadable record in the server's database.
@@ -395,8 +404,11 @@ TEST_F(TwoClansPlay, OpenViewsFollowTheWarUntilItEnds) {
   EXPECT_TRUE(textIsShown(*otto, "PLAY..."));
 
   waitForNextTurn();
-  EXPECT_TRUE(waitForText(*vera, "1/2")) << "a spectator's battlefield should also show the new turn";
-  for (int turn = 2; turn < turnsOfAWar; ++turn) waitForNextTurn();
+  const char* firstOfTwoPastTurns = "1/2";
+  EXPECT_TRUE(waitForText(*vera, firstOfTwoPastTurns))
+      << "a spectator's battlefield should also learn that the second turn is over";
+
+  waitForTurns(turnsOfAWar - 2);  // two are already over
   EXPECT_TRUE(waitForText(*otto, "REQUEST"))
       << "when the war is over, the open list should offer to request one";
 

@@ -74,14 +74,17 @@ struct ClansTest : LobbyFixture {
     tapAndWait(otto, otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase"));
     tapAndWait(otto, "OK");
   }
-  // Returns where the altar is shown in Anna's clan hall.
-  const Screen_Clanhall::Site& siteOfAltar() const {
-    const Screen_Clanhall& hall = anna->client->screens.get<Screen_Clanhall>();
+  // Returns the altar's place in the device's clan hall.
+  static const Screen_Clanhall::Site& siteOfAltar(const Device* device) {
+    const Screen_Clanhall& hall = device->client->screens.get<Screen_Clanhall>();
     return *std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   }
+  // Whether the device's clan hall shows the altar, or instead of it a button that lets the player build it
+  static bool altarIsShown(const Device* device) { return siteOfAltar(device).cell.visible; }
+  static bool canBuildAltar(const Device* device) { return siteOfAltar(device).selector->visible; }
   // Anna, who leads the clan, pays for an altar from its treasury. Her clan hall is open.
   void annaBuildsAltar() {
-    tapAndWait(anna, *siteOfAltar().selector);
+    tapAndWait(anna, *siteOfAltar(anna).selector);
     tapAndWait(anna, "BUILD");
     tapAndWait(anna, "OK");
   }
@@ -117,13 +120,14 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
   openClanHall(anna);
   EXPECT_EQ(clanOf(anna)->members_count, 2);
   EXPECT_EQ(clanOf(anna)->softcurrency, donation);
-  EXPECT_FALSE(siteOfAltar().cell.visible) << "the altar isn't built yet";
-  ASSERT_TRUE(siteOfAltar().selector->visible) << "Anna should be able to build it";
+  EXPECT_FALSE(altarIsShown(anna)) << "the altar isn't built yet";
+  EXPECT_FALSE(canBuildAltar(otto)) << "only the leader can build";
+  ASSERT_TRUE(canBuildAltar(anna));
   annaBuildsAltar();
   EXPECT_EQ(clanOf(anna)->softcurrency, donation - priceOfAltar);
-  EXPECT_TRUE(siteOfAltar().cell.visible);
+  EXPECT_TRUE(altarIsShown(anna));
 
-  // Otto leaves the clan's screens. Any request to the server then also updates the clan.
+  // Otto leaves the clan's screens. His next request to the server, whatever it is, also updates the clan.
   tapAndWait(otto, "BACK");
   tapAndWait(otto, "BACK");
   otto->client->server.Request("time.sync", Record::object(), [](const auto&) {});
@@ -131,7 +135,7 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
   EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR))
       << "the clan should be updated on any screen";
   openClanHall(otto);
-  EXPECT_FALSE(buttonIsShown(*otto, "BUILD")) << "only the leader can build";
+  EXPECT_TRUE(altarIsShown(otto));
 }
 
 // At the altar, members of the clan can raise a card by one level if they reset another card of the same

@@ -48,7 +48,15 @@ struct PeoplePlay : LobbyFixture {
     click(device, chatOf(device).btn_post);
     wait(1200ms);  // the client sends the message after a second
   }
-  // Consecutive lines of one player are a single text, with line breaks.
+  // Adds a line to the open chat, as if another player had just sent it.
+  static void receiveLine(Device& device, const std::string& sender, const std::string& text) {
+    constexpr std::size_t allPlayersTab = 0;
+    constexpr int talk = 0, rank = 0, time = 0;
+    const Record line{talk, "se@" + sender, sender, rank, time, text, /*replied to=*/nullptr};
+    chatOf(device).onNewMessage(allPlayersTab, {line, *device.application->clock});
+  }
+  // Whether a text in the chat is exactly this one. Consecutive lines of one player are a single text, with
+  // line breaks.
   static bool chatShows(const Device& device, const std::string& text) {
     return findText(chatOf(device), text) != nullptr;
   }
@@ -105,15 +113,14 @@ TEST_F(PeoplePlay, PlayersReadAndAnswerChatLines) {
 TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
-  say(anna, "Hello, everybody");
   openChat(ben);
-  startReplyingTo(ben, "anna");
   say(ben, "Hi!");
 
   block(anna, "ben");
   EXPECT_TRUE(chatShows(anna, "ben [banned]"));
+  EXPECT_FALSE(chatShows(anna, "Hi!"));
   say(ben, "Can you hear me?");
-  EXPECT_FALSE(chatShows(anna, "Reply to anna: Can you hear me?"));
+  EXPECT_FALSE(chatShows(anna, "Can you hear me?"));
 
   openBlockedPlayersTab(anna);
   click(anna, unblockButton(anna, "ben"));
@@ -121,8 +128,8 @@ TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   EXPECT_TRUE(anna.user().chatBanlist().empty());
   openAllPlayersTab(anna);
   say(ben, "And now?");
-  EXPECT_TRUE(chatShows(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
-      << "all of Ben's lines should be shown, including the one that was hidden";
+  EXPECT_TRUE(chatShows(anna, "Hi!\nCan you hear me?\nAnd now?"))
+      << "all of Ben's lines should be shown, including those that were hidden";
 }
 
 TEST_F(PeoplePlay, ScrollingTheChatDoesntClickTheButtonBelowTheFinger) {
@@ -149,28 +156,18 @@ TEST_F(PeoplePlay, ScrollingTheChatDoesntClickTheButtonBelowTheFinger) {
 TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
   Device& anna = logIn("anna");
   openChat(anna);
-  constexpr std::size_t allPlayersTab = 0;
-  for (int i = 0; i < 12; ++i) {  // more lines than the dialog can show at once
+  for (int i = 1; i <= 12; ++i) {  // more lines than the chat can show at once, without a pause
     const std::string number = std::to_string(i);
-    const std::string sender = "se@" + number, text = "line " + number;
-    const Record line = {/*type=*/0,
-                         sender,
-                         "speaker",
-                         /*rank=*/0,
-                         /*time=*/0,
-                         text,
-                         /*replied to=*/nullptr};
-    chatOf(anna).onNewMessage(allPlayersTab, {line, *clock});
+    receiveLine(anna, "player " + number, "line " + number);
   }
-  wait(1500ms);
+  wait(1500ms);  // until the list has stopped
 
-  const runtime::TextField* newest = findText(chatOf(anna), "line 11");
+  const runtime::TextField* newest = findText(chatOf(anna), "line 12");
   ASSERT_TRUE(newest);
   const runtime::Rectangle line = newest->globalBounds();
   const runtime::Rectangle visibleArea = chatOf(anna).displayObject("wg_pad").globalBounds();
-  constexpr double tolerance = 1;
   EXPECT_GE(line.y, visibleArea.y);
-  EXPECT_LE(line.y + line.height, visibleArea.y + visibleArea.height + tolerance);
+  EXPECT_LE(line.y + line.height, visibleArea.y + visibleArea.height);
 }
 
 TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
@@ -183,17 +180,17 @@ TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
   EXPECT_EQ(chatInput(anna), "Lost words");
 }
 
-// The server receives the line, but answers so late that the client sends it again.
+// The server receives the line, but only answers after 12 s. The client gives up after 10 s, and sends the
+// line again.
 TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
   Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
   openChat(ben);
   pauseServer(12s);
   say(anna, "Is anybody there?");
-  wait(25s);
+  wait(25s);  // long enough for both attempts
 
-  // A second copy would be part of the same text field, whose text would then be different.
-  EXPECT_TRUE(chatShows(ben, "Is anybody there?"));
+  EXPECT_TRUE(chatShows(ben, "Is anybody there?")) << "a second copy would be part of the same text";
   EXPECT_TRUE(chatShows(anna, "Is anybody there?"));
   EXPECT_EQ(chatInput(anna), "") << "the line was sent, and shouldn't return to the input";
 }
@@ -213,6 +210,10 @@ struct MailPlay : PeoplePlay {
     ben.client->navigator.showMailbox();
     wait(1s);
   }
+  void closeMailbox() {
+    tap(ben, "OK");
+    wait(1s);
+  }
   // Opens the newest mail, and takes the emeralds.
   void acceptAttachedEmeralds() {
     tap(ben, "OPEN");
@@ -220,9 +221,12 @@ struct MailPlay : PeoplePlay {
     tap(ben, "ACCEPT");
     wait(1s);
   }
+  void deleteSecondMail() {
+    click(ben, ben.client->dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
+  }
 };
 
-TEST_F(MailPlay, ItemsAttachedToMailAreReceivedOnce) {
+TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMail) {
   const std::uint32_t emeraldsBefore = ben.emeralds();
   EXPECT_TRUE(mailbox().has_unfetched_mail);
   openMailbox();
@@ -231,15 +235,21 @@ TEST_F(MailPlay, ItemsAttachedToMailAreReceivedOnce) {
 
   acceptAttachedEmeralds();
   EXPECT_EQ(ben.emeralds(), emeraldsBefore + attachedEmeralds);
-  EXPECT_TRUE(mail(0).deleted);
-  EXPECT_TRUE(mailboxShows("[Accepted]"));
+  EXPECT_TRUE(mail(0).deleted) << "mail can only be accepted once";
+  EXPECT_TRUE(mailboxShows("[Accepted]")) << "its row stays until the mailbox is closed";
+}
 
-  // The client repeats its request, because the first answer may have been lost.
+// If the answer to a request gets lost, the client accepts the mail again.
+TEST_F(MailPlay, ItemsAttachedToMailAreReceivedOnce) {
+  const std::uint32_t emeraldsBefore = ben.emeralds();
+  openMailbox();
+  acceptAttachedEmeralds();
+
   Record answer;
   ben.client->requests.modalCommand("mail", "action", {{"id", mail(0).id}, {"accept", true}},
                                     [&](const runtime::RecordPtr& received) { answer = *received; });
   wait(1s);
-  EXPECT_EQ(answer["error"], "missing");
+  EXPECT_EQ(answer["error"], "missing") << "the server has deleted the mail";
   EXPECT_EQ(answer["hardcurrency"], emeraldsBefore + attachedEmeralds)
       << "the answer should contain the new total all the same";
 }
@@ -248,17 +258,26 @@ TEST_F(MailPlay, AcceptedAndDeletedMailIsGoneWhenTheMailboxOpensAgain) {
   openMailbox();
   const std::size_t mailsBefore = mailbox().entries->size();
   acceptAttachedEmeralds();
-
-  // Ben deletes the second mail, which the server has already deleted without the dialog's knowledge.
-  ben.client->server.Command("mail", "delete", {{"id", mail(1).id}}, [](const auto&) {});
-  wait(500ms);
-  click(ben, ben.client->dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
-  EXPECT_TRUE(mail(1).deleted);
-  tap(ben, "OK");
-  wait(1s);
+  deleteSecondMail();
+  closeMailbox();
 
   openMailbox();
   EXPECT_EQ(mailbox().entries->size(), mailsBefore - 2);
+}
+
+// While the mailbox is open, the server deletes a mail.
+TEST_F(MailPlay, MailThatNoLongerExistsCanBeDeleted) {
+  openMailbox();
+  const std::size_t mailsBefore = mailbox().entries->size();
+  ben.client->server.Command("mail", "delete", {{"id", mail(1).id}}, [](const auto&) {});
+  wait(500ms);
+  EXPECT_FALSE(mail(1).deleted) << "the mailbox doesn't know it yet";
+
+  deleteSecondMail();
+  EXPECT_TRUE(mail(1).deleted);
+  closeMailbox();
+  openMailbox();
+  EXPECT_EQ(mailbox().entries->size(), mailsBefore - 1);
 }
 
 // The server's first season is the month in which it started, and the test's clock shows November 2023.
