@@ -92,10 +92,8 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     ASSERT_TRUE(client->battles.running());
     client->battles.end({.victory = true, .extra = extra});
   }
-  // Opens the portal, and wins the challenge with this button.
+  // Wins the challenge with this button of the portal.
   void winChallenge(const std::string& button) {
-    client->navigator.showPortal();
-    wait(1s);
     LobbyFixture::tap(*anna, button);
     ASSERT_TRUE(waitForBattle(*anna));
     // How far Anna got, of 21. Only the challenge of power uses this.
@@ -144,6 +142,8 @@ TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
 }
 
 TEST_P(IncomesTest, ChallengesPayTheShownCoins) {
+  client->navigator.showPortal();
+  wait(1s);
   std::uint32_t coinsBefore = anna->coins();
   winChallenge("CHALLENGE\nOF SKILL");
   expectShownGain<Dialog_PortalResults>("challenge of skill", "lbl_coins_value", coinsBefore);
@@ -153,8 +153,7 @@ TEST_P(IncomesTest, ChallengesPayTheShownCoins) {
   expectShownGain<Dialog_BossResults>("challenge of power", "wg_win.lbl_coins_value", coinsBefore);
 }
 
-// Anna and Boris tap at random for 30 s. Boris then gives up, unless the duel is already over. Players
-// without VIP also see what they would have gained with it.
+// Boris gives up after 30 s, so Anna wins. Players without VIP also see what they would have gained with it.
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t coinsBefore = anna->coins();
   for (Device* player : {anna, boris}) player->client->matchmaking.search();
@@ -166,7 +165,8 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
     }
     wait(100ms, /*frame=*/20ms);
   }
-  if (boris->client->battles.running()) retreat(*boris);
+  ASSERT_TRUE(boris->client->battles.running());
+  retreat(*boris);
   expectShownGain<Dialog_DuelResults>("duel", "lbl_coins_value", coinsBefore);
   if (GetParam().hasVip) return;
 

@@ -53,11 +53,21 @@ struct KingdomTest : LobbyFixture {
   std::vector<std::string> notifications() const {
     return client->screens.get<Screen_Lobby>().shownNotifications();
   }
+  // Does what the running lesson asks for, until it ends.
+  void followLesson() {
+    for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
+      const bool isPausing = !client->tutorial.stepRuns();  // between two steps
+      if (!isPausing) LobbyFixture::tap(*device, whereLessonAsksToTap(*device));
+      wait(1s);
+    }
+    ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
+  }
   User& user() { return device->user(); }
   std::uint32_t coins() const { return device->coins(); }
   const InventoryBuilding& building(const std::string& id) { return *user().inventoryBuilding(id); }
 };
 
+// The lesson asks the player to build a gold mine, and to take the 150 coins that it already contains.
 TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   logIn("new");
   EXPECT_THAT(notifications(), Contains("tut_goldmine"));
@@ -65,19 +75,11 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
 
-  // Taps what the lesson points at, or anywhere if it only has a text.
-  constexpr runtime::Point anywhere{640, 650};
-  for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
-    const std::optional<runtime::Rectangle> spot = client->tutorial.spot();
-    if (client->tutorial.stepRuns()) LobbyFixture::tap(*device, spot ? spot->center() : anywhere);
-    wait(1s);
-  }
-  ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
+  followLesson();
   EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
-
-  constexpr std::uint32_t priceOfMine = 600, minedCoins = 150, steps = 8, rewardPerStep = 10;
-  const std::uint32_t reward = (steps + 1) * rewardPerStep;  // the end of the lesson counts like another step
-  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - priceOfMine + minedCoins + reward; }))
+  constexpr std::uint32_t priceOfMine = 600, coinsFromMine = 150;
+  constexpr std::uint32_t reward = 8 * 10 + 10;  // for each of the lesson's 8 steps, and for its end
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - priceOfMine + coinsFromMine + reward; }))
       << coins();
   wait(1s);
   EXPECT_TRUE(screenIsShown<Screen_Lobby>(*device));
@@ -266,78 +268,77 @@ struct WrongClock : runtime::Clock {
   double utcOffset(double time) const override { return right->utcOffset(time); }
 };
 
-// The device's clock is wrong by a day. After the login, it jumps to the opposite error.
-struct WrongClockTest : KingdomTest {
+// The clock of the player's device is wrong by a day. After the login, it jumps to the opposite error. The
+// parameter is its error at the login, in milliseconds.
+struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
   static constexpr double day = 86400e3;  // milliseconds
   std::shared_ptr<WrongClock> wrongClock = std::make_shared<WrongClock>();
 
   WrongClockTest() {
     wrongClock->right = clock;
+    wrongClock->error = GetParam();
     deviceClock = wrongClock;
-  }
-  void logInWithClockError(double error) {
-    wrongClock->error = error;
     logIn("new");
   }
-  void changeClockError(double error) {
-    wrongClock->error = error;
-    wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
+  void letClockJump() {
+    wrongClock->error = -GetParam();
+    wait(3s);  // the lobby takes the jump for standby, and reconnects
   }
-  double secondsLeftOfCastleUpgrade() {
+  // Begins to upgrade the castle, which takes five minutes.
+  void startUpgrade() {
+    client->navigator.showBuilding("bld_castle", {});
+    wait(1s);
+    tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
+    ASSERT_TRUE(waitUntil([&] { return building("bld_castle").upgrading(); }));
+  }
+  // Returns how long the upgrade still takes, as the game shows it.
+  double secondsLeftOfUpgrade() {
     return *building("bld_castle").upgrade_end_time - client->loop.clock.now();
   }
 };
 
-// The upgrade takes five minutes, and still runs at the second login.
-TEST_F(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
-  for (const double error : {day, -day}) {
-    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
-    logInWithClockError(error);
-    if (!building("bld_castle").upgrading()) {
-      client->navigator.showBuilding("bld_castle", {});
-      wait(1s);
-      client->loop.clock.advance(-0.9);  // a small error of the client's clock, which isn't corrected
-      tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
-      ASSERT_TRUE(waitUntil([&] { return building("bld_castle").upgrading(); }));
-      EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
-                  HasSubstr("will be finished in 5M"));
-    }
-    const double secondsLeftBefore = secondsLeftOfCastleUpgrade();
-    EXPECT_GT(secondsLeftBefore, 200);
-    EXPECT_LE(secondsLeftBefore, 301);
+TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
+  client->loop.clock.advance(-0.9);  // a small error of the game's own clock, which isn't corrected
+  startUpgrade();
+  EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
+              HasSubstr("will be finished in 5M"));
+  EXPECT_NEAR(secondsLeftOfUpgrade(), 300, 2);
 
-    changeClockError(-error);
-    EXPECT_NEAR(secondsLeftOfCastleUpgrade(), secondsLeftBefore - 3, 1) << "3 s have passed";
-    const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
-        building("bld_castle"), client->loop.clock.now());
-    EXPECT_EQ(priceOfSpeedup, 3)
-        << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
-  }
+  letClockJump();  // takes 3 s
+  EXPECT_NEAR(secondsLeftOfUpgrade(), 297, 2);
+  const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
+      building("bld_castle"), client->loop.clock.now());
+  EXPECT_EQ(priceOfSpeedup, 3)
+      << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
+
+  logIn("new");  // with the new error, which takes a few seconds
+  EXPECT_NEAR(secondsLeftOfUpgrade(), 290, 10);
 }
 
-TEST_F(WrongClockTest, AgeOfMailAndAbsenceOfLeadersFollowTheServersClock) {
-  for (const double error : {day, -day}) {
-    SCOPED_TRACE(error > 0 ? "the clock is first a day fast" : "the clock is first a day slow");
-    logInWithClockError(error);
-    changeClockError(-error);
-    closeDialogs();
-    server->game().runTransaction([&] {
-      server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
-    });
-    client->navigator.showMailbox();
-    wait(1s);
-    const std::string age = client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text();
-    EXPECT_THAT(age, testing::EndsWith("S")) << "the mail should be some seconds old";
-
-    // A leader can be replaced after a certain number of days without a visit.
-    const double longestAbsence = client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * day;
-    Clan clan(*client->session);
-    clan.last_leader_visit = clock->unixTime() - (longestAbsence - 0.5 * day);
-    EXPECT_FALSE(clan.leaderAbsentTooLong());
-    clan.last_leader_visit = clock->unixTime() - (longestAbsence + 0.5 * day);
-    EXPECT_TRUE(clan.leaderAbsentTooLong());
-  }
+TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {
+  letClockJump();
+  closeDialogs();
+  server->game().runTransaction([&] {
+    server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
+  });
+  client->navigator.showMailbox();
+  wait(1s);
+  const std::string age = client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text();
+  EXPECT_THAT(age, testing::EndsWith("S")) << "the mail should be some seconds old";
 }
+
+// A clan's leader can be replaced after 14 days without a visit.
+TEST_P(WrongClockTest, AbsenceOfLeadersFollowsTheServersClock) {
+  letClockJump();
+  Clan clan(*client->session);
+  clan.last_leader_visit = clock->unixTime() - 13.5 * day;
+  EXPECT_FALSE(clan.leaderAbsentTooLong());
+  clan.last_leader_visit = clock->unixTime() - 14.5 * day;
+  EXPECT_TRUE(clan.leaderAbsentTooLong());
+}
+
+INSTANTIATE_TEST_SUITE_P(Clocks, WrongClockTest, testing::Values(WrongClockTest::day, -WrongClockTest::day),
+                         [](const auto& error) { return error.param > 0 ? "ADayFast" : "ADaySlow"; });
 
 }  // namespace
 }  // namespace lobby

@@ -105,24 +105,24 @@ struct SuspendedDuelsTest : LobbyFixture {
   static bool isOfUnfinishedDuel(const std::string& result) { return agreesWith("").Matches(result); }
 };
 
-// Plays until a duel is won, which must be the only victory in the player's record.
+// The server counts victories, and must neither miss this one nor count it twice. So this plays until a duel
+// is won.
 TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   Device& phone = logIn("phone");
-  int victories = 0;
-  for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
+  std::string shownResult;
+  for (int duel = 0; duel < mostDuels && shownResult != "VICTORY"; ++duel) {
     playHalfADuel(phone);
     sleep(phone, 12h);
     wake(phone);
-    const std::string shownResult = playDuel(phone);
+    shownResult = playDuel(phone);
     ASSERT_TRUE(waitForLobby(phone));
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
-    victories = victoriesOnServer(phone);
-    const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
-    EXPECT_EQ(victories, shownVictories) << "all earlier duels were lost";
+    EXPECT_EQ(victoriesOnServer(phone), shownResult == "VICTORY" ? 1 : 0);
   }
-  EXPECT_EQ(victories, 1) << "one of the duels should be won";
+  EXPECT_EQ(shownResult, "VICTORY") << "one of the duels should be won";
 }
 
+// Repeated with four duels, since each one can end differently with random taps.
 TEST_F(SuspendedDuelsTest, ShownDuelResultCountsEvenIfTheGameIsKilled) {
   for (int duel = 0; duel < 4; ++duel) {
     Device& phone = logIn("phone");
@@ -154,7 +154,8 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
   }
 }
 
-// The player's tablet wakes up while the player fights on the phone, with the same account.
+// A resumed device usually logs in by itself, and takes over the account from the player's other devices. But
+// here, the player is in a duel on the phone.
 TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
@@ -167,7 +168,7 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   ASSERT_NE(shownResult, "") << "the duel should continue on the phone";
   ASSERT_TRUE(waitForLobby(phone));
   EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
-  EXPECT_TRUE(waitForLogout(tablet)) << "the tablet shouldn't reconnect by itself";
+  EXPECT_TRUE(isLoggedOut(tablet)) << "the tablet shouldn't log in by itself after the duel";
   EXPECT_FALSE(isLoggedOut(phone));
 
   // Only a restart of the game lets the tablet take over.
@@ -176,7 +177,8 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_TRUE(waitForLogout(phone));
 }
 
-// The raid continues even if the tablet is resumed in the raid's first second.
+// The server learns from the phone's next poll that the player is on a raid. The tablet is resumed right
+// after the raid's start, so this poll must come early enough.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
@@ -247,22 +249,21 @@ struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<con
 INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", "killed"),
                          [](const auto& info) { return info.param; });
 
-// Plays until a duel is won, which must be the only victory in the player's record.
+// The server counts victories, and must neither miss this one nor count it twice. So this plays until a duel
+// is won.
 TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
-  int victories = 0;
-  for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
+  std::string shownResult;
+  for (int duel = 0; duel < mostDuels && shownResult != "VICTORY"; ++duel) {
     Device& phone = logIn("phone");
     playHalfADuel(phone);
     endOrKillServerFor5s();
-    const std::string shownResult = playDuel(phone);
+    shownResult = playDuel(phone);
     ASSERT_TRUE(waitForLobby(phone));
     EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
-    victories = victoriesOnServer(phone);
-    const int shownVictories = shownResult == "VICTORY" ? 1 : 0;
-    EXPECT_EQ(victories, shownVictories) << "all earlier duels were lost";
+    EXPECT_EQ(victoriesOnServer(phone), shownResult == "VICTORY" ? 1 : 0);
     kill(phone);
   }
-  EXPECT_EQ(victories, 1) << "one of the duels should be won";
+  EXPECT_EQ(shownResult, "VICTORY") << "one of the duels should be won";
 }
 
 TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
@@ -277,6 +278,7 @@ TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
   EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
 }
 
+// Repeated with four duels, since each one can end differently with random taps.
 TEST_P(RestartedServerTest, ShownDuelResultSurvivesAServerRestart) {
   for (int duel = 0; duel < 4; ++duel) {
     Device& phone = logIn("phone");

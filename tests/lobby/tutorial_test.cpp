@@ -125,8 +125,8 @@ struct WholeTutorialTest : TutorialTest, testing::WithParamInterface<bool> {
 INSTANTIATE_TEST_SUITE_P(Input, WholeTutorialTest, testing::Bool(),
                          [](const auto& hasFingers) { return hasFingers.param ? "Fingers" : "Mouse"; });
 
-// A new player plays the first duel, and then the long lesson, which ends at the Alchemist. The player
-// follows the arrows and tips.
+// A new player plays the first duel, and then the long lesson. It ends at the Alchemist, who fuses two cards
+// into a new unit. The player follows the arrows and tips.
 TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   const Screen_Lobby& home = client.screens.get<Screen_Lobby>();
   EXPECT_EQ(client.frame.tutorial, firstDuelLesson);
@@ -146,12 +146,12 @@ TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   expectAndCloseReward(rewardOfLongLesson);
   wait(1s);
   EXPECT_TRUE(device.user().hasAnyUpgradedUnits());
-  EXPECT_TRUE(device.user().hasAnyFusedUnits());
+  EXPECT_TRUE(device.user().hasAnyFusedUnits()) << "the player should have been at the Alchemist";
   EXPECT_THAT(home.shownNotifications(), testing::Contains("tut_goldmine"))
       << "the next lesson should be offered, since enough coins are left for its gold mine";
   const std::string lastStageOfLongLesson = "TUTCX_58";
   EXPECT_EQ(platform::MainFunnelStages::name(client.options.main_funnel_stage), lastStageOfLongLesson)
-      << "analytics should have counted each stage of the tutorial";
+      << "analytics only counts a stage if it has counted all stages before it";
 }
 
 // A server that implements the protocol and nothing more: its answers contain no other fields, and a request
@@ -199,14 +199,16 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); })) << "the next lesson should begin";
   skipLesson(device);
 
-  // The player plays some random cards of a duel, and then wins it.
+  // The player plays some random cards of a duel against a bot, and then wins it.
   const User& user = device.user();
-  EXPECT_TRUE(user.firstDuelVictoryRewardAvailable());
+  EXPECT_TRUE(user.firstDuelVictoryRewardAvailable()) << "the lesson's duel doesn't count as a victory";
   client.matchmaking.search();
   ASSERT_TRUE(waitForBattle(device));
   runtime::Random random(/*seed=*/7);
   playAtRandom(device, random, /*taps=*/200);
-  client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
+  ASSERT_TRUE(client.battles.running());
+  const runtime::RecordPtr reportToServer = runtime::share({{"result", "victory"}});
+  client.battles.end({.victory = true, .extra = reportToServer});
   EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable())
       << "the reward for the first victory should be used up";
@@ -217,7 +219,8 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
 // left, at the top, on the right and at the bottom.
 TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
   const int left = 150, top = 20, right = 200, bottom = 40;
-  Device& phone = startGame("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
+  const Record coveredEdges = {left, top, right, bottom};
+  Device& phone = startGame("boris", "iOS", {{"iOS_GetSafeAreaInsets", coveredEdges}});
   ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn() && phone.client->tutorial.stepRuns(); }));
   const runtime::Stage& stage = phone.application->stage;
   const char* tip = "Welcome to your kingdom! Press here: your first battle is waiting.";
