@@ -36,33 +36,37 @@ struct CardsTest : LobbyFixture {
     wait(1200ms);
     return client.dialogs.get<Dialog_CardInfo>();
   }
-  // Moves a finger from this point up by 100 pixels.
-  void dragUp(Device& device, runtime::Point start) {
+  // Moves a finger from this point up by so many pixels.
+  void dragUp(Device& device, runtime::Point start, double distance) {
     runtime::Stage& stage = device.application->stage;
     stage.press(start);
     runFrame(33ms);
-    for (const double distance : {20, 40, 60, 80, 100}) {
-      stage.move({start.x, start.y - distance});
+    for (const double progress : {0.2, 0.4, 0.6, 0.8, 1.0}) {
+      stage.move({start.x, start.y - progress * distance});
       runFrame(33ms);
     }
-    stage.release({start.x, start.y - 100});
+    stage.release({start.x, start.y - distance});
   }
   // Taps the button that puts another copy of the first unit into the deck.
   void addCopyOfFirstUnit(Device& device, const Screen_Deck& screen) {
     tap(device, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   }
   // Returns the deck as the server has stored it, such as "c_red_knight:1;c_red_monk:3".
-  Record savedDeck() { return savedPlayer(*devices.back())["user"]["deck1"]; }
+  std::string savedDeck() { return runtime::toText(savedPlayer(*devices.back())["user"]["deck1"]); }
   // Whether the client has no changes of decks that it still has to send to the server
   static bool hasSentAllChanges(const User& user) { return user.serializeDeckPresetsDelta().is_null(); }
 };
 
+// The player's deck already contains 20 units, and can't contain more.
 TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
   Device& anna = logInWithPlenty();
+  const std::string deckBefore = anna.user().currentDeck().serialize();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  addCopyOfFirstUnit(anna, screen);
-  EXPECT_TRUE(hasSentAllChanges(anna.user())) << "the deck shouldn't change";
   const runtime::TextField& numberOfUnits = screen.textField("wg_title.lbl_deck_units");
+  EXPECT_EQ(numberOfUnits.text(), "20/20");
+
+  addCopyOfFirstUnit(anna, screen);
+  EXPECT_EQ(anna.user().currentDeck().serialize(), deckBefore);
   const auto isRed = [&] {
     const auto redPart = numberOfUnits.style().color >> 16;  // 0 to 0xFF
     return redPart > 0xF0;
@@ -74,7 +78,7 @@ TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
 TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   Device& anna = logInWithPlenty();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  const std::string deckBefore = runtime::toText(savedDeck());
+  const std::string deckBefore = savedDeck();
   anna.user().currentDeck().setCardsNumber("c_red_knight", 0);  // makes room for another unit
   addCopyOfFirstUnit(anna, screen);
 
@@ -93,15 +97,9 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
       << "analytics should count failed attempts, too";
   EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the client should still have to send the changes";
 
-  // The player leaves the deck again, and closes further notices, until the client has reconnected.
-  for (int i = 0; i < 20 && savedDeck() != changedDeck; ++i) {
-    if (failureNoticeIsShown(anna)) {
-      closeFailureNotice(anna);
-    } else {
-      tap(anna, screen.btn_back);
-    }
-    wait(2s);
-  }
+  wait(10s);  // by then, the client has reconnected
+  tap(anna, screen.btn_back);
+  wait(2s);
   EXPECT_EQ(savedDeck(), changedDeck);
 }
 
@@ -110,40 +108,44 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
 TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   Device& anna = logInWithPlenty();
   openDeck(anna, DeckCategory::UNIT);
-  const User& user = anna.user();
   DeckPreset& deck = anna.user().currentDeck();
   deck.setCardsNumber("c_red_knight", 0);
+  const std::string deckWithoutKnight = deck.serialize();
   anna.goToBackground();
 
-  // The deck is changed back before the server has answered.
+  // The player takes the knight back before the server has answered.
   deck.setCardsNumber("c_red_knight", 1);
-  EXPECT_TRUE(waitUntil([&] { return savedDeck() != deck.serialize(); }))
-      << "the deck without the knight should be saved";
+  const std::string deckWithKnight = deck.serialize();
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() == deckWithoutKnight; }));
   wait(500ms);
-  EXPECT_FALSE(hasSentAllChanges(user)) << "the answer only confirms the first change";
+  EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the answer only confirms the first change";
 
   anna.returnToForeground();
   anna.goToBackground();
-  EXPECT_TRUE(waitUntil([&] { return savedDeck() == deck.serialize(); }))
-      << "the deck with the knight should be saved the next time";
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() == deckWithKnight; }));
 }
 
-TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
+TEST_F(CardsTest, ATapOnACardShowsIt) {
   Device& anna = logInWithPlenty();
-  Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  const runtime::Point card = screen.first_unit_card_slot->globalBounds().center();
-  tap(anna, card);
-  ASSERT_TRUE(waitForDialog<Dialog_CardInfo>(anna)) << "a tap should show the card";
-  wait(1200ms);
-  tap(anna, anna.client->dialogs.get<Dialog_CardInfo>().btn_close);
-  wait(1200ms);
-  ASSERT_EQ(anna.client->frame.modalDialog(), nullptr);
+  const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  tap(anna, *screen.first_unit_card_slot);
+  ASSERT_TRUE(waitForDialog<Dialog_CardInfo>(anna));
 
-  dragUp(anna, card);
+  wait(1s);
+  tap(anna, anna.client->dialogs.get<Dialog_CardInfo>().btn_close);
+  EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_CardInfo>(anna); }));
+}
+
+TEST_F(CardsTest, ADragOnACardScrollsTheDeck) {
+  Device& anna = logInWithPlenty();
+  const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  wait(1s);
+  const runtime::Point card = screen.first_unit_card_slot->globalBounds().center();
+  dragUp(anna, card, /*distance=*/100);
   wait(2s);
   EXPECT_EQ(anna.client->frame.modalDialog(), nullptr) << "a drag shouldn't show the card";
   const runtime::Point cardAfterDrag = screen.first_unit_card_slot->globalBounds().center();
-  EXPECT_LT(cardAfterDrag.y, card.y - 50)
+  EXPECT_LT(cardAfterDrag.y, card.y - 100 / 2)
       << "the cards should follow the finger for at least half of its way";
 }
 
@@ -220,7 +222,6 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
     if (name == "VK_share") post = arguments;
   };
 
-  // The recipe needs the golden card "clone". The player has a black one, which isn't used up.
   anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
   wait(1s);
   tap(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);

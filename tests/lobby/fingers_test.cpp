@@ -125,14 +125,14 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   EXPECT_EQ(topOfCards(), topAfterScrolling) << "the list should keep its position";
 }
 
-// The deck contains two copies of a card. Its MINUS button takes one of them out, and disappears with the
-// last one, so that further taps hit the card.
+// The deck contains two copies of the first card that its screen shows. The card's MINUS button takes one of
+// them out, and disappears with the last one, so that further taps hit the card.
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);
   DeckPreset& deck = device->user().currentDeck();
-  const std::string card = "c_red_musketer";
-  deck.setCardsNumber(card, 2);
+  const std::string firstCard = "c_red_musketer";
+  deck.setCardsNumber(firstCard, 2);
   wait(10ms);
   const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
   const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
@@ -144,10 +144,10 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
     stage().release(placeOfMinus, finger);
     runFrame(100ms);
   }
-  EXPECT_EQ(deck.getCardsNumber(card), 0);
+  EXPECT_EQ(deck.getCardsNumber(firstCard), 0);
   EXPECT_FALSE(client->frame.modalDialog()) << "the card's details shouldn't open";
 
-  client->frame.leaveScreen();  // saves the deck
+  client->frame.leaveScreen();  // saves the deck, because the fixture compares it with a new login
   wait(1s);
 }
 

@@ -19,26 +19,43 @@ struct ReplayTest : ItemsFixture {
       {"p2_init_hand", ""},
       {"log", ""}};
 
+  // Entries of the log, for player 0 or 1. `drawn` is the card that the player draws then, or "" if none is
+  // left.
+  static std::string playedCard(int player, const std::string& card, const std::string& drawn) {
+    const std::string turn = "0", placeInHand = "0", cell = "5";
+    return turn + "," + std::to_string(player) + ",turn," + card + "," + placeInHand + "," + cell + "," +
+           drawn + ";";
+  }
+  static std::string discardedCard(int player, const std::string& card, const std::string& drawn) {
+    const std::string turn = "1", placeInHand = "0";
+    return turn + "," + std::to_string(player) + ",pass," + card + "," + placeInHand + "," + drawn + ";";
+  }
+  static std::string skippedTurn(int player) { return "2," + std::to_string(player) + ",skip;"; }
+
   // Returns the recorded duel in the form that replays need.
   runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, /*uuid=*/"id", duel.dump()); }
 };
 
-// The server records the levels of all cards in one text. Replays need them by kind of card.
+// The server records the levels of a player's cards in one text, "grinds". Replays need them by kind of card.
 TEST_F(ReplayTest, RecordedCardLevelsAreSortedByKindOfCard) {
-  duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;d_red_arrow:2;w_red_hatchet:x;sp_red_smash:1;nothing:4";
+  duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2;w_red_hatchet:4;sp_red_smash:1";
   const runtime::RecordPtr prepared = prepare();
   const Record& levels = (*prepared)["p1_init_grinds"];
-
-  const auto* monk = items.find<InventoryUnitCardSKU>("c_red_monk");
-  for (std::size_t corner = 0; corner < 4; ++corner) {
-    const bool canBeUpgraded = monk->default_corners[corner] > 0;
-    EXPECT_EQ(levels["units"]["c_red_monk"][corner], canBeUpgraded ? 3 : 0)
-        << "the last level of a repeated card counts, for all corners that the unit has";
-  }
+  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
+      << "units have a level for each corner, which stays 0 if the corner has no power";
   EXPECT_EQ(levels["spells"], Record({{"d_red_arrow", 2}}));
+  EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 4}}));
+  EXPECT_EQ(levels["special"], Record({{"sp_red_smash", 1}}));
+}
+
+TEST_F(ReplayTest, FaultyCardLevelsOfARecordedDuelAreAccepted) {
+  duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;w_red_hatchet:x;nothing:4";
+  const runtime::RecordPtr prepared = prepare();
+  const Record& levels = (*prepared)["p1_init_grinds"];
+  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
+      << "the last level of a repeated card counts";
   EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 0}})) << "a level that isn't a number counts as 0";
-  EXPECT_EQ(levels["special"], Record({{"sp_red_smash", 1}, {"nothing", 4}}))
-      << "unknown cards are added to the special ones";
+  EXPECT_EQ(levels["special"], Record({{"nothing", 4}})) << "unknown cards are added to the special ones";
 }
 
 TEST_F(ReplayTest, DebugLogOfARecordedDuelIsUnpacked) {
@@ -56,12 +73,14 @@ TEST_F(ReplayTest, DebugLogOfARecordedDuelIsUnpacked) {
 }
 
 TEST_F(ReplayTest, MissingFieldsOfARecordedDuelAreAdded) {
+  for (const char* field : {"session_uuid", "p2_init_grinds", "p2_init_skills"}) duel.erase(field);
   const runtime::RecordPtr prepared = parseAndPrepareDuelForReplay(items, /*uuid=*/"id", duel.dump());
   EXPECT_EQ((*prepared)["session_uuid"], "id");
   EXPECT_EQ((*prepared)["p2_init_grinds"]["units"], Record::object()) << "no unit was upgraded";
   EXPECT_EQ((*prepared)["p2_init_skills"], "");
 }
 
+// Only these two fields are converted: the levels of the player's cards, and the debug log.
 TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
   duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2;w_red_hatchet:1;sp_red_smash:1";
   duel["log_debug"] = R"({"a": 1},{"b": 2})";
@@ -76,10 +95,8 @@ TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
 TEST_F(ReplayTest, ReplayDecksContainEveryCardThatWasPlayed) {
   duel["p1_init_hand"] = "c_red_monk,d_red_arrow";
   duel["p2_init_hand"] = "c_blue_sprite";
-  duel["log"] =
-      "0,0,turn,c_red_monk,0,5,w_red_hatchet;"  // plays the monk, and draws the hatchet
-      "1,1,pass,c_blue_sprite,0,;"              // discards the sprite, and draws nothing
-      "2,0,skip;";
+  duel["log"] = playedCard(/*player=*/0, "c_red_monk", /*drawn=*/"w_red_hatchet") +
+                discardedCard(/*player=*/1, "c_blue_sprite", /*drawn=*/"") + skippedTurn(/*player=*/0);
   const BattleData replay = replayOf(items, prepare());
   EXPECT_EQ(replay.players[0].deck, "c_blue_sprite:1;c_red_monk:1;d_red_arrow:1;w_red_hatchet:1");
   EXPECT_EQ(replay.players[1].deck, "c_blue_sprite:1;c_red_monk:1;w_red_hatchet:1");
@@ -88,11 +105,11 @@ TEST_F(ReplayTest, ReplayDecksContainEveryCardThatWasPlayed) {
 TEST_F(ReplayTest, ReplayStartsLikeTheRecordedDuel) {
   duel["p1_init_hand"] = "c_red_monk,d_red_arrow";
   duel["gamestart"]["hp"] = {3, 4};
-  duel["initial_seed"] = 0;
+  duel["initial_seed"] = 7;
   const BattleData replay = replayOf(items, prepare());
   EXPECT_THAT(replay.players[0].hand, ElementsAre("c_red_monk", "d_red_arrow"));
   EXPECT_EQ(replay.players[1].hp, 4u);
-  EXPECT_EQ(replay.seed, 0u);
+  EXPECT_EQ(replay.seed, 7u);
   EXPECT_EQ(replay.myIndex("se@keeper"), 0u) << "spectators see the duel from the first player's side";
 }
 
