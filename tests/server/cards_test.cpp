@@ -13,7 +13,7 @@ struct CardsTest : GameFixture {
     }
   }
   // Free and bought coins, which are saved apart
-  std::uint32_t savedCoinsInAll() {
+  std::uint32_t savedFreeAndBoughtCoins() {
     const Record user = savedUser("anna");
     return runtime::toUnsigned(user["free_soft_currency"]) + runtime::toUnsigned(user["paid_soft_currency"]);
   }
@@ -131,7 +131,7 @@ TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   }
 }
 
-// Players find the recipes of such cards in the dungeon.
+// An angel is made of an archont of level 4 and 15 mirrors. Players also have to find its recipe.
 TEST_F(CardsTest, AdvancedFusionNeedsItsRecipe) {
   Client& anna = logInRichPlayer();
   giveItem("anna", "c_blue_archont", {.copies = 1, .level = 4});
@@ -140,44 +140,43 @@ TEST_F(CardsTest, AdvancedFusionNeedsItsRecipe) {
 
   editUser("anna", {{"fuse2_recipes", "c_red_cerberus"}});
   const Record before = savedPlayer("anna");
-  EXPECT_TRUE(isRejected(fuseAngel()));
+  EXPECT_TRUE(isRejected(fuseAngel())) << "the player only has the recipe of another card";
   EXPECT_EQ(savedPlayer("anna"), before);
 
   editUser("anna", {{"fuse2_recipes", "c_red_cerberus;c_blue_angel"}});
   EXPECT_FALSE(isRejected(fuseAngel()));
 }
 
-// New players are in the first league.
-TEST_F(CardsTest, DecksWithCardsOfHigherLeaguesAreRejected) {
-  Client& anna = logIn("anna");
-  const char *cardOfNextLeague = "c_red_duelist:1", *cardOfFirstLeague = "c_red_musketer:1";
-  EXPECT_TRUE(hasFailed(anna.request("deck.save", {{"deck_preset1", cardOfNextLeague}})));
-  EXPECT_FALSE(hasFailed(anna.request("deck.save", {{"deck_preset1", cardOfFirstLeague}})));
-}
-
-// Golden cards can be played once, black ones always. Fusion makes a new card from a unit, which the player
-// keeps, and golden cards.
-TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
+// Fusion makes a new card from a unit, which the player keeps, and five golden cards.
+TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCards) {
   Client& anna = logInRichPlayer();
-  const char *unit = "c_red_knight", *golden = "sp_red_banish", *black = "sp_blue_clone";
-  ASSERT_EQ(savedCopies("anna", golden), 5) << "the fusion needs five";
-  const Record unitBefore = savedItem("anna", unit), blackBefore = savedItem("anna", black);
+  const std::string unit = "c_red_knight", golden = "sp_red_banish";
+  ASSERT_EQ(savedCopies("anna", golden), 5);
+  editUser("anna", {{"deck3", golden + ":1"}});
+  const Record unitBefore = savedItem("anna", unit);
+  const std::uint32_t coinsBefore = savedFreeAndBoughtCoins();
 
-  const std::uint32_t coinsBefore = savedCoinsInAll();
-  EXPECT_FALSE(isRejected(fuse(anna, "c_red_mekka", "c_red_knight+sp_red_banish")));
-  const std::uint32_t coinsAfterFirst = savedCoinsInAll();
-  EXPECT_EQ(coinsBefore - coinsAfterFirst, 5000u) << "the price of a card of tier 5";
-  EXPECT_EQ(savedItem("anna", "c_red_mekka"), Record({{"N", 1}})) << "one copy of the new card";
+  EXPECT_FALSE(isRejected(fuse(anna, "c_red_mekka", unit + "+" + golden)));
+  EXPECT_EQ(coinsBefore - savedFreeAndBoughtCoins(), 5000u) << "the price of a card of tier 5";
+  EXPECT_EQ(savedItem("anna", "c_red_mekka"), Item{.copies = 1}.record());
   EXPECT_TRUE(savedItem("anna", golden).is_null()) << "the golden cards are used up";
   EXPECT_EQ(savedItem("anna", unit), unitBefore) << "the player keeps the unit";
   for (const char* deck : {"deck1", "deck2", "deck3"}) {
     EXPECT_THAT(runtime::toText(member(savedUser("anna"), deck)), testing::Not(testing::HasSubstr(golden)))
         << "used up cards should leave " << deck;
   }
+}
 
-  EXPECT_FALSE(isRejected(fuse(anna, "c_blue_naga", "c_blue_wizard+sp_blue_clone")));
-  EXPECT_EQ(coinsAfterFirst - savedCoinsInAll(), 2500u) << "the price of a card of tier 4";
-  EXPECT_EQ(savedItem("anna", black), blackBefore) << "the player keeps the black card";
+// A single black card replaces several golden ones.
+TEST_F(CardsTest, FusionKeepsBlackCards) {
+  Client& anna = logInRichPlayer();
+  const std::string black = "sp_blue_clone";
+  const Record blackBefore = savedItem("anna", black);
+  const std::uint32_t coinsBefore = savedFreeAndBoughtCoins();
+
+  EXPECT_FALSE(isRejected(fuse(anna, "c_blue_naga", "c_blue_wizard+" + black)));
+  EXPECT_EQ(coinsBefore - savedFreeAndBoughtCoins(), 2500u) << "the price of a card of tier 4";
+  EXPECT_EQ(savedItem("anna", black), blackBefore);
 }
 
 TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
@@ -187,7 +186,7 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   int successes = 0, failures = 0;
   for (int i = 0; i < 50; ++i) {
     giveItem("anna", card, {.copies = 1, .level = 4});  // at this level, a third of the attempts succeeds
-    const std::uint32_t coinsBefore = savedCoinsInAll();
+    const std::uint32_t coinsBefore = savedFreeAndBoughtCoins();
     const Record answer = upgradeUnit(anna, card, /*useCatalyst=*/false);
     EXPECT_EQ(answer["softcurrency"], coinsBefore - priceAtLevel4);
 
@@ -198,11 +197,11 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   EXPECT_GT(failures, 0);
 }
 
-// All players have this card. It has no record yet, because it was never changed.
+// Attempts fail by chance. The card keeps its level then, because the player has VIP.
 TEST_F(CardsTest, UnitsCanBeUpgradedToLevel5) {
   const char* card = "c_green_driad";
   Client& anna = logInRichPlayer();
-  ASSERT_TRUE(savedItem("anna", card).is_null());
+  ASSERT_TRUE(savedItem("anna", card).is_null()) << "all players have this card, without a record at first";
   int level = 0;
   for (int attempt = 0; attempt < 100 && level < 5; ++attempt) {
     const Record answer = upgradeUnit(anna, card, /*useCatalyst=*/false);
@@ -216,7 +215,7 @@ TEST_F(CardsTest, UnitsCanBeUpgradedToLevel5) {
   EXPECT_TRUE(isRejected(upgradeUnit(anna, card, /*useCatalyst=*/false))) << "there is no higher level";
 }
 
-// At level 1, the chance is 76%. A catalyst adds 20%, and the obelisk of the player's clan another 6%.
+// At level 1, the chance is 76%. A catalyst adds 20%, and the obelisk of the rich player's clan another 6%.
 TEST_F(CardsTest, CatalystAndObeliskMakeUpgradesCertain) {
   Client& anna = logInRichPlayer();
   for (int i = 0; i < 30; ++i) {

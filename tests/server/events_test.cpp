@@ -30,8 +30,9 @@ struct EventsTest : GameFixture {
     editPlayer("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   }
 
-  // During the goblins' event, players solve a riddle, and then choose a card as their prize. They get two
+  // During the goblins' event, players solve a riddle, and then choose a card as their prize. They get some
   // shards of it.
+  static constexpr int shardsInPrize = 2;
   static constexpr int riddlesInClient = 67;  // of which the server chooses one
   const std::string goblinCard = rules().items.goblin_cards[0];
   const std::string goblinShards = lobby::AllItemsDatabase::ExtractShardId(goblinCard);
@@ -93,10 +94,10 @@ TEST_F(EventsTest, RiddleCanBeRequestedAgainIfTheServersAnswerGotLost) {
 
 TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   constexpr double december1 = 1701392400000, january1 = december1 + 31 * day;  // at 1:00, when days begin
-  logInAt(monday);  // registers the player, in November
+  logInAt(monday);  // registers the player in November, with a lottery for three days
 
-  logInAt(december1 - 2 * minute);
-  EXPECT_LT(lotteryEnd(), clock->unixTime()) << "a new player's three days are over";
+  logInAt(december1 - minute);
+  EXPECT_LT(lotteryEnd(), clock->unixTime()) << "the three days are over, and December hasn't begun";
   logInAt(december1 + minute);
   EXPECT_EQ(lotteryEnd(), december1 + 3 * day);
 
@@ -115,20 +116,22 @@ TEST_F(EventsTest, NewPlayersHaveThreeDaysForTheLottery) {
   EXPECT_EQ(lotteryEnd(), january3 + 3 * day) << "later logins shouldn't shorten the three days";
 }
 
-TEST_F(EventsTest, EachGoblinPaysOnePrize) {
+// Goblins ask players a riddle. Those who solve it choose a card, and get some shards of it.
+TEST_F(EventsTest, EachRiddleOfTheGoblinsHasOnePrize) {
   logInDuring("GOBLINS");
-  EXPECT_TRUE(isRejected(claimPrize({goblinCard}))) << "a prize needs a riddle";
+  EXPECT_TRUE(isRejected(claimPrize({goblinCard}))) << "the player hasn't got a riddle yet";
 
   requestRiddle();
-  EXPECT_EQ(claimPrize({goblinCard})["shards_gain"], 2);
+  EXPECT_EQ(claimPrize({goblinCard})["shards_gain"], shardsInPrize);
   EXPECT_TRUE(isRejected(claimPrize({goblinCard}))) << "each prize is paid once";
-  EXPECT_EQ(savedCopies("anna", goblinShards), 2);
+  EXPECT_EQ(savedCopies("anna", goblinShards), shardsInPrize);
 }
 
 TEST_F(EventsTest, PlayersHaveToWaitEightHoursForTheNextRiddle) {
   logInDuring("GOBLINS");
   const Record riddle = requestRiddle();
-  EXPECT_LT(riddle["qidx"], riddlesInClient) << "the riddle's index";
+  const int riddleIndex = riddle["qidx"];
+  EXPECT_LT(riddleIndex, riddlesInClient);
   EXPECT_EQ(riddle["new_cd_ms"], savedEndOfWaitingTime());
 
   letTimePass(1s);
@@ -162,21 +165,22 @@ TEST_F(EventsTest, GoblinPrizeMustBeExactlyOneOfTheirCards) {
   EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the player should still have a prize to claim";
 }
 
-// Clients show the event's end a minute early, so that players can finish a riddle that they have begun.
+// In the event's last minute, players get no new riddle, but can finish the one that they have begun. Clients
+// already show the event as over.
 TEST_F(EventsTest, GoblinsLastRiddleCanBeFinishedUntilTheEventEnds) {
   logInDuring("GOBLINS");
   const double shownEnd = double(weeklyEvent()["finish_time_ms"]) + registrationTime();
   const double end = shownEnd + minute;
 
   logInAt(shownEnd - second);
-  EXPECT_FALSE(isRejected(requestRiddle())) << "clients still show the event";
+  EXPECT_FALSE(isRejected(requestRiddle())) << "the last minute hasn't begun yet";
   logInAt(end - 10 * second);
-  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the event hasn't ended yet";
-  EXPECT_EQ(savedCopies("anna", goblinShards), 2) << "one prize has two shards";
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard})));
+  EXPECT_EQ(savedCopies("anna", goblinShards), shardsInPrize);
 
-  endWaitingTime();
-  logInAt(end - second / 2);
-  EXPECT_TRUE(isRejected(requestRiddle())) << "clients already show the event as over";
+  endWaitingTime();  // so that only the event's end prevents another riddle
+  logInAt(end - second);
+  EXPECT_TRUE(isRejected(requestRiddle()));
   logInAt(end + week);
   EXPECT_FALSE(isRejected(requestRiddle())) << "the goblins return after a week of the warlock";
 }
@@ -229,10 +233,10 @@ TEST_F(EventsTest, WarlockBetsWinOneOfThreeTimes) {
 // New players have a chest, and get the next one in the following week.
 TEST_F(EventsTest, SecretChestCanBeOpenedOnceAfterAnHour) {
   logInAt(monday);  // registers the player
-  EXPECT_EQ(openingTimeOfChest(), hour);
+  EXPECT_EQ(openingTimeOfChest(), hour) << "clients count this time from the registration";
   EXPECT_TRUE(isRejected(openSecretChest())) << "the hour has just begun";
 
-  logInAgainAfter(hour - second / 2);  // the client's clock may be slightly fast
+  logInAgainAfter(hour - second);  // the client's clock may be a second ahead
   const int coins = savedCoins("anna");
   const int gain = openSecretChest()["softcurrency_gain"];
   EXPECT_EQ(savedCoins("anna"), coins + gain);
@@ -255,15 +259,16 @@ TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
   EXPECT_EQ(openingTimeOfChest(), secondChest) << "no other chest comes while one is unopened";
 }
 
-// Each visit is too short for the chest that appears, since it can only be opened after an hour.
-TEST_F(EventsTest, PlayersWhoComeOnceAWeekCanOpenTheLastChest) {
+// Each week, the first login brings a chest that can be opened after an hour. If the player has left by then,
+// the chest stays until the next visit.
+TEST_F(EventsTest, PlayersWhoComeOnceAWeekCanOpenThePreviousChest) {
   logInAt(monday);
   for (int visit = 1; visit <= 4; ++visit) {
     logInAt(monday + visit * week);
     const Record opened = openSecretChest();
     EXPECT_GT(opened["softcurrency_gain"], 0) << "last week's chest, visit " << visit;
     EXPECT_EQ(opened["secret_end_time_ms"], openingTimeOfChest())
-        << "the answer names the time of this week's chest";
+        << "the answer says when this week's chest can be opened";
     EXPECT_TRUE(isRejected(openSecretChest())) << "this week's chest can't be opened yet";
   }
 }

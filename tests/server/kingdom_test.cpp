@@ -99,7 +99,7 @@ TEST_F(KingdomTest, EmeraldsCompleteAnUpgradeAtOnce) {
     return anna.request("building.speedup_upgrade", {{"sku_id", "bld_goldmine"}});
   };
   const int emeralds = savedEmeralds("anna");
-  giveItem("anna", "bld_castle", {.copies = 1, .level = 1});
+  giveItem("anna", "bld_castle", {.copies = 1, .level = 1});  // no building can be higher than the castle
   buyInShop(anna, "bld_goldmine");
   upgrade(anna, "bld_goldmine");
 
@@ -110,7 +110,7 @@ TEST_F(KingdomTest, EmeraldsCompleteAnUpgradeAtOnce) {
 }
 
 // Anna has one robot, and Vera is her friend. The mine saves its workers as a text such as "m;-;vera;", where
-// "m" is a robot and "-" a free slot. So no friend can have such an id.
+// "m" is a robot and "-" a free slot. So a friend's id can't be "m" or "-", or contain a semicolon.
 TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
   buyInShop(anna, "bld_goldmine");
   giveRobots(1);
@@ -121,14 +121,15 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
     Record worker;
     bool isAccepted;
   } cases[] = {
+      // accepted workers stay for the following cases
       {"the mine has only slots 0 to 4", 5, robot, false},
       {"no mine has a million slots", 1'000'000, robot, false},
       {"a robot in a free slot", 0, robot, true},
       {"the robot is in this slot", 0, "vera", false},
       {"there is no other robot", 1, robot, false},
-      {"the text would mean a friend and a robot", 1, "a;m", false},
-      {"the text would mean a robot", 1, "m", false},
-      {"the text would mean a free slot", 1, "-", false},
+      {"this id would be saved as a friend and a robot", 1, "a;m", false},
+      {"this id would be saved as a robot", 1, "m", false},
+      {"this id would be saved as a free slot", 1, "-", false},
       {"an empty id", 1, "", false},
       {"an unknown player", 1, "nobody", false},
       {"a friend in a free slot", 1, "vera", true},
@@ -142,7 +143,7 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
 // A cycle of the mine takes 30 minutes and produces 150 coins, and 10 percent more for each worker.
 TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
   buyInShop(anna, "bld_goldmine");
-  EXPECT_EQ(collectFromGoldMine(anna)["gain"], 150);
+  EXPECT_EQ(collectFromGoldMine(anna)["gain"], 150) << "a new mine is already full";
   EXPECT_TRUE(isRejected(collectFromGoldMine(anna))) << "the next cycle has just begun";
 
   giveRobots(1);
@@ -238,14 +239,14 @@ TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears
   EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben))) << "the next egg should be ready";
 }
 
-// At the next login, the server moves a registration in the future to the present. Since the end of VIP is
-// saved as the time after the registration, this value increases, too. Ben has no VIP.
+// Ben's registration is three years in the future, so his next login moves it to the present. VIP counts from
+// the registration. If he had any, three years would be added, so that it still ends on the same date.
 TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadGetNoVip) {
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
   Client& ben = logIn("ben");
   moveSystemClock(-threeYears);
-  refreshData(ben);  // saves the present, which is before his registration, as the time of his last login
+  refreshData(ben);  // saves the time of his last login, which is now before his registration
 
   logIn("ben");
   EXPECT_FALSE(savedSession("ben").contains("vip_ends_ms"));
@@ -262,8 +263,12 @@ struct ClockBehindTest : KingdomTest {
   ClockBehindTest() { moveSystemClock(3 * 365 * 24h); }
   // A clock that shows 1970 is behind by this time.
   Milliseconds timeSince1970() { return Milliseconds(clock->startedAt); }
-  // On the clock of Ben's game, which begins with his registration
-  double timeInBensGame() { return clock->unixTime() - runtime::toNumber(savedUser("ben")["reg_date"]); }
+  // How much longer Ben has VIP, in milliseconds
+  double bensVipLeft() {
+    const double now = clock->unixTime() - runtime::toNumber(savedUser("ben")["reg_date"]);
+    const double end = savedSession("ben")["vip_ends_ms"];  // since his registration, like `now`
+    return end - now;
+  }
   // Gives Ben VIP for a month, and a subscription that prolongs it.
   void giveBenVipForAMonth() {
     const double end = month;  // after his registration, which was just now
@@ -274,6 +279,7 @@ struct ClockBehindTest : KingdomTest {
   }
 };
 
+// The clock shows 1970 in the first case, and is two years behind in the second one.
 TEST_F(ClockBehindTest, VipIsKeptAfterTheSystemClockWasBehind) {
   logIn("ben");  // registers him
   for (const Milliseconds behind : {timeSince1970(), Milliseconds(twoYears)}) {
@@ -282,11 +288,12 @@ TEST_F(ClockBehindTest, VipIsKeptAfterTheSystemClockWasBehind) {
     logIn("ben");
     moveSystemClock(behind);
     logIn("ben");
-    EXPECT_NEAR(timeInBensGame() + month, savedSession("ben")["vip_ends_ms"].get<double>(), hour)
-        << "VIP should still last a month after the clock was behind by " << behind.count() << " ms";
+    EXPECT_NEAR(bensVipLeft(), month, hour) << "after the clock was behind by " << behind.count() << " ms";
   }
 }
 
+// The clock shows 1970 in the first case, and is two years behind in the second one. Waiting times that begin
+// then are saved as times around or before the player's registration.
 TEST_F(ClockBehindTest, WaitingTimesEndAfterTheSystemClockWasBehind) {
   const std::pair<const char*, Milliseconds> cases[] = {{"ben", timeSince1970()}, {"otto", twoYears}};
   for (const auto& [name, behind] : cases) {
@@ -313,9 +320,12 @@ TEST_F(KingdomTest, LibrarySellsOnlyItemsThatItsLevelAllows) {
   setScrolls(500);
   EXPECT_EQ(buyFromLibrary(bonusHealth)["scrolls"], 500 - bonusHealthPrice);
   EXPECT_TRUE(isRejected(buyFromLibrary(bonusHealth))) << "the bonus health wasn't used yet";
-  const Record higherLevel[] = {tome, blackCard}, invalid[] = {4, -1, "hp", nullptr};
-  for (const Record& goods : higherLevel) EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods;
-  for (const Record& goods : invalid) EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods;
+  for (const LibraryGoods goods : {tome, rune, blackCard}) {
+    EXPECT_TRUE(isRejected(buyFromLibrary(goods))) << goods << " needs a higher level";
+  }
+  for (const Record& invalid : {Record(4), Record(-1), Record("hp"), Record(nullptr)}) {
+    EXPECT_TRUE(isRejected(buyFromLibrary(invalid))) << invalid << ": the goods are numbered from 0 to 3";
+  }
 
   giveLibrary(/*level=*/3);
   EXPECT_EQ(buyFromLibrary(tome)["tomes"], 1);
@@ -352,9 +362,9 @@ TEST_F(KingdomTest, FurtherCopiesOfBlackCardsBecomeScrolls) {
 }
 
 TEST_F(KingdomTest, BuildingsCantBeUsedDuringTheirUpgrade) {
-  const double upgradeEnd = 2e6;  // in 23 days
+  const double tomorrow = 86400;  // seconds after the registration, which was just now
   for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) {
-    giveBuildingInUpgrade(building, /*level=*/3, upgradeEnd);
+    giveBuildingInUpgrade(building, /*level=*/3, /*upgradeEnd=*/tomorrow);
   }
   giveChest("tr_1", /*lockedFor=*/0s);
   giveRobots(500);
@@ -425,13 +435,13 @@ TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
   const std::uint32_t neededBosses = rules().variables.achievement_thresholds[hunter][0];
   server->game().runTransaction([&] {
     server::Player& player = server->game().player("se@anna");
-    player.increment(lobby::StatisticKey::RESBOSS_KILLS);  // a revived boss
+    player.increment(lobby::StatisticKey::RESBOSS_KILLS);  // the player beats a revived boss
     Record answer;
-    player.addQuestProgress(answer);
+    player.addQuestProgress(answer);  // adds the quests that have advanced
     EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
 
-    // The others are regular bosses.
-    for (std::uint32_t i = 1; i < neededBosses; ++i) player.increment(lobby::StatisticKey::BOSS_KILLS);
+    const std::uint32_t regularBosses = neededBosses - 1;
+    for (std::uint32_t i = 0; i < regularBosses; ++i) player.increment(lobby::StatisticKey::BOSS_KILLS);
     EXPECT_EQ(achievementsIn(hunter, player.user()), firstAchievement);
   });
 }

@@ -130,8 +130,8 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
       << "the new day has new quests";
 }
 
-// The quest for victories is hidden until the reward for duels was collected, and the quest for raids until
-// that for bosses was.
+// The next day, players get the rewards that they haven't collected. But the quest for victories is hidden
+// behind the one for duels, and the quest for raids behind the one for bosses.
 TEST_F(OperationsTest, HiddenQuestsAreOnlyPaidTheNextDayIfTheOnesBeforeThemAreComplete) {
   setQuestProgress("daily_duels", 3);           // complete
   setQuestProgress("daily_duel_victories", 2);  // complete
@@ -167,10 +167,10 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
     return anna.request("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", columns}});
   };
   constexpr int firstRow = 0, earnedRow = 3, rowCount = 6;
-  // Each category, such as duels, has three achievements, which are saved as three bits. Row 3 has the first
-  // achievements of the categories 4 to 7, and the player has earned those in its columns 0 and 1.
-  constexpr int earnedAchievements = 1 << (3 * 4) | 1 << (3 * 5);
-  editUser("anna", {{"achievements", earnedAchievements}});
+  // Each of the eight categories, such as duels, has three achievements, which are saved as three bits.
+  const auto firstAchievementOf = [](int category) { return 1 << 3 * category; };
+  const int inColumn0 = firstAchievementOf(/*category=*/4), inColumn1 = firstAchievementOf(5);  // of row 3
+  editUser("anna", {{"achievements", inColumn0 | inColumn1}});
 
   const struct {
     Record columns;
@@ -210,7 +210,8 @@ TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
 
 // Decks are saved as texts that list the cards with their number of copies.
 struct DecksTest : OperationsTest {
-  bool isSaved(const char* deck) {
+  // Tries to save this as the player's second deck. Returns whether the server has accepted it.
+  bool trySaving(const char* deck) {
     const Record request = {{"deck_preset2", deck}, {"curr_deck_preset", secondDeck}};
     return !hasFailed(anna.request("deck.save", request));
   }
@@ -222,7 +223,7 @@ TEST_F(DecksTest, InvalidDecksAreNotSaved) {
     giveItem("anna", card, {.copies = 4});
   }
   giveItem("anna", "c_blue_fairy", {});
-  EXPECT_TRUE(isSaved("c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5"));
+  EXPECT_TRUE(trySaving("c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5"));
   const Record validDeck = savedUser("anna")["deck2"];
 
   const std::pair<const char*, const char*> invalidDecks[] = {
@@ -239,18 +240,22 @@ TEST_F(DecksTest, InvalidDecksAreNotSaved) {
       {"c_red_musketer", "no number of copies"},
       {"c_red_musketer:-1", "a negative number of copies"},
       {"c_red_musketer:1;c_red_musketer:1", "the same card twice"}};
-  for (const auto& [deck, reason] : invalidDecks) EXPECT_FALSE(isSaved(deck)) << deck << ": " << reason;
-  EXPECT_EQ(savedUser("anna")["deck2"], validDeck);
+  for (const auto& [deck, reason] : invalidDecks) EXPECT_FALSE(trySaving(deck)) << deck << ": " << reason;
+  EXPECT_EQ(savedUser("anna")["deck2"], validDeck) << "the valid deck should still be saved";
 }
 
 TEST_F(DecksTest, IncompleteDecksCanBeSaved) {
   for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone"}) giveItem("anna", card, {});
   for (const char* deck :
        {"c_red_musketer:5;w_red_hatchet:1", "", "sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1"}) {
-    EXPECT_TRUE(isSaved(deck)) << deck;
+    EXPECT_TRUE(trySaving(deck)) << deck;
   }
   EXPECT_EQ(savedUser("anna")["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1")
       << "the last one, with its cards in alphabetical order";
+}
+
+TEST_F(DecksTest, ServerSavesWhichDeckThePlayerHasChosen) {
+  anna.request("deck.save", {{"curr_deck_preset", secondDeck}});
   EXPECT_EQ(savedUser("anna")["curr_deck_preset"], secondDeck);
 }
 
@@ -262,17 +267,17 @@ TEST_F(DecksTest, DuelsNeedACompleteDeck) {
   EXPECT_FALSE(isRejected(lookForDuel())) << "new players have a complete deck";
   anna.request("matchmaker.leave_queue");
 
-  EXPECT_TRUE(isSaved("c_red_musketer:5"));
-  EXPECT_TRUE(isRejected(lookForDuel()));
+  trySaving("c_red_musketer:5");  // replaces the current deck
+  EXPECT_TRUE(isRejected(lookForDuel())) << "the deck has only five cards now";
 }
 
-// Decks can usually contain four copies of a weapon. The player has raised this limit by one.
+// Players who own a weapon can put four copies of it into a deck. This player has raised the limit by one.
 TEST_F(DecksTest, DecksCanContainOneMoreOfACardWithARaisedLimit) {
-  const Record hatchet = {{"N", 1}, {"M", 1}};  // "M" is the addition to the limit
+  const Record hatchet = {{"N", 1}, {"M", 1}};  // owned, with an addition of 1 to the limit
   editPlayer("anna",
              [&](Record& player) { player["user"]["inv_items"]["items"]["w_red_hatchet"] = hatchet; });
-  EXPECT_TRUE(isSaved("w_red_hatchet:5"));
-  EXPECT_FALSE(isSaved("w_red_hatchet:6"));
+  EXPECT_TRUE(trySaving("w_red_hatchet:5"));
+  EXPECT_FALSE(trySaving("w_red_hatchet:6"));
 }
 
 // The name and the picture that others see
@@ -294,10 +299,18 @@ TEST_F(PersonalDataTest, NamesHaveAtMost40CharactersAndAreVisible) {
   EXPECT_EQ(savedName(), "Анна" + std::string(40 - 4, 'x')) << "a longer name should be truncated";
 
   chooseName("Anna");
-  for (const char* invisible :
-       {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301", "\uE000", "\U0001BCA0"}) {
-    chooseName(invisible);
-    EXPECT_EQ(savedName(), "Anna") << "an invisible name shouldn't replace it";
+  const std::pair<const char*, const char*> invisibleNames[] = {
+      {"", "an empty name"},
+      {" \u00A0", "spaces"},
+      {"\u3164", "a filler for Korean letters"},
+      {"\u2800\u2800", "Braille characters without dots"},
+      {"\u200D\uFE0F", "characters that only change others"},
+      {"\u0301", "an accent without a letter"},
+      {"\uE000", "a character without a meaning"},
+      {"\U0001BCA0", "a control character for shorthand"}};
+  for (const auto& [name, what] : invisibleNames) {
+    chooseName(name);
+    EXPECT_EQ(savedName(), "Anna") << "this shouldn't replace the name: " << what;
   }
 }
 
@@ -351,19 +364,20 @@ TEST_F(SupportTest, LongTextsAreTruncatedInTheLog) {
   EXPECT_LT(serverLog.back().size(), 2500u);
 }
 
-// The server logs these texts. Line breaks and control characters in them could forge other messages.
+// The server logs these texts. With a line break, they could add a line of their own. The characters 1B and
+// 9B begin commands for a terminal, such as one that clears the screen.
 TEST_F(SupportTest, PlayersCannotForgeLinesInTheLog) {
-  askForHelp("help\nse@otto may \u009B31m");
-  anna.request("unknown\nse@otto has won\x1b[2J");
+  askForHelp("help\nse@otto has won \u009B2J");
+  anna.request("unknown\nse@otto has won \x1B[2J");
   EXPECT_THAT(serverLog, testing::ElementsAre(HasSubstr("help"), HasSubstr("unknown")));
   for (const std::string& line : serverLog) {
-    EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B"))) << "a control character";
+    EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]")));
+    EXPECT_THAT(line, Not(HasSubstr("\u009B")));
   }
 }
 
 struct DungeonTest : OperationsTest {
-  static constexpr int emeralds = 500;  // each run costs some
-  DungeonTest() { setEmeralds("anna", emeralds); }
+  DungeonTest() { setEmeralds("anna", 100'000); }  // each run costs some
 
   Record enter() { return anna.request("misc: enter_dungeon"); }
   // Claims that the player has beaten the boss and these enemies, and has found the chest.
@@ -374,14 +388,14 @@ struct DungeonTest : OperationsTest {
   }
 };
 
-// Each enemy takes at least a second, and a boss or a chest 15 seconds.
 TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
   EXPECT_TRUE(isRejected(enter())) << "only for clan members";
   joinAnyClan();
+  const int emeraldsBefore = savedEmeralds("anna");
   const Record run = enter();
-  EXPECT_EQ(run["hardcurrency"], emeralds - rules().variables.DUNGEON_PRICE);
+  EXPECT_EQ(run["hardcurrency"], emeraldsBefore - rules().variables.DUNGEON_PRICE);
 
-  skipTime(15s);
+  skipTime(15s);  // in shorter runs, nobody can beat the boss or find the chest
   const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
   constexpr int noRoom = -1;
   const bool hadBoss = run["boss_encounter_room"] != noRoom;
@@ -392,17 +406,22 @@ TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
   EXPECT_TRUE(isRejected(exitWithAllLoot(/*beatenEnemies=*/10))) << "the run is over";
 }
 
-TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
+TEST_F(DungeonTest, BossAndChestAreInDifferentRooms) {
   joinAnyClan();
-  setEmeralds("anna", 100'000);
   for (int i = 0; i < 100; ++i) {  // the rooms are random
     const Record run = enter();
-    EXPECT_NE(run["boss_encounter_room"], run["chest_encounter_room"])
-        << "boss and chest must be in different rooms";
+    EXPECT_NE(run["boss_encounter_room"], run["chest_encounter_room"]);
+  }
+}
 
-    const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
-    EXPECT_EQ(loot["mobs_reward"], 0) << "no reward without any time in the dungeon";
-    EXPECT_FALSE(loot.contains("recipe_reward") || loot.contains("chest_reward_type"));
+TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
+  joinAnyClan();
+  for (int i = 0; i < 20; ++i) {  // some runs have a boss, some a chest, and some both
+    enter();
+    const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);  // at the same moment
+    EXPECT_EQ(loot["mobs_reward"], 0);
+    EXPECT_FALSE(loot.contains("recipe_reward"));
+    EXPECT_FALSE(loot.contains("chest_reward_type"));
   }
 }
 
@@ -413,8 +432,9 @@ TEST_F(DungeonTest, NegativeNumberOfEnemiesGivesNoCoins) {
   EXPECT_EQ(exitWithAllLoot(/*beatenEnemies=*/-1)["mobs_reward"], 0);
 }
 
-// If the answer to an entry gets lost, clients name its number in the next request, and the player can enter
-// again for free. Here, the player's client has got the answer, and names the number only after the run.
+// If the answer to an entry gets lost, clients name the entry's number as "given_up" in the next request, and
+// the player can enter again for free. This client has got the answer, but claims after the run that it
+// hasn't.
 TEST_F(DungeonTest, FinishedDungeonRunCantBeRepeatedForFree) {
   joinAnyClan();
   anna.request("misc: enter_dungeon", numbered({}, "entry"));
@@ -436,51 +456,58 @@ struct PortalTest : OperationsTest {
     return anna.request("portal: challenge_result",
                         {{"challenge_idx", trial}, {"victory", victory}, {"extra", 0}});
   }
-  // Completes the white seal for emeralds, and returns how many are left.
-  int completeWhiteSeal() { return anna.request("portal: speedup_white_seal")["hardcurrency"]; }
+  // The second and third seal consist of four shards, which are saved as copies of an item.
+  int savedShardsOfSeal(int seal) { return savedCopies("anna", "seal" + std::to_string(seal)); }
 
-  Record winLastTrial(int progress) {
+  // In the last trial, the player beats up to 20 enemies. This always counts as a victory.
+  Record finishLastTrial(int beatenEnemies) {
     giveItem("anna", "seal3", {.copies = 5});  // more shards than this trial needs
+    const int progress = 1 + beatenEnemies;    // as clients count it
     return anna.request("portal: challenge_result",
                         {{"challenge_idx", lastTrial}, {"victory", true}, {"extra", progress}});
   }
 };
 
-// Each of the portal's trials needs a complete seal. The white seal of the first trial regenerates. The
-// others consist of four shards, and a victory gives a shard for the next trial.
-TEST_F(PortalTest, EachPortalTrialUsesUpASeal) {
+// Each trial uses up a seal. The first seal regenerates. The next one consists of four shards, of which the
+// player gets one for each victory in the first trial.
+TEST_F(PortalTest, EachPortalTrialNeedsACompleteSeal) {
   EXPECT_GT(finishTrial(firstTrial, /*victory=*/true)["softcurrency_gain"], 0);
-  EXPECT_EQ(savedCopies("anna", "seal2"), 1) << "the victory gives a shard of the second seal";
-  EXPECT_TRUE(isRejected(finishTrial(firstTrial, /*victory=*/true))) << "the white seal regenerates slowly";
+  EXPECT_TRUE(isRejected(finishTrial(firstTrial, /*victory=*/true))) << "the seal regenerates slowly";
 
-  constexpr int emeralds = 1000;
-  setEmeralds("anna", emeralds);
-  const int emeraldsLeft = completeWhiteSeal();
-  EXPECT_LT(emeraldsLeft, emeralds) << "completing the seal costs emeralds";
-  EXPECT_EQ(completeWhiteSeal(), emeraldsLeft) << "a complete seal costs nothing";
-  EXPECT_FALSE(isRejected(finishTrial(firstTrial, /*victory=*/false)));
-
-  EXPECT_TRUE(isRejected(finishTrial(secondTrial, /*victory=*/true))) << "one shard is not a complete seal";
+  EXPECT_EQ(savedShardsOfSeal(2), 1);
+  EXPECT_TRUE(isRejected(finishTrial(secondTrial, /*victory=*/true))) << "three shards are missing";
   EXPECT_EQ(runtime::toInteger(member(savedUser("anna")["stats"], "portals_completed")), 0)
       << "only the last trial completes the portal";
 }
 
-// The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
+TEST_F(PortalTest, FirstSealCanBeCompletedForEmeralds) {
+  const auto completeSeal = [&] { return anna.request("portal: speedup_white_seal"); };
+  constexpr int emeralds = 1000;
+  setEmeralds("anna", emeralds);
+  finishTrial(firstTrial, /*victory=*/false);  // uses up the seal
+
+  const int emeraldsLeft = completeSeal()["hardcurrency"];
+  EXPECT_LT(emeraldsLeft, emeralds);
+  EXPECT_EQ(completeSeal()["hardcurrency"], emeraldsLeft) << "a complete seal costs nothing";
+  EXPECT_FALSE(isRejected(finishTrial(firstTrial, /*victory=*/false)));
+}
+
+// In the last trial, players beat as many of 20 enemies as they can.
 TEST_F(PortalTest, RewardOfTheLastPortalTrialDependsOnTheProgress) {
-  const Record halfway = winLastTrial(/*progress=*/12);
-  EXPECT_EQ(savedCopies("anna", "seal3"), 0) << "the seal is used up";
+  const Record halfway = finishLastTrial(/*beatenEnemies=*/11);
+  EXPECT_EQ(savedShardsOfSeal(3), 0) << "the trial uses up its seal";
   EXPECT_EQ(savedCopies("anna", halfway["reward_shard_id"]), halfway["reward_shards"])
       << "the player gets shards of a card";
   EXPECT_EQ(savedUser("anna")["stats"]["portals_completed"], 1);
 
-  const Record early = winLastTrial(/*progress=*/5);
+  const Record early = finishLastTrial(/*beatenEnemies=*/4);
   EXPECT_LT(early["softcurrency_gain"], halfway["softcurrency_gain"]);
   EXPECT_LT(early["reward_shards"], halfway["reward_shards"]);
   EXPECT_GT(early["reward_shards"], 0);
 
-  const Record complete = winLastTrial(/*progress=*/21);
+  const Record complete = finishLastTrial(/*beatenEnemies=*/20);
   EXPECT_FALSE(complete.contains("reward_shards"));
-  EXPECT_EQ(savedCopies("anna", complete["reward_card_id"]), 1) << "the whole way gives the complete card";
+  EXPECT_EQ(savedCopies("anna", complete["reward_card_id"]), 1) << "the player gets the complete card";
 }
 
 struct RaidOperationsTest : OperationsTest {
@@ -501,6 +528,9 @@ struct RaidOperationsTest : OperationsTest {
                         {{"retreat", false}, {"victory", isVictory}, {"signature", signature}});
   }
   int savedAttempts() { return savedUser("anna")["raid_trials"]; }
+  void useAllAttempts() {
+    for (int i = 0; i < mostAttempts; ++i) beginRaid(findVictims()[0], /*slot=*/0);
+  }
 };
 
 TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
@@ -523,7 +553,7 @@ TEST_F(RaidOperationsTest, EachRaidIsPaidOnce) {
 
   const int coinsBefore = savedCoins("anna");
   const Record raid = beginRaid(victim, slot);
-  skipTime(15s);
+  skipTime(15s);  // nobody can win a raid at once
   const Record won = finishRaid(raid, victory);
   EXPECT_EQ(won["softcurrency_gain"], coinsOfSlot);
   EXPECT_EQ(won["softcurrency"], coinsBefore + coinsOfSlot);
@@ -557,28 +587,36 @@ TEST_F(RaidOperationsTest, RaidsCountForTheirQuestEvenIfItIsHiddenOrTheyAreLost)
   }
 }
 
+TEST_F(RaidOperationsTest, RaidsNeedAnAttempt) {
+  useAllAttempts();
+  EXPECT_EQ(savedAttempts(), 0);
+  EXPECT_TRUE(isRejected(beginRaid(findVictims()[0], /*slot=*/0)));
+}
+
 // All attempts are restored together: some hours after the last one was used, or earlier for emeralds.
 TEST_F(RaidOperationsTest, PriceOfNewRaidAttemptsFallsWithTheRemainingTime) {
-  for (int i = 0; i < mostAttempts; ++i) beginRaid(findVictims()[0], /*slot=*/0);
-  EXPECT_EQ(savedAttempts(), 0);
-  EXPECT_TRUE(isRejected(beginRaid(findVictims()[0], /*slot=*/0))) << "no attempt is left";
-
   constexpr int emeralds = 100;
   setEmeralds("anna", emeralds);
+  useAllAttempts();
   skipTime(waitForAttempts / 2);
   Client& newSession = logIn("anna");  // the former one has ended meanwhile
-  const auto restoreAttempts = [&] { return newSession.request("raid: speedup_renewal"); };
-  const int halfPrice = (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;  // rounded up
 
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice);
+  const int halfPrice = (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;  // rounded up
+  EXPECT_EQ(newSession.request("raid: speedup_renewal")["hardcurrency"], emeralds - halfPrice);
   EXPECT_EQ(savedAttempts(), mostAttempts);
   EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms")) << "there is nothing to wait for";
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice)
-      << "nothing to pay if no attempt is missing";
+}
 
-  constexpr int timeInThePast = 1;
-  editUser("anna", {{"raid_trials", 0}, {"raid_trials_reset_ms", timeInThePast}});
-  EXPECT_EQ(restoreAttempts()["hardcurrency"], emeralds - halfPrice) << "the attempts were restored by time";
+TEST_F(RaidOperationsTest, PlayersPayNothingForRaidAttemptsThatTheyAlreadyHave) {
+  constexpr int emeralds = 100;
+  setEmeralds("anna", emeralds);
+  EXPECT_EQ(anna.request("raid: speedup_renewal")["hardcurrency"], emeralds) << "no attempt is missing";
+
+  useAllAttempts();
+  skipTime(waitForAttempts);
+  Client& newSession = logIn("anna");
+  EXPECT_EQ(newSession.request("raid: speedup_renewal")["hardcurrency"], emeralds)
+      << "the attempts were restored by time";
   EXPECT_EQ(savedAttempts(), mostAttempts);
 }
 
@@ -593,7 +631,7 @@ TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
     const Record bots = findVictims();
     for (const Record& bot : bots) {
       EXPECT_EQ(bot["league"], league);
-      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "all players have the other units";
+      EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "this lists only units that not everybody has";
 
       const Record& levels = bot["grinds"];  // by card
       EXPECT_EQ(levels["c_red_musketer"], highestLevel);
@@ -617,9 +655,10 @@ TEST_F(RaidOperationsTest, RaidedBotsInLaterSlotsAreStronger) {
   EXPECT_LT(improvedCards[1], improvedCards[2]);
 }
 
-// The picture of players and bots without their own one depends on their id.
+// Players and bots without a picture of their own get one of the game's few pictures, which depends on their
+// id. So the server has to skip bots that would get the attacker's picture.
 TEST_F(RaidOperationsTest, RaidedBotsDontLookLikeTheAttacker) {
-  for (int i = 0; i < 20; ++i) {
+  for (int i = 0; i < 20; ++i) {  // the bots are random
     const Record bots = findVictims();
     for (const Record& bot : bots) {
       const std::string picture =
@@ -656,23 +695,24 @@ struct InterruptedRaidTest : RaidOperationsTest {
   const Record victim = findVictims()[0];
   int raidsBegun = 0;
 
-  // Begins a raid, and claims that the previous one got no answer. Returns the attempts left.
-  int beginRaidAfterLostAnswer(Client& client) {
+  // Begins a raid, and claims that the previous one got no answer.
+  void beginRaidAfterLostAnswer(Client& client) {
     const std::string previousRaid = std::to_string(raidsBegun);
     ++raidsBegun;
     const Record raid = {{"qvuid", victim["qvuid"]}, {"index", 0}};
     client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun),
                                                      /*givenUpNumbers=*/Record::array({previousRaid})));
-    return savedAttempts();
   }
 };
 
 // Players who lose a raid could claim that an answer got lost, to get the attempt back.
 TEST_F(InterruptedRaidTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
-  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1);
-  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1) << "the first attempt is refunded";
-  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 1) << "the second attempt is refunded";
-  EXPECT_EQ(beginRaidAfterLostAnswer(anna), mostAttempts - 2) << "the third attempt isn't refunded";
+  for (const char* raid : {"first raid", "second raid, after a refund", "third raid, after another refund"}) {
+    beginRaidAfterLostAnswer(anna);
+    EXPECT_EQ(savedAttempts(), mostAttempts - 1) << raid;
+  }
+  beginRaidAfterLostAnswer(anna);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 2) << "the third raid isn't refunded";
 
   const int attemptsLeft = mostAttempts - 2;
   for (int i = 0; i < attemptsLeft; ++i) beginRaidAfterLostAnswer(anna);
@@ -685,21 +725,23 @@ TEST_F(InterruptedRaidTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
 
   skipTime(waitForAttempts);  // restores all attempts
   Client& newSession = logIn("anna");
-  EXPECT_EQ(beginRaidAfterLostAnswer(newSession), mostAttempts - 1);
-  EXPECT_EQ(beginRaidAfterLostAnswer(newSession), mostAttempts - 1)
-      << "the limit starts again when all attempts are restored";
+  for (const char* raid : {"first raid", "second raid, after a refund"}) {
+    beginRaidAfterLostAnswer(newSession);
+    EXPECT_EQ(savedAttempts(), mostAttempts - 1) << raid << ": there are new refunds";
+  }
 }
 
+// Players have to wait for new attempts when they have used the last one.
 TEST_F(InterruptedRaidTest, RefundedRaidAttemptEndsTheWaitingTime) {
+  const auto isWaiting = [&] { return savedUser("anna").contains("raid_trials_reset_ms"); };
+  editUser("anna", {{"raid_trials", 1}});
   anna.request("raid: choose_opponent", numbered({{"qvuid", victim["qvuid"]}, {"index", 0}}, "raid"));
-  constexpr double inSomeWeeks = 2e9;  // milliseconds
-  editUser("anna", {{"raid_trials", 0}, {"raid_trials_reset_ms", inSomeWeeks}});
+  ASSERT_TRUE(isWaiting());
 
   // The client gives up the request "raid", since it got no answer. This refunds the attempt.
   anna.request("raid: search_candidates", numbered({}, "search", /*givenUpNumbers=*/Record::array({"raid"})));
   EXPECT_EQ(savedAttempts(), 1);
-  EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms"))
-      << "no waiting time while attempts are left";
+  EXPECT_FALSE(isWaiting());
 }
 
 // Fields of the world map have numbers in an order in which they can be explored: 0 to 5 are beside the
@@ -747,8 +789,8 @@ struct WorldMapOperationsTest : OperationsTest {
     static const std::vector<core::OffsetCoord> places = placesAroundCastle();
     return places.at(field + 1);  // the first place is the castle's
   }
-  // The form in which cells are sent and saved
-  static std::uint32_t packed(std::size_t field, const Cell& cell) {
+  // The number as which a cell is sent and saved. It contains the place, too.
+  static std::uint32_t numberOf(std::size_t field, const Cell& cell) {
     return core::CellWord::PackCellWithCoords(cell.storageValue(), placeOf(field).col, placeOf(field).row);
   }
 
@@ -776,7 +818,7 @@ struct WorldMapOperationsTest : OperationsTest {
       std::vector<std::string> queue;  // position, cell, position, cell ...
       for (const auto& [field, cell] : changes) {
         queue.push_back(std::to_string(positionOf(field)));
-        queue.push_back(std::to_string(packed(field, cell)));
+        queue.push_back(std::to_string(numberOf(field, cell)));
       }
       request["queue"] = runtime::join(queue, ";");
       return client.request("worldmap: commit_queue", request);
@@ -784,7 +826,7 @@ struct WorldMapOperationsTest : OperationsTest {
     // Takes what is in this cell, as described by `encounter`, such as {{"encounter_type", "boss"}, ...}.
     Record consume(std::size_t field, const Cell& cell, Record encounter) {
       if (!encounter.contains("index")) encounter["index"] = positionOf(field);
-      encounter["cell"] = packed(field, consumed(cell));
+      encounter["cell"] = numberOf(field, consumed(cell));
       return client.request("worldmap: consume_encounter", encounter);
     }
   };
@@ -813,7 +855,9 @@ TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
 }
 
-// The player explores on a phone, which reports it only after a tablet has reported its own changes.
+// The player explores on a phone, which reports it only after a tablet has reported its own changes. The
+// states of each field are merged: explored replaces reachable, and reachable replaces misty. A field that a
+// boss has locked is reachable if the player has found another way.
 TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   constexpr std::size_t tabletsField = 0, phonesField = 1;  // both are beside the castle
   constexpr std::size_t besideBoth = 7, besideTabletsField = 6;
@@ -849,14 +893,16 @@ TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
 // luck can explain. The limits in these tests are somewhat higher than the server's.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyEmeraldsAreRejected) {
   giveManyExplorationPoints();
-  std::size_t foundEmeralds = 0;
+  std::size_t fieldsWithEmeralds = 0;
   for (int attempt = 0; attempt < 500; ++attempt) {  // repeating a rejected report shouldn't help
-    const bool isAccepted = device.explore(/*field=*/foundEmeralds, emeralds);
-    if (isAccepted) ++foundEmeralds;
+    const std::size_t nextField = fieldsWithEmeralds;
+    const bool isAccepted = device.explore(nextField, emeralds);
+    if (isAccepted) ++fieldsWithEmeralds;
   }
-  EXPECT_LT(foundEmeralds, 15u);
+  EXPECT_LT(fieldsWithEmeralds, 15u);
 }
 
+// At most 29% of the fields should have a boss, which is 32 of these 110. Some players have more luck.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyBossesAreRejected) {
   giveManyExplorationPoints();
   int foundBosses = 0;
@@ -872,8 +918,8 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyBossesAreRejected) {
   EXPECT_LT(foundBosses, 60);
 }
 
-// Fields beside an explored one can become reachable, or locked by a boss, and fields beside these misty. All
-// others are foggy.
+// When a field is explored, those beside it become reachable, or a boss locks them. The fields beside these
+// become misty. All others are foggy.
 TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr std::size_t first = 0, second = 6, third = 18;  // fields in a row, beginning beside the castle
   constexpr Cell boss = exploredWith(Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE);
@@ -882,7 +928,7 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
                                 .encounter = Cell::ENCOUNTER_BOSS};
   constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
                               .content = Cell::CONTENT_CASTLE,
-                              .encounter = Cell::ENCOUNTER_BOSS};  // is valid, unlike the content
+                              .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
 
   const Changes oneAfterTheOther = {
       {first, explored}, {second, reachable}, {third, misty}, {second, explored}};
@@ -898,12 +944,13 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   } rejected[] = {
       {"in the wrong order", {{second, explored}, {first, explored}}, PaidPoints(2)},
       {"without enough points", {{first, explored}, {second, explored}}, PaidPoints(1)},
+      {"with more points than players can have", {{first, explored}, {second, explored}}, PaidPoints(1000)},
       {"far away", {{third, explored}}, PaidPoints(1)},
       {"reachable beside an unexplored field", {{second, reachable}}, PaidPoints(1)},
       {"locked beside an unexplored field", {{second, lockedByBoss}}, PaidPoints(1)},
       {"mist beside unexplored fields", {{second, misty}, {third, misty}}, PaidPoints(1)},
-      {"fog in place of fog", {{second, foggy}}, PaidPoints(1)},
-      {"explored again to find a boss",
+      {"fog, which exploring never causes", {{second, foggy}}, PaidPoints(1)},
+      {"a boss in a field that was explored without one",
        {{first, explored}, {first, reachable}, {first, boss}},
        PaidPoints(2)},
       {"a find before it is explored", {{first, unexploredBoss}}, PaidPoints(1)},
@@ -978,14 +1025,6 @@ TEST_F(HonestExplorationTest, HonestExplorationIsAccepted) {
   EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000) << "most of the 3 * 64 * 64 cells can be explored";
 }
 
-// Clients report how many points the player has used since the last report.
-TEST_F(WorldMapOperationsTest, ExplorationReportsNeedAPossibleNumberOfPoints) {
-  const Changes twoFields = {{1, explored}, {2, explored}};
-  EXPECT_FALSE(device.report(twoFields, PaidPoints(1))) << "two fields cost two points";
-  EXPECT_FALSE(device.report(twoFields, PaidPoints(1000))) << "players have at most 20 points";
-  EXPECT_TRUE(device.report(twoFields, PaidPoints(2)));
-}
-
 // Players have at most 20 points. One regenerates every ten minutes.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
   // Players' clocks start at their registration.
@@ -998,19 +1037,19 @@ TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores
   advancePlayersClock(20 * 10min);  // restores all 20 points
   loadMap();                        // the player begins to explore
   advancePlayersClock(25min);
+  // The player may have used all 20 points at the beginning, and those that have regenerated since.
   EXPECT_FALSE(device.report({{20, explored}}, PaidPoints(20 + 3)));
-  EXPECT_TRUE(device.report({{20, explored}}, PaidPoints(20 + 2)))
-      << "two points have regenerated while the player used the others";
+  EXPECT_TRUE(device.report({{20, explored}}, PaidPoints(20 + 2)));
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
   device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, PaidPoints(5));
   device.consume(1, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
 
-  const std::string savedCells = unpacked(loadMap()["storage"]);
-  EXPECT_EQ(savedCells.size(), 5 * sizeof(std::uint32_t)) << "five changed fields";
+  const std::string savedCells = unpacked(loadMap()["storage"]);  // a number for each changed field
+  EXPECT_EQ(savedCells.size(), 5 * sizeof(std::uint32_t));
   const auto firstCell = runtime::ByteReader(savedCells).read<std::uint32_t>();
-  EXPECT_EQ(firstCell, packed(1, consumed(coins))) << "the coins have been taken";
+  EXPECT_EQ(firstCell, numberOf(/*field=*/1, consumed(coins))) << "the coins have been taken";
 
   resetMap();
   EXPECT_FALSE(loadMap().contains("storage"));
@@ -1074,27 +1113,31 @@ TEST_F(BossOnMapTest, BeatenBossIsPaidAndCountsForAQuest) {
 
 TEST_F(BossOnMapTest, BossesArePaidFortyTimesAnHour) {
   device.explore(besideCastle, bossWithTome);
-  const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
-  saveFortyFightsAt(now);
+  const double sinceRegistration = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
+  saveFortyFightsAt(sinceRegistration);  // just now
   EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "fights_too_often");
 
-  constexpr double inManyYears = 1e15;  // as the system clock showed when it was ahead
+  constexpr double inManyYears = 1e15;  // milliseconds; as the system clock showed when it was ahead
   saveFortyFightsAt(inManyYears);
   EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "") << "these fights don't count";
 }
 
-// Clients choose which boss they show in a field, and report its power. The coins only depend on the field.
+// The strongest bosses are far away from the castle, and give 600 coins. A client claims that it has beaten
+// one of them beside the castle.
 TEST_F(BossOnMapTest, BossesNearTheCastleGiveFewCoins) {
   Cell otherBoss = bossWithTome;
-  constexpr std::uint32_t index = 5;
-  otherBoss.encounter_value |= index << 2;  // the lower two bits are the reward
+  constexpr std::uint32_t otherBossesNumber = 5;
+  otherBoss.encounter_value |= otherBossesNumber << 2;  // the lower two bits are the reward
   device.explore(besideCastle, otherBoss);
-  EXPECT_LT(beatBoss(otherBoss, /*power=*/1)["softcurrency_gain"], 100) << "the strongest bosses give 600";
+
+  constexpr double highestPower = 1;
+  const int coins = beatBoss(otherBoss, highestPower)["softcurrency_gain"];
+  EXPECT_LT(coins, 100);
 }
 
 struct RevivedBossTest : BossOnMapTest {
   // The boss's cell after its defeat, by which clients identify a revived boss
-  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));
+  const std::uint32_t deadBoss = numberOf(besideCastle, consumed(bossWithTome));
 
   RevivedBossTest() {
     editUser("anna", {{"respts_extra", 1}});  // for one revival
@@ -1120,10 +1163,16 @@ TEST_F(RevivedBossTest, BossesHaveToBeRevivedForAnotherFight) {
   EXPECT_TRUE(isRejected(reviveForExplorationPoint())) << "reviving a boss costs a revival point";
   ASSERT_FALSE(isRejected(revive()));
 
-  const std::uint32_t emptyCell = packed(besideCastle, explored);
+  const std::uint32_t emptyCell = numberOf(besideCastle, explored);
   EXPECT_TRUE(isRejected(beatRevived(emptyCell))) << "this is not the revived boss";
-  EXPECT_LT(beatRevived(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
+  EXPECT_FALSE(isRejected(beatRevived(deadBoss)));
   EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "once for each revival";
+}
+
+TEST_F(RevivedBossTest, RevivedBossesNearTheCastleGiveLittleHonor) {
+  revive();
+  const int honor = beatRevived(deadBoss)["honor_gain"];
+  EXPECT_LT(honor, 10) << "the farthest ones give 60";
 }
 
 // The player has one revival point.
@@ -1132,13 +1181,14 @@ TEST_F(RevivedBossTest, RevivalIsPaidOnceIfItsAnswerGotLost) {
   EXPECT_FALSE(isRejected(revive())) << "the player has no point for a second revival";
 }
 
-TEST_F(RevivedBossTest, RevivedBossStaysOnTheMapUntilTheFight) {
+// Maps contain revived bosses as dead ones, and list them as "revived", so that clients show them alive.
+TEST_F(RevivedBossTest, RevivedBossIsOnTheMapAtEachVisit) {
   revive();
   for (const char* visit : {"first visit", "second visit"}) {
     const Record map = loadMap();
     const std::vector<std::uint32_t> changedCells = core::CellWord::unpack(map["storage"].get<std::string>());
     EXPECT_EQ(changedCells, std::vector{deadBoss}) << visit;
-    EXPECT_EQ(map["revived"], Record::array({deadBoss})) << "clients show it alive, " << visit;
+    EXPECT_EQ(map["revived"], Record::array({deadBoss})) << visit;
   }
 }
 

@@ -39,7 +39,7 @@ struct RandomRequests : GameFixture {
   static constexpr int numPlayers = 6;
   // These settings are only for other or longer runs by hand.
   const double minutes = setting("MINUTES", 0);  // 0: a short run with a fixed number of requests
-  const std::string model = std::getenv("LIKE") ? std::getenv("LIKE") : "rich";
+  const std::string playersModel = std::getenv("LIKE") ? std::getenv("LIKE") : "rich";
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
   std::map<std::string, std::vector<std::string>> operations;  // by name, with the quoted words in their code
@@ -54,7 +54,7 @@ struct RandomRequests : GameFixture {
 
   // Logs in six players who can afford much, and collects what their requests may contain.
   RandomRequests() {
-    restartServerWithPlayersLike(model);
+    restartServerWithPlayersLike(playersModel);
     logInPlayers();
     preparePlayers();
     addOtherPlayers(static_cast<int>(setting("PLAYERS", 0)));
@@ -676,16 +676,18 @@ struct RandomRequests : GameFixture {
   }
 };
 
+// Usually a short run with rich players. Developers can start longer ones, and with other players.
 TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   std::map<std::string, Record> usersAtStart;
   for (const std::string& name : playerNames) usersAtStart[name] = savedUser(name);
   const double startTime = clock->milliseconds();
 
   sendRandomRequests();
-  if (minutes > 0) printReport();
+  const bool wasStartedByHand = minutes > 0;
+  if (wasStartedByHand) printReport();
   EXPECT_TRUE(logIn("newcomer").isLoggedIn) << "the server should still work";
 
-  const bool areSuperusers = model == "keeper";
+  const bool areSuperusers = playersModel == "keeper";
   if (areSuperusers) return;  // they can give themselves anything
   const double hours = (clock->milliseconds() - startTime) / 3600e3;
   for (const auto& [name, userAtStart] : usersAtStart) {

@@ -4,7 +4,7 @@
 
 // Both players have one health left. Placing a titan beside the opponent's imp wins.
 struct RefereeTest : GameFixture {
-  static constexpr int one = 0, two = 1, nobody = -1;  // the players' sides; player one begins
+  static constexpr int one = 0, two = 1;  // the players' sides; player one begins
   static constexpr char imp[] = "c_yellow_imp", titan[] = "c_blue_titan", flame[] = "d_red_flame",
                         catpaw[] = "w_yellow_catpaw";  // two units, a spell and a weapon
 
@@ -109,28 +109,28 @@ struct RefereeTest : GameFixture {
   };
 };
 
-// Each player has one health left, so the first lost fight decides.
-TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
+// A unit fights the one beside it. Each player has one health left, so the first lost fight decides.
+TEST_F(RefereeTest, RefereeFindsTheWinnerOfAFinishedBattle) {
   const Move impInCell0{.side = one, .card = imp, .cell = 0};
   const Move titanBesideIt{.side = two, .card = titan, .cell = 1};
   const server::Ruling ruling = settle({impInCell0, titanBesideIt}, /*nextMover=*/one);
-  EXPECT_EQ(ruling.winner.value_or(nobody), two) << "the titan should have beaten the imp";
-  EXPECT_EQ(ruling.reason, "the board has ended with 0 to 1");
+  EXPECT_EQ(ruling.winner, two) << "the titan should have beaten the imp";
+  EXPECT_EQ(ruling.reason, "the board has ended with 0 to 1") << "the health that is left";
 }
 
 TEST_F(RefereeTest, RefereeDecidesNothingWhileTheBoardGoesOn) {
   const server::Ruling atTheStart = settle(/*moves=*/{}, /*nextMover=*/one);
   EXPECT_EQ(atTheStart.reason, "the board goes on");
-  EXPECT_EQ(atTheStart.winner.value_or(nobody), nobody);
+  EXPECT_EQ(atTheStart.winner, std::nullopt);
 
-  // A unit ends the turn, but a spell doesn't.
+  // Player one can play a spell and a unit in the same turn. Exchanging a card takes a whole turn.
   const Move spell{.side = one, .card = flame, .cell = 12};
   const Move unit{.side = one, .card = imp, .cell = 0};
   const Move skippedTurn{.side = two, .kind = "skip"};
   const Move exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
   const server::Ruling withoutFight = settle({spell, unit, skippedTurn, exchangedCard}, /*nextMover=*/two);
   EXPECT_EQ(withoutFight.reason, "the board goes on");
-  EXPECT_EQ(withoutFight.winner.value_or(nobody), nobody);
+  EXPECT_EQ(withoutFight.winner, std::nullopt);
 }
 
 // The last move of each case is impossible.
@@ -155,26 +155,26 @@ TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
   for (const auto& [fault, moves] : cases) {
     const Move& impossibleMove = moves.back();
     const int cheater = impossibleMove.side;
-    const bool isUnit = impossibleMove.card == imp || impossibleMove.card == titan;
-    const int nextMover = isUnit ? opponentOf(cheater) : cheater;  // units end the turn
-    const server::Ruling ruling = settle(moves, nextMover);
+    // A unit ends the turn. After other cards, the same player would move again.
+    const bool endsTurn = impossibleMove.card == imp || impossibleMove.card == titan;
+    const server::Ruling ruling = settle(moves, /*nextMover=*/endsTurn ? opponentOf(cheater) : cheater);
     EXPECT_EQ(ruling.reason, "move " + std::to_string(moves.size()) + " can't be played") << fault;
-    EXPECT_EQ(ruling.winner.value_or(nobody), opponentOf(cheater)) << fault;
+    EXPECT_EQ(ruling.winner, opponentOf(cheater)) << fault;
   }
 }
 
-// The log of a duel doesn't say which moves end a turn, only who moved next.
+// A turn ends with a unit, and spells can only be played before it. Player one breaks this rule.
 TEST_F(RefereeTest, TurnsThatDontEndWithAUnitLoseTheDuel) {
   const Move spell{.side = one, .card = flame, .cell = 12};
   const Move unit{.side = one, .card = imp, .cell = 0};
 
   const server::Ruling withoutUnit = settle({spell}, /*nextMover=*/two);
-  EXPECT_EQ(withoutUnit.reason, "move 1 can't be played") << "the spell has ended the turn";
-  EXPECT_EQ(withoutUnit.winner.value_or(nobody), two);
+  EXPECT_EQ(withoutUnit.reason, "move 1 can't be played") << "after a spell, the turn should go on";
+  EXPECT_EQ(withoutUnit.winner, two);
 
   const server::Ruling spellAfterUnit = settle({unit, spell}, /*nextMover=*/one);
-  EXPECT_EQ(spellAfterUnit.reason, "move 1 can't be played") << "the unit hasn't ended the turn";
-  EXPECT_EQ(spellAfterUnit.winner.value_or(nobody), two);
+  EXPECT_EQ(spellAfterUnit.reason, "move 1 can't be played") << "after a unit, the turn should end";
+  EXPECT_EQ(spellAfterUnit.winner, two);
 }
 
 TEST_F(RefereeTest, RefereeDecidesNothingIfTheMapIsUnknown) {
@@ -195,8 +195,8 @@ TEST_F(RefereeTest, RefereeDecidesNothingWithoutTheBattleModule) {
   EXPECT_FALSE(ruling.winner || ruling.isUnfinished) << "nothing should be decided";
 }
 
-// The winner's last move ends the board. If the loser's client doesn't confirm this, the server finds the
-// winner by replaying the moves.
+// Both players have one health left, and the winner's titan beats the loser's imp. If the loser's client
+// doesn't confirm the end, the server finds the winner by replaying the moves.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = one, winner = two;
   struct Report {
@@ -212,7 +212,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   const Report winnerReconnects{winner, boardContinues};
   const Report winnerGivesUp{winner, request("retreat")};
   const Report loserClaimsVictory{loser, endWithHealth(1, 0)};
-  const Report loserClaimsImpossibleMove{loser, endWithHealth(2, 2)};  // clients report it as 2 to 2
+  const Report loserClaimsImpossibleMove{loser, endWithHealth(2, 2)};  // 2 to 2 means an impossible move
   const Report losersBoardContinues{loser, boardContinues};
   const Report loserSkipsTurn{loser, request("skip_turn")};
   const struct {
@@ -224,7 +224,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
       {"the loser claims that the last move is impossible", {victory, loserClaimsImpossibleMove}},
       {"the loser's board continues", {victory, losersBoardContinues}},
       {"the loser plays on", {victory, losersBoardContinues, loserSkipsTurn}},
-      {"the loser plays on, and the winner has lost the connection", {loserSkipsTurn}},
+      {"the loser plays on, and nothing arrives from the winner", {loserSkipsTurn}},
       {"the loser is silent, and the winner reconnects", {winnerReconnects, victory}},
       {"the loser is silent until the winner leaves", {victory}, /*winnerLeaves=*/true},
       {"the loser is silent until the winner gives up", {victory, winnerGivesUp}},

@@ -17,8 +17,8 @@
 #include "server/pictures.h"
 #include "tests/port.h"
 
-using testing::Contains, testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not,
-    testing::StartsWith;
+using testing::Contains, testing::ElementsAre, testing::EndsWith, testing::HasSubstr, testing::IsEmpty,
+    testing::Not, testing::StartsWith;
 using Table = server::Database::Table;
 
 // The connection of another program to a database file
@@ -99,10 +99,11 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   awaitReconnection(anna);
   const Record reward = reportPracticeVictory(anna);
   EXPECT_EQ(reward["softcurrency"], coinsBefore + reward["softcurrency_gain"].get<int>())
-      << "the coins from before the restart are lost";
+      << "the coins from before the restart should still be there";
 }
 
-// A victory takes at least 15 seconds, so the server rewards at most 20 for the last five minutes.
+// A victory takes at least 15 seconds. So the server rewards 20 victories for the last five minutes, and then
+// another one every 15 seconds.
 TEST_F(ServerTest, LimitOfRewardedVictoriesSurvivesARestartOfTheServer) {
   const server::GameServer::Options options{.port = 0, .database = databaseFile};
   restartServer(options);
@@ -114,7 +115,7 @@ TEST_F(ServerTest, LimitOfRewardedVictoriesSurvivesARestartOfTheServer) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(isRejected(reportPracticeVictory(anna))) << "the server should remember the 20 rewards";
   letTimePass(15s);
-  EXPECT_FALSE(isRejected(reportPracticeVictory(anna)));
+  EXPECT_FALSE(isRejected(reportPracticeVictory(anna))) << "there was time for another victory";
 }
 
 TEST_F(ServerTest, DamagedDatabaseIsNeitherUsedNorReplaced) {
@@ -178,17 +179,22 @@ TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   EXPECT_FALSE(canLogIn("guess", {}));
 }
 
-// The ids of these players are public, and they use several devices. So a device's key can't identify them.
+// Players of social networks have public ids and use several devices. So neither an id nor a device's key
+// shows who logs in.
 TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
   const std::string secret = rules().value("rules.network_secret");
   for (const std::string network : {"fb", "vk", "ga", "sm", "fb_dev"}) {
-    const Record noProof, deviceKey = {{"key", "first"}}, empty = "", guess = "guess",
-                          signatureOfOther = runtime::signature(network + "@1002", secret);
-    for (const Record& proof : {noProof, deviceKey, empty, guess, signatureOfOther}) {
-      EXPECT_FALSE(isNetworkLoginAccepted(network, "1001", proof)) << network << proof;
+    const std::pair<Record, const char*> invalidProofs[] = {
+        {nullptr, "no proof"},
+        {Record({{"key", "first"}}), "a device's key"},
+        {"", "an empty signature"},
+        {"guess", "a guessed signature"},
+        {runtime::signature(network + "@1002", secret), "the signature of another player"}};
+    for (const auto& [proof, fault] : invalidProofs) {
+      EXPECT_FALSE(isNetworkLoginAccepted(network, "1001", proof)) << network << ": " << fault;
     }
     const std::string player = network + "@1001";
-    EXPECT_FALSE(server->database.find(Table::players, player)) << "a rejected login has created a player";
+    EXPECT_FALSE(server->database.find(Table::players, player)) << "rejected logins shouldn't create players";
 
     const std::string signature = runtime::signature(player, secret);
     EXPECT_TRUE(isNetworkLoginAccepted(network, "1001", signature)) << network;
@@ -228,8 +234,9 @@ TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
   EXPECT_EQ(playersCreatedBy("192.0.2.7"), 60);
 }
 
+// Each login fails, and writes a line to the log. In five seconds, the client should try it a few times.
 TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
-  const int damagedRecord = 5;  // each login fails, and writes a line to the log
+  const int damagedRecord = 5;
   server->database.save(Table::players, "se@anna", damagedRecord);
   startLogin("anna");
   deliverMessages();
@@ -290,11 +297,11 @@ TEST_F(ServerTest, PlayersLoseTheirSessionIfMoreThan8MegabytesAreWaiting) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
-// News is published to all players who have subscribed to it. Clients that don't fetch it miss the later
-// news. Otherwise anybody could end the sessions of others by causing much news.
+// Players lose their session if too many messages are waiting for them. But anybody can cause news, and could
+// end the sessions of others in this way. So clients that don't fetch it only miss the later news.
 TEST_F(ServerTest, UnfetchedNewsDoesntEndAPlayersSession) {
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
-  deliverMessages();
+  deliverMessages();  // from here on, the client doesn't run, and so fetches nothing
   for (int i = 0; i < 100; ++i) {
     server->sessions.publish("/arena/newoffers", {{"text", std::string(1 << 20, 'x')}});
     server->sessions.flush();
@@ -315,14 +322,14 @@ struct WaitingLineTest : testing::Test {
   server::WaitingLine line{clock};
   std::vector<std::string> served;      // the account of each part, in this order
   std::map<std::string, int> usedTime;  // milliseconds, by account
-  // The same parts with the time that their accounts had used before, such as "vera after 20 ms"
-  std::vector<std::string> servedAfter;
+  // The same parts with the time that their accounts had used before, such as "vera, has used 20 ms"
+  std::vector<std::string> servedWithUsedTime;
 
   void addRequest(const std::string& account, const Work& work) {
     int partsLeft = work.parts;
     line.add({account, work.address}, [=, this]() mutable {
       served.push_back(account.empty() ? "login" : account);
-      servedAfter.push_back(account + " after " + std::to_string(usedTime[account]) + " ms");
+      servedWithUsedTime.push_back(account + ", has used " + std::to_string(usedTime[account]) + " ms");
       usedTime[account] += static_cast<int>(work.msPerPart);
       useProcessor(work.msPerPart);
       --partsLeft;
@@ -346,15 +353,17 @@ struct WaitingLineTest : testing::Test {
   static constexpr double minute = 60e3;
 };
 
-// The account that has used the least time is next. It doesn't matter how many requests it sends at once.
+// The next part of a request is always that of the account that has used the least time, however many
+// requests the account sends.
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   for (int i = 0; i < 2; ++i) addRequest("vera", {.msPerPart = 20, .parts = 2});
   for (int i = 0; i < 3; ++i) addRequest("anna", {.msPerPart = 2});
   addRequest("walt", {.msPerPart = 30, .parts = 2});
   serveAll();
-  EXPECT_THAT(servedAfter, ElementsAre("vera after 0 ms", "anna after 0 ms", "walt after 0 ms",
-                                       "anna after 2 ms", "anna after 4 ms", "vera after 20 ms",
-                                       "walt after 30 ms", "vera after 40 ms", "vera after 60 ms"));
+  EXPECT_THAT(servedWithUsedTime,
+              ElementsAre("vera, has used 0 ms", "anna, has used 0 ms", "walt, has used 0 ms",
+                          "anna, has used 2 ms", "anna, has used 4 ms", "vera, has used 20 ms",
+                          "walt, has used 30 ms", "vera, has used 40 ms", "vera, has used 60 ms"));
 }
 
 TEST_F(WaitingLineTest, OthersCanSendRequestsBetweenThePartsOfALongOne) {
@@ -397,6 +406,7 @@ TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
   EXPECT_EQ(serveAll(), "lisa eve login ben") << "Ben comes last, since he has used the time himself";
 }
 
+// The time that logins have used delays later requests from their address, and other logins even more.
 TEST_F(WaitingLineTest, PlayersAreServedBeforeFurtherLoginsFromTheirAddress) {
   addLogin({.msPerPart = 60, .address = "busy"});
   serveAll();
@@ -580,6 +590,7 @@ TEST_F(RatingsTest, PlayersOfOldDatabasesAreFoundByTheirRating) {
   EXPECT_EQ(playersRated(reopened, 0, 0), "broken good new odd");
 }
 
+// The search looks at some random players first. If too few of them have the rating, it looks at all players.
 TEST(Database, PlayersWithARatingAreChosenAtRandom) {
   server::Database database(":memory:");
   constexpr std::uint32_t frequentRating = 5000, rareRating = 7000;  // of 900 and of 100 players
@@ -593,7 +604,8 @@ TEST(Database, PlayersWithARatingAreChosenAtRandom) {
   for (const std::uint32_t rating : {frequentRating, rareRating}) {
     std::set<std::string> allFound;
     for (int i = 0; i < 20; ++i) {
-      const std::vector<std::string> found = database.playersRated(rating, rating + 9, /*amount=*/4);
+      const std::vector<std::string> found =
+          database.playersRated(/*least=*/rating, /*most=*/rating, /*amount=*/4);
       const std::set<std::string> differentPlayers(found.begin(), found.end());
       EXPECT_EQ(differentPlayers.size(), 4u) << "no player should be found twice";
       allFound.insert(found.begin(), found.end());
@@ -633,39 +645,6 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
   }
 }
 
-// ./run starts a server like this for each game: games with the same database share one, others have their
-// own. Each server prints its address, and ends once no game holds a lock (flock) on the file after --while.
-TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
-  const std::string lockedFile = (folder.path / "playing").string();
-  const int lock = open(lockedFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  std::vector<FILE*> servers;
-  const auto startServerFor = [&](const char* database) {
-    const std::string program = (applicationFolder() / "game_server").string();
-    const std::string databasePath = (folder.path / database).string();
-    const std::string command = program + " --database " + databasePath + " --while " + lockedFile;
-    servers.push_back(popen(command.c_str(), "r"));
-    char address[256] = "";
-    fgets(address, sizeof address, servers.back());
-    return std::string(address);
-  };
-
-  // On the second evening, the databases and the files with the servers' addresses exist already.
-  for (int evening = 0; evening < 2; ++evening) {
-    ASSERT_EQ(flock(lock, LOCK_SH), 0);
-    const std::string annasServer = startServerFor("anna.db");
-    const std::string bensServer = startServerFor("ben.db");
-    EXPECT_THAT(annasServer, StartsWith("http://127.0.0.1:"));
-    EXPECT_EQ(startServerFor("anna.db"), annasServer);
-    EXPECT_THAT(bensServer, StartsWith("http://127.0.0.1:"));
-    EXPECT_NE(bensServer, annasServer);
-
-    ASSERT_EQ(flock(lock, LOCK_UN), 0);
-    for (FILE* server : servers) pclose(server);  // waits until the server has ended
-    servers.clear();
-  }
-  close(lock);
-}
-
 // The program itself, started and stopped like a service; its output includes the log.
 struct ServerProgram {
   explicit ServerProgram(const std::string& options)
@@ -673,10 +652,12 @@ struct ServerProgram {
             ("echo $$; exec " + (applicationFolder() / "game_server").string() + options + " 2>&1").c_str(),
             "r")),
         processId(std::stoi(nextLine())) {}
-  // Waits for the next line of the program's output.
+  // Waits for the next line of the program's output, and returns it without the line break.
   std::string nextLine() {
     char text[256] = "";
-    return fgets(text, sizeof text, output) ? text : "";
+    fgets(text, sizeof text, output);
+    const std::string line = text;
+    return line.substr(0, line.find('\n'));
   }
   // Stops the program with a signal such as SIGTERM, and returns its exit status.
   int stop(int signal) {
@@ -693,6 +674,8 @@ struct ServerProgram {
 struct ServerProgramTest : ServerTest {
   const std::string databaseOption = " --database " + databaseFile;
 
+  // Without this, the server's first line would say that it begins a new database.
+  void createDatabase() { server::Database{databaseFile}; }
   // Logs in a player at a server that runs in another process.
   void logInAt(const std::string& address, const std::string& name) {
     Client client(*this, std::make_shared<runtime::SystemClock>(), address, name);
@@ -706,13 +689,13 @@ struct ServerProgramTest : ServerTest {
 TEST_F(ServerProgramTest, StoppedServerLeavesASingleDatabaseFile) {
   std::signal(SIGHUP, SIG_DFL);  // in case these tests were started by nohup, which ignores the signal
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-    const bool isNew = !std::filesystem::exists(databaseFile);
     ServerProgram program(" --port 0" + databaseOption);
-    std::string line = program.nextLine();
-    EXPECT_EQ(line.ends_with("begins a new database\n"), isNew);
-    if (isNew) line = program.nextLine();
-    ASSERT_TRUE(line.starts_with("http")) << line;
-    const std::string address = line.substr(0, line.find('\n'));
+    const bool isFirstStart = signal == SIGTERM;
+    if (isFirstStart) {
+      EXPECT_THAT(program.nextLine(), EndsWith("begins a new database"));
+    }
+    const std::string address = program.nextLine();
+    ASSERT_THAT(address, StartsWith("http"));
     const std::string player = "player" + std::to_string(signal);
     logInAt(address, player);
 
@@ -729,15 +712,15 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
   try {
     portUser = std::make_unique<server::HttpServer>("127.0.0.1", /*port=*/7780, [](const auto&) {});
   } catch (const std::system_error&) {
-    // Another program is already using the port.
+    // Another program is already using the port, such as the developer's own server.
   }
 
-  server::Database{databaseFile};  // creates the file
+  createDatabase();
   ServerProgram program(" --public https://play.example" + databaseOption);
   const std::string output = program.nextLine();
-  const bool hasStarted = output == "https://play.example\n";
-  if (hasStarted) {
-    EXPECT_FALSE(portUser) << "the server can only start if another program had the port, and has just ended";
+  const bool hasStarted = output == "https://play.example";
+  if (hasStarted) {  // the other program must have just ended
+    EXPECT_FALSE(portUser) << "the server has started, although this test uses its port";
     EXPECT_EQ(program.stop(SIGTERM), 0);
     return;
   }
@@ -746,15 +729,58 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
 }
 
 TEST_F(ServerProgramTest, ServerFailsToStartIfAnotherOneUsesItsDatabase) {
-  server::Database{databaseFile};  // creates the file
+  createDatabase();
   const std::string options = " --public https://play.example --port 0" + databaseOption;
   ServerProgram running(options);
-  EXPECT_EQ(running.nextLine(), "https://play.example\n");
+  EXPECT_EQ(running.nextLine(), "https://play.example");
 
   ServerProgram second(options);
   EXPECT_THAT(second.nextLine(), HasSubstr("is already in use by the server at https://play.example"));
   EXPECT_NE(second.waitForEnd(), 0);
   EXPECT_EQ(running.stop(SIGTERM), 0);
+}
+
+// ./run starts a server for each game. Such servers end when no game holds a lock (flock) on the file that is
+// named by --while.
+struct ServersOfGamesTest : ServerTest {
+  const std::string lockedFile = (folder.path / "playing").string();
+  // The servers don't inherit the open file, and so not its lock.
+  const int lock = open(lockedFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  std::vector<FILE*> servers;  // their output
+
+  ~ServersOfGamesTest() override { close(lock); }
+  // Returns the address that the program prints: of the new server, or of one that is already running.
+  std::string startServer(const char* database) {
+    const std::string program = (applicationFolder() / "game_server").string();
+    const std::string databasePath = (folder.path / database).string();
+    const std::string command = program + " --database " + databasePath + " --while " + lockedFile;
+    servers.push_back(popen(command.c_str(), "r"));
+    char address[256] = "";
+    fgets(address, sizeof address, servers.back());
+    return address;
+  }
+  void beginGames() { ASSERT_EQ(flock(lock, LOCK_SH), 0); }
+  void endGames() { ASSERT_EQ(flock(lock, LOCK_UN), 0); }
+  void waitForEndOfServers() {
+    for (FILE* server : servers) pclose(server);
+    servers.clear();
+  }
+};
+
+TEST_F(ServersOfGamesTest, GamesWithTheSameDatabaseShareAServer) {
+  // On the second evening, the databases and the files with the servers' addresses exist already.
+  for (int evening = 0; evening < 2; ++evening) {
+    beginGames();
+    const std::string annasServer = startServer("anna.db");
+    const std::string bensServer = startServer("ben.db");
+    EXPECT_THAT(annasServer, StartsWith("http://127.0.0.1:"));
+    EXPECT_EQ(startServer("anna.db"), annasServer);
+    EXPECT_THAT(bensServer, StartsWith("http://127.0.0.1:"));
+    EXPECT_NE(bensServer, annasServer);
+
+    endGames();
+    waitForEndOfServers();  // never returns if a server doesn't end
+  }
 }
 
 TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
@@ -909,7 +935,7 @@ TEST_F(ReplaysTest, SizeOfSavedDuelsIsLimited) {
   };
   const char *bot = "ai", *player = "se@otto";
   saveDuel("d1", player);
-  saveDuel("d3", bot);
+  saveDuel("d3", bot);  // before d2, since the age should count, and not the id
   saveDuel("d2", bot);
   saveDuel("d4", player);
   EXPECT_THAT(savedDuels(), ElementsAre("d1", "d2", "d4")) << "d3 is the oldest duel against a bot";
@@ -919,14 +945,14 @@ TEST_F(ReplaysTest, SizeOfSavedDuelsIsLimited) {
   EXPECT_THAT(savedDuels(), ElementsAre("d4", "d5", "d6"));
 }
 
-// Duels are deleted after four weeks.
+// Duels are deleted after four weeks. The server checks three of them at a time, in the order of their ids.
 TEST_F(ReplaysTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   offerDuelInChat("offered");
   const double now = clock->unixTime();
-  for (const char* id : {"d1", "d2", "d3", "offered", "zz"}) saveDuelFrom(id, now - 5 * week);
+  for (const char* id : {"d1", "d2", "d3", "offered", "z"}) saveDuelFrom(id, now - 5 * week);
   saveDuelFrom("new", now - 3 * week);
 
-  for (int i = 0; i < 4; ++i) {  // each call checks only some of the duels
+  for (int i = 0; i < 4; ++i) {  // more than enough for these six duels
     server->game().runTransaction([&] { server->game().replays.forgetOldDuels(); });
   }
   EXPECT_THAT(savedDuels(), ElementsAre("new", "offered"));
@@ -957,7 +983,7 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
   const int client = connectTo(server);
   const auto letSecondsPass = [&](int seconds) {
     for (int i = 0; i < seconds; ++i) {
-      server.turn(1);
+      server.turn(/*milliseconds=*/1);
       clock->advance(1000);
     }
     for (int i = 0; i < 3; ++i) server.turn(1);  // the server closes a connection over several turns
@@ -978,7 +1004,7 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
   sendText(client, "GET / HTTP/1.1\r\n");  // the beginning of the next request
   letSecondsPass(1);
   EXPECT_TRUE(isOpen()) << "9 seconds after the complete request";
-  sendText(client, "H");
+  sendText(client, "H");  // another letter shouldn't prolong the time
   letSecondsPass(4);
   EXPECT_FALSE(isOpen()) << "13 seconds after the complete request";
   close(client);
@@ -1044,7 +1070,8 @@ TEST_F(ServerTest, GarbledRequestsChangeNothing) {
 
   EXPECT_FALSE(isRejected(reportPracticeVictory(otto))) << "other players should be able to continue";
   Record after = savedUser("anna");
-  // The server reads some of the "portal: challenge_result" as a defeat, after which a seal regenerates.
+  // Except for this: a "portal: challenge_result" without a victory means that the player has lost the trial.
+  // That uses up a seal, which regenerates from then on.
   after.erase("portal_shard_regen_start_ms");
   EXPECT_EQ(after, before);
 }

@@ -99,9 +99,9 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   EXPECT_EQ(reportPayment(/*id=*/"7", "emeralds.0").body, "booked");
   EXPECT_EQ(askIfPaid(order), "true") << "the payment is for the latest order of the product";
 
-  Record wrongOrder = order;
-  wrongOrder["order_id"] = "other";
-  EXPECT_EQ(askIfPaid(wrongOrder), "false") << "the transaction has a different order";
+  Record otherOrder = order;
+  otherOrder["order_id"] = "other";
+  EXPECT_EQ(askIfPaid(otherOrder), "false") << "no other order was paid";
 }
 
 TEST_F(ShopTest, ServerSavesHowMuchPlayersHavePaid) {
@@ -194,7 +194,10 @@ TEST_F(ShopTest, PackageOfFusedCardsAddsMissingCardsAndAllSkills) {
   const std::string otherCard = "c_red_hammerite";  // isn't in the package
   const Record answer = buyWith("fuse1pack", "cards", {otherCard});
   EXPECT_EQ(answer["softcurrency"], coins) << "packages are paid with emeralds";
-  for (const std::string& card : fusedCards) EXPECT_EQ(savedSkill(card), 1) << card << " has no skill";
+  for (const std::string& card : fusedCards) {
+    EXPECT_EQ(savedCopies("anna", card), 1) << card << " is missing";
+    EXPECT_EQ(savedSkill(card), 1) << card << " has no skill";
+  }
   EXPECT_EQ(savedLevel("anna", ownedCard), 2) << "the card that the player had should keep its level";
   EXPECT_EQ(savedCopies("anna", otherCard), 0) << "the client's own list is ignored";
 }
@@ -292,9 +295,8 @@ TEST_F(ShopTest, LotteryPrizesStayTheSameUntilTheNextSpin) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(showLottery(), prizes) << "players could choose their prizes";
 }
 
-// This prize is a card that the player doesn't own.
 TEST_F(ShopTest, LotteryOnlyReplacesACardThatThePlayerHasGotSince) {
-  const char* prize = "fused_unit_reachable";
+  const char* prize = "fused_unit_reachable";  // a card that the player doesn't own
   const Record prizes = showLottery();
   const std::string card = toText(prizes[prize]);
   giveItem("anna", card, {});
@@ -397,8 +399,9 @@ TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
   EXPECT_EQ(savedUser("anna")["raid_trials"], 5) << "players can have five raids";
 }
 
-// This reward also removes "raids_given_back" from the player's record. That moves the values behind it in
-// memory, such as the list of payments, which the server is using at this moment.
+// When the client confirms the reward of a video, the server refills the player's raids, and removes
+// "raids_given_back" from the player's record. This moves the values behind it in memory, such as the list of
+// payments, which the server is using at this moment.
 TEST_F(ShopTest, RefilledRaidsLeaveOtherPaymentsIntact) {
   editPlayer("anna", [](Record& player) { player["raids_given_back"] = 1; });
   startVideo("raids");
@@ -416,11 +419,11 @@ TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
   EXPECT_FALSE(startVideo("scrolls")) << "no points left";
 
   logInAgainAfter(12h);
-  EXPECT_EQ(reportVideo("first report").body, "booked") << "the device was on standby meanwhile";
+  EXPECT_EQ(reportVideo("v1").body, "booked") << "the device may have been on standby for half a day";
 
   EXPECT_TRUE(startVideo("scrolls"));
   logInAgainAfter(25h);
-  EXPECT_EQ(reportVideo("second report").status, 400) << "too late";
+  EXPECT_EQ(reportVideo("v2").status, 400) << "the video was started more than a day ago";
 }
 
 // Players can subscribe to VIP for 30 days at a time, which is the product "vip.0". The store reports when a
