@@ -42,38 +42,46 @@ class DeviceOwner : protected LobbyFixture {
   void createBen();  // creates the player Ben, whom all players have as a friend
 
   // Playing, on the current device
-  void setPlayer(const std::string& kind, const std::string& system);
-  void logIn(std::string home = {});  // `home`: the device's folder; "" for the player's first device
-  void logOut();                      // closes the game after all reports were sent
+
+  // Chooses the player for the next login. `sample` is the server's sample player whom a new account
+  // resembles, such as "rich", and `system` the device's operating system.
+  void setPlayer(const std::string& sample, const std::string& system);
+  void logIn(std::string deviceName = {});  // "" stands for the player's first device
+  void logOut();                            // closes the game after all reports were sent
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
-  std::string deviceFolder() const;
+  std::string currentDeviceName() const;
   std::string playerId() const { return client().session->user.qvuid(); }
-  void settle();             // waits until controls respond again
+  void waitForControls();    // until a control responds, or a battle runs
   void compareWithMemory();  // throws if the session lacks something that was shown before
-  void checkLogs();
+  void checkLogs();          // throws if a game or the server has logged an error
 
-  // Closes the game at any moment, and starts it again. `isKnown` is false if the player's holdings aren't
-  // certain, such as after a battle, whose reward may be pending.
-  void leaveSuddenly(bool isKnown);
+  // Closes the game at any moment, and starts it again. `areHoldingsKnown` is false if something may still be
+  // added to what the player owns, such as after a battle, whose reward may be pending.
+  void leaveSuddenly(bool areHoldingsKnown);
   void standBy(double seconds);
-  bool holdingsAreSettled();
-  void takeOtherDevice();  // puts the current device on standby, and continues on the other one
-  void lookAtOldDevice();  // resumes the other device. It logs in by itself, which ends one of both sessions
-  bool hasOtherDevice() const { return asleep_ != nullptr; }
-  void openTwice();
+  // Sends pending reports. Returns false while a reward may be pending, or the price of something that was
+  // just started.
+  bool trySettlingHoldings();
+  void takeOtherDevice();    // puts the current device on standby, and continues on the other one
+  void returnToOldDevice();  // resumes the other one, which logs in by itself. That ends one of both sessions
+  bool hasOtherDevice() const { return deviceOnStandby_ != nullptr; }
+  void startSecondGame();  // on the same device, while the first one runs
 
   // Failures
-  void openServer();
-  void restartServer();  // stops the server for up to 20 s, also during battles
-  void catchUp();        // waits for the results of requests that seemed to fail
-  void stallLine();
-  bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
+  void openServer();       // starts the server, or restarts it at once
+  void interruptServer();  // stops the server for up to 20 s, also during battles
+  void stallServer();      // the server doesn't answer for a while
+  void catchUp();          // waits for the results of requests that seemed to fail
+  // Whether no failure has happened since the login. After one, requests may be lost or late, and the
+  // client's data may be outdated.
+  bool isUndisturbed() const { return !wasServerStopped_ && !wasServerStalled_ && !wasExpelled_; }
   int receivedMoves() const { return receivedMoves_; }  // number of moves that the server received in duels
-  int turnsRunOut() const { return turnsRunOut_; }
+  int turnsRunOut() const { return turnsRunOut_; }      // how often a player's time for a turn has run out
 
-  void note(const std::string& what);
+  void recordStep(const std::string& what);  // for a fault's report
   bool chance(double share) { return std::uniform_real_distribution()(random_) < share; }
+  // Returns a random number from 0 to `count` - 1.
   std::size_t below(std::size_t count) {
     return std::uniform_int_distribution<std::size_t>(0, count - 1)(random_);
   }
@@ -82,27 +90,34 @@ class DeviceOwner : protected LobbyFixture {
   std::mt19937 random_;
   Hands hands_{random_, [this](double milliseconds) { runFrame(milliseconds * 1ms); }};
   Memory memory_;
-  std::string kind_, system_;
-  Device* device_ = nullptr;
-  bool lineWasCut_ = false, lineWasStalled_ = false, wasExpelled_ = false;
+  std::string sample_, system_;  // see `setPlayer`
+  Device* device_ = nullptr;     // the one that the player uses
+  // Failures since the login. `wasServerStalled_`: the server couldn't answer or save anything for a while.
+  bool wasServerStopped_ = false, wasServerStalled_ = false, wasExpelled_ = false;
   std::deque<std::string> steps_;
 
  private:
   void TestBody() override {}
   class DeviceClock;
 
-  Device& startGame(const std::string& folder);
-  void take(Device& device);
-  void close(Device& device);
-  void kill(Device& device);
-  void drop(Device& device);
-  void fallAsleep(Device& device);
-  void wake(Device& device);
+  std::string playerName() const { return sample_ + "_" + system_; }
+  Device& startPlayersGame(const std::string& deviceName);
+  void use(Device& device);
+  void quitGame(Device& device);
+  void killGame(Device& device);
+  void removeDevice(Device& device);
+  void removeAllDevices();
+  void startStandby(Device& device);
+  void endStandby(Device& device);
   void keepOneOfTwo();
   static bool hasSessionConflict(const Device& device);
+  std::string findLoss();
+  double secondsBehindServer();
+  bool isDayChanging();
+  bool mayServerLog(const std::string& line) const;
 
   std::map<const Device*, std::shared_ptr<DeviceClock>> clocks_;
-  Device* asleep_ = nullptr;  // the player's other device, which is on standby; null if there is none
+  Device* deviceOnStandby_ = nullptr;  // the player's other device; null if there is none
   int receivedMoves_ = 0, turnsRunOut_ = 0;
 };
 

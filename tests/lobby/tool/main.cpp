@@ -1,5 +1,4 @@
 // Taps at random in whole lobbies with their game server, and lists the taps that led to a fault.
-#include <algorithm>
 #include <iostream>
 
 #include "random_player.h"
@@ -31,66 +30,80 @@ Chance in battles:
   --restarts 0         for each tap on the board: the server is restarted
 )";
 
-static constexpr std::pair<const char*, double lobby::Habits::*> chances[] = {
-    {"--stalls", &lobby::Habits::stalls},
-    {"--silence", &lobby::Habits::silence},
-    {"--cuts", &lobby::Habits::outages},
-    {"--closings", &lobby::Habits::closings},
-    {"--sleeps", &lobby::Habits::sleeps},
-    {"--naps", &lobby::Habits::naps},
-    {"--tablets", &lobby::Habits::tablets},
-    {"--swipes", &lobby::Habits::swipes},
-    {"--boards", &lobby::Habits::boards},
-    {"--restarts", &lobby::Habits::restarts},
-    {"--hurry", &lobby::Habits::hurry},
-    {"--locks", &lobby::Habits::locks},
+// Options whose value is a number in the player's habits
+struct HabitOption {
+  const char* name;
+  double lobby::Habits::*habit;
+};
+static constexpr HabitOption habitOptions[] = {
+    {"--stalls", &lobby::Habits::stalls},        {"--silence", &lobby::Habits::silence},
+    {"--cuts", &lobby::Habits::outages},         {"--closings", &lobby::Habits::closings},
+    {"--sleeps", &lobby::Habits::sleeps},        {"--naps", &lobby::Habits::naps},
+    {"--tablets", &lobby::Habits::tablets},      {"--swipes", &lobby::Habits::swipes},
+    {"--boards", &lobby::Habits::boards},        {"--restarts", &lobby::Habits::restarts},
+    {"--hurry", &lobby::Habits::hurry},          {"--locks", &lobby::Habits::locks},
     {"--expulsions", &lobby::Habits::expulsions}};
 
-int main(int count, char** words) {
-  lobby::Habits options;
+struct Options {
+  lobby::Habits habits;
   std::uint32_t runs = 1;
-  bool tells = false;
-  for (int i = 1; i < count; i += 2) {
-    const std::string word = words[i], value = i + 1 < count ? words[i + 1] : "";
-    const auto* chance =
-        std::ranges::find(chances, word, &std::pair<const char*, double lobby::Habits::*>::first);
-    try {
-      if (chance != std::end(chances)) {
-        options.*chance->second = std::stod(value);
-      } else if (word == "--seed") {
-        options.seed = static_cast<std::uint32_t>(std::stoul(value));
-      } else if (word == "--presses") {
-        options.presses = std::stoi(value);
-      } else if (word == "--runs") {
-        runs = static_cast<std::uint32_t>(std::stoul(value));
-      } else if (word == "--steps") {
-        options.steps = std::stoul(value);
-      } else if (word == "--tell") {
-        tells = value != "0";
-      } else {
-        throw std::invalid_argument(word);
-      }
-    } catch (const std::exception&) {
-      std::cerr << usage;
-      return 2;
-    }
+  bool listsControls = false;
+};
+
+// Throws an exception if there is no such option, or if the value isn't a number.
+static void setOption(Options& options, const std::string& name, const std::string& value) {
+  for (const HabitOption& option : habitOptions) {
+    if (name != option.name) continue;
+    double& habit = options.habits.*option.habit;  // `option.habit` is a pointer such as &Habits::stalls
+    habit = std::stod(value);
+    return;
   }
+  if (name == "--seed") {
+    options.habits.seed = static_cast<std::uint32_t>(std::stoul(value));
+  } else if (name == "--presses") {
+    options.habits.presses = std::stoi(value);
+  } else if (name == "--runs") {
+    options.runs = static_cast<std::uint32_t>(std::stoul(value));
+  } else if (name == "--steps") {
+    options.habits.steps = std::stoul(value);
+  } else if (name == "--tell") {
+    options.listsControls = value != "0";
+  } else {
+    throw std::invalid_argument(name);
+  }
+}
+
+int main(int count, char** words) {
+  Options options;
+  try {
+    for (int i = 1; i < count; i += 2) {
+      const bool hasValue = i + 1 < count;
+      setOption(options, words[i], hasValue ? words[i + 1] : "");
+    }
+  } catch (const std::exception&) {
+    std::cerr << usage;
+    return 2;
+  }
+
   int faults = 0;
   long presses = 0;
-  std::map<std::string, int> pressed;
-  for (std::uint32_t run = 0; run < runs; ++run, ++options.seed) {
-    lobby::RandomPlayer player(options);
+  std::map<std::string, int> tapCounts;  // by control, over all runs
+  for (std::uint32_t run = 0; run < options.runs; ++run) {
+    lobby::RandomPlayer player(options.habits);
     const std::string fault = player.play();
+    if (!fault.empty()) {
+      ++faults;
+      std::cout << fault << std::endl;
+    }
     presses += player.pressed();
-    for (const auto& [control, times] : player.tapCounts()) pressed[control] += times;
-    if (fault.empty()) continue;
-    ++faults;
-    std::cout << fault << std::endl;
+    for (const auto& [control, taps] : player.tapCounts()) tapCounts[control] += taps;
+    ++options.habits.seed;
   }
-  for (const auto& [control, times] : pressed) {
-    if (tells) std::cout << times << " " << control << "\n";
+
+  if (options.listsControls) {
+    for (const auto& [control, taps] : tapCounts) std::cout << taps << " " << control << "\n";
   }
-  std::cout << presses << " presses of " << pressed.size() << " controls, " << faults << " faults"
+  std::cout << presses << " presses of " << tapCounts.size() << " controls, " << faults << " faults"
             << std::endl;
   return faults > 0;
 }

@@ -17,8 +17,9 @@ static Record progressOf(GameSession& session) {
                      {"bosses beaten", user.stats.boss_kills},
                      {"revived bosses beaten", user.stats.resboss_kills},
                      {"coins", user.softCurrency()}};
-  for (std::uint32_t seal = 1; seal < 3; ++seal)
+  for (std::uint32_t seal = 1; seal < 3; ++seal) {
     progress["shards of seal " + std::to_string(seal)] = user.getPortalSealProgress(seal);
+  }
   return progress;
 }
 
@@ -49,82 +50,113 @@ static Record holdingsOf(GameSession& session) {
   return all;
 }
 
-static bool holdsAll(const Record& now, const Record& before) {
+// Removes the deck from the holdings, since it is only saved when the player leaves its screen.
+static void removeDeck(Record& holdings) {
+  holdings.erase("deck");
+  holdings.erase("cards in it");
+}
+
+// Whether nothing is missing: numbers may have increased, but all other values must be the same.
+static bool hasKeptAll(const Record& before, const Record& now) {
   if (before.is_number()) return now.is_number() && now >= before;
   if (!before.is_object()) return now == before;
-  return std::ranges::all_of(before.items(), [&](const auto& item) {
-    return holdsAll(runtime::member(now, item.key().c_str()), item.value());
-  });
+  for (const auto& [name, value] : before.items()) {
+    if (!hasKeptAll(value, runtime::member(now, name.c_str()))) return false;
+  }
+  return true;
 }
 
-// Removes the deck from the holdings, since it is only saved when the player leaves its screen.
-static void forgetDeck(Record& holdings) {
-  for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
+// Whether at least one number has increased.
+static bool hasIncreased(const Record& before, const Record& now) {
+  for (const auto& [name, value] : now.items()) {
+    if (value > before[name]) return true;
+  }
+  return false;
 }
 
-// Reads the server's record of a map, a list of packed cells. If it contains a cell several times, the last
-// one counts.
-static Places exploredPlaces(const Record& record) {
-  const std::string bytes = runtime::fromBase64(runtime::toText(runtime::member(record, "worldmap")));
+// Reads the world map in a player's record on the server, which contains a list of packed cells.
+static Places savedPlaces(const Record& player) {
+  const std::string bytes = runtime::fromBase64(runtime::toText(runtime::member(player, "worldmap")));
+  runtime::ByteReader reader(bytes);
   Places explored;
-  for (runtime::ByteReader reader(bytes); reader.left() >= sizeof(std::uint32_t);) {
+  while (reader.left() >= sizeof(std::uint32_t)) {
     const auto word = reader.read<std::uint32_t>();
     const std::uint32_t place = word & core::CellWord::COORD_BITS_MASK;
-    const bool is_explored =
-        core::Cell::DecodeState(core::CellWord::cell(word)) == core::Cell::STATE_DISCOVERED;
-    is_explored ? void(explored.insert(place)) : void(explored.erase(place));
+    const std::uint32_t state = core::Cell::DecodeState(core::CellWord::cell(word));
+    // If the list contains a cell several times, the last one counts.
+    if (state == core::Cell::STATE_DISCOVERED) {
+      explored.insert(place);
+    } else {
+      explored.erase(place);
+    }
   }
   return explored;
 }
 
-void Memory::rememberHoldings(GameSession& session, bool all) {
-  Record things = holdingsOf(session);
-  if (!all && !session.user.serializeDeckPresetsDelta().is_null()) forgetDeck(things);
-  players_[session.user.qvuid()].owned = {std::move(things), all};
+void Memory::rememberHoldings(GameSession& session, bool isFinal) {
+  Record values = holdingsOf(session);
+  if (!isFinal) {
+    const bool isDeckUnsaved = !session.user.serializeDeckPresetsDelta().is_null();
+    if (isDeckUnsaved) removeDeck(values);
+  }
+  players_[session.user.qvuid()].holdings = {std::move(values), isFinal};
 }
 
-void Memory::sawResult(GameSession& session, bool was_duel, bool was_won) {
-  players_[session.user.qvuid()].result = {was_duel, was_won, progressOf(session)};
+void Memory::rememberResult(GameSession& session, bool wasDuel, bool wasWon) {
+  players_[session.user.qvuid()].result = {wasDuel, wasWon, progressOf(session)};
 }
 
-void Memory::sawMap(const std::string& player, Places explored) {
+void Memory::rememberMap(const std::string& player, Places explored) {
   players_[player].explored = std::move(explored);
 }
 
-std::string Memory::missing(GameSession& session, const Record& record) const {
+void Memory::forgetAllButMap(const std::string& player) {
+  const auto found = players_.find(player);
+  if (found == players_.end()) return;
+  Known& known = found->second;
+  known.holdings.reset();
+  known.result.reset();
+}
+
+std::string Memory::findLoss(GameSession& session, const Record& saved) const {
   const auto found = players_.find(session.user.qvuid());
   if (found == players_.end()) return "";
-  const auto& [owned, result, explored] = found->second;
-  if (result) {
-    const Record now = progressOf(session);
-    const std::string counted =
-        " has changed the values to: " + now.dump() + ", from " + result->before.dump();
-    const bool is_won = now["duels won"] > result->before["duels won"];
-    if (result->was_duel && is_won != result->was_won)
-      return (result->was_won ? "a duel that was won" : "a duel that was lost") + counted;
-    const auto& values = now.items();
-    const bool brought = std::any_of(values.begin(), values.end(), [&](const auto& value) {
-      return value.value() > result->before[value.key()];
-    });
-    if (result->was_won && !brought) return "a battle that was won" + counted;
-  }
-  if (owned) {
-    Record now = holdingsOf(session);
-    if (!owned->things.contains("deck")) forgetDeck(now);
-    if (owned->all ? now != owned->things : !holdsAll(now, owned->things)) {
-      return "the new session has other values: " + Record::diff(owned->things, now).dump() + ", before " +
-             Record::diff(now, owned->things).dump();
-    }
-  }
-  const Places stored = exploredPlaces(record);
-  const auto lost = std::ranges::count_if(explored, [&](auto place) { return !stored.contains(place); });
-  if (lost > 0) return std::to_string(lost) + " explored cells are covered by fog again";
+  const Known& known = found->second;
+
+  std::string loss;
+  if (known.result) loss = checkResult(*known.result, progressOf(session));
+  if (loss.empty() && known.holdings) loss = checkHoldings(*known.holdings, holdingsOf(session));
+  if (loss.empty()) loss = checkMap(known.explored, savedPlaces(saved));
+  return loss;
+}
+
+// A duel must be counted as the victory or defeat that the player has seen. Any victory must bring something.
+std::string Memory::checkResult(const Result& result, const Record& progress) {
+  const Record& before = result.progressBefore;
+  const std::string change = " has changed the values to: " + progress.dump() + ", from " + before.dump();
+  const bool isCountedAsWon = progress["duels won"] > before["duels won"];
+  if (result.wasDuel && result.wasWon && !isCountedAsWon) return "a duel that was won" + change;
+  if (result.wasDuel && !result.wasWon && isCountedAsWon) return "a duel that was lost" + change;
+  if (result.wasWon && !hasIncreased(before, progress)) return "a battle that was won" + change;
   return "";
 }
 
-void Memory::forgetAllButMap(const std::string& player) {
-  if (const auto known = players_.find(player); known != players_.end())
-    known->second.owned.reset(), known->second.result.reset();
+std::string Memory::checkHoldings(const Holdings& before, Record now) {
+  const bool isDeckKnown = before.values.contains("deck");
+  if (!isDeckKnown) removeDeck(now);
+  const bool isRight = before.isFinal ? now == before.values : hasKeptAll(before.values, now);
+  if (isRight) return "";
+
+  const Record newValues = Record::diff(before.values, now);
+  const Record oldValues = Record::diff(now, before.values);
+  return "the new session has other values: " + newValues.dump() + ", before " + oldValues.dump();
+}
+
+std::string Memory::checkMap(const Places& explored, const Places& saved) {
+  const auto isLost = [&](std::uint32_t place) { return !saved.contains(place); };
+  const auto lost = std::ranges::count_if(explored, isLost);
+  if (lost == 0) return "";
+  return std::to_string(lost) + " explored cells are covered by fog again";
 }
 
 }  // namespace lobby

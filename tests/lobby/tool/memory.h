@@ -13,37 +13,41 @@ namespace lobby {
 
 class Memory {
  public:
-  // Remembers what the player owns when the game ends. `all` is false if something may still be added until
-  // the next login, such as a reward. Even then, nothing may be missing.
-  void rememberHoldings(GameSession& session, bool all);
+  // Remembers what the player owns when the game ends. `isFinal` is false if something may still be added
+  // until the next login, such as a reward. Even then, nothing may be missing.
+  void rememberHoldings(GameSession& session, bool isFinal);
   // Called when a battle's last box shows the result.
-  void sawResult(GameSession& session, bool was_duel, bool was_won);
-  void sawMap(const std::string& player, Places explored);
+  void rememberResult(GameSession& session, bool wasDuel, bool wasWon);
+  void rememberMap(const std::string& player, Places explored);
 
   // Forgets a player who may have been raided since, or whose last tap has an unknown result.
   void forget(const std::string& player) { players_.erase(player); }
   void forgetAll() { players_.clear(); }
-
-  // Returns what the current session lacks, or "" if it lacks nothing. `record` is the player's record on the
-  // server.
-  std::string missing(GameSession& session, const runtime::Record& record) const;
   void forgetAllButMap(const std::string& player);
 
+  // Compares a new session with what was remembered. Returns what is wrong, or "" if nothing is. `saved` is
+  // the player's record on the server.
+  std::string findLoss(GameSession& session, const runtime::Record& saved) const;
+
  private:
-  struct Owned {
-    runtime::Record things;
-    bool all;
+  struct Holdings {
+    runtime::Record values;
+    bool isFinal;
   };
   struct Result {
-    bool was_duel, was_won;
-    runtime::Record before;
+    bool wasDuel, wasWon;
+    runtime::Record progressBefore;  // what the player had achieved before the result was paid
   };
   struct Known {
-    std::optional<Owned> owned;
+    std::optional<Holdings> holdings;
     std::optional<Result> result;
     Places explored;
   };
-  std::map<std::string, Known> players_;
+  static std::string checkResult(const Result& result, const runtime::Record& progress);
+  static std::string checkHoldings(const Holdings& before, runtime::Record now);
+  static std::string checkMap(const Places& explored, const Places& saved);
+
+  std::map<std::string, Known> players_;  // by id
 };
 
 }  // namespace lobby

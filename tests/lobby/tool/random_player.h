@@ -16,39 +16,59 @@ class RandomPlayer : private DeviceOwner {
   // Returns the fault with the taps that led to it; "" if there was none.
   std::string play();
   int pressed() const { return pressed_; }
-  // How often each control was tapped, by the control's place.
+  // How often each control was tapped, by the control's key.
   const std::map<std::string, int>& tapCounts() const { return tapCounts_; }
 
  private:
-  void visit();  // plays from a login to the end of the game
-  void playOn();
-  void goHome();
+  std::string describe(const std::string& fault) const;
+  void playWithRandomAccount();
+  void doNextAction();
+  void maybeCauseFailures();
+  void maybeChangeDevice();
+  void returnHome();
+  std::optional<Control> findWayBack();
 
   // In the lobby
-  void act();
-  void press(const Control& control);
+  void playInLobby();
+  void tapOrType();
+  void tapWhereLessonPoints();
+  void pressBackKey();
+  void resizeWindow();
+  void tapAnyControl();
+  void tap(const Control& control);
   void swipe();
-  void openAnything();
   void moveMouse();
-  runtime::Point anywhere();
+  runtime::Point randomPlace();
+
+  // Views
+  void openAnyView();
+  void showOwnedCard();
+  void showLibrary();
+  void showRecipe();
+  void showAltar();
+  void showWar();
+  const InventoryUnitCardSKU& anyOf(const ItemIds& cards);
 
   // In battles
+  struct Board;
   void seekBattle();
+  void seekDuel();
   void fight();
   void playBoard();
+  void leaveBoard(Board board);
   void swipeOverBoard();
   void endBattle();
 
   // Interruptions
-  bool randomlyCloses();
-  double randomPause();  // returns a random duration of standby, in seconds
+  double closingChance();
+  double randomPause();
   void sleepAtHome();
-  bool homeStays() const;
-  void cutLine();
+  bool willHomeStaySame() const;
+  void stopServerForAWhile();
   void lockDatabase();
-  void expel();
+  void expelFromClan();
 
-  int pressed_ = 0;
+  int pressed_ = 0;  // number of taps and other actions in the lobby
   std::map<std::string, int> tapCounts_;
 };
 
