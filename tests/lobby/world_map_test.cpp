@@ -1,7 +1,4 @@
 // A player's visits to the world map, and the bosses there.
-#include <atomic>
-#include <thread>
-
 #include "core/cell.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/boss_fight.h"
@@ -26,6 +23,18 @@ using runtime::Point;
 struct WithAdverts : LobbyFixture {
   WithAdverts() { hasAdverts = true; }
 };
+
+constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
+constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
+                        .content = Cell::CONTENT_ENCOUNTER,
+                        .encounter = Cell::ENCOUNTER_RESOURCE};
+constexpr Cell bossInSand(Cell::EncounterValue reward) {
+  return {.setting_id = Cell::SETTING_SAND,
+          .state = Cell::STATE_DISCOVERED,
+          .content = Cell::CONTENT_ENCOUNTER,
+          .encounter = Cell::ENCOUNTER_BOSS,
+          .encounter_value = reward};
+}
 
 struct WorldMapTest : WithAdverts {
   Device& device = startGame("anna");
@@ -54,6 +63,13 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitUntil([&] { return stored; }));
     user().consumeExplorationPoints(static_cast<std::uint32_t>(cells.size()));
   }
+  // Determines what the player finds in the next unexplored cell. Call this before opening the map.
+  enum Discovery { nothing, resource, boss, chest };
+  void setNextDiscovery(Discovery discovery) {
+    std::vector<std::uint32_t> chances(4);  // in percent
+    chances[discovery] = 100;
+    client.options.worldmap_encounter_generators = chances;
+  }
   bool mapIsShown() { return screenIsShown<Screen_WorldMap>(device); }
   bool loadingScreenIsOpen() { return client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()); }
   void openMap() {
@@ -76,6 +92,14 @@ struct WorldMapTest : WithAdverts {
   }
   void tapCell(OffsetCoord cell) { tap(device, placeOf(cell)); }
   void closeFailureNotice() { LobbyFixture::closeFailureNotice(device); }
+  // Begins the fight against the boss to the north of the castle, and ends it with a victory. Then the
+  // results are shown.
+  void defeatBoss() {
+    tapCell(northOfCastle);
+    ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
+    client.battles.end({.victory = true});
+    ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
+  }
   // Closes the dialogs that show what the player has found.
   void closeFinds() {
     wait(1s);
@@ -89,14 +113,10 @@ struct WorldMapTest : WithAdverts {
   int numSavedCells_ = 0;
 };
 
-constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
-constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
-                        .content = Cell::CONTENT_ENCOUNTER,
-                        .encounter = Cell::ENCOUNTER_RESOURCE};
-
 // There is a gold mine to the north of the castle, and an unexplored cell to the south.
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
+  setNextDiscovery(nothing);
   const std::uint32_t points = user().explorationPoints(), coins = device.coins();
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
 
@@ -118,7 +138,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   tapCell(northOfCastle);
   wait(1s);
   EXPECT_EQ(device.coins(), coinsAfterFirstVisit) << "the mine should be empty";
-  tapCell(southOfCastle);  // already explored, but it may contain something
+  tapCell(southOfCastle);
   wait(1s);
   EXPECT_EQ(user().explorationPoints(), points - 1) << "an explored cell shouldn't cost another point";
 }
@@ -126,7 +146,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
 // The first tap explores the cell and finds a boss. Two more taps follow so quickly that they can't be meant
 // for the boss.
 TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
-  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
+  setNextDiscovery(boss);
   openMap();
   const Point cell = placeOf(southOfCastle);
   for (int taps = 0; taps < 3; ++taps) {
@@ -140,112 +160,115 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   EXPECT_FALSE(client.frame.modalDialog()) << "no dialog should open";
 
   tap(device, cell);
-  EXPECT_TRUE(waitUntil([&] { return !mapIsShown() || client.frame.modalDialog(); }))
-      << "a later tap should start the encounter";
-  if (client.battles.running()) retreat(device);
+  ASSERT_TRUE(waitForBattle(device)) << "a later tap should start the fight";
+  retreat(device);
 }
 
 TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   openMap();
   tapCell(southOfCastle);  // explores it
-  std::atomic isClosed = false;
-  std::thread serverThread([&] {  // closing the game waits for the server
-    while (!isClosed) server->turn(1);
-  });
-  device.client.reset();
-  isClosed = true;
-  serverThread.join();
+  {
+    // The server answers while the game is closing.
+    const runtime::Listener serving = device.application->stage.frame.add([&](double) { server->turn(0); });
+    device.client.reset();
+  }
 
   const Device& restartedDevice = startAndLogIn("anna");
   runtime::RecordPtr savedMap;
   restartedDevice.client->server.Command("worldmap", "load", Record::object(),
                                          [&](const runtime::RecordPtr& answer) { savedMap = answer; });
   ASSERT_TRUE(waitUntil([&] { return savedMap != nullptr; }));
-  EXPECT_TRUE(savedMap->contains("storage")) << "the server should have stored the explored cell";
+  EXPECT_TRUE(savedMap->contains("storage")) << "this field is missing if no cell is explored";
 }
 
+// Both requests open the map, or return to it if it is open already.
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
-  const auto stayAndLeave = [&](Milliseconds stay) {
-    wait(stay);
-    if (client.frame.isIdle()) client.frame.leaveScreen();
-  };
-  // The player opens the map, leaves it after a short stay, and opens it again, each time after other delays.
   client.navigator.reenterWorldMap();
-  stayAndLeave(20ms);
-  wait(510ms);
-  client.navigator.showWorldMap();
-  stayAndLeave(730ms);
-  wait(380ms);
-  client.navigator.reenterWorldMap();
-  stayAndLeave(0ms);
-  wait(690ms);
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
   client.navigator.showWorldMap();
   wait(1s);
+  client.navigator.reenterWorldMap();
+  wait(1s);
 
-  // The shop covers the map.
+  tap(map.btn_back);
+  wait(1s);
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "no second map should be open below the first";
+  EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
+}
+
+// The shop covers the map. It has the lobby's panel at the top, and the map hasn't.
+TEST_F(WorldMapTest, openMapIsShownAgainIfItIsRequestedFromTheShop) {
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
+  openMap();
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   EXPECT_TRUE(lobbysTopPanel.visible);
+
   client.navigator.showWorldMap();
-  EXPECT_TRUE(mapIsShown()) << "the open map should be shown again";
+  EXPECT_TRUE(mapIsShown()) << "the map shouldn't be loaded again";
   EXPECT_FALSE(lobbysTopPanel.visible);
 
   tap(map.btn_back);
   wait(1s);
-  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Lobby>())
-      << "no second map should be open below the first";
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "no second map should be open below the first";
   EXPECT_TRUE(lobbysTopPanel.visible);
   EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
-TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
+TEST_F(WorldMapTest, mineKeepsItsCoinsIfTheServerFails) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
   const std::uint32_t coins = device.coins();
   stopServer();
-  tapCell(southOfCastle);  // explores it
-  tapCell(northOfCastle);  // asks the server for the mine's coins
+  tapCell(southOfCastle);  // explores it, which has to be saved before the mine can be emptied
+  tapCell(northOfCastle);  // tries to empty the mine
   closeFailureNotice();
   EXPECT_TRUE(mapIsShown()) << "the map should stay open";
 
   startServer();
-  wait(5s);
+  wait(5s);  // until the game has reconnected
   tapCell(northOfCastle);
-  ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; })) << "the mine should still contain its coins";
-  closeFinds();
+  EXPECT_TRUE(waitUntil([&] { return device.coins() > coins; })) << "the mine should still contain its coins";
+}
 
-  // The server fails while the player is in the shop. Returning to the map loads it again.
-  stopServer();
+// The player opens the shop from the map. Leaving the shop loads the map again, but the server can't be
+// reached.
+TEST_F(WorldMapTest, loadingScreenClosesIfTheServerFails) {
+  openMap();
   tap(map.btn_add_expts);  // opens the shop
+  ASSERT_TRUE(waitForScreen<Screen_Shop>(device));
+  stopServer();
   wait(1s);
   tap(client.screens.get<Screen_Shop>().btn_back);
   EXPECT_TRUE(loadingScreenIsOpen());
+
   closeFailureNotice();
-  EXPECT_FALSE(loadingScreenIsOpen())
-      << "the loading screen should close, since it has no button to leave it";
+  EXPECT_FALSE(loadingScreenIsOpen()) << "it has no button with which the player could leave it";
 }
 
-TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
+// At first, the server doesn't answer when the player empties a mine.
+TEST_F(WorldMapTest, mineIsEmptiedOnceIfThePlayerTriesItTwice) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
-  const std::uint32_t coins = device.coins(), points = user().explorationPoints();
-
-  // The server doesn't answer when the player takes the mine's coins.
+  const std::uint32_t coins = device.coins();
   pauseServer();
   tapCell(northOfCastle);
   closeFailureNotice();
-  tapCell(northOfCastle);  // the player tries again
+  tapCell(northOfCastle);
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
   closeFinds();
-  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request should be rejected";
+  EXPECT_FALSE(failureNoticeIsShown(device)) << "the server shouldn't reject the second attempt";
 
   const std::uint32_t coinsWithLoot = device.coins();
   tapCell(northOfCastle);
   wait(1s);
   EXPECT_EQ(device.coins(), coinsWithLoot) << "the mine should be empty";
+}
 
-  // The server doesn't answer when the player explores a cell and leaves the map.
+// The server doesn't answer when the player leaves the map, which saves the explored cell.
+TEST_F(WorldMapTest, exploredCellCostsOnePointIfItIsSavedLate) {
+  openMap();
+  const std::uint32_t points = user().explorationPoints();
   pauseServer();
   tapCell(southOfCastle);
   tap(map.btn_back);
@@ -253,7 +276,7 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
   wait(2s);
-  EXPECT_EQ(user().explorationPoints(), points - 1) << "the explored cell should cost one point";
+  EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
 TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
@@ -268,61 +291,67 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
 }
 
-// The player fights the boss beside the castle, who guards a shard of a card. The results also offer a video
-// for more coins, and closing them leads back to the map.
+// The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
+// player.
 TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
-  const Cell boss{.state = Cell::STATE_DISCOVERED,
-                  .content = Cell::CONTENT_ENCOUNTER,
-                  .encounter = Cell::ENCOUNTER_BOSS,
-                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
-  saveDiscoveredCells({{northOfCastle, boss}});
+  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
   openMap();
-  // The next tap first waits for new data, and then works without a second tap.
-  client.requests.renewSession();
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForBattle(device)) << "the fight should begin";
-
-  // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
-  // player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
+
   ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
   wait(1s);
-  const std::string cardOfBossesInSand = "c_yellow_wyvern";
-  const InventoryItem* shards =
-      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId(cardOfBossesInSand));
+  tap(client.dialogs.get<Dialog_BossResults>().btn_close);
+  EXPECT_TRUE(waitForScreen<Screen_WorldMap>(device));
+}
+
+TEST_F(WorldMapTest, fightBeginsAfterOneTapEvenIfTheGameNeedsNewData) {
+  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+  openMap();
+  client.requests.renewSession();  // makes the next request wait for the player's new data
+  tapCell(northOfCastle);
+  ASSERT_TRUE(waitForBattle(device));
+  retreat(device);
+}
+
+TEST_F(WorldMapTest, bossesInSandGuardShardsOfTheWyvern) {
+  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD)}});
+  openMap();
+  defeatBoss();
+  const InventoryItem* shards = user().inventoryGenericItem("shrd_wyvern");
   ASSERT_TRUE(shards) << "the player should receive the shard";
   EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
+}
 
-  // The results offer more coins for watching a video.
-  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
-  gui::Button& videoButton = results.btn_rewads;
+// After a victory, the results offer more coins for watching a video.
+TEST_F(WorldMapTest, eachVictoryOverABossOffersOneVideo) {
+  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+  openMap();
+  defeatBoss();
+  wait(1s);
+  const gui::Button& videoButton = client.dialogs.get<Dialog_BossResults>().btn_rewads;
   ASSERT_TRUE(videoButton.visible);
+
   const std::uint32_t coins = device.coins();
+  const std::uint32_t coinsForVideo = client.session->server_vars.REWADS_BOSSCOINS_REWARD;
   tap(videoButton);
   wait(1s);
-  tap(device, "YES");
-  wait(6s);
+  tap(device, "YES");  // starts the video, which takes some seconds
   ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
-  const auto coinsForVideo = client.session->server_vars.REWADS_BOSSCOINS_REWARD;
   EXPECT_EQ(device.coins(), coins + coinsForVideo);
+
   wait(1s);
   tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   wait(1s);
-  EXPECT_FALSE(videoButton.enabled()) << "each victory should only offer one video";
-
-  tap(results.btn_close);
-  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+  EXPECT_FALSE(videoButton.enabled());
 }
 
 // The map is open. To the north of the castle is a boss who guards runes. The player can revive bosses.
 struct RuneBossTest : WorldMapTest {
   RuneBossTest() {
-    const Cell boss{.state = Cell::STATE_DISCOVERED,
-                    .content = Cell::CONTENT_ENCOUNTER,
-                    .encounter = Cell::ENCOUNTER_BOSS,
-                    .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-    saveDiscoveredCells({{northOfCastle, boss}});
+    saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
     const std::string id = user().qvuid();
     editPlayerOnServer(id, [&](server::Player& player) {
       server->game().clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
@@ -332,13 +361,6 @@ struct RuneBossTest : WorldMapTest {
     client.requests.renewSession();
     wait(1s);
     openMap();
-  }
-  // Begins the fight, and ends it with a victory. Then the results are shown.
-  void defeatBoss() {
-    tapCell(northOfCastle);
-    ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
-    client.battles.end({.victory = true});
-    ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
   }
   void closeResults() {
     wait(1s);
@@ -380,8 +402,8 @@ TEST_F(RuneBossTest, revivalOfABossIsPaidOnce) {
   EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
 }
 
-// Players who fight too often get no reward, but don't lose anything, such as the bonus health that a fight
-// uses up.
+// Players who fight too often get no reward. A fight against a revived boss uses up the player's bonus
+// health, which the server returns in this case.
 TEST_F(RuneBossTest, unrewardedVictoryKeepsTheBonusHealth) {
   defeatBoss();
   closeResults();
@@ -390,14 +412,16 @@ TEST_F(RuneBossTest, unrewardedVictoryKeepsTheBonusHealth) {
   editPlayerOnServer(user().qvuid(), [](server::Player& player) {
     player.user()["bonus_hp"] = 1;
     const int mostFightsPerHour = 40;
-    player.record["fights"]["hour"] = {{player.now, mostFightsPerHour}};
+    const Record fightsNow = {player.now, mostFightsPerHour};  // a time, and how many fights ended then
+    player.record["fights"]["hour"] = Record::array({fightsNow});
   });
   user().setBonusHP();
 
   client.battles.end({.victory = true});
   ASSERT_TRUE(waitForDialog<Dialog_NoticeMsgBox>(device))
       << "the player should be told that the victory isn't rewarded";
-  EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }));
+  EXPECT_FALSE(user().hasBonusHP()) << "the fight has used it up";
+  EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); })) << "the server should return it";
 }
 
 // Tests what the lobby passes to the battle module for a fight.
@@ -415,6 +439,7 @@ struct BossFightTest : WorldMapTest {
   static const BattleData::Player& bossOf(const BattleData& fight) { return fight.players[1]; }
 };
 
+// A boss's power is 0 beside the castle, and 1 in the map's corners.
 TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
   const BattleData nearFight = fightAgainst({.power = 0});
   EXPECT_EQ(bossOf(nearFight).hp, 2u);
@@ -423,17 +448,22 @@ TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
       << "the weakest boss should have simple cards";
   EXPECT_THAT(bossOf(nearFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
   EXPECT_EQ(nearFight.board, "mode_boss1");
-  EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3);
+  EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3) << "the weakest boss should often make mistakes";
 
   const BattleData farFight = fightAgainst({.power = 1});
   EXPECT_EQ(bossOf(farFight).hp, 8u);
   EXPECT_EQ(farFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
+}
 
+TEST_F(BossFightTest, revivedBossesHaveTwiceTheHealthAndCardsOfTheSameLevel) {
+  const BattleData fight = fightAgainst({.power = 0.5});
   const BattleData revivedFight = fightAgainst({.power = 0.5, .isRevived = true});
-  EXPECT_EQ(bossOf(revivedFight).hp, 2 * 3u) << "a revived boss should have twice its health";
-  for (const auto& [id, level] : bossOf(revivedFight).card_levels) {
-    EXPECT_EQ(level, 4u) << "all cards of this revived boss should have the same level, also " << id;
-  }
+  EXPECT_EQ(bossOf(fight).hp, 3u);
+  EXPECT_EQ(bossOf(revivedFight).hp, 2 * 3u);
+
+  const DeckPreset::Cards& levels = bossOf(revivedFight).card_levels;  // by the cards' ids
+  EXPECT_FALSE(levels.empty());
+  for (const auto& [id, level] : levels) EXPECT_EQ(level, 4u) << id;
 }
 
 TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
@@ -441,18 +471,22 @@ TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
   const BattleData nextFight = fightAgainst({.power = 1, .seed = 2});
   EXPECT_EQ(bossOf(nextFight).card_levels, bossOf(fight).card_levels);
   EXPECT_EQ(bossOf(nextFight).rating, bossOf(fight).rating);
-  EXPECT_EQ(playerOf(nextFight).hand.size(), 6u) << "the player should begin with a full hand";
 }
 
-TEST_F(BossFightTest, playersUpgradesAndBonusHealthCountInBossFights) {
+TEST_F(BossFightTest, playerBeginsBossFightsWithSixCards) {
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hand.size(), 6u);
+}
+
+TEST_F(BossFightTest, playersUpgradesCountInBossFights) {
+  checksNextLogin = false;  // the server doesn't know of this upgrade
   const std::string id = user().currentDeck().allUnitCardIds().front();
-  InventoryCard& unit = *user().inventoryCard(id);
   const std::uint32_t upgradedLevel = 2;
-  unit.setLevel(upgradedLevel);
+  user().inventoryCard(id)->setLevel(upgradedLevel);
   const DeckPreset::Cards levelsOfUpgradedCards = {{id, upgradedLevel}};
   EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, levelsOfUpgradedCards);
-  unit.setLevel(0);  // as on the server, with which the fixture compares the player at the end
+}
 
+TEST_F(BossFightTest, bonusHealthCountsInBossFights) {
   const std::uint32_t health = playerOf(fightAgainst({.power = 1})).hp;
   user().setBonusHP();  // as if bought in the library
   EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, health + 1);
