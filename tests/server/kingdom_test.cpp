@@ -307,7 +307,9 @@ TEST_F(ClockBehindTest, WaitingTimesEndAfterTheSystemClockWasBehind) {
 
     moveSystemClock(behind);
     logIn(name);
-    for (const auto& [id, item] : savedUser(name)["inv_items"]["items"].items()) {
+    const Record buildings = savedUser(name)["inv_items"]["items"];
+    EXPECT_EQ(buildings.size(), 2u) << "a castle and a mine";
+    for (const auto& [id, item] : buildings.items()) {
       EXPECT_EQ(runtime::toNumber(member(item, "T")), 0) << id << " should have no waiting time";
       EXPECT_EQ(runtime::toNumber(member(item, "U")), 0) << "the upgrade of " << id << " should be complete";
     }
