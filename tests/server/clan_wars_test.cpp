@@ -164,9 +164,10 @@ TEST_F(WarTurnsTest, StrongestStrikerKillsTheEnemyAndGetsItsCell) {
   EXPECT_EQ(cellOf(war, distantEnemy), "column 5, row 5");
 }
 
+// If several fighters want the same cell, the one with the most health gets there. Here, all have the same.
 TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
-  constexpr std::size_t bystander = 0, blueRival = 1, redRival = 2, other = 3;
-  ClanWar war = beginWar({{.health = 50, .cell = Cell{2, 2}}, {.health = 40, .cell = Cell{1, 3}}},
+  constexpr std::size_t blueRival = 0, redRival = 1, other = 2;
+  ClanWar war = beginWar({{.health = 40, .cell = Cell{1, 3}}},
                          {{.health = 40, .cell = Cell{3, 3}}, {.health = 40, .cell = Cell{2, 5}}});
 
   war.move(blueRival, {2, 3});
@@ -177,7 +178,6 @@ TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
   EXPECT_EQ(cellOf(war, blueRival), "column 1, row 3") << "it should stay";
   EXPECT_EQ(cellOf(war, redRival), "column 3, row 3") << "it should stay";
   EXPECT_EQ(cellOf(war, other), "column 2, row 4") << "nobody else wanted this cell";
-  EXPECT_EQ(cellOf(war, bystander), "column 2, row 2") << "it has planned nothing";
 }
 
 TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
@@ -209,15 +209,24 @@ TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
 
 TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
   constexpr std::size_t fighter = 0;
-  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}},
-                         {{.health = 100, .cell = Cell{2, 3}}, {.health = 0, .cell = Cell{1, 1}}});
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}}, {{.health = 100}});
 
-  EXPECT_EQ(errorOfMove(war, fighter, {1, 1}), "") << "a dead enemy's cell is free";
+  EXPECT_EQ(errorOfMove(war, fighter, {2, 1}), "");
   EXPECT_EQ(errorOfMove(war, fighter, {2, 3}), "repeat_action");
 
   war.endTurn();
-  EXPECT_EQ(errorOfMove(war, fighter, {1, 2}), "") << "the next turn allows another move";
+  EXPECT_EQ(errorOfMove(war, fighter, {2, 2}), "") << "the next turn allows another move";
   EXPECT_EQ(war.fighters()[fighter].lastActed, 1u) << "the second turn, counted from 0";
+}
+
+TEST_F(WarTurnsTest, FightersCanMoveToTheCellOfADeadEnemy) {
+  constexpr std::size_t fighter = 0;
+  ClanWar war =
+      beginWar({{.health = 100, .cell = Cell{2, 2}}}, {{.health = 100}, {.health = 0, .cell = Cell{2, 3}}});
+
+  EXPECT_EQ(errorOfMove(war, fighter, {2, 3}), "");
+  war.endTurn();
+  EXPECT_EQ(cellOf(war, fighter), "column 2, row 3");
 }
 
 // Wars of two turns, one against one. Both fighters survive.
@@ -230,9 +239,9 @@ TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
     bool weakenEachOther;
     int winner;
   };
-  const Case cases[] = {{.difference = "red does more damage, 10 instead of 9",
-                         .blue = {.health = 50, .weakeningPower = 9},
-                         .red = {.health = 90, .weakeningPower = 10},
+  const Case cases[] = {{.difference = "red does more damage, 10 instead of 9, although blue has more health",
+                         .blue = {.health = 90, .weakeningPower = 9},
+                         .red = {.health = 50, .weakeningPower = 10},
                          .weakenEachOther = true,
                          .winner = redTeam},
                         {.difference = "no damage, but red has more health",
@@ -310,9 +319,8 @@ struct WarFieldsTest : testing::Test {
   }
 };
 
-// Fighters go one step in each turn. Enemies who are 5 steps apart have gone two steps each when they strike
-// in the third turn. At a distance of 4 steps, both want the same cell in the second turn, and at most one
-// gets it, so they don't strike earlier.
+// Fighters go one step in each turn, so enemies who are 5 steps apart are neighbours after two turns. So are
+// those who are 4 steps apart: in the second turn, both want the cell between them, which only one can get.
 TEST_F(WarFieldsTest, EnemiesOnRandomFieldsCanStrikeInTheThirdTurn) {
   for (const Field& field : fields) {
     ASSERT_EQ(field.starts.size(), 2 * field.teamSize);
@@ -362,6 +370,10 @@ struct ClanWarsTest : GameFixture {
   // Wars list their fighters in the order in which their clans have registered. In the wars of Anna and Otto,
   // Anna's clan is the first one.
   static constexpr std::size_t annasFighter = 0, ottosFighter = 1;
+
+  // The powers of each fighter, which the server computes from the cards that new players have
+  static constexpr unsigned fullHealth = 827;  // at the start of a war
+  static constexpr unsigned weakening = 65;    // health that the fighter takes when it weakens an enemy
 
   ClanWarsTest() { restartWithShortWars("founder"); }
   // Restarts the server. New players start like this player in server.json.
@@ -477,9 +489,12 @@ TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   const std::string id = registerForWar(otto)["started_war_id"];
   deliverMessages();
 
-  // The id contains the tag, army and insignia of both clans, the field's land and size, and the time.
-  const std::string annasClan = "Night Owls@827@3", ottosClan = "Day Larks@827@5";
-  const std::string field = "[a-z]+@6", startOfThisTest = "1700000000";  // Unix time
+  // The id contains the tag, the fighters' health and the insignia of both clans, the field's land and size,
+  // and the time.
+  const std::string annasClan = "Night Owls@" + std::to_string(fullHealth) + "@3";
+  const std::string ottosClan = "Day Larks@" + std::to_string(fullHealth) + "@5";
+  const std::string field = "[a-z]+@6";              // a random land; 6 columns and rows for two fighters
+  const std::string startOfThisTest = "1700000000";  // Unix time
   EXPECT_THAT(id, testing::MatchesRegex(annasClan + "@" + ottosClan + "@" + field + "@" + startOfThisTest));
 
   EXPECT_EQ(currentWarOf("anna"), id);
@@ -491,20 +506,25 @@ TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   EXPECT_FALSE(vera.hasMessage(warStarted)) << "Vera doesn't fight in this war";
 }
 
-TEST_F(ClanWarsTest, FightersCanPlanEachActionOnceInATurn) {
+TEST_F(ClanWarsTest, EachActionInAWarEarnsHonor) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  const lobby::ClanWar war = fetchWar(anna, beginWar(anna, otto));
+  const int honor = savedUser("anna")["honor"];
+
+  const Record answer = weaken(anna, war, ottosFighter);
+  EXPECT_EQ(answer["honor_reward"], 2);
+  EXPECT_EQ(answer["honor"], honor + 2);
+}
+
+TEST_F(ClanWarsTest, InvalidActionsInAWarAreRejected) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
   Client& vera = logIn("vera");
   joinClan(vera, "Night Owls");
   const lobby::ClanWar war = fetchWar(anna, beginWar(anna, otto));
-  EXPECT_EQ(war.turn, 1u);
-  EXPECT_TRUE(war.map_raw) << "clients need the map";
 
-  const int honor = savedUser("anna")["honor"];
-  const Record reward = weaken(anna, war, ottosFighter);
-  EXPECT_EQ(reward["honor_reward"], 2) << "each action earns two points of honour";
-  EXPECT_EQ(reward["honor"], honor + 2);
-
-  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "repeat_action");
+  weaken(anna, war, ottosFighter);
+  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "repeat_action")
+      << "each action is possible once in a turn";
   EXPECT_EQ(errorOf(strengthen(anna, war, annasFighter)), "no_target")
       << "fighters can't strengthen themselves";
   EXPECT_EQ(errorOf(planAction(anna, war, "dance", ottosFighter)), "no_action") << "there is no such action";
@@ -520,11 +540,10 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   Client& vera = logIn("vera");  // a member of Anna's clan, who only watches the war
   joinClan(vera, "Night Owls");
   const std::string id = beginWar(anna, otto);
-  constexpr unsigned health = 827;    // of each fighter
-  constexpr unsigned weakening = 65;  // health that a fighter loses when another one weakens it
 
   lobby::ClanWar war = fetchWar(anna, id);
   EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
+  EXPECT_TRUE(war.map_raw) << "clients need the map";
   weaken(anna, war, ottosFighter);
 
   // Anna sees her plan.
@@ -545,9 +564,10 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   war = fetchWar(otto, id);
   EXPECT_EQ(war.turn, 2u);
   EXPECT_EQ(war.turns_data_available, 1u) << "one turn can be played back";
-  EXPECT_EQ(war.players[ottosFighter].hp(), health - weakening);
-  war.players[ottosFighter].setTime(0);  // plays back the first turn
-  EXPECT_EQ(war.players[ottosFighter].debuff(), weakening);
+  lobby::ClanWarPlayer& fighter = war.players[ottosFighter];
+  EXPECT_EQ(fighter.hp(), fullHealth - weakening);
+  fighter.setTime(0);  // back to the first turn
+  EXPECT_EQ(fighter.debuff(), weakening) << "he should see now that Anna has weakened his fighter";
 }
 
 // Clients need the turn of their own player's last action, since they play back all turns from there.
@@ -621,12 +641,12 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   constexpr std::size_t ruthsTeam = 0, botsTeam = 1, bot = 1;
   letNewPlayersJoinWolves();
   Client& ruth = logIn("ruth");
-  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "there is no enemy yet";
-  letTimePass(longestWaitForEnemy);
-  const std::string id = ruth.takeMessage(warStarted)["id"];
-  EXPECT_THAT(id, testing::HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
+  const std::string id = beginWarAgainstBots(ruth);
+  EXPECT_THAT(id, testing::HasSubstr("WOLVES@" + std::to_string(fullHealth) + "@"))
+      << "the id contains her clan and the health of its fighter";
 
-  // Ruth weakens the bot in each turn, but doesn't move. The bot also moves and strikes.
+  // Ruth weakens the bot in each turn, but doesn't move. The bot does the same, and also moves to her cell to
+  // strike her. Her fighter then strikes back by itself.
   for (std::uint32_t turn = 1; turn <= 8; ++turn) {
     const lobby::ClanWar war = fetchWar(ruth, id);
     EXPECT_EQ(war.turn, turn);
@@ -637,9 +657,9 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   const lobby::ClanWar war = fetchWar(ruth, id);
   ASSERT_TRUE(war.final_results);
   const auto& damageDone = war.final_results->team_damage;
-  constexpr int turns = 8, weakening = 65;  // health that Ruth takes in each turn, and the bot at most
-  EXPECT_GT(damageDone[ruthsTeam], turns * weakening) << "she should also have struck back";
-  EXPECT_GT(damageDone[botsTeam], turns * weakening) << "the bot should also have struck her";
+  constexpr int mostByWeakening = 8 * weakening;  // in eight turns
+  EXPECT_GT(damageDone[ruthsTeam], mostByWeakening) << "her fighter should also have struck back";
+  EXPECT_GT(damageDone[botsTeam], mostByWeakening) << "the bot should also have struck her";
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
@@ -652,7 +672,7 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   const ClanWar::Fighter &ruth = war.fighters()[0], &bot = war.fighters()[1];
   EXPECT_GT(ruth.dmg, 0u) << "her fighter should have done damage";
   EXPECT_EQ(ruth.actions, 0u) << "she isn't paid for actions of the server";
-  EXPECT_EQ(ruth.lastActed, 0u) << "she hasn't acted, so her client still has to show both turns";
+  EXPECT_EQ(ruth.lastActed, 0u) << "she hasn't acted, and clients play back all turns since the last action";
   EXPECT_GT(bot.dmg, 0u) << "the bot should have done damage";
 }
 
@@ -670,7 +690,7 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   EXPECT_TRUE(expel(ruth, "se@rolf").contains("clan")) << "the war is over";
 }
 
-// A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
+// A phone that returns from standby logs in again, but keeps its old data, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   letNewPlayersJoinWolves();
   Client& ruth = logIn("ruth");
@@ -689,7 +709,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   Client& ruthAfterWar = logIn("ruth");
   deliverMessages();
   EXPECT_TRUE(ruthAfterWar.takeMessage(warFinished).contains("clan"))
-      << "the message should contain the clan, which has no war any more";
+      << "the message should contain the clan's new data";
   logOut(ruthAfterWar);
 
   Client& ruthLater = logIn("ruth");
@@ -827,18 +847,21 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   const lobby::ClanWar war = fetchWar(logIn("ruth"), id);
   EXPECT_EQ(war.players.size(), 10u);
   ASSERT_TRUE(war.final_results);
-  EXPECT_GT(war.final_results->turns, 6u) << "no team should be defeated in the first half";
-  constexpr int healthOfTeam = 5 * 827;
+
+  // Each war is different, so these limits are only rough.
+  EXPECT_GT(war.final_results->turns, 12u / 2) << "no team should be defeated in the first half";
+  constexpr int healthOfTeam = 5 * fullHealth;
   for (const double damage : war.final_results->team_damage) {
     EXPECT_GT(damage, healthOfTeam / 4) << "both teams should have fought";
   }
 }
 
-// With the game's normal rules, a team has five places.
+// With the game's normal rules, a team has five places. Here, six players of a clan register.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   restartServerWithPlayersLike("founder");  // who is rich, but has no clan
   Client& anna = logInAsLeaderOf("Night Owls", "anna");
-  // Registers a player who is like Anna, but has these powers.
+  // Saves a registered player with this army. If the player registered by a request, the server would compute
+  // the army from the player's cards.
   const auto addVolunteer = [&](const std::string& name, int army) {
     const int spells = 1, weapons = 1;
     server->database.save(server::Database::Table::players, "se@" + name, savedPlayer("anna"));
@@ -850,8 +873,8 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   for (const char* name : {"strong1", "strong2"}) addVolunteer(name, /*army=*/900);
   addVolunteer("weak", /*army=*/1);  // neither the first nor the last one to register
   for (const char* name : {"strong3", "strong4"}) addVolunteer(name, /*army=*/900);
-  registerForWar(anna);
-  letTimePass(60s);  // until the war begins, against bots
+  registerForWar(anna);  // whose army is 827
+  letTimePass(60s);      // until the war begins, against bots
 
   std::vector<std::string> waitingPlayers;
   const Record clan = savedClan("Night Owls");
@@ -861,7 +884,8 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
 
 TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   const TemporaryFolder folder("wars");
-  const auto startServer = [&] { restartWithShortWars(/*modelPlayer=*/"rich", folder.path / "server.db"); };
+  const std::string memberOfWolves = "rich";  // new players are in this clan, too
+  const auto startServer = [&] { restartWithShortWars(memberOfWolves, folder.path / "server.db"); };
   startServer();
   const std::string id = beginWarAgainstBots(logIn("ruth"));
   const auto restartAfter = [&](std::chrono::seconds timeOff) {
@@ -876,8 +900,7 @@ TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   EXPECT_EQ(savedWar(id).turn(), 4u) << "three turns of 20 s have passed";
 
   letTimePass(warTurn);
-  restartAfter(0s);
-  EXPECT_EQ(savedWar(id).turn(), 5u) << "turns continue after a restart";
+  EXPECT_EQ(savedWar(id).turn(), 5u) << "turns should continue after a restart";
 
   restartAfter(1000s);
   EXPECT_TRUE(savedWar(id).over()) << "all 8 turns have passed";

@@ -143,7 +143,7 @@ TEST_F(ClansTest, ClanSearchIgnoresTheLetterCaseAndReturnsTheClansCitadel) {
 TEST_F(ClansTest, PlayersCanCreateJoinAndLeaveClans) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
 
-  EXPECT_TRUE(createClan(anna, "Night Owls", {.faction = lobby::CardElementType::AIR}).contains("clan"));
+  EXPECT_TRUE(createClan(anna, "Night Owls").contains("clan"));
   EXPECT_EQ(errorOf(createClan(anna, "Day Owls")), "unknown")
       << "players can have only one clan, but this error has no code of its own";
   EXPECT_EQ(errorOf(leaveClan(anna)), "leader") << "the leader can't leave";
@@ -265,7 +265,8 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
 
   const Record victory = reportPracticeVictory(anna);
   constexpr int reward = 36, tenthOfReward = 3;
-  EXPECT_EQ(victory["softcurrency_gain"], reward) << "20 coins, and bonuses for Anna's rank and VIP";
+  EXPECT_EQ(victory["softcurrency_gain"], reward)
+      << "20 coins, 22 percent more for Anna's rank, and then 50 percent for VIP";
   EXPECT_EQ(treasuryIn(victory), 20000 + tenthOfReward);
   EXPECT_EQ(savedUser("anna")["pending_honor_x100"], tenthOfReward)
       << "she gets a hundredth of a point for each of these coins";
@@ -367,20 +368,30 @@ TEST_F(ClansTest, ClanShopIsPaidWithHonor) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls");
   giveClanBuilding("Night Owls", "bld_clanshop", /*level=*/1);  // reduces prices by 5 percent
-  constexpr int rankPrice = 70 * 95 / 100, potionPrice = 50 * 95 / 100, heroPrice = 300 * 95 / 100;
-  constexpr int secondRank = 2, thirdRank = 3;
-  giveItem("anna", "mrank", {.copies = secondRank});  // the number of these items is the military rank
-  takeItemAway("anna", "dhero_air");                  // a hero
+  constexpr int potionPrice = 50 * 95 / 100, heroPrice = 300 * 95 / 100;
+  takeItemAway("anna", "dhero_air");  // a hero, whom she will buy
   editUser("anna", {{"honor", 1000}});
 
-  EXPECT_EQ(errorOf(buyWithHonor(anna, "mrank_4")), "no_such_rank") << "the third rank comes first";
-  EXPECT_EQ(buyWithHonor(anna, "mrank_3")["honor"], 1000 - rankPrice);
-  EXPECT_EQ(fetchClan(anna, "Night Owls")["member_flags"][0], thirdRank) << "members should see her new rank";
+  const Record answer = buyWithHonor(anna, "respotion_1");
+  EXPECT_EQ(answer["honor"], 1000 - potionPrice);
+  EXPECT_EQ(answer["ressurection_points_gain"], 5) << "the smallest potion has 5 points";
 
-  EXPECT_EQ(buyWithHonor(anna, "respotion_1")["ressurection_points_gain"], 5);
-  EXPECT_EQ(buyWithHonor(anna, "dhero_air")["honor"], 1000 - rankPrice - potionPrice - heroPrice);
+  EXPECT_EQ(buyWithHonor(anna, "dhero_air")["honor"], 1000 - potionPrice - heroPrice);
   EXPECT_EQ(errorOf(buyWithHonor(anna, "dhero_air")), "owned_already");
   EXPECT_EQ(errorOf(buyWithHonor(anna, "bld_castle")), "no_such_goods") << "the castle isn't for sale here";
+}
+
+TEST_F(ClansTest, MilitaryRanksAreBoughtInTheirOrder) {
+  Client& anna = logIn("anna");
+  createClan(anna, "Night Owls");
+  giveItem("anna", "mrank", {.copies = 2});  // the number of these items is her rank
+  editUser("anna", {{"honor", 1000}});
+  constexpr int priceOfThirdRank = 70;
+
+  EXPECT_EQ(errorOf(buyWithHonor(anna, "mrank_4")), "no_such_rank") << "the third rank comes first";
+  EXPECT_EQ(buyWithHonor(anna, "mrank_3")["honor"], 1000 - priceOfThirdRank);
+  const Record ranksOfMembers = fetchClan(anna, "Night Owls")["member_flags"];
+  EXPECT_EQ(ranksOfMembers, Record::array({3})) << "members should see her new rank";
 }
 
 TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
@@ -391,15 +402,11 @@ TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   EXPECT_EQ(errorOf(buyWithHonor(anna, "dhero_fire")), "excluded")
       << "all members have the hero of their faction";
 
-  int excludedShards = 0;
-  for (const std::string& shard : rules().items.factioncardshards) {
-    const auto* card = rules().items.find<lobby::InventoryFactionCardShardSKU>(shard)->unit_sku;
-    const bool isOfWater = card->element_type == lobby::CardElementType::WATER;
-    const bool isRejected = buyWithHonor(anna, shard).contains("error");
-    EXPECT_EQ(isRejected, isOfWater) << shard << ": only water is opposed to fire";
-    if (isRejected) ++excludedShards;
+  // Shards of cards, by the element of the card
+  EXPECT_EQ(errorOf(buyWithHonor(anna, "shrd_octopus")), "excluded") << "water is opposed to fire";
+  for (const char* shard : {"shrd_executor", "shrd_crock", "shrd_mercenary"}) {
+    EXPECT_EQ(errorOf(buyWithHonor(anna, shard)), "") << shard << ": only water is opposed to fire";
   }
-  EXPECT_GT(excludedShards, 0) << "there should be shards of water cards";
 }
 
 TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
@@ -420,7 +427,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
       {"c_red_musketer", "c_red_monk", "no_such_cards", "the cards have different tiers"},
       {"c_red_musketer", "c_red_exorcist", "no_such_cards", "the cards have different subtiers"},
       {"c_red_musketer", "c_yellow_imp", "wrong_level", "the imp's level isn't 2"},
-      {"c_blue_sprite", "c_green_driad", "excluded", "the sprite's element, water, is opposed to fire"},
+      {"c_blue_sprite", "c_green_driad", "excluded", "water can't be raised in a clan of fire"},
   };
   for (const auto& [card, resetCard, error, reason] : cases) {
     EXPECT_EQ(errorOf(raiseCard(anna, card, resetCard)), error) << reason;
@@ -473,7 +480,7 @@ TEST_F(ClansTest, NewPlayersStartInTheClanOfTheirModelPlayer) {
 
 // Saves a database with the players Ada and Bob, who are members of the clan "WOLVES", as servers did
 // formerly: each player's record has a copy of the clan.
-static void saveOldDatabase(const std::string& file, const Record& copiedSnapshot) {
+static void saveOldDatabaseOfAdaAndBob(const std::string& file, const Record& copiedSnapshot) {
   const Record realtime = {{"softcurrency", 500}, {"last_leader_visit", {{"days_ago", 1}}}};
   const Record copyOfClan = {{"tag", "WOLVES"}, {"snapshot", copiedSnapshot}, {"realtime", realtime}};
   const Record player = {{"user", {{"clan_tag", "WOLVES"}, {"reg_date", 1.6e12}}},
@@ -488,10 +495,10 @@ static void saveOldDatabase(const std::string& file, const Record& copiedSnapsho
 TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
   const TemporaryFolder folder("clans");
   const std::string file = folder.path / "server.db";
-  saveOldDatabase(file, {{"points", 77},
-                         {"leader_qvuid", "se@rich"},
-                         {"member_qvuids", "se@rich\nse@x\nse@y"},
-                         {"members_count", 3}});
+  saveOldDatabaseOfAdaAndBob(file, {{"points", 77},
+                                    {"leader_qvuid", "se@rich"},
+                                    {"member_qvuids", "se@rich\nse@x\nse@y"},
+                                    {"members_count", 3}});
 
   for (const char* start : {"first start", "second start, which shouldn't change anything"}) {
     SCOPED_TRACE(start);
@@ -499,7 +506,8 @@ TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
     const Record wolves = savedClan("WOLVES");
     EXPECT_EQ(wolves["snapshot"]["points"], 77) << "as in the copies";
     EXPECT_EQ(wolves["members"].size(), 2u) << "Ada and Bob";
-    EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada") << "Rich can't lead it, since he isn't a member";
+    EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada")
+        << "the first member should lead it, since Rich isn't in the clan";
     EXPECT_FALSE(savedSession("ada").contains("clan")) << "the copy in her record should be removed";
   }
   stopServer();

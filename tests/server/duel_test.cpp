@@ -53,11 +53,14 @@ struct DuelTest : GameFixture {
 
   // Before the first move
 
-  Record searchOpponent(Client& client) { return requestOpponent(client, /*bot=*/false); }
-  Record requestBot(Client& client) { return requestOpponent(client, /*bot=*/true); }
-  Record requestOpponent(Client& client, bool bot) {
-    return client.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
+  // Requests an opponent. `otherFields` replace or extend the usual fields: the version of the client's
+  // rules, and the maps that it accepts.
+  Record searchOpponent(Client& client, const Record& otherFields = Record::object()) {
+    Record request = {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}};
+    request.update(otherFields);
+    return client.request("matchmaker.enqueue", request);
   }
+  Record requestBot(Client& client) { return searchOpponent(client, {{"bot", true}}); }
   void stopSearching(Client& client) { client.request("matchmaker.leave_queue"); }
   // Leaves the last duel, if there is one, and begins another against a bot.
   void meetNewBot() {
@@ -68,10 +71,7 @@ struct DuelTest : GameFixture {
   // Waits until the server has found an opponent for this player.
   void awaitOpponent(Client& client) {
     ASSERT_TRUE(runUntil([&] { return client.hasMessage(opponentFound); }));
-    prepareDuel(client.takeMessage(opponentFound));
-  }
-  void prepareDuel(const Record& message) {
-    battle = message;
+    battle = client.takeMessage(opponentFound);
     salt = unpacked(battle["salt"]);
     finishedTurns = 0;
   }
@@ -207,10 +207,15 @@ struct DuelTest : GameFixture {
     server->game().duels.resume();
     discardMessages();
   }
-  // Clients that reconnect after a restart of the server report how many of the opponent's moves and skipped
-  // turns they have received.
-  void reconnect(Client& client, int receivedMoves) {
-    sendCommand(client, "anim_done", {}, {{"heard", receivedMoves}});
+  // Clients that reconnect after a restart of the server report how many of the opponent's turns they have
+  // received.
+  void reconnect(Client& client, int opponentsTurns) {
+    sendCommand(client, "anim_done", /*signedFields=*/{}, {{"heard", opponentsTurns}});
+  }
+  // Each client has received the opponent's only turn. The server has forgotten the second player's.
+  void reconnectBothClients() {
+    reconnect(firstPlayer(), /*opponentsTurns=*/1);
+    reconnect(secondPlayer(), /*opponentsTurns=*/1);
   }
   // Against bots, only the player's client knows the result, such as "victory". Reporting it ends the duel.
   Record reportBotDuel(Client& client, const std::string& result) {
@@ -226,8 +231,8 @@ struct DuelTest : GameFixture {
   void placeCardsOfBothSides(Client& client) {
     for (int i = 0; i < 2; ++i) placeCard(client, unitInHand(client));
   }
-  // Whether others have waited for this player in vain. Such players only meet bots for a while.
-  bool wasExcluded(const std::string& name) { return savedPlayer(name).contains("shunned"); }
+  // Whether the player only meets bots for a while, because others have waited for the player in vain
+  bool onlyMeetsBots(const std::string& name) { return savedPlayer(name).contains("shunned"); }
   void discardMessages() {
     for (Client* client : {&anna, &otto}) client->messages.clear();
   }
@@ -248,6 +253,13 @@ struct DuelTest : GameFixture {
     placeCard(firstPlayer(), unitInHand(firstPlayer()));
     letTimePass(duration);
     retreat(secondPlayer());
+  }
+  // Replaces one of the units in Anna's deck by a miner. Otto has none.
+  void addMinerToAnnasDeck() {
+    std::string deck = savedUser("anna")["deck1"];
+    const std::string fiveSprites = "c_blue_sprite:5";
+    deck.replace(deck.find(fiveSprites), fiveSprites.size(), "c_blue_sprite:4;c_blue_miner:1");
+    editUser("anna", {{"deck1", deck}});
   }
   // In her first turn, Anna places a unit. Then she draws each of these cards, and places it at once.
   void letAnnaDrawAndPlace(std::vector<std::string> cards) {
@@ -293,13 +305,13 @@ struct BadConnectionTest : DuelTest {
       exchange->answer(isEmptied ? "" : std::move(answer));
     };
   }
-  void deliverAllAnswers() {
+  void stopLosingAnswers() {
     server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
       exchange->answer(std::move(answer));
     };
   }
   // Like `placeCard`, but doesn't wait for the answer. While the client reconnects, it can't send anything.
-  void placeCardWithoutAnswer(Client& client, const std::string& card, const DuelMove& move) {
+  void sendMove(Client& client, const std::string& card, const DuelMove& move) {
     const Record data = signedData(moveFields(card, move));
     while (!client.send("duel: turn", data, [](const auto&) {}).sent()) letTimePass(250ms);
     if (move.endsTurn) ++finishedTurns;
@@ -315,43 +327,33 @@ struct BadConnectionTest : DuelTest {
 TEST_F(BadConnectionTest, MovesArriveOnceAlthoughAnswersGetLost) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const std::string unit = unitInHand(first), drawnUnit = "c_blue_sprite", opponentsUnit = unitInHand(second);
+  const std::string unit = unitInHand(first), opponentsUnit = unitInHand(second);
+  const std::string drawnUnit = "c_blue_sprite";  // is in every new player's deck
   loseAnswersToPolls();
 
-  placeCardWithoutAnswer(first, unit, {.endsTurn = false, .drawnCard = drawnUnit, .cell = 3});
+  sendMove(first, unit, {.endsTurn = false, .drawnCard = drawnUnit, .cell = 3});
   const Record firstMove = awaitOpponentsMove(second);
   EXPECT_EQ(firstMove["card_id"], unit);
   EXPECT_EQ(firstMove["fetched_card_id"], drawnUnit);
   EXPECT_EQ(firstMove["turn_is_over"], false);
 
-  placeCardWithoutAnswer(first, drawnUnit, {.cell = 4});
+  sendMove(first, drawnUnit, {.cell = 4});
   const Record secondMove = awaitOpponentsMove(second);
   EXPECT_EQ(secondMove["card_id"], drawnUnit);
   EXPECT_EQ(secondMove["cell_id"], 4);
   EXPECT_EQ(secondMove["turn"], 1) << "one turn is finished";
 
-  placeCardWithoutAnswer(second, opponentsUnit, {.cell = 5});
+  sendMove(second, opponentsUnit, {.cell = 5});
   EXPECT_EQ(awaitOpponentsMove(first)["card_id"], opponentsUnit);
 
-  deliverAllAnswers();
+  stopLosingAnswers();
   letTimePass(30s);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(first.messages, IsEmpty()) << "no move should arrive twice";
   EXPECT_THAT(second.messages, IsEmpty()) << "no move should arrive twice";
 }
 
-TEST_F(DuelTest, BothPlayersAreToldWhoHasWon) {
-  beginDuel();
-  Client &first = firstPlayer(), &second = secondPlayer();
-  EXPECT_FALSE(isRejected(reportEnd(first, {.ownHealth = 2, .opponentsHealth = 0})));
-  EXPECT_FALSE(isRejected(reportEnd(second, {.ownHealth = 0, .opponentsHealth = 2})));
-
-  const std::string victoryOfFirst = resultCode(first, "VICTORY");
-  EXPECT_EQ(awaitResult(first), victoryOfFirst);
-  EXPECT_EQ(awaitResult(second), victoryOfFirst);
-}
-
 // An entry has the number of turns that were finished before the move, the player's side, "turn", the placed
-// card, its index in the hand, the cell, and the drawn card.
+// card, its index in the hand (here always 2), the cell, and the drawn card.
 TEST_F(DuelTest, SavedDuelHasALogOfAllMoves) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
@@ -411,7 +413,7 @@ TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
   EXPECT_EQ(quests[name], "daily_duels");
   EXPECT_EQ(quests[progress], 1);
   EXPECT_EQ(quests[nameOfNext], "daily_duel_victories");
-  EXPECT_EQ(quests[progressOfNext], 1) << "victories count, although lobbies hide this quest at first";
+  EXPECT_EQ(quests[progressOfNext], 1) << "the duel was also a victory";
 
   skipTime(24h);
   const Record questsOfNextDay = fetchResults(anna)["quest_update"];
@@ -451,31 +453,31 @@ TEST_F(DuelTest, InvalidMovesAreRejected) {
 
 TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   beginDuel();
-  Client& second = secondPlayer();
-  EXPECT_TRUE(isRejected(skipTurn(second)))
-      << "it is the opponent's turn, and any answer but null would confirm the skip";
+  Client &first = firstPlayer(), &second = secondPlayer();
+  EXPECT_TRUE(isRejected(skipTurn(second))) << "it is the opponent's turn";
   EXPECT_TRUE(isRejected(skipTurn(logIn("eve")))) << "the player isn't in this duel";
   EXPECT_TRUE(isRejected(sendCommand(second, "pass"))) << "passes are sent as \"turn\"";
+
   deliverMessages();
+  EXPECT_THAT(first.messages, IsEmpty()) << "no turn should be skipped";
   EXPECT_THAT(second.messages, IsEmpty()) << "no turn should be skipped";
 }
 
-// Some cards return others from the board to the player's hand, or even to the opponent's. The server doesn't
-// know the board, so both players can play and draw all cards that were on it and, since skills may create
-// spells, all spells.
+// Some cards return a unit from the board to a player's hand, even to the opponent's, and skills may create
+// spells. The server doesn't know the board, so it accepts all units that were played before, and all spells.
 TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
+  const std::string spell = "d_blue_comet", unit = "c_blue_miner";  // Otto has neither
+  addMinerToAnnasDeck();
   beginDuel();
-  Client &first = firstPlayer(), &second = secondPlayer();
-  const std::string playedUnit = unitInHand(first);
-  const std::string foreignSpell = "d_blue_comet";  // is in neither deck
-  EXPECT_TRUE(isRejectedMove(placeCard(first, foreignSpell, {.endsTurn = false})))
+  EXPECT_TRUE(isRejectedMove(placeCard(firstPlayer(), spell, {.endsTurn = false})))
       << "no card has been played that could have created the spell";
-  EXPECT_FALSE(isRejectedMove(placeCard(first, playedUnit)));
+  letAnnaDrawAndPlace({unit});
+  skipTurn(anna);
 
-  EXPECT_FALSE(isRejectedMove(placeCard(second, foreignSpell, {.endsTurn = false})))
+  EXPECT_FALSE(isRejectedMove(placeCard(otto, spell, {.endsTurn = false})))
       << "a skill may have created the spell";
-  EXPECT_FALSE(isRejectedMove(placeCard(second, playedUnit, {.drawnCard = playedUnit})))
-      << "the opponent's unit may have returned to this player's hand";
+  EXPECT_FALSE(isRejectedMove(placeCard(otto, unit, {.drawnCard = unit})))
+      << "Anna's unit may have returned to Otto's hand";
 }
 
 // The signature of a pass only covers its own fields, so a cheater can add those of a placed card. If the
@@ -497,10 +499,10 @@ TEST_F(DuelTest, OpponentDoesNotGetACardThatWasAddedToAPass) {
 TEST_F(DuelTest, RepeatedMoveIsAppliedOnce) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const std::string unit = unitInHand(first);
+  const Record move = signedData(moveFields(unitInHand(first), {.endsTurn = false}));
 
-  EXPECT_FALSE(isRejectedMove(placeCard(first, unit, {.endsTurn = false})));
-  EXPECT_FALSE(isRejectedMove(placeCard(first, unit, {.endsTurn = false})))
+  EXPECT_FALSE(isRejectedMove(first.request("duel: turn", move)));
+  EXPECT_FALSE(isRejectedMove(first.request("duel: turn", move)))
       << "the same request should be answered like the first time";
 
   deliverMessages();
@@ -511,13 +513,13 @@ TEST_F(DuelTest, RepeatedMoveIsAppliedOnce) {
 TEST_F(DuelTest, RepeatedSkipIsAppliedOnce) {
   beginDuel();
   Client &first = firstPlayer(), &second = secondPlayer();
-  const auto skipFirstTurn = [&](Client& client) {
-    return sendCommand(client, "skip_turn", {}, {{"skips", 1}});
+  const auto reportFirstSkip = [&](Client& client) {
+    return sendCommand(client, "skip_turn", /*signedFields=*/{}, /*unsignedFields=*/{{"skips", 1}});
   };
-  EXPECT_FALSE(isRejected(skipFirstTurn(first)));
-  EXPECT_FALSE(isRejected(skipFirstTurn(first))) << "a repetition should be answered, too";
-  EXPECT_FALSE(isRejected(skipFirstTurn(second)));
-  EXPECT_FALSE(isRejected(skipFirstTurn(first))) << "even a late repetition should be answered";
+  EXPECT_FALSE(isRejected(reportFirstSkip(first)));
+  EXPECT_FALSE(isRejected(reportFirstSkip(first))) << "a repetition should be answered, too";
+  EXPECT_FALSE(isRejected(reportFirstSkip(second)));
+  EXPECT_FALSE(isRejected(reportFirstSkip(first))) << "even a late repetition should be answered";
 
   deliverMessages();
   EXPECT_THAT(second.messages, testing::SizeIs(1)) << "the first player has skipped one turn";
@@ -584,7 +586,13 @@ struct DuelResultTest : DuelTest {
 
 TEST_F(DuelResultTest, DuelEndsIfTheClientsAgreeOrTheLoserReportsIt) {
   expectResults({
-      {"the loser reports the end", [&](Client&, Client& second) { reportEnd(second, defeat); },
+      {"both see that the first player has won",
+       [&](Client& first, Client& second) {
+         EXPECT_FALSE(isRejected(reportEnd(first, victory)));
+         EXPECT_FALSE(isRejected(reportEnd(second, defeat)));
+       },
+       "first_VICTORY"},
+      {"only the loser reports the end", [&](Client&, Client& second) { reportEnd(second, defeat); },
        "first_VICTORY"},
       {"both see a draw",
        [&](Client& first, Client& second) {
@@ -595,11 +603,11 @@ TEST_F(DuelResultTest, DuelEndsIfTheClientsAgreeOrTheLoserReportsIt) {
   });
 }
 
-// The server's referee plays the moves again. If only one client has reported an end, and the battle hasn't
-// ended on the referee's board, this client's player has cheated and loses.
+// The server's referee plays the moves again. In these battles, nobody has won on its board. So it looks for
+// a cheater, who loses: a player with an impossible move, or the only one whose client has reported an end.
 TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
   expectResults({
-      {"both see a victory",
+      {"both claim a victory, so either may have cheated",
        [&](Client& first, Client& second) {
          reportEnd(first, victory);
          reportEnd(second, victory);
@@ -611,7 +619,7 @@ TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
          placeCard(first, unitInHand(first));
        },
        "first_VICTORY"},
-      {"the first player ends the turn with a support, which is impossible",
+      {"the first player ends the turn with a support, which is impossible, so the other client can't go on",
        [&](Client& first, Client& second) {
          placeCard(first, supportInHand(first));
          reportEnd(second, cantPlayMove);
@@ -625,7 +633,7 @@ TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
        "first_VICTORY"},
   });
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("boards differ")))
-      << "the log should say why the referee decided";
+      << "the server should log why the referee had to decide";
 }
 
 // The first player should move, but claims a victory. The second player's client reports that the battle
@@ -642,7 +650,6 @@ TEST_F(DuelResultTest, PlayerWhoClaimsAVictoryInsteadOfMovingLoses) {
        "second_VICTORY"},
       {"the victory is claimed three times, which doesn't extend the turn",
        [&](Client& first, Client& second) {
-         reportThatBoardContinues(first);
          reportThatBoardContinues(second);
          for (int i = 0; i < 3; ++i) {
            reportEnd(first, claimedVictory);
@@ -680,10 +687,8 @@ TEST_F(DuelResultTest, PlayersWhoLeaveOrDoNothingLose) {
 
 TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   constexpr double farFuture = 1e15;
-  for (const char* name : {"anna", "otto"}) {
-    giveItem(name, "mrank", {.copies = 5});  // the fifth military rank
-    editPlayer(name, [&](Record& player) { player["session"]["vip_ends_ms"] = farFuture; });
-  }
+  giveItem("anna", "mrank", {.copies = 5});  // the fifth military rank
+  editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = farFuture; });
   letAnnaWin();
   constexpr double coinsForVictory = 120, rankBonus = 0.10, vipBonus = 0.20;
   const int coins = static_cast<int>(std::ceil(coinsForVictory * (1 + rankBonus) * (1 + vipBonus)));
@@ -712,7 +717,6 @@ struct FullDiskTest : DuelTest {
     };
     EXPECT_THROW(game.runTransaction(leave), std::runtime_error);
     deliverMessages();
-    EXPECT_FALSE(anna.hasMessage("endgame")) << "Anna shouldn't get a result that isn't saved";
   }
 };
 
@@ -720,6 +724,7 @@ TEST_F(FullDiskTest, EndOfADuelIsRetriedUntilItIsSaved) {
   beginDuel();
   for (int i = 0; i < 3; ++i) letOttoLeaveWhileDiskIsFull();  // his client repeats the request
   EXPECT_TRUE(savedDuel().is_null());
+  EXPECT_FALSE(anna.hasMessage("endgame")) << "Anna shouldn't get a result that isn't saved";
 
   letTimePass(untilNextAttempt);  // which succeeds
   EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
@@ -727,11 +732,13 @@ TEST_F(FullDiskTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(savedUser("otto")["stats"]["duels_played"], 1) << "the defeat should be counted once";
 }
 
-TEST_F(FullDiskTest, LeavingBeforeTheDuelHasBegunIsRetriedUntilItIsSaved) {
+// Otto leaves while his client is still loading the battle.
+TEST_F(FullDiskTest, CallingOffADuelIsRetriedUntilItIsSaved) {
   matchPlayers();
   beginLoading();
   reportLoaded(anna);
   letOttoLeaveWhileDiskIsFull();
+  EXPECT_FALSE(anna.hasMessage("endgame")) << "Anna shouldn't get a result that isn't saved";
 
   letTimePass(untilNextAttempt);  // which succeeds
   EXPECT_EQ(awaitResult(anna), calledOff) << "nobody loses a duel that hasn't begun";
@@ -749,18 +756,16 @@ TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
 // received the second turn, too, so the server notices that it has forgotten a turn.
 TEST_F(DuelTest, DuelIsCalledOffIfAClientKnowsMoreMovesThanTheServer) {
   finishDuelThatServerForgets();
-  reconnect(firstPlayer(), /*receivedMoves=*/1);
-  reconnect(secondPlayer(), /*receivedMoves=*/1);
+  reconnectBothClients();
   EXPECT_EQ(fetchResults(secondPlayer())["result"], calledOff);
   EXPECT_EQ(fetchResults(firstPlayer())["result"], calledOff);
 }
 
-// A power failure has set the server back to the state after the first turn. Both players reconnect, but then
-// the second one, who had won, loses the connection. Usually, this is a defeat.
+// A power failure has set the server back to the state after the first turn. Both players reconnect, and the
+// duel continues. Then the second one, who had won, loses the connection. Usually, this is a defeat.
 TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   finishDuelThatServerForgets();
-  reconnect(firstPlayer(), /*receivedMoves=*/1);
-  reconnect(secondPlayer(), /*receivedMoves=*/1);
+  reconnectBothClients();
 
   Client& connected = firstPlayer();
   closeClient(secondPlayer());
@@ -829,9 +834,9 @@ TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
   constexpr int mostPaidFightsADay = 150;
   editPlayer("anna", [&](Record& player) {
     const double registration = player["user"]["reg_date"];
-    const double now = clock->unixTime() - registration;  // saved times count from the registration
-    const Record fightsUntilNow = {now, mostPaidFightsADay};
-    player["fights"]["day"] = Record::array({fightsUntilNow});
+    const double sinceRegistration = clock->unixTime() - registration;
+    const Record fightsJustNow = {sinceRegistration, mostPaidFightsADay};  // their time and number
+    player["fights"]["day"] = Record::array({fightsJustNow});
   });
   letAnnaWin();
   const Record unpaid = fetchResults(anna);
@@ -849,7 +854,8 @@ TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   Client &first = firstPlayer(), &second = secondPlayer();
   letTurnTimeOut();
   EXPECT_EQ(second.takeMessage("enemy_skip")["turn"], 1) << "one turn is finished";
-  EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1) << "this player has skipped one turn";
+  EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1)
+      << "the slow player gets the same message, with the number of turns that this player has skipped";
 
   EXPECT_TRUE(isRejectedMove(placeCard(first, unitInHand(first)))) << "the first player's turn is over";
   EXPECT_FALSE(isRejectedMove(placeCard(second, unitInHand(second)))) << "it is the second player's turn";
@@ -857,7 +863,7 @@ TEST_F(DuelTest, OverdueTurnsAreSkipped) {
 
 TEST_F(DuelTest, PlayersWithDifferentRulesAreNotMatched) {
   constexpr int olderVersion = 19;  // Anna's client has version 20
-  otto.request("matchmaker.enqueue", {{"v", olderVersion}, {"maps_list", {"l1_morv_4x4"}}});
+  searchOpponent(otto, {{"v", olderVersion}});
   searchOpponent(anna);
   deliverMessages();
   EXPECT_THAT(anna.messages, IsEmpty());
@@ -891,12 +897,12 @@ TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   EXPECT_TRUE(savedDuel().is_null());
 }
 
-// Thirty players who never respond could otherwise keep all others from meeting.
+// Otherwise, players who never respond could keep all others from meeting.
 TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   matchPlayers();
   reportReady(anna);
   letTimePass(readyTimeout);  // Otto doesn't respond
-  EXPECT_FALSE(wasExcluded("anna")) << "she was ready";
+  EXPECT_FALSE(onlyMeetsBots("anna")) << "she was ready";
 
   searchOpponent(anna);
   EXPECT_EQ(searchOpponent(otto)["result"], "success") << "his client should go on searching";
@@ -943,77 +949,77 @@ TEST_F(DuelTest, ExclusionOfAnUnresponsivePlayerIsForgottenAfterAnHour) {
 
 TEST_F(DuelTest, LeavingBeforeADuelBeginsIsNotPunished) {
   matchPlayers();
-  stopSearching(anna);
-  EXPECT_FALSE(wasExcluded("anna"));
+  stopSearching(anna);  // leaves the duel
+  EXPECT_FALSE(onlyMeetsBots("anna"));
 
   searchOpponent(anna);
-  awaitOpponent(anna);  // meets Otto, who was still searching
-  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
+  awaitOpponent(anna);
+  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}))
+      << "she should meet Otto again, who comes first because he has stayed in the queue";
 }
 
-// Players don't wait a whole minute for such an opponent: they click "Exit".
+// Clients have a minute to load the battle. After 30 s, the opponent can leave without disadvantages.
 TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   const auto leaveWhileOttoIsLoading = [&] {
     matchPlayers();
     beginLoading();
     reportLoaded(anna);
-    letTimePass(31s);  // after 30 s, the opponent is to blame
+    letTimePass(31s);
     retreat(anna);
     EXPECT_EQ(awaitResult(anna), calledOff);
   };
   for (int i = 0; i < 5; ++i) leaveWhileOttoIsLoading();
-  EXPECT_FALSE(wasExcluded("otto")) << "slow devices are tolerated a few times";
+  EXPECT_FALSE(onlyMeetsBots("otto")) << "slow devices are tolerated a few times";
 
   leaveWhileOttoIsLoading();
-  EXPECT_TRUE(wasExcluded("otto")) << "this was the sixth time within an hour";
-  EXPECT_FALSE(wasExcluded("anna"));
+  EXPECT_TRUE(onlyMeetsBots("otto")) << "this was the sixth time within an hour";
+  EXPECT_FALSE(onlyMeetsBots("anna"));
 }
 
-// Players can leave an opponent whose client has been loading for 30 s. Anna leaves 34 s after they were
-// matched, but Otto's client could only load for 25 s of them, because she has responded so late.
+// Players should give their opponents 30 s to load the battle.
 TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
   const auto leaveTooEarly = [&] {
     matchPlayers();
     reportReady(otto);
-    letTimePass(9s);    // she has 10 s to respond
-    reportReady(anna);  // both clients begin to load
+    letTimePass(9s);    // doesn't count, since clients only load once both are ready
+    reportReady(anna);  // now both clients begin to load
     reportLoaded(anna);
     letTimePass(25s);
     retreat(anna);
   };
   for (int i = 0; i < 5; ++i) leaveTooEarly();
-  EXPECT_FALSE(wasExcluded("anna")) << "this is tolerated five times within an hour";
+  EXPECT_FALSE(onlyMeetsBots("anna")) << "this is tolerated five times within an hour";
   leaveTooEarly();
-  EXPECT_TRUE(wasExcluded("anna"));
+  EXPECT_TRUE(onlyMeetsBots("anna"));
 }
 
-// A fight takes 15 s here.
 TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   constexpr int mostPaidAnHour = 40;
-  const auto countPaidFights = [&](int fights) {
-    int paid = 0;
-    for (int i = 0; i < fights; ++i) {
+  const auto fight = [&](int times) {  // returns how many of these fights were paid
+    int paidFights = 0;
+    for (int i = 0; i < times; ++i) {
       requestBot(anna);
       awaitOpponent(anna);
       placeCardsOfBothSides(anna);
       skipTime(shortestBattle);
-      const Record results = reportBotDuel(anna, "victory");
-      if (results["softcurrency_gain"] > 0) ++paid;
+      const bool wins = i % 2 == 0;  // defeats are paid, too
+      const Record results = reportBotDuel(anna, wins ? "victory" : "defeat");
+      if (results["softcurrency_gain"] > 0) ++paidFights;
     }
-    return paid;
+    return paidFights;
   };
-  EXPECT_EQ(countPaidFights(1), 1);
+  EXPECT_EQ(fight(/*times=*/1), 1);
   letLongTimePass(55min);
-  EXPECT_EQ(countPaidFights(12), 12);
+  EXPECT_EQ(fight(/*times=*/10), 10);
 
-  letLongTimePass(6min);  // now the first fight was more than an hour ago, unlike the other twelve
-  EXPECT_EQ(countPaidFights(35), mostPaidAnHour - 12) << "the limit is for the last 60 minutes";
+  letLongTimePass(10min);
+  EXPECT_EQ(fight(/*times=*/35), mostPaidAnHour - 10)
+      << "the ten fights count, but not the first one, which was more than an hour ago";
 }
 
 // Anna has been matched with Otto when she asks for a bot. She gets it after his time to respond.
 TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   matchPlayers();
-  const Record duelWithOtto = battle;
   reportReady(anna);
   EXPECT_EQ(requestBot(anna)["result"], "success");
   deliverMessages();
@@ -1024,13 +1030,23 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   awaitOpponent(anna);
   EXPECT_EQ(battle["bot_match"], true);
   EXPECT_THAT(anna.messages, IsEmpty()) << "the result of the other duel would interrupt this one";
+}
 
-  const Record botDuel = battle;
+TEST_F(DuelTest, RepeatedRequestForABotGetsTheSameDuel) {
   requestBot(anna);
   awaitOpponent(anna);
-  EXPECT_EQ(battle, botDuel) << "a repeated request gets the same duel";
+  const Record firstDuel = battle;
 
-  prepareDuel(duelWithOtto);  // which Otto still expects
+  requestBot(anna);
+  awaitOpponent(anna);
+  EXPECT_EQ(battle, firstDuel);
+}
+
+TEST_F(DuelTest, PlayerWhoRespondsTooLateIsToldThatTheDuelIsCalledOff) {
+  matchPlayers();
+  reportReady(anna);
+  letTimePass(readyTimeout);
+
   reportReady(otto);
   EXPECT_EQ(awaitResult(otto), calledOff);
 }
@@ -1091,8 +1107,8 @@ struct BotDuelTest : DuelTest {
   }
 };
 
-// The player may be offline because of a phone call, a tunnel or sleep, with or without a logout. Only a
-// client that was restarted has forgotten the duel, which then ends.
+// The player may be offline because of a phone call, a tunnel or sleep. Some clients log out before. When
+// they return, they log in again, but still know the duel. Only restarted clients have forgotten it.
 TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
     const char* absence;
@@ -1113,7 +1129,7 @@ TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
     letServerCheckOldDuels();
     EXPECT_EQ(isDuelRunning(), continues) << absence;
 
-    refreshData(logIn("anna"));  // she returns, and her client wasn't restarted
+    refreshData(logIn("anna"));  // she returns; restarted clients would call `fetchDataAfterStart`
     EXPECT_EQ(isDuelRunning(), continues) << absence;
     restartGame();  // ends the duel before the next case
   }
@@ -1210,14 +1226,11 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
       {"the lower player, Otto, accepts it", {.league = 1}, {.league = 0, .acceptsNext = true}, meet},
       {"two leagues apart", {.league = 0, .acceptsNext = true}, {.league = 2, .acceptsNext = true}, dontMeet},
       {"the same league", {.league = 2}, {.league = 2}, meet}};
-  const auto search = [&](Client& client, const Player& player) {
-    editUser(client.link.config.VIEWER_ID, {{"league", player.league}});
-    client.request("matchmaker.enqueue",
-                   {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"agressive_mode", player.acceptsNext}});
-  };
   for (const auto& example : cases) {
-    search(anna, example.anna);
-    search(otto, example.otto);
+    editUser("anna", {{"league", example.anna.league}});
+    editUser("otto", {{"league", example.otto.league}});
+    searchOpponent(anna, {{"agressive_mode", example.anna.acceptsNext}});
+    searchOpponent(otto, {{"agressive_mode", example.otto.acceptsNext}});
     deliverMessages();
     EXPECT_EQ(anna.hasMessage(opponentFound), example.expected) << example.what;
 
@@ -1231,10 +1244,10 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
 
 // On the smaller map, whoever begins loses.
 TEST_F(DuelTest, PlayersGetTheFairerOfTwoMaps) {
-  for (int i = 0; i < 5; ++i) {  // otherwise, the map would be random
-    for (Client* client : {&anna, &otto}) {
-      client->request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4", "l1_morv_5x5"}}});
-    }
+  const Record bothMaps = {"l1_morv_4x4", "l1_morv_5x5"};
+  for (int i = 0; i < 5;
+       ++i) {  // a random choice would sometimes be the smaller map; each search ends a duel
+    for (Client* client : {&anna, &otto}) searchOpponent(*client, {{"maps_list", bothMaps}});
     awaitOpponent(anna);
     EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5");
   }
@@ -1251,7 +1264,9 @@ struct BotsCardsTest : DuelTest {
     const std::string supports = "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
     giveItem("anna", "c_red_duelist", {.copies = 1, .level = tier2Level});
     giveItem("anna", "c_red_general", {.copies = 1, .hasSkill = true});
-    editUser("anna", {{"league", 2}, {"deck1", sixteenOfTier1 + threeOfTier2 + tierlessUnit + supports}});
+    editUser("anna", {{"league", 2},
+                      {"rating_elo", 1000},  // so high that bots have as many skills as the player
+                      {"deck1", sixteenOfTier1 + threeOfTier2 + tierlessUnit + supports}});
     for (int i = 0; i < 12; ++i) {
       meetNewBot();
       bots.push_back(battle["ai"]);
@@ -1268,8 +1283,8 @@ struct BotsCardsTest : DuelTest {
   static bool isUnit(const std::string& card) { return card.starts_with("c_"); }
 };
 
-// Anna has 16 units of tier 1, three of tier 2, and one without a tier. Instead of that, bots get a unit of
-// the highest tier in Anna's league, which is 3.
+// Anna has 16 units of tier 1, three of tier 2, and one without a tier. Instead of the last one, bots get a
+// unit of the highest tier in Anna's league, which is 3.
 TEST_F(BotsCardsTest, BotsHaveAsManyUnitsOfEachTierAsThePlayer) {
   for (const Record& bot : bots) {
     const lobby::DeckPreset deck = deckOf(bot);
@@ -1286,7 +1301,7 @@ TEST_F(BotsCardsTest, BotsHaveAsManyUnitsOfEachTierAsThePlayer) {
 }
 
 // Of Anna's units, only those of tier 2 have a level. Only the one without a tier has a skill. Instead of
-// that, bots get a unit of tier 3.
+// this unit, bots get one of tier 3.
 TEST_F(BotsCardsTest, UnitsOfBotsHaveTheLevelsAndSkillsOfThePlayers) {
   for (const Record& bot : bots) {
     const Record& levels = bot["grinds"];  // by card; a missing level is 0
@@ -1296,9 +1311,9 @@ TEST_F(BotsCardsTest, UnitsOfBotsHaveTheLevelsAndSkillsOfThePlayers) {
       const int expectedLevel = tierOf(card) == 2 ? tier2Level : 0;
       EXPECT_EQ(runtime::toInteger(member(levels, card)), expectedLevel) << card;
     }
-    for (const Record& card : bot["skilled_units"]) {
-      EXPECT_EQ(tierOf(card), 3u) << card << " shouldn't have a skill";
-    }
+    const Record& unitsWithSkill = bot["skilled_units"];
+    ASSERT_EQ(unitsWithSkill.size(), 1u);
+    EXPECT_EQ(tierOf(unitsWithSkill[0]), 3u) << unitsWithSkill[0];
   }
 }
 
@@ -1313,7 +1328,7 @@ TEST_F(DuelTest, BotsHaveOtherNamesThanTheLastThree) {
   std::deque<std::string> lastThreeNames;
   for (int i = 0; i < 12; ++i) {
     meetNewBot();
-    EXPECT_NE(battle["ai"]["avatar"], battle["se@anna"]["avatar"]);
+    EXPECT_NE(battle["ai"]["avatar"], battle["se@anna"]["avatar"]) << "bots shouldn't look like the player";
     const std::string name = battle["ai"]["name"];
     EXPECT_THAT(lastThreeNames, testing::Not(testing::Contains(name)));
     lastThreeNames.push_back(name);
@@ -1357,13 +1372,13 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
                {"draw", "DRAW"},
                {"retreat", "P1_RETREAT"},
                {"boss_retreat", "P2_RETREAT"},
-               {"skip_turn_limit", "P1_VICTORY"},  // the bot has skipped too many turns, since Anna hasn't
+               {"skip_turn_limit", "P1_VICTORY"},  // of the bot, since Anna has skipped no turn
                {"", "P2_VICTORY"}};                // a missing result counts as a defeat
   constexpr int victories = 3;                     // "victory", "boss_retreat" and "skip_turn_limit"
   for (const auto& [reported, result] : cases) {
     meetNewBot();
     placeCardsOfBothSides(anna);
-    letTimePass(60s);
+    letTimePass(shortestBattle);
     EXPECT_EQ(reportBotDuel(anna, reported)["result"], result) << reported;
   }
   EXPECT_EQ(savedUser("anna")["stats"]["duels_played"], std::size(cases));
@@ -1403,7 +1418,8 @@ TEST_F(DuelTest, ReportedEndOfTheBattleDoesNotEndADuelAgainstABot) {
   EXPECT_TRUE(server->game().duels.fights("se@anna"));
 }
 
-// Special cards are golden at level 0, and black at level 1. Black ones aren't used up.
+// Special cards are golden at level 0, and black at level 1. Black ones aren't used up. Decks list each card
+// with its number of copies, such as "sp_red_smash:1".
 TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
   const std::string golden = "sp_red_smash", black = "sp_blue_clone";
   giveItem("anna", golden, {.copies = 1, .level = 0});
@@ -1412,8 +1428,6 @@ TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
   editUser("anna", {{"deck1", deck + ";" + golden + ":1;" + black + ":1"}, {"deck2", golden + ":1"}});
   beginDuel();
   letAnnaDrawAndPlace({golden, black});
-  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}})))
-      << "cards can't be turned into scrolls during a duel";
   retreat(anna);
 
   const Record results = fetchResults(anna);
@@ -1426,13 +1440,21 @@ TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
   EXPECT_EQ(userAfterDuel["deck2"], "") << "the golden card should also leave other decks";
 }
 
+// Otherwise, players could use a golden card twice, since the duel only takes it away at its end.
+TEST_F(DuelTest, GoldenCardsCantBeTurnedIntoScrollsDuringADuel) {
+  const std::string golden = "sp_red_smash";
+  giveItem("anna", golden, {.copies = 1, .level = 0});
+  const auto turnIntoScrolls = [&] { return anna.request("card.dissipate", {{"card_id", golden}}); };
+  beginDuel();
+  EXPECT_TRUE(isRejected(turnIntoScrolls()));
+  retreat(anna);
+  EXPECT_FALSE(isRejected(turnIntoScrolls()));
+}
+
 // A miner brings one catalyst when it is placed. Anna has one miner in her deck, but places it twice, since a
 // card has returned it to her hand.
 TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
-  std::string deck = savedUser("anna")["deck1"];
-  const std::string fiveSprites = "c_blue_sprite:5";
-  deck.replace(deck.find(fiveSprites), fiveSprites.size(), "c_blue_sprite:4;c_blue_miner:1");
-  editUser("anna", {{"deck1", deck}});
+  addMinerToAnnasDeck();
   const int catalysts = savedUser("anna")["catalysts"];
 
   beginDuel();
@@ -1478,7 +1500,6 @@ struct ArenaTest : DuelTest {
   // All offers, including those that lobbies don't show
   Record savedRoom() { return runtime::parse(server->game().arena.room()); }
   Record keyOfFirstOffer() { return savedRoom()[0][offerKey]; }
-  Record keyOfSecondOffer() { return savedRoom()[1][offerKey]; }
   // The offers that a lobby gets when it asks for them
   Record fetchRoom(Client& client) {
     Record offers;
@@ -1543,9 +1564,9 @@ TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   EXPECT_EQ(savedUser("anna")["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
-// Without this limit, players could create accounts and win their coins.
+// Otherwise, players could register many accounts, and win the coins that new players have.
 TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
-  constexpr int mostWonADay = 300000;
+  constexpr int mostWonADay = 6 * highestBet;
   const auto fight = [&](Client& loser) {
     for (const char* name : {"anna", "otto"}) setCoins(name, highestBet);
     beginArenaDuel(highestBet);
@@ -1553,12 +1574,10 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
     deliverMessages();
     discardMessages();
   };
-  for (int i = 0; i < 5; ++i) fight(/*loser=*/otto);
-  fight(/*loser=*/anna);
-  for (int i = 0; i < 2; ++i) fight(/*loser=*/otto);
+  fight(/*loser=*/anna);  // who may win another bet for this one
+  for (int i = 0; i < 7; ++i) fight(/*loser=*/otto);
   for (const char* name : {"anna", "otto"}) setCoins(name, highestBet);
 
-  // With seven victories and a defeat, Anna has won six bets, which is the limit.
   const Record annasOffer = offer(anna);
   EXPECT_EQ(annasOffer["result"], "won_enough");
   EXPECT_EQ(annasOffer["won_a_day"], mostWonADay);
@@ -1566,11 +1585,11 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   EXPECT_EQ(accept(anna, keyOfFirstOffer())["result"], "won_enough") << "Anna can't accept offers either";
 }
 
-// Otherwise players could create accounts and win their coins.
+// Otherwise, players could register many accounts, and win the coins that new players have.
 TEST_F(ArenaTest, ArenaRejectsLowerLeagues) {
   offer(otto);
   Client& eve = logIn("eve");  // new players are in the lowest league
-  setCoins("eve", 60000);
+  setCoins("eve", highestBet);
   EXPECT_EQ(accept(eve, keyOfFirstOffer())["result"], "other_league");
   EXPECT_EQ(offer(eve)["result"], "other_league");
 }
@@ -1603,15 +1622,14 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
 // Lobbies show only six offers, so six invalid ones would hide all others.
 TEST_F(ArenaTest, ArenaOffersThatNobodyCanAcceptAreRejected) {
   const struct {
+    const char* what;
     int version;
-    Record maps;
-    const char* reason;
-  } cases[] = {{.version = 19, .maps = {"mode_arena"}, .reason = "outdated rules"},
-               {.version = 20, .maps = {"l1_morv_4x4"}, .reason = "not the arena's map"}};
-  for (const auto& [version, otherMaps, reason] : cases) {
-    const Record answer =
-        otto.request("arena: createoffer", {{"v", version}, {"maps_list", otherMaps}, {"bet", bet}});
-    EXPECT_TRUE(answer.is_object() && answer["result"] != "success") << reason << ": " << answer;
+    const char *map, *result;
+  } cases[] = {{"outdated rules", 19, "mode_arena", "other_version"},
+               {"not the arena's map", 20, "l1_morv_4x4", "other_board"}};
+  for (const auto& [what, version, map, result] : cases) {
+    const Record request = {{"v", version}, {"maps_list", Record::array({map})}, {"bet", bet}};
+    EXPECT_EQ(otto.request("arena: createoffer", request)["result"], result) << what;
   }
 }
 
@@ -1658,20 +1676,16 @@ TEST_F(ArenaTest, ArenaShowsOneOfferForEachPlayer) {
 TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   Client& eve = logIn("eve");
   enterTopLeague("eve", bet);
-  offer(anna);
   offer(eve);
-  withdrawOffer(anna);  // leaves the first place empty
-  EXPECT_EQ(initialsInLobby(), "-e") << "Eve's offer is in the second place";
-
-  const Record evesKey = keyOfSecondOffer();
+  const Record evesKey = keyOfFirstOffer();
   EXPECT_EQ(accept(otto, evesKey)["result"], "success");
-  EXPECT_EQ(initialsInLobby(), "--");
-  EXPECT_EQ(accept(anna, evesKey)["result"], "gone");
+  EXPECT_EQ(initialsInLobby(), "-") << "Eve's offer should be removed";
+  EXPECT_EQ(accept(anna, evesKey)["result"], "gone") << "Otto has already accepted this offer";
 
   awaitOpponent(otto);
   reportReady(otto);
   letTimePass(readyTimeout);
-  EXPECT_EQ(initialsInLobby(), "o-") << "Otto's offer should be in the first place";
+  EXPECT_EQ(initialsInLobby(), "o") << "the arena should show Otto's offer in the empty place";
 }
 
 TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {

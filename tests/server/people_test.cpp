@@ -133,8 +133,9 @@ TEST(CleanTextTest, CleanedTextIsOneVisibleLineOrEmpty) {
     std::string text, cleaned;
   } cases[] = {
       {"spaces around the text are removed", "  Привет, мир!\n", "Привет, мир!"},
-      {"line breaks become spaces, other control characters are removed", "a\nb\bc\rd", "a bcd"},
-      {"marks that change the writing direction are removed", "\u202Eabc\u200F\u2066", "abc"},
+      {"newlines become spaces", "a\nb", "a b"},
+      {"other control characters are removed", "a\bb\rc", "abc"},
+      {"marks that change the writing direction are removed", "\u202Etext\u200F\u2066", "text"},
       {"accents stay", "Zoe\u0301", "Zoe\u0301"},
       {"each letter can have two accents", "e\u0301\u0302\u0303\u0304\u0305x\u0301", "e\u0301\u0302x\u0301"},
       {"letters that are written from right to left stay", "مرحبا", "مرحبا"},
@@ -146,8 +147,6 @@ TEST(CleanTextTest, CleanedTextIsOneVisibleLineOrEmpty) {
   }
 }
 
-// A line is a list: its type, the sender's id, name and rank, the time, the text, and the name of the player
-// to whom it replies.
 TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   constexpr int rank = 3;
@@ -155,14 +154,15 @@ TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   giveItem("anna", "mrank", {.copies = rank});  // the number of these items is the military rank
   const auto annasChat = openChat(anna, "global_en"), bensChat = openChat(ben, "global_en");
 
-  // Anna's request claims that Ben has sent the line, under the name "Admin".
-  const Record forgedLine = {{"text", "hello"}, {"reply", "Ben"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
-  EXPECT_TRUE(sendLine(anna, "global_en", forgedLine));
+  const std::string text = "hello", repliesTo = "Vera";
+  Record request = {{"text", text}, {"reply", repliesTo}};
+  request.update({{"name", "Admin"}, {"qvuid", "se@ben"}});  // forged, as if Ben had sent it as "Admin"
+  EXPECT_TRUE(sendLine(anna, "global_en", request));
   const double sentAt = clock->unixTime();
   letTimePass(500ms);  // until everybody has received the line
 
-  constexpr int talk = 0;  // the type of lines that players write
-  const Record line = {talk, "se@anna", "Anna", rank, sentAt, "hello", "Ben"};
+  constexpr int writtenByPlayer = 0;  // the type of the line
+  const Record line = {writtenByPlayer, "se@anna", "Anna", rank, sentAt, text, repliesTo};
   EXPECT_THAT(bensChat->lines, ElementsAre(line));
   EXPECT_THAT(annasChat->lines, ElementsAre(line));
   EXPECT_EQ(fetchHistory(ben, "global_en"), Record::array({line}));
@@ -170,12 +170,12 @@ TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
 
 TEST_F(PeopleTest, ControlCharactersAreRemovedFromChatLines) {
   Client& anna = logIn("anna");
-  chooseName(anna, "An\nna");
-  sendLine(anna, "global_en", {{"text", "he\u202Ello\n"}, {"reply", "Ben\b"}});
+  chooseName(anna, "An\bna");
+  sendLine(anna, "global_en", {{"text", "hel\blo"}, {"reply", "Ben\b"}});
 
   const Record line = fetchHistory(anna, "global_en")[0];
   constexpr std::size_t sender = 2, text = 5, repliesTo = 6;  // indexes in a line
-  EXPECT_EQ(line[sender], "An na") << "line breaks become spaces";
+  EXPECT_EQ(line[sender], "Anna");
   EXPECT_EQ(line[text], "hello");
   EXPECT_EQ(line[repliesTo], "Ben");
 }
@@ -208,12 +208,12 @@ TEST_F(PeopleTest, ChatKeepsTheNewestFiftyLines) {
   EXPECT_EQ(lines[49][text], "line 59");
 }
 
-// Each delivery makes all clients poll again, so there must be few.
+// Each delivery makes all clients poll again, so the server collects lines for half a second.
 TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client& ben = logIn("ben");
   const auto chat = openChat(ben, "global_en");
 
-  // The server publishes a line every 50 ms, for two seconds.
+  // The server itself publishes a line every 50 ms, for two seconds. Players couldn't send so many.
   int deliveries = 0;
   for (int i = 0; i < 40; ++i) {
     const std::size_t linesBefore = chat->lines.size();
@@ -222,7 +222,7 @@ TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
     const bool hasReceivedLines = chat->lines.size() > linesBefore;
     if (hasReceivedLines) ++deliveries;
   }
-  EXPECT_LE(deliveries, 5) << "deliveries in two seconds";
+  EXPECT_LE(deliveries, 1 + 4) << "the first line at once, and then a delivery every half a second";
 
   letTimePass(500ms);
   EXPECT_EQ(chat->lines.size(), 40u) << "all lines should have arrived";
@@ -410,10 +410,10 @@ TEST_F(PeopleTest, RankingsListPlayersAndClans) {
   Client& anna = logIn("anna");
   constexpr int season = 1;
   EXPECT_THAT(fetchRanking(anna, "RATING", season), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"))
-      << "the best bot should be first";
+      << "this bot has the highest rating at the start";
 
-  EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), Not(HasSubstr("OAK"))) << "there is no such clan yet";
-  addToClan("anna", "OAKEN");
+  EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), Not(HasSubstr("OAKEN")));
+  addToClan("anna", "OAKEN");  // founds this clan
   for (const int points : {40, 50}) {
     setClanPoints("OAKEN", points);
     const std::string row = "OAKEN\nOAKEN\b" + std::to_string(points) + "\r";
@@ -462,17 +462,20 @@ struct SeasonsTest : PeopleTest {
     constexpr std::size_t current = 3;  // index in the season's record
     return savedSession("anna")["seasons"][table][current];
   }
+  static constexpr std::pair<const char*, Milliseconds> clockErrors[] = {
+      {"three years ahead", 3 * 365 * 24h},
+      {"47 years behind", -47 * 365 * 24h},
+      {"25 days behind, in November", -25 * 24h}};
   // Somebody sets the system clock to a wrong time, and corrects it after Vera has earned some coins.
   void letClockBeWrong(Milliseconds error) {
     moveSystemClock(error);
     reportPracticeVictory(logIn("vera"));  // adds her to the ranking by coins
     moveSystemClock(-error);
   }
-  // In December, Anna has a rating of 500.
-  Client& continueInDecember() {
+  Client& continueInDecember(int annasRating) {
     skipTime(20 * 24h);  // the server started on 14 November
     Client& anna = logIn("anna");
-    setRating("anna", 500);
+    setRating("anna", annasRating);
     updateRatings(anna);
     return anna;
   }
@@ -483,20 +486,18 @@ TEST_F(SeasonsTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(fetchRanking(annaInNovember, "RATING", november), novembersRatings);
   EXPECT_EQ(fetchRanking(annaInNovember, "COINSINCOME", november), novembersCoins);
 
-  Client& anna = continueInDecember();
+  Client& anna = continueInDecember(/*annasRating=*/500);
   EXPECT_EQ(currentSeason("RATING"), december);
   EXPECT_EQ(currentSeason("CLANPOINTS"), novemberToJanuary);
   EXPECT_EQ(fetchRanking(anna, "RATING", november), novembersRatings) << "past seasons don't change";
   EXPECT_EQ(fetchRanking(anna, "COINSINCOME", november), novembersCoins);
-  EXPECT_EQ(fetchRanking(anna, "RATING", december), annasRow(500) + bensRow(300));
+  EXPECT_EQ(fetchRanking(anna, "RATING", december), annasRow(500) + bensRow(300))
+      << "Ben still has his rating of November";
   EXPECT_EQ(fetchRanking(anna, "COINSINCOME", december), "") << "nobody has earned coins in December";
 }
 
 TEST_F(SeasonsTest, WrongSystemClockDoesNotChangeSeasonsAndTheirRankings) {
-  continueInDecember();
-  const std::pair<const char*, Milliseconds> clockErrors[] = {{"three years ahead", 3 * 365 * 24h},
-                                                              {"47 years behind", -47 * 365 * 24h},
-                                                              {"25 days behind, in November", -25 * 24h}};
+  continueInDecember(/*annasRating=*/500);
   for (const auto& [wrongTime, error] : clockErrors) {
     SCOPED_TRACE(std::string("after the clock was ") + wrongTime);
     letClockBeWrong(error);
@@ -509,8 +510,8 @@ TEST_F(SeasonsTest, WrongSystemClockDoesNotChangeSeasonsAndTheirRankings) {
 }
 
 TEST_F(SeasonsTest, LaterSeasonsBeginOnTimeAfterTheSystemClockWasWrong) {
-  continueInDecember();
-  for (const Milliseconds error : {3 * 365 * 24h, -47 * 365 * 24h, -25 * 24h}) letClockBeWrong(error);
+  continueInDecember(/*annasRating=*/500);
+  for (const auto& [wrongTime, error] : clockErrors) letClockBeWrong(error);
 
   skipTime(70 * 24h);  // from December into February
   Client& anna = logIn("anna");
@@ -597,7 +598,7 @@ TEST_F(PeopleTest, SuperusersCanGiveAndTakeResources) {
   deliverMessages();
   EXPECT_EQ(ben.takeMessage("resource.add")["amount"], coins + 100) << "the message has the new total";
 
-  addResource(anna, "se@ben", "coins", -2000000000);
+  addResource(anna, "se@ben", "coins", -2000000000);  // superusers can also use the whole id
   EXPECT_EQ(savedCoins("ben"), 0) << "more coins were taken than he had";
 
   EXPECT_TRUE(addResource(anna, "nobody", "coins", 1).contains("error_msg")) << "there is no such player";
