@@ -165,35 +165,38 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
 };
 
-// Two players take the offer, and the answer to each gets lost. Rosa then takes it again, which must cost
-// what her view shows. Vera starts the game again, whose view must show the same as before.
+// The answer gets lost when the player takes the offer. After that, the view must show what the server has
+// stored, as after a new login.
 TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
-  logInWithPlenty("rosa");
-  openView();
-  takeOfferAndLoseAnswer();
-  const std::string rosasView = textOf(topView());
-  const bool viewHasClosed = homeIsShown();  // as some views do when the offer is taken
-  if (offerIsAvailable()) {
-    for (const auto& [resource, amount] : takeOfferAndReturnPrice()) {
-      const std::string price = core::FormatPrice(amount);
-      EXPECT_THAT(rosasView, testing::HasSubstr(price)) << "the view should show the price in " << resource;
-    }
-  }
-
   logInWithPlenty("vera");
   openView();
   takeOfferAndLoseAnswer();
-  const std::string verasView = textOf(topView());
-  EXPECT_EQ(homeIsShown(), viewHasClosed) << "Vera's view should be open or closed like Rosa's";
+  const std::string shownText = textOf(topView());
+  const bool viewHasClosed = homeIsShown();  // as some views do when the offer is taken
 
   closeGame();
   logIn("vera");
   if (!viewHasClosed) openView();
-  EXPECT_EQ(verasView, textOf(topView())) << "the new login shows what the server has stored";
+  EXPECT_EQ(shownText, textOf(topView()));
 }
 
-// The answer to the purchase of a booster gets lost. The next tap takes the offer: it waits until the
-// player's data are renewed, and is only carried out at the price that was shown.
+// The answer gets lost when the player takes the offer. Some offers can then be taken again, perhaps at
+// another price.
+TEST_P(OffersTest, PriceShownAfterALostAnswerIsPaid) {
+  logInWithPlenty("rosa");
+  openView();
+  takeOfferAndLoseAnswer();
+  if (!offerIsAvailable()) return;
+
+  const std::string shownText = textOf(topView());
+  for (const auto& [resource, amount] : takeOfferAndReturnPrice()) {
+    const std::string price = core::FormatPrice(amount);
+    EXPECT_THAT(shownText, testing::HasSubstr(price)) << "the view should show the price in " << resource;
+  }
+}
+
+// The answer to the purchase of a booster gets lost. The next tap takes the offer, although it first has to
+// wait until the player's data are renewed.
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   logInWithPlenty("rosa");
   openView();
@@ -201,7 +204,6 @@ TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   ASSERT_TRUE(serverCarriesOut(buyBoosterAndLoseAnswer));
 
   EXPECT_TRUE(serverCarriesOut([&] { takeOffer(); })) << "the first tap should take the offer";
-  wait(3s);
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](const auto& offer) {
@@ -248,16 +250,16 @@ TEST_F(ForgeTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   tap("btn_upgrade");
   wait(3s);
   EXPECT_EQ(coinsOnServer(), coins) << "the player hadn't seen the new price before the tap";
-  EXPECT_NE(shownPrice(), oldPrice);
-  EXPECT_TRUE(forge.btn_upgrade.visible);
+  EXPECT_TRUE(forge.btn_upgrade.visible) << "the player should be able to tap the button again";
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
       << "the catalyst should stay in its slot";
 
-  // Now the player sees the new price, and taps again.
+  const std::string newPrice = shownPrice();
+  EXPECT_NE(newPrice, oldPrice);
   tap("btn_upgrade");
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
   const std::uint32_t paid = coins - coinsOnServer();
-  EXPECT_EQ(core::FormatPrice(paid), shownPrice());
+  EXPECT_EQ(core::FormatPrice(paid), newPrice);
 }
 
 // The server can't be reached at the first attempt, so the client repeats the upgrade. The second attempt is
@@ -303,26 +305,29 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   wait(1s);
   ASSERT_EQ(&topView(), &client->screens.get<Screen_Clanshop>());
 
+  pauseServer();
+  tap("btn_buy");
+  closeFailureNotice();
   const std::string player = user().qvuid();
-  actWithLateAnswer([&] { tap("btn_buy"); });
   editPlayerOnServer(player, [&](server::Player& expelled) {
     expelled.clan()->remove(player);
     expelled.user().erase("clan_tag");
   });
+  resumeServer();
   syncWithServer();
   EXPECT_TRUE(homeIsShown()) << "the clan's shop should close";
   EXPECT_THAT(device->log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
-// The answer to an upgrade gets lost, so the player taps the button again. This still means the same upgrade,
-// although the treasury's balance has changed meanwhile.
+// The player leads a clan whose altar has level 1, and upgrades it. The answer gets lost, so the player taps
+// the button again. This still means the same upgrade.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
-    Record& clan = leader.clan()->mutableRecord()["snapshot"];
-    clan["leader_qvuid"] = player;  // only leaders can upgrade buildings
-    Record& altar = clan["inv_items"]["items"][ClanBuildingType::ALTAR];
-    altar["L"] = 0;  // shown as level 1
+    Record& clan = leader.clan()->mutableRecord()["snapshot"];  // the part of the record that clients get
+    clan["leader_qvuid"] = player;
+    clan["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] =
+        0;  // levels are saved from 0, but shown from 1
   });
   client->navigator.showClanHall();
   wait(2s);
@@ -341,20 +346,20 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   openAltar();
   tap("btn_upgrade");
   wait(2s);
-  EXPECT_THAT(textOf(topView()), testing::HasSubstr("upgraded 'Altar' to level 2"))
+  EXPECT_TRUE(textIsShown(*device, "You've successfully upgraded 'Altar' to level 2."))
       << "two upgrades would lead to level 3";
 }
 
+// The player has a message with a gift of 50 emeralds.
 struct MailboxTest : RenewalTest {
-  // Opens the list of messages. The first one has a gift of 50 emeralds.
   void openMailbox() {
     client->navigator.showMailbox();
     wait(1s);
   }
-  // Returns a text of the first row.
-  std::string firstMessages(const std::string& field) const {
-    return client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1." + field).text();
-  }
+  std::string subjectOfFirstMessage() const { return textOfFirstRow("lbl_subject"); }
+  // Ends with its unit: "S" for seconds, or "M" for minutes
+  std::string ageOfFirstMessage() const { return textOfFirstRow("lbl_date"); }
+  // Sends the player a message with the subject "Attention, please!".
   void sendMessage() {
     server->game().runTransaction([&] {
       server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
@@ -368,11 +373,16 @@ struct MailboxTest : RenewalTest {
     ASSERT_TRUE(waitUntil([&] { return isRenewed; }));
     wait(1s);
   }
+
+ private:
+  std::string textOfFirstRow(const std::string& field) const {
+    return client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1." + field).text();
+  }
 };
 
 TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
   openMailbox();
-  tap("btn_read");
+  tap("btn_read");  // opens the message with the gift
   wait(1s);
   sendMessage();
   renewSession();
@@ -386,27 +396,27 @@ TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + gift);
   EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_Mailbox>()) << "the deleted message should close";
-  EXPECT_EQ(firstMessages("lbl_subject"), "[Accepted]") << "its row should keep its place";
+  EXPECT_EQ(subjectOfFirstMessage(), "[Accepted]") << "the open list should still have a row for it";
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new message isn't in the open list yet";
 
   tap("btn_close");
   openMailbox();
   EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
-  EXPECT_EQ(firstMessages("lbl_subject"), "Attention, please!") << "the new message should be the first";
+  EXPECT_EQ(subjectOfFirstMessage(), "Attention, please!") << "the new message should be the first";
 }
 
 TEST_F(MailboxTest, SessionRenewalUpdatesTheAgesOfMessages) {
   sendMessage();
   openMailbox();
-  EXPECT_THAT(firstMessages("lbl_date"), testing::EndsWith("S")) << "its age should be shown in seconds";
+  EXPECT_THAT(ageOfFirstMessage(), testing::EndsWith("S")) << "its age should be shown in seconds";
 
   wait(70s, /*frame=*/1s);
   renewSession();
-  EXPECT_THAT(firstMessages("lbl_date"), testing::EndsWith("M")) << "its age should be shown in minutes";
+  EXPECT_THAT(ageOfFirstMessage(), testing::EndsWith("M")) << "its age should be shown in minutes";
 }
 
-// New players can earn this reward at once. The time of the renewed data must not count as its beginning,
-// since the server's clock may be ahead of the client's.
+// New players can earn this reward at once. That must also be true for a client whose clock is behind the
+// server's: if the renewed data said "available from now on", it would have to wait.
 TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";  // without a victory, unlike the sample player "rich"
   restartServer();

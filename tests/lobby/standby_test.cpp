@@ -112,59 +112,61 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
     void (*open)(Client&);
+    bool stays_open;  // otherwise, the home screen is shown after the standby
   };
   const View views[] = {
-      {"at_home", [](Client&) {}},
-      {"miner", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); }},
-      {"builder", [](Client& client) { client.navigator.showBuilding(BuildingType::ARSENAL, {}); }},
-      {"fellow", [](Client& client) { client.navigator.showClanHall(); }},
-      {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }},
-      {"hunter", [](Client& client) { client.navigator.showTrophies({}); }},
-      {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }}};
+      {"at_home", [](Client&) {}, false},
+      {"miner", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); }, true},
+      // This view doesn't even open, because the arsenal is being upgraded.
+      {"builder", [](Client& client) { client.navigator.showBuilding(BuildingType::ARSENAL, {}); }, false},
+      // This player is expelled from the clan.
+      {"fellow", [](Client& client) { client.navigator.showClanHall(); }, false},
+      {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, true},
+      {"hunter", [](Client& client) { client.navigator.showTrophies({}); }, true},
+      {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }, true}};
   useConnectionWithLatency(GetParam().round_trip);
+  std::map<std::string, Device*> phones;  // by player
   for (const View& view : views) {
     logIn(view.player);
-    // An upgrade of the player's arsenal ends in the middle of the standby.
-    editPlayerOnServer([&](server::Player& player) {
-      setUpgradeTimeLeft(player, "bld_arsenal", GetParam().duration.count() / 2);
-    });
-    client->requests.renewSession();
-    wait(2s);
-    view.open(*client);
-    wait(3s);
+    phones[view.player] = device;
   }
 
-  // During standby, the quester gets a present, and the fellow is expelled from the clan.
-  const Device &fellow = *devices[3], &quester = *devices[6];  // in the order of `views`
-  editPlayerOnServer(quester.user().qvuid(),
+  // An upgrade of each player's arsenal will end during the standby.
+  for (const auto& [player, phone] : phones) {
+    selectPhone(*phone);
+    editPlayerOnServer([&](server::Player& owner) {
+      setUpgradeTimeLeft(owner, "bld_arsenal", GetParam().duration.count() / 2);
+    });
+    client->requests.renewSession();
+  }
+  wait(2s);
+  for (const View& view : views) view.open(*phones[view.player]->client);
+  wait(3s);
+
+  // The server changes two players. Their phones only learn of it after the standby.
+  editPlayerOnServer(phones["quester"]->user().qvuid(),
                      [](server::Player& player) { player.gain("hardcurrency", 100); });
-  editPlayerOnServer(fellow.user().qvuid(), [&](server::Player& player) {
+  editPlayerOnServer(phones["fellow"]->user().qvuid(), [&](server::Player& player) {
     server::leaveClan(server->game(), player, "MEMBER_KICK");
   });
   standByAndReconnect();
 
-  std::vector<std::string> shown;
-  std::vector<bool> was_home;  // whether the home screen was shown, rather than the player's view
-  for (const auto& phone : devices) {
-    selectPhone(*phone);
+  std::map<std::string, std::string> shown_texts;  // by player
+  for (const View& view : views) {
+    selectPhone(*phones[view.player]);
     EXPECT_FALSE(failureNoticeIsShown());
     const std::string top_panel = textOfTopPanel();
     closeBonus();
-    shown.push_back(top_panel + textOf(topView()));
-    was_home.push_back(homeIsShown());
+    shown_texts[view.player] = top_panel + textOf(topView());
+    EXPECT_EQ(homeIsShown(), !view.stays_open) << view.player;
   }
-  // The builder's dialog doesn't open during an upgrade, and the fellow's clan hall closes without a clan.
-  EXPECT_THAT(was_home,
-              testing::ElementsAre(/*at_home*/ true, /*miner*/ false, /*builder*/ true, /*fellow*/ true,
-                                   /*buyer*/ false, /*hunter*/ false, /*quester*/ false));
 
-  // The players log in again, and open the same views.
-  closeGame();
-  for (std::size_t i = 0; i < std::size(views); ++i) {
-    logIn(views[i].player);
-    if (!was_home[i]) views[i].open(*client);
+  closeGame();  // on all phones
+  for (const View& view : views) {
+    logIn(view.player);
+    if (view.stays_open) view.open(*client);
     wait(3s);
-    EXPECT_EQ(shown[i], textOfTopPanel() + textOf(topView())) << views[i].player;
+    EXPECT_EQ(shown_texts[view.player], textOfTopPanel() + textOf(topView())) << view.player;
   }
 }
 
@@ -173,6 +175,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
 TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   useConnectionWithLatency(GetParam().round_trip);
   constexpr int players = 6;
+  constexpr std::uint32_t price = 400;  // of the first booster in the shop, in coins
   std::map<const Device*, std::uint32_t> coins_before;
   for (int i = 0; i < players; ++i) {
     logIn("buyer" + std::to_string(i));
@@ -188,28 +191,12 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   };
   standByAndReconnect(/*act_at_once=*/buyOnAllPhones);
 
-  int failure_notices = 0;
   for (const auto& phone : devices) {
     selectPhone(*phone);
-    const std::uint32_t paid_for_first_tap = coins_before[device] - coinsOnServer();
-    if (failureNoticeIsShown()) {  // the player tries again
-      ++failure_notices;
-      tap(*device, "GOT IT");
-      wait(1s);
-      tap("btn_buy");
-      wait(3s);
-    }
-    const std::uint32_t paid = coins_before[device] - coinsOnServer();
-    EXPECT_GT(paid, 0u) << "the purchase was lost";
-    if (paid_for_first_tap > 0) {
-      EXPECT_EQ(paid, paid_for_first_tap) << "the purchase was paid twice";
-    }
+    EXPECT_FALSE(failureNoticeIsShown()) << "the player should get the booster without another tap";
+    const std::uint32_t paid = coins_before[phone.get()] - coinsOnServer();
+    EXPECT_EQ(paid, price) << "the purchase should be paid once";
   }
-  const bool connection_returns_soon = GetParam().round_trip <= 500ms && GetParam().connection_delay <= 1s;
-  if (connection_returns_soon) {
-    EXPECT_EQ(failure_notices, 0) << "players were told of a failure";
-  }
-  RecordProperty("failure_notices", failure_notices);
 }
 
 constexpr Seconds night = 9h;
@@ -293,9 +280,8 @@ TEST_F(StandbyTest, TheNextDaysBonusIsOfferedDuringTheGame) {
   EXPECT_TRUE(waitUntil([&] { return bonusIsOffered(); })) << "the new day's bonus should be offered";
 }
 
-// A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
-// ask the server again. The client's clock is ahead, so VIP ends there first, and asking at once would be too
-// early.
+// When VIP ends, a subscription extends it for another month. The client asks the server once whether there
+// is one. It has to wait a second first: here, its clock is ahead, so VIP hasn't ended on the server yet.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
   client->loop.clock.advance(/*seconds=*/0.9);  // so small an error of the clock isn't corrected
   for (const bool is_subscribed : {true, false}) {
@@ -306,14 +292,14 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
       player.record.erase("subscription");
       if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
     });
-    int renewals = 0;
-    const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
     client->requests.renewSession();
-    ASSERT_TRUE(waitUntil([&] { return renewals == 1; }));
+    ASSERT_TRUE(waitForSync(*device));
     EXPECT_TRUE(user().vipAccountActive()) << "VIP hasn't ended yet";
 
+    int renewals = 0;  // how often the client asks the server for the player's data
+    const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
     wait(15s);
-    EXPECT_EQ(renewals, 2) << "the client should ask the server once when VIP ends";
+    EXPECT_EQ(renewals, 1) << "the client should ask the server once when VIP ends";
     EXPECT_EQ(user().vipAccountActive(), is_subscribed) << "only a subscription should continue VIP";
   }
 }
@@ -362,12 +348,13 @@ TEST_F(TimersTest, RewardForTheNextVictoryAppearsWhenItIsAvailable) {
       << "the reward should no longer be 0";
 }
 
+// When a day ends, a daily quest that is shown makes the client ask the server for the new day.
 TEST_F(TimersTest, ClientLearnsWhenTheNewDayEnds) {
   login.next_day_time = inTwoSeconds();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(5s);
+  EXPECT_TRUE(std::isfinite(login.next_day_time)) << "it is only infinite until the server has answered";
   EXPECT_GT(login.next_day_time, inTwoSeconds()) << "the new day has just begun";
-  EXPECT_TRUE(std::isfinite(login.next_day_time)) << "it is infinite until the server's answer arrives";
 }
 
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
@@ -389,10 +376,10 @@ TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
   wait(2s);
   EXPECT_FALSE(banIsShown()) << "the ban has expired";
 
-  // The player is in the lobby, which offers the daily bonus.
+  EXPECT_TRUE(bonusIsOffered()) << "the player should be in the lobby, which offers the daily bonus";
   tap("btn_take");
   wait(2s);
-  EXPECT_FALSE(failureNoticeIsShown());
+  EXPECT_FALSE(failureNoticeIsShown()) << "the server should accept the player's requests again";
 }
 
 // The session has been running since last week, so it doesn't contain the new event yet.
@@ -587,21 +574,18 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
     return (clock->milliseconds() - sent_at) / connection->round_trip;
   };
   logIn("anna");
-  EXPECT_LT(countRoundTrips(), 2) << "after the login";
+  EXPECT_LT(countRoundTrips(), 2) << "before the standby, the phone is connected";
 
   struct Case {
     Seconds standby;
-    double expected_round_trips;
+    double limit;  // half a round trip more than the client needs
   };
-  const Case cases[] = {{20s, 2},     // the client only has to reconnect
-                        {10min, 4}};  // the server also needs a new login
-  for (const auto& [standby, expected_round_trips] : cases) {
-    wait(10s);
+  const Case cases[] = {{20s, 2.5},     // two: the client reconnects, and sends the request
+                        {10min, 4.5}};  // four: the server has ended the session, so it also logs in again
+  for (const auto& [standby, limit] : cases) {
     standBy(standby);
     connection->restore();
-    constexpr double tolerance = 0.5;
-    EXPECT_LT(countRoundTrips(), expected_round_trips + tolerance)
-        << "after " << standby.count() << " s of standby";
+    EXPECT_LT(countRoundTrips(), limit) << "after " << standby.count() << " s of standby";
   }
 }
 
