@@ -1245,8 +1245,8 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
 // On the smaller map, whoever begins loses.
 TEST_F(DuelTest, PlayersGetTheFairerOfTwoMaps) {
   const Record bothMaps = {"l1_morv_4x4", "l1_morv_5x5"};
-  for (int i = 0; i < 5;
-       ++i) {  // a random choice would sometimes be the smaller map; each search ends a duel
+  // A random choice would sometimes be the smaller map. Each new search ends the last duel.
+  for (int i = 0; i < 5; ++i) {
     for (Client* client : {&anna, &otto}) searchOpponent(*client, {{"maps_list", bothMaps}});
     awaitOpponent(anna);
     EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5");
