@@ -33,6 +33,7 @@ struct DeviceTest : testing::Test {
   NativeAppConfig config = NativeAppConfig::read(applicationFolder() / "assets/data/app_config.json");
   Strings calls;  // calls to the device, with their arguments
 
+  static constexpr char steam[] = "sm";  // the device's code for this store
   // The device's answer to a call that succeeds without returning anything
   static constexpr char succeeds[] = "";
   // The device's answer if a player is logged in on VKontakte
@@ -42,6 +43,10 @@ struct DeviceTest : testing::Test {
 
   // Starts the game on a device with this operating system. Its native services answer as listed.
   void startGame(const char* system, const Record& answers = Record::object()) {
+    ASSERT_TRUE(tryToStartGame(system, answers));
+  }
+  // Returns false if the game can't start.
+  bool tryToStartGame(const char* system, const Record& answers) {
     runtime::Device here;
     here.operatingSystem = system;
     here.language = "ru";
@@ -58,8 +63,9 @@ struct DeviceTest : testing::Test {
       calls.push_back(name + Record(arguments).dump());
     };
     backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
-    ASSERT_TRUE(backend->init(config));
+    const bool isStarted = backend->init(config);
     calls.clear();
+    return isStarted;
   }
   void runLoopTurn() {
     clock->advance(50);
@@ -75,8 +81,9 @@ struct DeviceTest : testing::Test {
 };
 
 TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
-  using Store = InappPlatformCapabilities;
-  const Record usualStore = Record::object(), steam{{"GetPlatformID", "sm"}};
+  constexpr std::uint32_t reportsCancellation = 1, hasPriceTiers = 4, needsPreparation = 8;
+  // A device that doesn't name a store has the usual one of its operating system.
+  const Record usualStore = Record::object(), steamStore{{"GetPlatformID", steam}};
   const struct {
     const char* system;
     Record answers;  // of the device
@@ -84,10 +91,9 @@ TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
     std::uint32_t platform;
     std::uint32_t purchaseCapabilities;
   } cases[] = {
-      {"Android", usualStore, OS::ANDROID, ApplicationPlatform::GOOGLEPLAY, Store::HAS_CANCEL_NOTIFICATION},
-      {"Linux", usualStore, OS::LINUX, ApplicationPlatform::STANDALONE, Store::HAS_CANCEL_NOTIFICATION},
-      {"Mac OS", steam, OS::MACOSX, ApplicationPlatform::STEAM,
-       Store::PRICE_TIERS_SUPPORTED | Store::REQUIRES_BOOTSTRAP},
+      {"Android", usualStore, OS::ANDROID, ApplicationPlatform::GOOGLEPLAY, reportsCancellation},
+      {"Linux", usualStore, OS::LINUX, ApplicationPlatform::STANDALONE, reportsCancellation},
+      {"Mac OS", steamStore, OS::MACOSX, ApplicationPlatform::STEAM, hasPriceTiers | needsPreparation},
   };
   for (const auto& [system, answers, os, platform, purchaseCapabilities] : cases) {
     startGame(system, answers);
@@ -101,14 +107,9 @@ TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
 }
 
 TEST_F(DeviceTest, gameStartOnlyFailsIfTheDeviceAnswersFalse) {
-  startGame("Linux");
-  const auto startsWithAnswer = [&](const Record& answer) {
-    LocalExtension otherDevice(*application, {{"Initialize", answer}});
-    NativeAppBackend otherBackend(*application, otherDevice, *http);
-    return otherBackend.init(config);
-  };
-  EXPECT_TRUE(startsWithAnswer(nullptr)) << "some devices answer null, although they have succeeded";
-  EXPECT_FALSE(startsWithAnswer(false));
+  EXPECT_TRUE(tryToStartGame("Linux", {{"Initialize", nullptr}}))
+      << "some devices answer null, although they have succeeded";
+  EXPECT_FALSE(tryToStartGame("Linux", {{"Initialize", false}}));
 }
 
 TEST_F(DeviceTest, alertsAreAnsweredInTheNextLoopIteration) {
@@ -129,7 +130,8 @@ TEST_F(DeviceTest, alertsAreAnsweredInTheNextLoopIteration) {
 
 TEST_F(DeviceTest, alertIsAnsweredAtOnceIfNothingCanShowIt) {
   startGame("Linux");
-  int answer = 99;  // any number that isn't a valid answer
+  device->alert = nullptr;  // the function that would show it
+  int answer = 99;          // any number that isn't a valid answer
   backend->alertDialog([&](int button) { answer = button; }, "Title", "Text", "OK");
   EXPECT_EQ(answer, -1) << "this means that there was no alert";
 }
@@ -155,7 +157,7 @@ TEST_F(DeviceTest, purchaseIsAnsweredWithTheReceiptOfTheStore) {
 // Steam's answer alone isn't enough. Here Steam has sold the item, but the gateway can't be reached.
 TEST_F(DeviceTest, steamPurchasesNeedTheConfirmationOfThePaymentGateway) {
   config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";  // nobody listens on this port
-  startGame("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", succeeds}});
+  startGame("Linux", {{"GetPlatformID", steam}, {"PurchaseItem", succeeds}});
   Record receipt;
   const auto onAnswer = [&](const Record& answer) { receipt = answer; };
   backend->purchaseItem(onAnswer, {.id = "emeralds.0"}, {.order_id = "7"});
@@ -241,12 +243,13 @@ TEST_F(DeviceFilesTest, unknownNameInTheDevicesFileIsReported) {
 }
 
 // On a device without a social network, the player's account is derived from the device's identity, here
-// "anna". Its first name is the word "Player" in the player's language, and its last name a random number.
+// "anna". Its first name is the word "Player" in the player's language. Its last name is a number that looks
+// random.
 TEST(DeviceUser, deviceUserIsTheSameOnEveryStart) {
   const SocialNetworkUser user = deviceUser("anna", /*player=*/"Player");
   EXPECT_EQ(user.uid, "A70F9E38FF") << "the first ten digits of the identity's MD5 hash";
   const SocialNetworkUser userInRussian = deviceUser("anna", /*player=*/"Игрок");
-  EXPECT_EQ(user.last_name, userInRussian.last_name) << "the random number should be the same on every start";
+  EXPECT_EQ(user.last_name, userInRussian.last_name) << "the number should only depend on the identity";
 }
 
 // The game server recognises a device by this proof.
@@ -287,13 +290,12 @@ TEST_F(DeviceTest, googleLoginProvidesThePlayersProfile) {
 // id, 5, and stores its content for `parseStartupArguments`.
 TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
   const Record friendsRequest{{"data", R"({"request_id": "key_req", "request_value": "u7"})"}};
-  constexpr char noPath[] = "";  // Facebook expects ids as a parameter
-  Record answers;                // of the device, in the order of its calls
-  answers["FB_startuprequestids"] = "5";
-  answers["FB_api"][noPath]["5"] = friendsRequest;
-  answers["FB_login"] = succeeds;
-  answers["FB_userloggedin"] = {{"id", "1"}, {"first_name", "Anna"}};
-  startGame("Android", answers);
+  const Record requestsById{{"5", friendsRequest}};
+  constexpr char noPath[] = "";  // requests are only addressed by their ids
+  startGame("Android", {{"FB_startuprequestids", "5"},
+                        {"FB_api", {{noPath, requestsById}}},
+                        {"FB_login", succeeds},
+                        {"FB_userloggedin", {{"id", "1"}, {"first_name", "Anna"}}}});
 
   FacebookMobileAPI facebook(*device, config, /*language=*/"en");
   bool isLoggedIn = false;
@@ -310,7 +312,7 @@ TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
 }
 
 TEST_F(DeviceTest, facebookProvidesFriends) {
-  const Record otto{{"id", "2"}, {"first_name", "Otto"}, {"birthday", "12/31/1990"}};
+  const Record otto{{"id", "2"}, {"first_name", "Otto"}};
   startGame("Android", {{"FB_api", {{"/me/friends", {{"data", Record::array({otto})}}}}}});
   FacebookMobileAPI facebook(*device, config, /*language=*/"en");
   std::optional<ISocialNetworkAPI::Users> friends;
@@ -319,11 +321,16 @@ TEST_F(DeviceTest, facebookProvidesFriends) {
 
   ASSERT_TRUE(friends);
   EXPECT_EQ(friends->at(0).first_name, "Otto");
-  EXPECT_GT(friends->at(0).age, 30) << "he was born in 1990";
   const std::string expectedCall =
       R"(FB_api["GET","/me/friends","limit","25","fields","id,first_name,last_name,picture"])";
   EXPECT_THAT(calls, testing::Contains(expectedCall))
       << "the game should only ask for these fields, and for 25 friends";
+}
+
+TEST_F(DeviceTest, facebookProvidesThePlayersAge) {
+  startGame("Android", {{"FB_userloggedin", {{"id", "1"}, {"birthday", "12/31/1990"}}}});
+  FacebookMobileAPI facebook(*device, config, /*language=*/"en");
+  EXPECT_GT(loggedInUser(facebook)->age, 30);
 }
 
 TEST_F(DeviceTest, facebookPostsHavePicturesInThePlayersLanguage) {
@@ -371,10 +378,12 @@ TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
 // VKontakte has one list of the friends who play the game, and one of those who can be invited. The game
 // fetches both lists at once. Here, it needs them a second time before VKontakte has answered.
 TEST_F(DeviceTest, vkontakteFriendListsAreFetchedOnlyOnce) {
-  const Record playing{{"items", {{{"id", 8}}, {{"id", 9}}}}}, invitable{{"items", {{{"id", 10}}}}};
-  startGame("Android",
-            {{"VK_userloggedin", uidAndProof("7", "proof")},
-             {"VK_request", {{"apps.getFriendsList", playing}, {"apps.getFriendsList invite", invitable}}}});
+  const Record anna{{"id", 8}}, otto{{"id", 9}}, ivan{{"id", 10}};
+  const Record playing{{"items", Record::array({anna, otto})}};
+  const Record invitable{{"items", Record::array({ivan})}};
+  // The simulated device answers requests for friends of the type "invite" with a list of their own.
+  const Record lists{{"apps.getFriendsList", playing}, {"apps.getFriendsList invite", invitable}};
+  startGame("Android", {{"VK_userloggedin", uidAndProof("7", "proof")}, {"VK_request", lists}});
   VkontakteMobileAPI vk(*device, config);
   std::size_t numFriends = 0, numPlayingFriends = 0;
   vk.requestFriendList([&](const auto& friends) { numFriends = friends->size(); },
@@ -393,22 +402,22 @@ TEST_F(DeviceTest, vkontakteFriendListsAreFetchedOnlyOnce) {
 struct SteamTest : DeviceTest {
   static constexpr char imageServer[] = "http://127.0.0.1:1/";
 
-  void startGameOnSteam(const std::string& avatar) {
-    steam.reset();
+  void startGameOnSteam(const std::string& avatar = avatarFromSteam("face", /*left=*/{}, /*right=*/{})) {
+    steamApi.reset();
     const Record avatarBytes = Record::binary({avatar.begin(), avatar.end()});
     const Record otto{{"id", "s2"}, {"name", "Otto"}};
     const Record anna{{"id", "s1"}, {"name", "Anna Maria Berg"}, {"friends", Record::array({otto})}};
-    startGame("Linux", {{"GetPlatformID", "sm"},
+    startGame("Linux", {{"GetPlatformID", steam},
                         {"UserLoggedIn", anna},
                         {"Steam_InviteUser", true},
                         {"Steam_GetUserAvatarByteArray", avatarBytes}});
-    steam = std::make_unique<SteamSocialAPI>(SteamSocialAPI::Services{
+    steamApi = std::make_unique<SteamSocialAPI>(SteamSocialAPI::Services{
         .backend = *backend,
         .extension = *device,
         .http = *http,
         .imageCache = imageServer,
         .server = {},
-        .precache = [&](const auto& address, auto picture) { pictures[address] = picture; }});
+        .precache = [&](const auto& address, auto picture) { cachedPictures[address] = picture; }});
   }
 
   struct Color {
@@ -428,22 +437,24 @@ struct SteamTest : DeviceTest {
 
   ISocialNetworkAPI::Users friendsOnSteam() {
     std::optional<ISocialNetworkAPI::Users> friends;
-    steam->requestFriendList([&](const auto& users) { friends = users; }, ISocialNetworkAPI::noLimit);
+    steamApi->requestFriendList([&](const auto& users) { friends = users; }, ISocialNetworkAPI::noLimit);
     return friends.value();
   }
 
-  std::unique_ptr<SteamSocialAPI> steam;
-  std::map<std::string, runtime::PicturePtr> pictures;  // by address
+  std::unique_ptr<SteamSocialAPI> steamApi;
+  std::map<std::string, runtime::PicturePtr> cachedPictures;  // by address
 };
 
+// Avatars from Steam are uploaded to the game's image server, where other players can see them. The player's
+// own game caches the avatar under its future address.
 TEST_F(SteamTest, steamPlayersHaveAvatars) {
-  startGameOnSteam(avatarFromSteam("face", {.red = 0x11, .green = 0x22, .blue = 0x33},
-                                   {.red = 0x44, .green = 0x55, .blue = 0x66}));
-  const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
+  startGameOnSteam(avatarFromSteam("face", /*left=*/{.red = 0x11, .green = 0x22, .blue = 0x33},
+                                   /*right=*/{.red = 0x44, .green = 0x55, .blue = 0x66}));
+  const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
   ASSERT_TRUE(anna);
   const std::string address = std::string(imageServer) + "face.jpg";
-  EXPECT_EQ(anna->pic_big_url, address) << "the game's own server should provide the avatar";
-  const runtime::PicturePtr avatar = pictures.at(address);
+  EXPECT_EQ(anna->pic_big_url, address);
+  const runtime::PicturePtr avatar = cachedPictures.at(address);
   EXPECT_EQ(avatar->pixels()[0], 0xFF112233) << "opaque, red 11, green 22, blue 33";
   EXPECT_EQ(avatar->pixels()[1], 0xFF445566);
 }
@@ -455,7 +466,7 @@ TEST_F(SteamTest, truncatedSteamAvatarIsIgnored) {
   const std::string withTruncatedHeight = avatar.substr(0, 4 + 1);  // the width has four bytes
   for (const std::string& truncated : {withTruncatedPixels, withTruncatedHeight}) {
     startGameOnSteam(truncated);
-    const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
+    const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
     ASSERT_TRUE(anna);
     EXPECT_EQ(anna->pic_big_url, "") << "with " << truncated.size() << " bytes";
     EXPECT_EQ(anna->first_name, "Anna") << "the rest of her profile should be read";
@@ -463,10 +474,10 @@ TEST_F(SteamTest, truncatedSteamAvatarIsIgnored) {
   }
 }
 
-// The player's name on Steam is "Anna Maria Berg". She has a friend, Otto, whose id is "s2".
+// The player's name on Steam is "Anna Maria Berg". She has a friend, Otto.
 TEST_F(SteamTest, steamProvidesNamesAndFriends) {
-  startGameOnSteam(avatarFromSteam("face", /*left=*/{}, /*right=*/{}));
-  const std::optional<SocialNetworkUser> anna = loggedInUser(*steam);
+  startGameOnSteam();
+  const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
   ASSERT_TRUE(anna);
   EXPECT_EQ(anna->first_name, "Anna");
   EXPECT_EQ(anna->last_name, "Maria") << "only the first two of her three names are used";
@@ -474,10 +485,15 @@ TEST_F(SteamTest, steamProvidesNamesAndFriends) {
   const ISocialNetworkAPI::Users friends = friendsOnSteam();
   EXPECT_EQ(friends.at(0).first_name, "Otto");
   EXPECT_EQ(friends.at(0).last_name, "");
+}
 
-  std::optional<ISocialNetworkAPI::Uids> invited;
-  steam->showInvitationDialog([&](const auto& uids) { invited = uids; }, /*text=*/"", {"s2"});
-  EXPECT_EQ(invited, Strings{"s2"});
+TEST_F(SteamTest, invitedSteamFriendIsReported) {
+  startGameOnSteam();
+  const Strings selectedFriends{"s2"};
+  std::optional<ISocialNetworkAPI::Uids> invitedFriends;
+  const auto onInvited = [&](const auto& friends) { invitedFriends = friends; };
+  steamApi->showInvitationDialog(onInvited, /*text=*/"", selectedFriends);
+  EXPECT_EQ(invitedFriends, selectedFriends);
 }
 
 }  // namespace

@@ -21,9 +21,9 @@ struct ApplicationTest : testing::Test {
   Application application{options(clock)};  // has no display
 };
 
-TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrameEvent) {
+TEST_F(ApplicationTest, TurnAlwaysRunsItsStepsInTheSameOrder) {
   std::vector<std::string> steps;  // in the order in which the turn runs them
-  const Listener loading = application.poll.add([&] { steps.push_back("loading"); });
+  const Listener loading = application.poll.add([&] { steps.push_back("loading"); });  // assets load here
   const Listener input =
       application.stage.pointer().add([&](const PointerEvent&) { steps.push_back("input"); });
   const DelayedCall call(application.timers, /*delay=*/20, [&] { steps.push_back("timer"); });
@@ -32,15 +32,15 @@ TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrameEvent) 
   clip.completion = [&] { steps.push_back("clip"); };
   clip.play(application.clips);
 
-  struct Object {
-    ~Object() { steps.push_back("destruction"); }
+  struct ClosedWindow {
+    ~ClosedWindow() { steps.push_back("destruction"); }
     std::vector<std::string>& steps;
   };
   const Listener frame = application.stage.frame.add([&](double secondsSinceLastTurn) {
     EXPECT_DOUBLE_EQ(secondsSinceLastTurn, 0.02);
     steps.push_back("frame");
     application.afterDestruction([&] { steps.push_back("after destruction"); });
-    application.destroyLater(std::make_shared<Object>(steps));
+    application.destroyLater(std::make_shared<ClosedWindow>(steps));
   });
 
   application.stage.press({1, 2});
@@ -100,7 +100,8 @@ TEST_F(ApplicationTest, MainLoopRunsAtItsFrameRateUntilTheProgramQuits) {
   const int exitCode = running.run();
   EXPECT_EQ(exitCode, 3);
   EXPECT_EQ(turns, 10);
-  EXPECT_GE(running.clock->milliseconds(), 9 * 10) << "there are 9 pauses between 10 turns";
+  const double millisecondsSinceStart = running.clock->milliseconds();
+  EXPECT_GE(millisecondsSinceStart, 9 * 10) << "there are 9 pauses between 10 turns";
 }
 
 // The game usually runs at 60 turns a second. This scene wants 30 while nothing happens.
@@ -142,15 +143,16 @@ TEST_F(ApplicationTest, ArrivingDataIsHandledBetweenTwoTurns) {
   running.frameRate = 1;                        // the second turn would begin after a second
   int turns = 0, timesHandled = 0;
   const Listener frame = running.stage.frame.add([&](double) { ++turns; });
-  const Listener dataHandler = running.poll.add([&] {
-    running.network.wake();  // as if more data had arrived
+  const Listener dataHandler = running.poll.add([&] {  // called when data arrives
+    running.network.wake();                            // as if more data had arrived
     ++timesHandled;
     if (timesHandled == 50) running.quit();
   });
 
   running.run();
   EXPECT_EQ(turns, 1) << "data should be handled 50 times before the second turn";
-  EXPECT_LT(running.clock->milliseconds(), 900) << "the loop shouldn't wait for the second turn";
+  const double millisecondsSinceStart = running.clock->milliseconds();
+  EXPECT_LT(millisecondsSinceStart, 900) << "the data shouldn't wait until the second turn is due";
 }
 
 TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {

@@ -47,7 +47,8 @@ TEST_F(DisplayTreeTest, BoundsAreConvertedToTheSpaceOfAnyObject) {
   card.rotation = std::numbers::pi / 2;
 
   expectNear(card.getBounds(&card), {0, 0, 400, 200});
-  expectNear(card.getBounds(&board), {200, 0, 200, 400});
+  const Rectangle onBoard{300 - 200 / 2, 200 - 400 / 2, 200, 400};  // around the card's middle
+  expectNear(card.getBounds(&board), onBoard);
   const Rectangle onStage{1000 + 200 / 2, 0, 200 / 2, 400 / 2};
   expectNear(card.getBounds(&stage), onStage);
   expectNear(card.globalBounds(), onStage);
@@ -105,9 +106,9 @@ TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
 
 TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   Image image(texture(200, 100));
-  image.scaleX = 0;
+  image.scaleX = 0;  // has no width that could be scaled
   image.setWidth(50);
-  image.scaleY = -3;  // mirrored
+  image.scaleY = -1;  // mirrored
   image.setHeight(300);
   EXPECT_EQ(image.scaleX, 50 / 200.);
   EXPECT_EQ(image.scaleY, -300 / 100.) << "the image should stay mirrored";
@@ -204,7 +205,10 @@ TEST_F(DisplayTreeTest, ScrolledContainerLimitsBoundsAndTouchesToItsVisiblePart)
 }
 
 struct PointerTargetTest : DisplayTreeTest {
-  PointerTargetTest() { group.setScale(10); }
+  PointerTargetTest() {
+    group.setScale(10);
+    border.alpha = 0;  // mustn't matter, since only `visible` hides an object from the pointer
+  }
 
   // A square border of 8 x 8 pixels, which is transparent in the middle
   static TexturePtr borderTexture() {
@@ -219,8 +223,8 @@ struct PointerTargetTest : DisplayTreeTest {
   Image& border = group.make<Image>(borderTexture());
 };
 
-// An image of a square border is in front of the ground, a rectangle with rounded corners. Two images that
-// can't be seen cover both.
+// An image of a square border is in front of the ground, which is a rectangle with rounded corners. Two
+// larger images in front of them can't be seen.
 TEST_F(PointerTargetTest, PointerIgnoresInvisibleObjects) {
   auto& hidden = group.make<Image>(texture(20, 20));
   hidden.visible = false;
@@ -229,13 +233,12 @@ TEST_F(PointerTargetTest, PointerIgnoresInvisibleObjects) {
 
   constexpr Point onBorder{10, 10}, besideRoundedCorner{199, 199};
   EXPECT_EQ(stage.hit(onBorder), &border);
-  EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr) << "the ground has no corner there";
+  EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr) << "only the hidden image reaches into this corner";
 }
 
-// An image of a square border is in front of the ground. The border is 80 pixels wide, with a hole in the
-// middle.
-TEST_F(PointerTargetTest, HoleInAnImageIsOnlyMissedWithHitByPixels) {
-  border.alpha = 0;  // shouldn't matter, as only `visible` hides an object from the pointer
+// An image of a square border is in front of the ground. The hole in its middle consists of transparent
+// pixels.
+TEST_F(PointerTargetTest, PointerHitsTransparentPixelsUnlessHitByPixelsIsSet) {
   constexpr Point onBorder{10, 10}, inHole{40, 40};
   EXPECT_EQ(stage.hit(inHole), &border);
 
@@ -261,15 +264,20 @@ TEST_F(PointerTargetTest, PointerIgnoresUntouchableObjects) {
   EXPECT_EQ(stage.hit(onBoth), nullptr);
 }
 
-TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
-  const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};  // told apart by width
-  Clips clips(errors);
-  int completed = 0;
-  Clip clip(frames, /*frameRate=*/30);
-  clip.loop = false;
-  clip.completion = [&] { ++completed; };
-  clip.play(clips);
+struct ClipTest : DisplayTreeTest {
+  ClipTest() {
+    clip.loop = false;
+    clip.completion = [this] { ++timesCompleted; };
+    clip.play(clips);
+  }
 
+  Clips clips{errors};
+  Clip clip{{texture(1, 1), texture(2, 2), texture(3, 3)}, /*frameRate=*/30};
+  int timesCompleted = 0;
+};
+
+// A clip has three frames, which are 1, 2 and 3 units wide. It shows 30 frames a second, without a loop.
+TEST_F(ClipTest, ClipWithoutLoopPlaysItsFramesOnce) {
   std::vector<double> widths{clip.width()};  // before the first turn, and after each turn
   for (int turn = 0; turn < 6; ++turn) {
     clips.advance(/*seconds=*/1 / 60.0);
@@ -277,18 +285,12 @@ TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
   }
   EXPECT_THAT(widths, ElementsAre(1, 1, 2, 2, 3, 3, 3))
       << "each frame should last two turns, and the last one should stay";
-  EXPECT_EQ(completed, 1);
+  EXPECT_EQ(timesCompleted, 1);
   EXPECT_FALSE(clip.playing());
 }
 
-TEST_F(DisplayTreeTest, FinishedClipCanBePlayedAgainBackwardsInALoop) {
-  const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};  // told apart by width
-  Clips clips(errors);
-  int completed = 0;
-  Clip clip(frames, /*frameRate=*/30);
-  clip.loop = false;
-  clip.completion = [&] { ++completed; };
-  clip.play(clips);
+// A clip has three frames, which are 1, 2 and 3 units wide. First it is played without a loop.
+TEST_F(ClipTest, FinishedClipCanBePlayedAgainBackwardsInALoop) {
   clips.advance(/*seconds=*/1);  // to the end
 
   clip.reverseFrames();
@@ -300,7 +302,7 @@ TEST_F(DisplayTreeTest, FinishedClipCanBePlayedAgainBackwardsInALoop) {
   clips.advance(/*seconds=*/4 / 60.0);
   EXPECT_EQ(clip.currentFrame(), 1) << "four frames later, it is in its second round: 0, 1, 2, 0, 1";
   EXPECT_EQ(clip.width(), 2);
-  EXPECT_EQ(completed, 1) << "a looping clip never completes";
+  EXPECT_EQ(timesCompleted, 1) << "a looping clip never completes";
 }
 
 TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsCompletionCallback) {

@@ -76,7 +76,7 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   // Both pixels are now squares of 4 x 4. The red one is at x = 6 to 9, and the green one at x = 2 to 5,
   // because the image is mirrored. They begin at y = 2 * 4.
   const auto shown = application.snapshot();
-  EXPECT_EQ(shown->width(), 64);
+  EXPECT_EQ(shown->width(), 64) << "the snapshot should be as wide as the stage";
   EXPECT_EQ(shown->pixel(9, 8), red);
   EXPECT_EQ(shown->pixel(6, 11), red);
   EXPECT_EQ(shown->pixel(5, 8), green);
@@ -85,7 +85,8 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
     EXPECT_EQ(shown->pixel(outside.x, outside.y), blue);
   }
 
-  // A half turn around the image's corner at (10, 8). It is now above and to the right of that point.
+  // A half turn around the image's corner at (10, 8). Now the red square is at x = 10 to 13, and the green
+  // one at x = 14 to 17. They end above y = 8.
   image.rotation = std::numbers::pi;
   EXPECT_EQ(colorAt(12, 6), red);
   EXPECT_EQ(colorAt(16, 6), green);
@@ -140,7 +141,8 @@ TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
       {0x8000FF00, 0xFF00807F},  // half green, half blue
       {0xC00000FF, blue},        // blue on blue
   };
-  // The first row has a pixel for each case. The second one stays green.
+  // The first row has a pixel for each case. The second one is green, since opaque rows are copied in another
+  // way.
   auto picture = std::make_shared<Picture>(6, 2, green);
   for (int x = 0; x < 6; ++x) picture->fill(x, 0, 1, 1, cases[x].pixel);
   auto& image = stage.make<Image>(std::make_shared<Texture>(picture));
@@ -150,12 +152,13 @@ TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
   const auto shown = application.snapshot();
   for (int x = 0; x < 6; ++x) {
     EXPECT_THAT(shown->pixel(x, 0), Near(cases[x].shownOnBlue)) << "case " << x;
-    EXPECT_EQ(shown->pixel(x, 1), green) << "below case " << x;
+    EXPECT_EQ(shown->pixel(x, 1), green) << "the opaque row should stay as it is";
   }
 }
 
-// Shows 24 pictures as four rows of six squares. Each has its own colour, from blue to red. A neighbour's
-// colour could appear at the edges of pictures that are enlarged or shown much smaller.
+// The renderer copies pictures into shared textures, where a neighbour's colour could appear at the edges of
+// pictures that are enlarged or shown much smaller. Here, 24 pictures are shown as four rows of six squares,
+// each with its own colour, from blue to red.
 TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
   struct Square {
     int left, top;
@@ -168,10 +171,10 @@ TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
     const Square square{column * 10, row * 10, black | redShare << 16 | blueShare};
     squares.push_back(square);
 
-    const TexturePtr small = plain(3, 3, square.color), wide = plain(600, 8, square.color);
-    const TexturePtr wideWithMipmaps = plain(600, 8, square.color, /*mipmaps=*/true);
-    const TexturePtr kinds[] = {small, wide, wideWithMipmaps};  // take turns
-    auto& image = stage.make<Image>(kinds[i % 3]);
+    TexturePtr texture = plain(3, 3, square.color);
+    if (i % 3 == 1) texture = plain(600, 8, square.color);
+    if (i % 3 == 2) texture = plain(600, 8, square.color, /*mipmaps=*/true);  // has a texture of its own
+    auto& image = stage.make<Image>(texture);
     image.setPosition({double(square.left), double(square.top)});
     image.setWidth(10);
     image.setHeight(10);
@@ -186,6 +189,8 @@ TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
   }
 }
 
+// Pictures that are shown at less than half their size are drawn from a smaller copy. Each of its pixels is
+// the average of 2 x 2 pixels, which are here two black and two white ones.
 TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
   constexpr Picture::Pixel white = 0xFFFFFFFF, grey = 0xFF808080;
   const auto checkerboard = std::make_shared<Picture>(48, 48, black);
@@ -232,9 +237,11 @@ TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
     EXPECT_EQ(framesDrawnInTurns(3), 1) << "after a change of the " << what;
   }
 
-  application.snapshot();  // doesn't count as a change
+  application.snapshot();
+  EXPECT_EQ(framesDrawnInTurns(1), 0) << "a snapshot doesn't change the stage";
+  group.visible = false;  // as it is since the change of the visibility
   image.x = 5;
-  EXPECT_EQ(framesDrawnInTurns(1), 0) << "the image is hidden, so moving it isn't a visible change";
+  EXPECT_EQ(framesDrawnInTurns(1), 0) << "moving an image in a hidden group isn't a visible change";
 }
 
 // A scene with all kinds of objects
@@ -454,15 +461,12 @@ TEST_F(DisplacementTest, DisplacementFilterShiftsPixelsByItsMap) {
   EXPECT_THAT(colorAtUnit(15), Near(halfBlue)) << "it isn't shifted";
   EXPECT_EQ(colorAtUnit(21), black) << "this is beside the object";
 
+  displacement->mapOffset.x = -10;  // moves the map's right half to the object's left half
+  EXPECT_THAT(colorAtUnit(8), Near(halfRed)) << "it is no longer shifted";
+
+  displacement->mapOffset.x = 0;
   object.filters.clear();
   EXPECT_THAT(colorAtUnit(8), Near(halfRed)) << "without the filter, it should show its own colour";
-}
-
-// A half transparent object is red from 0 to 10 and blue from 10 to 20. The left half of the filter's map
-// shifts by 8 units, and the right half shifts nothing.
-TEST_F(DisplacementTest, DisplacementMapCanBeMoved) {
-  displacement->mapOffset.x = -10;  // moves the map's right half to the object's left half
-  EXPECT_THAT(colorAtUnit(8), Near(halfRed)) << "it should no longer show unit 16, which is blue";
 }
 
 // Makes colours grey: a quarter of red, half of green and a quarter of blue. Then adds 51 (0x33) to blue.
@@ -559,7 +563,8 @@ TEST_F(Drawing, ShapesAreFilled) {
 }
 
 // A red square has a black shadow, which is 3 units lower and fades out over 4 units. A unit is 2 pixels. So
-// the square ends at y = 30. Below it, the shadow is black up to y = 32, and fades out until y = 40.
+// the square ends at y = 30, and its shadow at y = 36. Around this edge, the shadow fades out from y = 32
+// to 40.
 TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   constexpr Picture::Pixel background = 0xFF808080;
   stage.clearColor = 0x808080;
@@ -591,14 +596,14 @@ TEST_F(Drawing, FilterAfterAGlowAlsoChangesTheGlow) {
   EXPECT_THAT(colorAt(5, 25), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
 }
 
-// Objects with filters are drawn into the same buffer, one after another, and the filters read it. Here, both
-// filters need the pixels up to 16 units beside the blue image. The red neighbour is only 10 units away, but
-// mustn't change the result.
+// Objects with filters are drawn into the same buffer, one after another, and the filters read it. Here, what
+// a filter shows begins 8 units beside the blue image, and depends on the pixels up to 8 units farther away.
+// The red neighbour is only 10 units away from the image, but mustn't change the result.
 TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   const auto wideGlow = std::make_shared<Glow>();
   wideGlow->blurX = wideGlow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
-  displacement->scaleX = 16;
+  displacement->scaleX = 2 * 8;
   displacement->map = plain(10, 10, 0xFF008080);  // without red, it shifts by half of `scaleX`
   const auto invisibleGlow = std::make_shared<Glow>();
   invisibleGlow->alpha = 0;
@@ -616,14 +621,15 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
     const auto together = application.snapshot();
     neighbour.visible = false;
     const auto alone = application.snapshot();
-    for (int x = 20; x < 64; ++x) {  // from the neighbour's edge on
+    for (int x = 20; x < 64; ++x) {  // from the neighbour's edge to that of the stage
       EXPECT_EQ(together->pixel(x, 15), alone->pixel(x, 15)) << x;
     }
   }
 }
 
-// A list shows its content from y = 20 on. The glow of a blue object in view depends on everything up to 20
-// units around it, but a red object that is scrolled out of view mustn't change it.
+// A list shows its content from y = 20 to 40, which is at the same place of the stage. The glow of a blue
+// object in view depends on everything up to 20 units around it. A red object above the visible part mustn't
+// change it.
 TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   auto& list = stage.make<Container>();
   list.y = 20;
@@ -632,7 +638,7 @@ TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   outOfView.y = 8;
   const auto narrowGlow = std::make_shared<Glow>();
   narrowGlow->blurX = narrowGlow->blurY = 2;
-  outOfView.filters = {narrowGlow};  // without a filter, it wouldn't be drawn at all
+  outOfView.filters = {narrowGlow};  // filters need their object to be drawn even if it is out of view
   auto& inView = list.make<Image>(plain(10, 10, blue));
   inView.y = 22;
   const auto wideGlow = std::make_shared<Glow>();
@@ -645,9 +651,10 @@ TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   for (int y = 20; y < 40; ++y) EXPECT_EQ(together->pixel(5, y), alone->pixel(5, y)) << y;
 }
 
-// A batch is a group of images that are drawn together.
+// A batch is a group of images that are drawn together. Plain images in a recoloured batch are drawn a little
+// more slowly, but small ones more quickly than in a batch of their own.
 TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
-  // Rows of 16 red images. Every second one is recoloured: its green is its number plus 1.
+  // Rows of 16 red images. Every second one is recoloured, by adding its number plus 1 as green.
   const auto picture = plain(4, 3, red);
   for (int i = 0; i < 200; ++i) {
     const int column = i % 16, row = i / 16;
@@ -657,7 +664,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
     if (isRecoloured) image.shine = {0, (i + 1) / 255.F, 0};
   }
   TexturePages pages;
-  Canvas canvas(pages);
+  Canvas canvas(pages);  // divides the stage into batches, like that of the renderer
   const auto numBatches = [&] {
     canvas.collect(stage, /*place=*/{}, stage.stageWidth(), stage.stageHeight());
     return canvas.frame().batches.size();
@@ -668,20 +675,20 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   };
 
   EXPECT_EQ(numBatches(), 2) << "there are 100 recolourings, and a batch has at most 64";
-  EXPECT_THAT(colorOfImage(198), Near(red | 199 << 8)) << "its green should be its number plus 1";
+  EXPECT_THAT(colorOfImage(198), Near(red | 199 << 8)) << "it should have its own green";
   EXPECT_THAT(colorOfImage(199), Near(red)) << "it isn't recoloured";
 
   for (const auto& child : stage.children()) child->setScale(100);  // now 400 x 300 pixels
   EXPECT_EQ(numBatches(), 200)
-      << "large plain images don't share a batch with recoloured ones, and here they alternate";
+      << "large plain images need a batch of their own, and they alternate with recoloured ones";
 }
 
 struct HiddenPictureTest : Drawing {
   HiddenPictureTest() { neighbour.x = 8; }
-  // Hides the image for some turns, and then shows it again.
-  void hideForTurns(int count) {
+  // Hides the image for some turns, and then shows it again. If its picture was freed, it is decoded again.
+  void hideAndShowAgain(int turnsBetween) {
     image.visible = false;
-    runTurns(count);
+    runTurns(turnsBetween);
     image.visible = true;
     runTurns(1);
   }
@@ -707,27 +714,27 @@ TEST_F(HiddenPictureTest, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
 
   runTurns(1000);
   EXPECT_EQ(timesDecoded, 1) << "a visible picture isn't freed";
-  hideForTurns(100);
+  hideAndShowAgain(/*turnsBetween=*/100);
   EXPECT_EQ(timesDecoded, 1) << "a picture hidden only briefly isn't freed";
-  hideForTurns(1000);
+  hideAndShowAgain(/*turnsBetween=*/1000);
   EXPECT_THAT(colorAt(4, 4), Near(green)) << "the hidden picture should have been freed and decoded again";
   EXPECT_THAT(colorAt(12, 4), Near(blue)) << "the neighbour should look as before";
 }
 
 TEST_F(HiddenPictureTest, HiddenPictureIsntFreedWhileThereIsEnoughMemory) {
-  constexpr int oneMegabyte = 1 << 20;
+  constexpr int oneMegabyte = 1 << 20;  // far more than the two pictures of 8 x 8 pixels need
   application.window()->pictureMemory = oneMegabyte;
   runTurns(1);
-  hideForTurns(1000);
-  EXPECT_EQ(timesDecoded, 1);
+  hideAndShowAgain(/*turnsBetween=*/1000);
+  EXPECT_EQ(timesDecoded, 1) << "a freed picture would be decoded a second time";
 }
 
 TEST_F(HiddenPictureTest, PictureThatStaysInGraphicsMemoryIsNeverFreed) {
   application.window()->pictureMemory = 0;
   picture->staysInGraphicsMemory = true;
   runTurns(1);
-  hideForTurns(1000);
-  EXPECT_EQ(timesDecoded, 1);
+  hideAndShowAgain(/*turnsBetween=*/1000);
+  EXPECT_EQ(timesDecoded, 1) << "a freed picture would be decoded a second time";
 }
 
 // For example, the lobby draws views into pictures and then shows the pictures.
@@ -744,7 +751,8 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   const Matrix place{.a = 5, .d = 5, .tx = -10, .ty = -10};
   const auto picture = application.draw(group, /*width=*/100, /*height=*/60, place);
   EXPECT_EQ(picture->width(), 100);
-  EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed)) << "the group's own alpha should be ignored";
+  EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed))
+      << "the group's own place and alpha should be ignored";
   EXPECT_THAT(picture->pixel(19, 19), Near(halfTransparentRed));
   EXPECT_EQ(picture->pixel(20, 0), transparent);
 
@@ -753,7 +761,7 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
 }
 
 TEST_F(Drawing, PictureOfAnObjectIsEmptyWithoutADisplay) {
-  Application withoutDisplay({.width = 8, .height = 6});
+  Application withoutDisplay({.display = Application::Display::none, .width = 8, .height = 6});
   const Image image(plain(4, 4, red));
   const auto picture = withoutDisplay.draw(image, /*width=*/7, /*height=*/5);
   constexpr Picture::Pixel transparent = 0;

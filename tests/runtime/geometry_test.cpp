@@ -13,8 +13,8 @@ TEST(GeometryTest, SharedEdgeBelongsToOneRectangleOnly) {
   EXPECT_TRUE(right.contains(onSharedEdge));
   EXPECT_FALSE(left.intersects(right));
 
-  const Point bottomLeftOfBoth{0, 9.9};
-  EXPECT_TRUE(left.contains(bottomLeftOfBoth));
+  const Point onLeftEdge{0, 9.9};
+  EXPECT_TRUE(left.contains(onLeftEdge)) << "a rectangle contains its left edge, but not its right one";
 }
 
 TEST(GeometryTest, UnitedRectangleContainsBothUnlessOneIsEmpty) {

@@ -160,9 +160,8 @@ TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
     application.turn();
   }  // destroying the call cancels the request
 
-  // While these two are answered, an answer to the cancelled request would also arrive.
-  sendAndAwaitAnswer({.url = server.url("/second")});
-  sendAndAwaitAnswer({.url = server.url("/third")});
+  // An answer to the cancelled request would arrive before this one.
+  sendAndAwaitAnswer({.url = server.url("/next")});
   EXPECT_FALSE(isCallbackCalled);
 }
 

@@ -49,8 +49,8 @@ struct MixerTest : testing::Test {
   }
   SoundPtr makeSilence(double seconds) const { return makeSound(seconds, /*sampleValue=*/0); }
 
-  // Makes an MP3 file with 100 silent frames, which lasts `musicLength`.
-  SoundPtr makeMusic() const {
+  // Loads an MP3 file with 100 silent frames, which lasts `musicLength`.
+  SoundPtr loadMusic() const {
     std::ofstream file(folder / "music.mp3", std::ios::binary);
     for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');
     file.close();
@@ -63,6 +63,8 @@ struct MixerTest : testing::Test {
     setenv("SDL_AUDIODRIVER", "disk", 1);
     setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
   }
+  const std::filesystem::path lostDevice = "/dev/full";  // can be opened, but writing fails
+  std::filesystem::path missingDevice() const { return folder / "missing folder/played"; }
   static void useDefaultDevice() { unsetenv("SDL_AUDIODRIVER"); }
   struct SamplePair {
     std::int16_t left, right;
@@ -156,13 +158,13 @@ TEST_F(MixerTest, SoundIsOnlyPlayedIfAChannelIsFree) {
 }
 
 TEST_F(MixerTest, LengthOfAnMp3FileIsMeasuredWithoutADeviceOrAMixer) {
-  playIntoFile(folder / "missing folder/played");  // can't be opened, so there is no device
+  playIntoFile(missingDevice());
   {
     const Mixer mixerWithoutDevice(clock, errors, /*wantsDevice=*/true);
     EXPECT_TRUE(mixerWithoutDevice.silent());
-    EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05);
+    EXPECT_NEAR(loadMusic()->seconds(), musicLength, 0.05);
   }
-  EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05) << "now there is no mixer either";
+  EXPECT_NEAR(loadMusic()->seconds(), musicLength, 0.05) << "now there is no mixer either";
 }
 
 TEST_F(MixerTest, RepeatedSoundEndsAfterItsLastRepeatWithoutADevice) {
@@ -206,24 +208,23 @@ TEST_F(MixerTest, RepeatedSoundBeginsAtItsStartEachTime) {
 }
 
 // For example after headphones were unplugged, or if the sound server starts after the game. Without a
-// device, sounds continue silently. The mixer looks for a new device when 5 s have passed on the clock.
+// device, sounds continue silently. The mixer looks for a new device every 5 s, and a device plays in real
+// time, although the clock is simulated.
 TEST_F(MixerTest, SoundContinuesAtItsCurrentPositionWhenADeviceIsAvailableAgain) {
-  const std::filesystem::path lostDevice = "/dev/full";  // can be opened, but writing fails
-  const std::filesystem::path missingDevice = folder / "missing folder/played";
-  const std::filesystem::path newDevice = folder / "next";
+  const std::filesystem::path newDevice = folder / "next";  // a file that is emptied when it is opened
   const SoundPtr tenSeconds = makeSound(/*seconds=*/10, /*sampleValue=*/1000);
-  for (const auto& firstDevice : {lostDevice, missingDevice}) {
+  for (const auto& firstDevice : {lostDevice, missingDevice()}) {
     playIntoFile(firstDevice);
     bool isCompleted = false;
     {
       Mixer mixer(clock, errors, /*wantsDevice=*/true);
       const SoundChannelPtr channel = mixer.play(tenSeconds);
       channel->completion = [&] { isCompleted = true; };
-      EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); }));
+      EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); })) << "the first device doesn't work";
 
       playIntoFile(newDevice);
       clock.advance(9900);
-      EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); }));
+      EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); })) << "the new device should be found";
       EXPECT_FALSE(isCompleted) << "the last 100 ms of the sound are left";
       EXPECT_TRUE(runUntil(mixer, [&] { return isCompleted; }));
     }
@@ -234,7 +235,7 @@ TEST_F(MixerTest, SoundContinuesAtItsCurrentPositionWhenADeviceIsAvailableAgain)
 }
 
 TEST_F(MixerTest, RepeatedSoundKeepsRepeatingOnANewDevice) {
-  playIntoFile("/dev/full");  // can be opened, but writing fails, so the device is lost
+  playIntoFile(lostDevice);
   Mixer mixer(clock, errors, /*wantsDevice=*/true);
   const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
   const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
@@ -249,16 +250,20 @@ TEST_F(MixerTest, RepeatedSoundKeepsRepeatingOnANewDevice) {
   EXPECT_TRUE(music->playing());
 }
 
-// Without a device, SDL can't measure the length of music. So loading music opens a silent one for a moment.
+// SDL can only measure the length of music while a device is open. So if there is none, loading music opens a
+// silent device for a moment. The mixer must still find a real one after that.
 TEST_F(MixerTest, NewDeviceIsFoundAfterMusicWasLoadedWithoutADevice) {
-  playIntoFile(folder / "missing folder/played");  // can't be opened, so there is no device
-  Mixer mixer(clock, errors, /*wantsDevice=*/true);
-  makeMusic();
-  EXPECT_TRUE(mixer.silent());
+  for (const auto& firstDevice : {lostDevice, missingDevice()}) {
+    playIntoFile(firstDevice);
+    Mixer mixer(clock, errors, /*wantsDevice=*/true);
+    EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); })) << "the first device doesn't work";
+    loadMusic();
+    EXPECT_TRUE(mixer.silent()) << "the silent device shouldn't count";
 
-  playIntoFile(folder / "next");
-  clock.advance(5000);  // the mixer looks for a new device after this time
-  EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); }));
+    playIntoFile(folder / "next");
+    clock.advance(5000);  // the mixer looks for a new device after this time
+    EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); })) << "the new device should be found";
+  }
 }
 
 TEST_F(MixerTest, LoadingABrokenOrMissingSoundThrows) {

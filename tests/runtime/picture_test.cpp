@@ -22,6 +22,20 @@ Pixels pixelsOf(const Picture& picture) {
 class PictureFile : public testing::Test {
  protected:
   ~PictureFile() override { std::filesystem::remove(file); }
+  // Returns the content of a PNG file that claims this size, but only contains one pixel.
+  std::string pngWithOnePixel(std::uint32_t width, std::uint32_t height) const {
+    Picture(1, 1).save(file);
+    std::string png = readFile(file);
+    const auto replaceNumber = [&](std::size_t place, std::uint32_t number) {
+      for (int i = 0; i < 4; ++i) png[place + i] = static_cast<char>(number >> (24 - 8 * i));
+    };
+    constexpr std::size_t headerBegin = 12, placeOfWidth = 16, placeOfHeight = 20, headerEnd = 29;
+    replaceNumber(placeOfWidth, width);
+    replaceNumber(placeOfHeight, height);
+    const std::uint32_t checksum = libdeflate_crc32(0, png.data() + headerBegin, headerEnd - headerBegin);
+    replaceNumber(headerEnd, checksum);
+    return png;
+  }
 
   const std::filesystem::path file =
       std::filesystem::path(testing::TempDir()) / ("picture_" + std::to_string(getpid()) + ".png");
@@ -77,29 +91,15 @@ TEST_F(PictureFile, PictureFileLostDamagedOrResizedAfterLoadingShowsAPlaceholder
   EXPECT_EQ(pixelsAfter(saveBluePicture), allBlue) << "a new picture of the same size is shown";
 }
 
-// Returns a PNG file of this size that only contains one pixel.
-std::string pngWithOnePixel(const std::filesystem::path& file, std::uint32_t width, std::uint32_t height) {
-  Picture(1, 1).save(file);
-  std::string png = readFile(file);
-  const auto replaceNumber = [&](std::size_t place, std::uint32_t number) {
-    for (int i = 0; i < 4; ++i) png[place + i] = static_cast<char>(number >> (24 - 8 * i));
-  };
-  constexpr std::size_t headerBegin = 12, placeOfWidth = 16, placeOfHeight = 20, headerEnd = 29;
-  replaceNumber(placeOfWidth, width);
-  replaceNumber(placeOfHeight, height);
-  const std::uint32_t checksum = libdeflate_crc32(0, png.data() + headerBegin, headerEnd - headerBegin);
-  replaceNumber(headerEnd, checksum);
-  return png;
-}
-
-// Otherwise, a small file that claims a huge size could use up the memory.
+// A picture may have 4096 x 4096 pixels. Without a limit, a small file that claims a huge size could use up
+// the memory. `decode` only reads the size, and the pixels are decoded when they are needed.
 TEST_F(PictureFile, HugePictureIsRejectedBeforeItIsDecoded) {
-  const std::string large = pngWithOnePixel(file, 4096, 4096);
-  EXPECT_EQ(Picture::decode(large, "large")->width(), 4096) << "the missing pixels shouldn't be noticed yet";
+  const std::string large = pngWithOnePixel(4096, 4096);
+  EXPECT_EQ(Picture::decode(large, "large")->width(), 4096);
 
-  const std::string tooLarge = pngWithOnePixel(file, 4096, 4097);
+  const std::string tooLarge = pngWithOnePixel(4096, 4097);
   EXPECT_THROW(Picture::decode(tooLarge, "too large"), std::runtime_error);
-  const std::string huge = pngWithOnePixel(file, 65537, 65537);
+  const std::string huge = pngWithOnePixel(65537, 65537);
   EXPECT_THROW(Picture::decode(huge, "huge"), std::runtime_error) << "the area doesn't fit into 32 bits";
 }
 
@@ -130,13 +130,16 @@ TEST(Picture, BrokenOrHugeJpegIsRejected) {
   const std::string jpeg = Picture(40, 20, opaqueRed).encodeJpeg(/*quality=*/90);
   const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 40);
   const std::string onlyStart = jpeg.substr(0, 10);
-  std::string huge = jpeg;
-  const std::size_t placeOfHeight = jpeg.find("\xFF\xC0") + 5;  // the width follows; both have two bytes
-  huge.replace(placeOfHeight, 4, "\x7F\x7F\x7F\x7F");           // 32639 x 32639
-
-  for (const std::string& broken : {withoutEnd, onlyStart, huge}) {
+  for (const std::string& broken : {withoutEnd, onlyStart}) {
     EXPECT_THROW(Picture::decode(broken, "photo"), std::runtime_error);
   }
+
+  // The bytes FF C0 mark the header. Height and width begin five bytes later, and have two bytes each.
+  const std::size_t placeOfSize = jpeg.find("\xFF\xC0") + 5;
+  std::string huge = jpeg;
+  huge.replace(placeOfSize, 4, "\x7F\x7F\x7F\x7F");  // 32639 x 32639
+  const auto decodeHuge = [&] { Picture::decode(huge, "photo"); };
+  EXPECT_THAT(decodeHuge, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("too large")));
 }
 
 TEST(Picture, PixelsArePaintedOnceWhenFirstNeeded) {

@@ -38,8 +38,9 @@ class Program : public testing::Test {
   std::string errorOutput;
 };
 
-// The program's clock is simulated. It advances by 1/60 s in each turn.
-TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
+// With `--picture`, the program draws into a file and ends. `--after` is the time until then, in seconds of a
+// simulated clock.
+TEST_F(Program, ProgramFollowsItsStartOptionsWithoutADisplay) {
   std::vector<std::string> otherArguments;  // those that aren't start options
   std::string language;
   double lastFrameAt = 0;  // milliseconds
@@ -48,8 +49,8 @@ TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
     language = application.device.language;
     application.stage.clearColor = 0x112233;
     const auto onFrame = [&](double) { lastFrameAt = application.clock->milliseconds(); };
-    const auto scene = std::make_shared<Listener>(application.stage.frame.add(onFrame));
-    return scene;  // the program keeps it until it ends
+    // The program keeps the returned object until it ends. Here, this is only the listener.
+    return std::make_shared<Listener>(application.stage.frame.add(onFrame));
   };
   const int exitCode = run(
       {"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, createScene);
@@ -69,14 +70,16 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
     ++numArrived;
     return HttpServer::ok("");
   });
-  // Sends a request when the program destroys it at its end
+  // The program destroys its scene at its end, and then waits for the last requests to be sent.
   struct Scene {
-    ~Scene() {
-      client.send({.url = url}, onAnswer).detach();  // not cancelled, although nobody holds the call
-    }
     HttpClient client;
     std::string url;
     std::function<void(HttpAnswer)> onAnswer;
+
+    ~Scene() {
+      HttpCall call = client.send({.url = url}, onAnswer);
+      call.detach();  // otherwise, destroying the call would cancel the request
+    }
   };
   bool isAnswerHandled = false;
   const auto handleAnswer = [&](const HttpAnswer&) { isAnswerHandled = true; };
@@ -100,9 +103,11 @@ TEST_F(Program, StartErrorIsExplainedInOneLine) {
     const char* expectedInError;
   };
   const Case cases[] = {
-      {{}, "--picture FILE.png"},  // the error suggests this option, since there is no display
-      {{"--size", "40"}, "--size"},     {{"--size", "0x30"}, "--size"},
-      {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},  // without a file name
+      {{}, "--picture FILE.png"},        // the error suggests this option, since there is no display
+      {{"--size", "40"}, "--size"},      // a valid size is "40x30"
+      {{"--size", "0x30"}, "--size"},    // the width is 0
+      {{"--after", "soon"}, "--after"},  // isn't a number of seconds
+      {{"--picture"}, "--picture"},      // without a file name
   };
   for (const auto& [arguments, expectedInError] : cases) {
     const int exitCode = run(arguments, scene);

@@ -84,7 +84,8 @@ TEST_F(SignalTest, FailedAssertionWithoutATextIsReportedAsNull) {
   EXPECT_THAT(notes, ElementsAre("Error: ASSERT failed: null"));
 }
 
-TEST_F(SignalTest, RepeatedErrorsAreLoggedOnceAndCounted) {
+// The log counts an error's repeats, but only mentions the 10th, the 100th and so on.
+TEST_F(SignalTest, OnlySomeRepeatsOfAnErrorAreLogged) {
   const Listener failing = signal.add([] { ASSERT(1 > 2, "no card"); });
   int handledErrors = 0;
   errors.handler = [&](const std::string&) { ++handledErrors; };
@@ -95,15 +96,20 @@ TEST_F(SignalTest, RepeatedErrorsAreLoggedOnceAndCounted) {
   EXPECT_EQ(handledErrors, 12) << "the handler gets every error";
 }
 
-TEST_F(SignalTest, ErrorHandlerGetsAStackTraceAndMayThrow) {
+TEST_F(SignalTest, ErrorHandlerGetsAStackTrace) {
   const Listener failing = signal.add([] { ASSERT(1 > 2, "no card"); });
-  std::string trace;
+  std::string trace;  // a function in each line
   errors.handler = [&](const std::string&) { trace = traceOfCurrentError(); };
   signal.dispatch(errors);
-  EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"));
+  EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"))
+      << "`ASSERT` calls this function, which throws the error";
+}
 
-  errors.handler = [](const std::string&) { throw 1; };
-  signal.dispatch(errors);  // would end the program if the handler's error weren't ignored
+// The handler is called by a `noexcept` function. So if its error weren't caught, it would end the program.
+TEST_F(SignalTest, ErrorOfTheErrorHandlerIsIgnored) {
+  const Listener failing = signal.add([] { throw std::runtime_error("no card"); });
+  errors.handler = [](const std::string&) { throw "the handler fails, too"; };
+  signal.dispatch(errors);
 }
 
 }  // namespace runtime

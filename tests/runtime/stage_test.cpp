@@ -92,7 +92,7 @@ TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   stage.press({20, 0}, finger);
   stage.move({2, 0}, mouse);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: taken over at 10", "stage: press at 20"))
-      << "the finger should replace the thumb as the pointer";
+      << "the finger should end the thumb's press, and replace it as the pointer";
   stage.move({21, 0}, finger);
   stage.move({11, 0}, thumb);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: move at 21")) << "the thumb should be ignored";
@@ -101,11 +101,14 @@ TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
   stage.release({22, 0}, finger);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 22"));
-
-  stage.release({3, 0}, mouse);
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre()) << "the mouse was pressed outside the window";
   stage.press({4, 0}, mouse);
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 4"));
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 4")) << "the mouse may be the pointer again";
+}
+
+// For example, the mouse was pressed outside the window.
+TEST_F(StageTest, ReleaseWithoutAPressIsIgnored) {
+  stage.release({3, 0});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
 }
 
 TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
@@ -254,6 +257,8 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
 
 TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLifted) {
   addObject(stage, "button", /*left=*/0, /*right=*/10);
+  stage.move({5, 5});  // the mouse stays on the button
+  runTurn();
   constexpr int finger = 1;
   stage.press({6, 5}, finger);
   runTurn();
@@ -261,7 +266,8 @@ TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLifted) {
   stage.release({6, 5}, finger);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: release at 6", "stage: release at 6",
                                               "button: tap at 6", "stage: tap at 6",  //
-                                              "button: out at 6"));
+                                              "button: out at 6"))
+      << "the mouse shouldn't matter before it moves again";
 }
 
 TEST_F(StageTest, ObjectGetsAnOutEventWhenTheMouseLeavesTheWindow) {
@@ -281,10 +287,13 @@ TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
     if (event.kind == PointerEvent::over) hint.removeFromParent();
   };
   const Listener removing = hint.pointer().add(removeHint);
+  int timesNextCalled = 0;
+  const Listener next = hint.pointer().add([&](const PointerEvent&) { ++timesNextCalled; });
 
   stage.press({5, 5});
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("hint: over at 5", "hint: out at 5", "stage: press at 5"))
       << "the stage should still get the press";
+  EXPECT_EQ(timesNextCalled, 2) << "the hint's next listener should still get both events of the hint";
   EXPECT_TRUE(destroyedHint.expired());
 }
 

@@ -107,13 +107,17 @@ TEST(RecordTest, ReferencesStayValidWhenOtherValuesAreAddedOrRemoved) {
   EXPECT_EQ(third.key(), "new 0") << "it follows \"player\" and \"last\"";
 }
 
+// `toJson` replaces the JSON library's own function `dump`, because it is faster.
 TEST(RecordTest, RecordIsConvertedToValidJson) {
-  const char* const json =
-      R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"
-      R"("none":null,"both":[true,false],"empty":[{},[],""]})";
-  const Record record = runtime::parse(json);
+  const Record record = runtime::parse(R"({
+    "text": "a b",
+    "special characters: Ü\"\\": "\n\t\u0001\u007f/",
+    "numbers up to 2^64 - 1": [0, 18446744073709551615, -7, 0.5, 1e+300],
+    "others": [null, true, false],
+    "empty": [{}, [], ""]
+  })");
   const std::string converted = runtime::toJson(record);
-  EXPECT_EQ(converted, record.dump()) << "the JSON library itself should give the same text";
+  EXPECT_EQ(converted, record.dump());
   EXPECT_EQ(runtime::parse(converted), record);
 
   const Record invalidUtf8{{"broken", "\xC3("}};
@@ -137,8 +141,8 @@ struct TextFieldTest : testing::Test {
   }
 };
 
-// The font only has the letters A, B, C and V. At size 20, they are 10 wide. Kerning moves "AV" together
-// by 2. Lines are 24 high.
+// The font only has the letters A, B, C and V, and a question mark. At size 20, each is 10 wide. Kerning
+// moves "AV" together by 2. Lines are 24 high.
 TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
   struct Case {
     const char* text;

@@ -42,6 +42,7 @@ TEST(TextureAtlas, AtlasFindsPartsByNameAndPrefix) {
 TEST(RectanglePacker, BoxesThatDontFitAreReportedAndOthersKeepTheirPadding) {
   constexpr int size = 256, padding = 2;
   RectanglePacker packer(size, size, padding);
+  // 45 boxes of different sizes, which together cover two thirds of the area
   int numFitting = 0;  // also the id of the next box
   for (int width = 5; width <= 45; width += 5) {
     for (int height = 60; height > 5; height -= 11) {
@@ -62,11 +63,12 @@ TEST(RectanglePacker, BoxesThatDontFitAreReportedAndOthersKeepTheirPadding) {
     EXPECT_GE(box.y, 0);
     EXPECT_LE(box.right(), size);
     EXPECT_LE(box.bottom(), size);
+    // Each box has its padding on the right and below.
     const Rectangle withPadding{box.x, box.y, box.width + padding, box.height + padding};
     for (int otherId = 0; otherId < id; ++otherId) {
       const Rectangle other = packer.get(otherId);
       const Rectangle otherWithPadding{other.x, other.y, other.width + padding, other.height + padding};
-      EXPECT_FALSE(withPadding.intersects(otherWithPadding)) << id << " and " << otherId;
+      EXPECT_FALSE(withPadding.intersects(otherWithPadding)) << id << " is too near to " << otherId;
     }
   }
 }

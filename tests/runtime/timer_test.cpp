@@ -74,22 +74,25 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   };
   calls.after(20, callAgain);
 
-  for (int turn = 0; turn < 4; ++turn) runTimersAfter(33ms);
+  for (const std::size_t turn : {1, 2, 3, 4}) {
+    runTimersAfter(33ms);
+    EXPECT_EQ(notes.size(), turn) << "each turn should make one call";
+  }
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
-// The first call is started during a turn, between `beginTurn` and `turn`, and the other one after it. The
+// In each turn, the loop calls `beginTurn`, handles input, and then calls the due timers with `turn`. The
 // notes contain the time of each call, which is 0 because the clock stands still.
 TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
   timers.beginTurn();
-  const DelayedCall early(timers, /*delay=*/0, note("early"));
+  const DelayedCall startedByInput(timers, /*delay=*/0, note("started by input"));
   timers.turn();
-  const DelayedCall late(timers, /*delay=*/0, note("late"));
+  const DelayedCall startedAfterTimers(timers, /*delay=*/0, note("started after timers"));
   EXPECT_THAT(notes, ElementsAre());
 
   timers.beginTurn();
   timers.turn();
-  EXPECT_THAT(notes, ElementsAre("early 0", "late 0"));
+  EXPECT_THAT(notes, ElementsAre("started by input 0", "started after timers 0"));
 }
 
 TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
@@ -112,9 +115,10 @@ TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   };
   timer->completion = note("must not be called");
   timer->start();
+  const DelayedCall next(timers, /*delay=*/10, note("next"));
 
   runTimersAfter(10ms);
-  EXPECT_THAT(notes, ElementsAre(captured));
+  EXPECT_THAT(notes, ElementsAre(captured, "next 10")) << "the next timer should still be called";
 }
 
 TEST_F(TimerTest, ErrorIsLoggedEvenIfItsCallHasCancelledItself) {

@@ -16,25 +16,29 @@ struct TypefaceTest : testing::Test {
       std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
 
-// A character that no font has is shown as a question mark.
+// A text is laid out as clusters, each of which is a character with its accents. Their shapes are called
+// glyphs. A character that no font has is shown as a question mark.
 TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
   const void* const questionMark = font->layOut(U"?").glyphs.front().shape;
   const std::u32string names = U"Иван 李雷 Élodie محمد דוד Νίκος";
   const Font::Line line = font->layOut(names);
   EXPECT_EQ(line.clusters.size(), names.size()) << "each character is laid out by itself";
   for (const Font::Cluster& cluster : line.clusters) {
-    const std::size_t indexInNames = cluster.character;
-    const std::string character = encode(names.substr(indexInNames, 1));
+    const std::string character = encode(names.substr(/*start=*/cluster.character, /*count=*/1));
     const Font::Glyph& glyph = line.glyphs[cluster.firstGlyph];
     EXPECT_NE(glyph.shape, questionMark) << "no font has \"" << character << "\"";
     const bool isBlank = character == " ";
-    EXPECT_EQ(font->bounds(glyph).empty(), isBlank) << "\"" << character << "\"";
+    EXPECT_EQ(font->bounds(glyph).empty(), isBlank)
+        << "only blanks are invisible, not \"" << character << "\"";
   }
 
   const Font::Line unknownCharacter = font->layOut(U"\U0010FFFD");
   EXPECT_EQ(unknownCharacter.glyphs.front().shape, questionMark);
+}
+
+TEST_F(TypefaceTest, AccentStaysWithItsLetter) {
   const Font::Line letterWithAccent = font->layOut(U"e\u0301");
-  EXPECT_EQ(letterWithAccent.clusters.size(), 1u) << "an accent stays with its letter";
+  EXPECT_EQ(letterWithAccent.clusters.size(), 1u);
 }
 
 TEST_F(TypefaceTest, CombinedEmojiIsShownAsOneSymbol) {
@@ -69,19 +73,21 @@ TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
   EXPECT_EQ(pictures.size(), 6u);
 
   const double heightOfLetter = font->bounds(letter).height;
-  const double border = 0.15 * font->size();  // of the smallest picture, in which it is the widest
   for (const TexturePtr& picture : pictures) {
-    const double shownHeight = picture->height();  // in units of the font, whatever the number of pixels
-    EXPECT_NEAR(shownHeight, heightOfLetter, border) << "only the picture's transparent border is added";
+    const double pixelSize = 1 / picture->scale();  // in units of the font, like both heights
+    EXPECT_NEAR(picture->height(), heightOfLetter, 4 * pixelSize)
+        << "a transparent pixel and a partly covered one may be added above and below the letter";
   }
 }
 
-// Arabic letters run from right to left, but numbers in an Arabic text from left to right.
-TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
+// Arabic is read from right to left, so the number after the Arabic word is on its left. But the digits of a
+// number run from left to right.
+TEST_F(TypefaceTest, ArabicTextRunsFromRightToLeftExceptForItsNumbers) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
+  constexpr int numCharacters = 13;
   std::map<double, int> charactersByPlace;  // from left to right
-  for (int i = 0; i < 13; ++i) charactersByPlace[field.characterBox(i).x] = i;
-  std::vector<int> charactersFromLeft;
+  for (int i = 0; i < numCharacters; ++i) charactersByPlace[field.characterBox(i).x] = i;
+  std::vector<int> charactersFromLeft;  // their indexes in the text
   for (const auto& [place, character] : charactersByPlace) charactersFromLeft.push_back(character);
 
   EXPECT_THAT(charactersFromLeft,
@@ -91,28 +97,29 @@ TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
                                    10, 11, 12));   // " cd"
 }
 
-// The caret before an Arabic letter is on the letter's right. So two characters may share a place of the
-// caret where the direction changes.
+// The caret before an Arabic letter is on the letter's right. Where the direction changes, the carets before
+// two different characters may be in the same place. So this test compares places, not characters.
 TEST_F(TypefaceTest, ClickOnTheCaretLeavesItThereInBothDirections) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
   constexpr std::size_t numCharacters = 13;
   EXPECT_DOUBLE_EQ(field.caretBefore(numCharacters).x, field.width()) << "it should be behind the text";
   for (std::size_t i = 0; i <= numCharacters; ++i) {
     const Rectangle caret = field.caretBefore(i);
-    const std::size_t clickedCharacter = field.caretNear({caret.x, caret.y + 5});
+    const Point middleOfCaret{caret.x, caret.y + caret.height / 2};
+    const std::size_t clickedCharacter = field.caretNear(middleOfCaret);
     EXPECT_NEAR(field.caretBefore(clickedCharacter).x, caret.x, 1e-9) << "before character " << i;
   }
 }
 
-TEST_F(TypefaceTest, SentenceBeginningWithAHebrewNameStaysLeftToRight) {
+// For example, a Russian sentence may begin with a Hebrew name.
+TEST_F(TypefaceTest, TextOnlyRunsFromRightToLeftIfAllItsLettersDo) {
   const TextField russianSentence(font, "דוד победил", {.size = 20});
-  constexpr std::size_t inTheName = 1, afterTheName = 4;
-  EXPECT_LT(russianSentence.caretBefore(inTheName).x, russianSentence.caretBefore(afterTheName).x);
+  constexpr std::size_t hebrewName = 0, russianWord = 4;
+  EXPECT_LT(russianSentence.caretBefore(hebrewName).x, russianSentence.caretBefore(russianWord).x);
 
   const TextField hebrewNames(font, "דוד, מחמד", {.size = 20});
   constexpr std::size_t firstName = 0, secondName = 5;
-  EXPECT_GT(hebrewNames.caretBefore(firstName).x, hebrewNames.caretBefore(secondName).x)
-      << "a text without left-to-right letters runs from right to left";
+  EXPECT_GT(hebrewNames.caretBefore(firstName).x, hebrewNames.caretBefore(secondName).x);
 }
 
 // The box is as wide as the four characters before the full stop.
