@@ -25,7 +25,8 @@ class ChatFilterTest : public testing::Test {
 };
 
 // All words that contain "weed" or "сорняк" are swear words here, except "seaweed" and "сорняковед". So are
-// those that begin with "лопух". Of "осот", only the word itself is one.
+// those that begin with "лопух". Of "осот", only the word itself is one. The filter also joins words of up to
+// three letters, since players spell swear words out.
 TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
   const struct {
     const char* text;
@@ -39,9 +40,9 @@ TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
                {"лопухи", true},
                {"кислопух", false},       // contains "лопух", but doesn't begin with it
                {"o c o t", true},         // "осот", spelled out with Latin letters
-               {"oc красивый ot", true},  // "осот" again, around a long word
-               {"oc красивый o", false},
-               {"о  с  о  т", true}};  // with two blanks between the letters
+               {"oc красивый ot", true},  // "осот" again: a long word after one or two letters is skipped
+               {"oc красивый o", false},  // the short words only form "осо"
+               {"о  с  о  т", true}};     // with two blanks between the letters
   for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
 }
 

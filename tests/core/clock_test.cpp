@@ -30,8 +30,8 @@ class FrameLoopTest : public testing::Test {
   void runFrames(int count) {
     for (int i = 0; i < count; ++i) runFrame();
   }
-  // Runs a frame, and returns by how many seconds the game clock has advanced.
-  double gameTimeOfFrame(double seconds = usualFrameTime) {
+  // Returns by how many seconds the game clock has advanced in this frame.
+  double runFrameAndGetElapsedGameTime(double seconds = usualFrameTime) {
     const double before = loop.clock.now();
     runFrame(seconds);
     return loop.clock.now() - before;
@@ -47,36 +47,49 @@ class FrameLoopTest : public testing::Test {
 
 TEST_F(FrameLoopTest, longStallAdvancesTheGameClockByOnlyASecond) {
   runFrames(60);
-  EXPECT_NEAR(gameTimeOfFrame(), usualFrameTime, 1e-9);
+  EXPECT_NEAR(runFrameAndGetElapsedGameTime(), usualFrameTime, 1e-9);
 
-  EXPECT_EQ(gameTimeOfFrame(/*seconds=*/5), 1);
-  runFrames(103);
-  EXPECT_NEAR(gameTimeOfFrame(), usualFrameTime, 1e-4) << "the game clock should run as before the stall";
+  EXPECT_EQ(runFrameAndGetElapsedGameTime(/*seconds=*/5), 1);
+  runFrames(100);  // each of them makes up for a tenth of the time that the game clock is still behind
+  EXPECT_NEAR(runFrameAndGetElapsedGameTime(), usualFrameTime, 1e-4)
+      << "the game clock should run almost as before the stall";
 }
 
-// The frame time is an average of the last frames, in which newer frames weigh more.
+// Returns the average of these frame times, which begin with the newest. The weights fall from 1 towards
+// 1 / e², so that newer frames count more.
+double weightedAverage(const std::vector<double>& frameTimes) {
+  double sum = 0, sumOfWeights = 0;
+  for (std::size_t i = 0; i < frameTimes.size(); ++i) {
+    const double age = double(i) / frameTimes.size();  // from 0 for the newest frame to almost 1
+    const double weight = std::exp(-2 * age);
+    sum += weight * frameTimes[i];
+    sumOfWeights += weight;
+  }
+  return sum / sumOfWeights;
+}
+
+// The frame time is an average of the last half second. Shortly after a long stall, this begins with the
+// stall.
 TEST_F(FrameLoopTest, frameTimeReturnsToNormalGraduallyAfterAStall) {
   EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
-  runFrames(61);
+  runFrames(60);
   constexpr double stall = 1, usual = usualFrameTime;
   runFrame(stall);
 
   runFrame();
-  EXPECT_NEAR(loop.lastFrameTime(), (usual + 0.368 * stall) / (1 + 0.368), 0.001)
-      << "the newest frame weighs 1, and the stall 0.368";
+  EXPECT_NEAR(loop.lastFrameTime(), weightedAverage({usual, stall}), 0.001);
   runFrame();
-  EXPECT_NEAR(loop.lastFrameTime(), (usual + 0.513 * usual + 0.264 * stall) / (1 + 0.513 + 0.264), 0.001)
-      << "the stall weighs less after each frame";
+  EXPECT_NEAR(loop.lastFrameTime(), weightedAverage({usual, usual, stall}), 0.001);
   runFrame();
-  EXPECT_NEAR(loop.lastFrameTime(),
-              (usual + 0.607 * usual + 0.368 * usual + 0.223 * stall) / (1 + 0.607 + 0.368 + 0.223), 0.001);
+  EXPECT_NEAR(loop.lastFrameTime(), weightedAverage({usual, usual, usual, stall}), 0.001);
 }
 
 TEST_F(FrameLoopTest, frameTimeStaysSmoothWhenTheDevicesClockIsSetBack) {
   runFrames(60);
   setDeviceClockBack(1 * hour);
   runFrame();
-  EXPECT_NEAR(loop.lastFrameTime(), usualFrameTime, 0.003);
+  EXPECT_NEAR(loop.lastFrameTime(), usualFrameTime, 0.003)
+      << "the frame's real length is unknown, but a single frame hardly changes the average";
 }
 
 // During standby, the device's clock continues, but no frames are run.
@@ -88,7 +101,7 @@ TEST_F(FrameLoopTest, listenersAreNotifiedAfterStandby) {
   EXPECT_EQ(timesResumed, 0) << "only more than five seconds count as standby";
 
   setDeviceClockForward(8 * hour);
-  EXPECT_LE(gameTimeOfFrame(), 1) << "the game clock shouldn't jump";
+  EXPECT_LE(runFrameAndGetElapsedGameTime(), 1) << "the game clock shouldn't jump";
   EXPECT_EQ(timesResumed, 1);
   runFrame();
   EXPECT_EQ(timesResumed, 1) << "listeners should be notified only once";
@@ -105,7 +118,7 @@ TEST_F(FrameLoopTest, gameClockIgnoresCorrectionsBelowASecond) {
   EXPECT_EQ(loop.clock.now(), 999) << "this is a whole second";
 }
 
-// Smooth and slow frames alternate in several patterns.
+// Smooth and slow frames alternate in several patterns. The game clock may deviate by a slow frame.
 TEST_F(FrameLoopTest, gameClockStaysCloseToRealTimeDespiteUnevenFrames) {
   constexpr double smoothFrame = 1 / 60., slowFrame = 0.2;  // seconds
   constexpr double shortestStep = 0.005;  // a clock that advances by less would seem to stop
@@ -114,8 +127,12 @@ TEST_F(FrameLoopTest, gameClockStaysCloseToRealTimeDespiteUnevenFrames) {
   for (const auto& [numSmooth, numSlow] : patterns) {
     const double aheadAtStart = secondsAheadOfDevice();
     for (int repetition = 0; repetition < 100; ++repetition) {
-      for (int i = 0; i < numSmooth; ++i) EXPECT_GT(gameTimeOfFrame(smoothFrame), shortestStep);
-      for (int i = 0; i < numSlow; ++i) EXPECT_GT(gameTimeOfFrame(slowFrame), shortestStep);
+      for (int i = 0; i < numSmooth; ++i) {
+        EXPECT_GT(runFrameAndGetElapsedGameTime(smoothFrame), shortestStep);
+      }
+      for (int i = 0; i < numSlow; ++i) {
+        EXPECT_GT(runFrameAndGetElapsedGameTime(slowFrame), shortestStep);
+      }
       ASSERT_NEAR(secondsAheadOfDevice(), aheadAtStart, slowFrame)
           << numSmooth << " smooth, " << numSlow << " slow frames";
     }
@@ -140,14 +157,15 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
   int callsOfBrokenJob = 0;
   loop.task.runNamedEachFrame("broken", [&] {
     ++callsOfBrokenJob;
-    if (callsOfBrokenJob > 1) throw std::runtime_error("no job");
+    const bool isBeingAdded = callsOfBrokenJob == 1;  // an error would end the test then
+    if (!isBeingAdded) throw std::runtime_error("no job");
   });
   loop.task.event(/*delay=*/usualFrameTime / 2, [&] { order += "event "; });
   const double start = loop.clock.now();
 
   runFrame();
   EXPECT_EQ(order, "tick listener update ")
-      << "the event isn't due until the game clock advances, after this";
+      << "the event isn't due yet, since the game clock only advances at the end of a frame";
   order.clear();
   runFrame();
   EXPECT_EQ(order, "tick listener update event ");
@@ -166,14 +184,16 @@ TEST_F(FrameLoopTest, jobsWithoutANameAreNumbered) {
   EXPECT_EQ(loop.task.process([] {}, /*duration=*/1), "4_process");
 }
 
-// Each job is called when it is added, and then in each frame until it ends.
+// Each job is called when it is added, and then in each frame until it ends. The game clock advances at the
+// end of a frame.
 TEST_F(FrameLoopTest, jobEndsAfterItsDuration) {
   std::vector<double> progressAtEachCall;
   const auto job = [&](double progress) { progressAtEachCall.push_back(progress); };
   loop.task.process(job, /*duration=*/1.5 * usualFrameTime);
   runFrames(4);
-  EXPECT_THAT(progressAtEachCall, ElementsAre(0, 0, DoubleNear(1 / 1.5, 1e-6), 1))
-      << "the first frame begins at the time at which the job was added";
+  EXPECT_THAT(progressAtEachCall, ElementsAre(/*when it was added*/ 0, /*first frame*/ 0,
+                                              /*second frame*/ DoubleNear(1 / 1.5, 1e-6), /*third frame*/ 1))
+      << "the fourth frame shouldn't call the job any more";
 }
 
 TEST_F(FrameLoopTest, jobsCanEndEarlyOrContinueAfterTheirDuration) {
@@ -210,8 +230,7 @@ TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
     ++calls;
     throw std::runtime_error("no event");
   });
-  runFrame();
-  runFrame();
+  runFrames(3);  // the event is due in the second one
   EXPECT_EQ(calls, 1 + 1) << "each event should be called once";
   EXPECT_FALSE(loop.task.exists("failing"));
 }
@@ -271,12 +290,11 @@ TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
 
 TEST_F(FrameLoopTest, framesAndTranslationsAllocateNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
-  const auto continues = [] { return true; };
-  loop.registerUpdateable(continues);
-  loop.task.process(continues, /*duration=*/1);
+  loop.registerUpdateable([] { return true; });  // continues
+  loop.task.process([] {}, /*duration=*/10);
   loop.task.runEachFrame([] {});
   const Language english(Language::english);
-  runFrames(60);
+  runFrames(60);  // at first, the list of frame times grows
 
   const int allocationsBefore = allocations;  // counts those of the whole program
   for (int i = 0; i < 60; ++i) {
@@ -304,7 +322,7 @@ TEST(EaseNumber, easedNumberSlowsDownBeforeItsTarget) {
 // If half of a motion's time has passed when the target changes, the new motion also begins halfway.
 TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   GameClock clock;
-  clock.setGametime(1);
+  clock.setGametime(0);
   EaseNumber number(clock, /*value=*/0, /*unitsPerSecond=*/10, easing::linear);
   number.setTarget(10);
   clock.advance(0.5);
@@ -319,7 +337,7 @@ TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
 
 TEST(EaseNumber, easedNumberReachesAVeryCloseTargetAtOnce) {
   GameClock clock;
-  clock.setGametime(1);
+  clock.setGametime(0);
   EaseNumber number(clock, /*value=*/30, /*unitsPerSecond=*/10);
   number.setTarget(30.000001);
   EXPECT_TRUE(number.targetReached());
@@ -373,12 +391,16 @@ TEST(Easing, easingCurvesOvershootOscillateAndBounce) {
   const auto fadingWave = [pi](double t, double period) {
     return std::exp2(-10 * t) * std::cos(2 * pi * t / period);
   };
-  EXPECT_NEAR(elastic_out(0.25), 1 - fadingWave(0.25, /*period=*/0.3), 1e-6);
-  EXPECT_NEAR(elastic_inout(0.25), fadingWave(0.5, /*period=*/0.45) / 2, 1e-6);
+  constexpr double period = 0.3, periodOfInout = 0.45;
+  EXPECT_NEAR(elastic_out(0.25), 1 - fadingWave(0.25, period), 1e-6) << "it swings around its end, 1";
+  EXPECT_NEAR(elastic_inout(0.25), fadingWave(0.5, periodOfInout) / 2, 1e-6)
+      << "its first half swings around its start, 0";
 
-  constexpr double lowestPoint = 0.75, timeOfLowestPoint = 1.5 / 2.75, steepness = 2.75 * 2.75;
-  EXPECT_NEAR(bounce_out(0.5), lowestPoint + steepness * std::pow(0.5 - timeOfLowestPoint, 2), 1e-9)
-      << "the first bounce is a parabola";
+  // The curve first reaches 1 at 1 / 2.75, bounces back to 0.75, and reaches 1 again at 2 / 2.75.
+  constexpr double lowestPoint = 0.75, timeOfLowestPoint = 1.5 / 2.75, halfOfTheBounce = 0.5 / 2.75;
+  const double distance = (0.5 - timeOfLowestPoint) / halfOfTheBounce;  // would be 1 at the end of the bounce
+  EXPECT_NEAR(bounce_out(0.5), lowestPoint + (1 - lowestPoint) * distance * distance, 1e-9)
+      << "each bounce is a parabola";
 }
 
 TEST(Easing, easingCurvesAreScaledToARange) {
@@ -400,7 +422,8 @@ TEST(Easing, elasticCurvesOscillateWithTheirAmplitude) {
   constexpr double justAfterStart = 1e-9;  // at exactly 0, every curve is 0
   EXPECT_NEAR(ParametricEval(elastic_out, justAfterStart, lo, hi, amplitude, period), 0, 1e-6)
       << "larger amplitudes also start at 0";
-  EXPECT_NEAR(ParametricEval(elastic_inout, /*t=*/0.5, lo, hi, amplitude, period), 0.5, 1e-6);
+  EXPECT_NEAR(ParametricEval(elastic_inout, /*t=*/0.5, lo, hi, amplitude, period), 0.5, 1e-6)
+      << "in the middle of its time, this curve is halfway with any amplitude";
   EXPECT_GT(ParametricEval(elastic_out, /*t=*/0.1, lo, hi, amplitude, period), 2)
       << "an amplitude of 3 swings far beyond the end, 1";
 }

@@ -27,15 +27,21 @@ TEST(Formats, digitsAreGroupedOrPaddedWithZeros) {
   EXPECT_EQ(Zeropad(1234, /*min_chars=*/3), "1234");
 }
 
+// Numbers that are too long are shown in thousands (K), millions (M) or billions (B): with a decimal if there
+// is room for it, otherwise rounded down.
 TEST(Formats, numbersAreShortenedToFit) {
   const struct {
     std::uint32_t value;
     std::size_t maxCharacters;
     const char* text;
-  } cases[] = {{1234567, 7, "1234567"}, {1234567, 5, "1234K"}, {1234567, 4, "1.2M"}, {12345, 5, "12345"},
-               {12345, 4, "12K"},       {999, 2, "0K"},  // whole units are rounded down
-               {999, 1, "999"},                          // nothing fits
-               {4294967295, 3, "4B"}};
+  } cases[] = {{1234567, 7, "1234567"},  // fits
+               {1234567, 5, "1234K"},    // "1234.6K" is too long
+               {1234567, 4, "1.2M"},     // "1234K" is too long
+               {12345, 5, "12345"},      // fits
+               {12345, 4, "12K"},        // "12.3K" is too long
+               {4294967295, 3, "4B"},    // "4.3B" is too long
+               {999, 2, "0K"},           // "1.0K" is too long
+               {999, 1, "999"}};         // nothing fits
   for (const auto& [value, maxCharacters, text] : cases) {
     EXPECT_EQ(FormatAndFitValue(value, maxCharacters), text);
   }
@@ -43,6 +49,8 @@ TEST(Formats, numbersAreShortenedToFit) {
       << "12 345 has six characters, since the blank in a price counts";
 }
 
+// Russian nouns have one form after 1, 21, 31 and so on, another one after 2 to 4, and a third one after most
+// other numbers.
 TEST(Formats, currencyAgreesWithTheAmountAndTheGrammaticalCase) {
   constexpr std::uint32_t coins = 0, emeralds = 1;
   EXPECT_EQ(FormatVerbalPrice(ru, coins, 21, GrammaticalCase::accusative), "21 монету");

@@ -5,8 +5,8 @@
 namespace core {
 namespace {
 
-// PINGPONG plays the animation forward, backward and so on, and omits the last frame of each pass, because
-// the next pass begins with it.
+// The animation has the frames 0 to 3, and lasts a second. PINGPONG plays it forward, backward and so on, and
+// omits the last frame of each pass, because the next pass begins with it.
 TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
   const struct {
@@ -20,7 +20,7 @@ TEST(Playback, playbackShowsTheFrameThatIsDue) {
                {NORMAL, 7, 3},
                {CYCLIC, 1.3, 1},  // plays 0 1 2 3 in each second
                {CYCLIC, 2, 0},
-               {PINGPONG, 0.5, 1},   // plays 0 1 2 in the first second
+               {PINGPONG, 0.5, 1},   // plays 0 1 2 in the first second, each for 1/3 s
                {PINGPONG, 1.05, 3},  // plays 3 2 1 in the next second
                {PINGPONG, 1.5, 2},
                {PINGPONG, 1.9, 1},
@@ -45,7 +45,7 @@ TEST(Playback, playbackShowsTheFrameThatIsDue) {
     clock.setGametime(start + secondsPlayed);
     EXPECT_EQ(animation.currentFrame(), expectedFrame)
         << "type " << type << " after " << secondsPlayed << " s";
-    EXPECT_EQ(stillPicture.currentFrame(), 0);
+    EXPECT_EQ(stillPicture.currentFrame(), 0) << "it has only one frame";
   }
 }
 
@@ -84,14 +84,15 @@ TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
     double secondsPlayed;
     SampleLocationInfo expected;
   } cases[] = {{Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
-               // It has ended after a second. Even then, the last frame leads to the first one: it has
-               // arrived there.
+               // After its last frame, an animation moves on to the first one, even if it is played only
+               // once. It has arrived there after a second.
                {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
                // After 0.3 s of the way back, it is 1.2 frames from frame 3: between 2 and 1.
                {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
   GameClock clock;
   FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
   for (const auto& [type, secondsPlayed, expected] : cases) {
+    SCOPED_TRACE("after " + std::to_string(secondsPlayed) + " s");
     playback.start(/*starttime=*/0, type);
     const SampleLocationInfo found = playback.findSampleLocation(/*now=*/secondsPlayed);
     EXPECT_EQ(found.start_key, expected.start_key);

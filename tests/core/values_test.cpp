@@ -87,9 +87,14 @@ TEST(Numbers, numbersAreRoundedToMultiplesAndPowersOfTwo) {
   EXPECT_FALSE(is_power_of_2(6));
 }
 
-TEST(Numbers, curvesRiseToTheirTopAndFallAfterIt) {
+TEST(Numbers, sCurveCanBeInverted) {
   const double x = 0.25;
-  EXPECT_NEAR(scurve_inverse(x * x * (3 - 2 * x)), x, 1e-12) << "the S-shaped curve is x * x * (3 - 2 * x)";
+  const double sCurve = x * x * (3 - 2 * x);
+  EXPECT_NEAR(scurve_inverse(sCurve), x, 1e-12);
+}
+
+// `falloff_curve` rises from 0 to `top1`, stays at 1 until `top2`, and falls until 1.
+TEST(Numbers, curvesRiseToTheirTopAndFallAfterIt) {
   EXPECT_EQ(bell_curve(0.4, /*top=*/0.4), 1);
   EXPECT_EQ(bell_curve(0.2, /*top=*/0.4), 0.5) << "halfway up to the top";
   EXPECT_EQ(falloff_curve(0.9, /*top1=*/0.1, /*top2=*/0.8), 0.5) << "halfway down from 0.8 to 1";
@@ -162,24 +167,25 @@ TEST(Colors, randomColorsCanHaveARandomOpacity) {
   EXPECT_EQ(color >> 24, nextNumber) << "the highest byte is the opacity, for which one more number is drawn";
 }
 
-// The selector draws options by weight. Each roll adds to the extra weights of all options, and resets that
-// of the chosen one. An option without a weight of its own is never chosen.
-TEST(PredictiveRandomnessSelector, extraWeightsGrowUntilTheirOptionIsChosen) {
+// The selector draws one of three options by weight: their own weights are 60, 0 and 40, and extra weights
+// are added to these. An option without a weight of its own is never drawn.
+TEST(PredictiveRandomnessSelector, rollIncreasesTheExtraWeightsOfTheOtherOptions) {
   PredictiveRandomnessSelector selector({60, 0, 40});
-  constexpr std::uint32_t increment = 15;
-  std::vector<std::uint32_t> extra{0, 500, 0, 7};
+  constexpr std::uint32_t increment = 15, surplus = 7;  // the surplus weight belongs to no option
+  std::vector<std::uint32_t> extra{0, 500, 0, surplus};
   runtime::PRNG rng(1);
   EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
-      << "the random number is 97, which is in the third option's range of 60 to 99";
-  EXPECT_THAT(extra, ElementsAre(increment, 500 + increment, /*chosen*/ 0, 7))
-      << "the last value belongs to no option";
+      << "with this seed, the random number is 97, and the third option has the numbers 60 to 99";
+  EXPECT_THAT(extra, ElementsAre(0 + increment, 500 + increment, /*drawn*/ 0, surplus));
 }
 
+// The three options have weights of their own, 60, 0 and 40, and extra weights. If the sum of an option's
+// weights reaches 100, options with a smaller sum are ignored.
 TEST(PredictiveRandomnessSelector, optionWhoseWeightReaches100IsCertain) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   runtime::PRNG rng(1);
   for (int i = 0; i < 20; ++i) {
-    std::vector<std::uint32_t> extra{0, 0, 100 - 40};
+    std::vector<std::uint32_t> extra{0, 0, 100 - 40};  // `roll` resets the drawn option's weight
     EXPECT_EQ(selector.roll(rng, extra, /*extra_chance_increment=*/0), 2u);
   }
 }
@@ -189,8 +195,8 @@ TEST(PredictiveRandomnessSelector, oneOfSeveralCertainOptionsIsDrawn) {
   constexpr std::uint32_t increment = 15;
   std::vector<std::uint32_t> extra{100 - 60, 0, 100 - 40};  // the first and the third option reach 100
   runtime::PRNG rng(1);
-  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the random number is 1 of 0 and 1";
-  EXPECT_THAT(extra, ElementsAre(100 - 60 + increment, increment, /*chosen*/ 0));
+  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "with this seed, the last one of both is drawn";
+  EXPECT_THAT(extra, ElementsAre(100 - 60 + increment, 0 + increment, /*drawn*/ 0));
 }
 
 TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWeights) {
@@ -204,7 +210,8 @@ TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWe
 }
 
 // The overload is a table of extra weights for all rolls of a selector. Here, each roll adds 50 to both of
-// them, and resets that of the chosen option to 0. An option is certain if its weight reaches 100 in all.
+// them, and resets that of the chosen option to 0. If the sum of an option's weights reaches 100, options
+// with a smaller sum are ignored.
 TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
   PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
@@ -213,7 +220,9 @@ TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   for (int i = 0; i < 99; ++i) {
     if (selector.roll() == rareOption) ++timesRare;
   }
-  EXPECT_GE(timesRare, 99 / 3) << "after two rolls without it, its weight is 1 + 50 + 50, so it is certain";
+  EXPECT_GE(timesRare, 99 / 3)
+      << "after two rolls without the rare option, its weight is 1 + 50 + 50. That of the other option is only "
+         "99, since it was just chosen. So at least every third roll should choose the rare option";
   EXPECT_EQ(std::ranges::count(overload, 0u), 1)
       << "the last roll should have reset one weight in the caller's table";
 
@@ -254,12 +263,12 @@ TEST(Ids, objectIdsAreNeverReused) {
 TEST(Ids, guidsContainACountAndTheTime) {
   runtime::Random random(1);
   runtime::ManualClock clock;
-  clock.startedAt = 1'700'000'032'255;  // the count begins with the last six digits: 32255 or 0x7DFF
+  clock.startedAt = 1'700'000'000'255;  // the first count is made of the last six digits: 255 or 0xFF
   Guids guids(random, clock);
   const std::string guid = guids.generateGUID();
   EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-00ff-[0-9a-f]{4}-[0-9a-f]{12}"))
-      << "the counts are 0x7DFF and 0x7E00, and the millisecond is 255 or 0xFF";
-  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts";
+      << "the counts are 0xFF and 0x100, and the millisecond is also 0xFF";
+  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts are 0x101 and 0x102";
 }
 
 // Cells are converted from columns and rows to cube coordinates, in which neighbours are easily found.
@@ -280,7 +289,8 @@ TEST(Hex, hexNeighboursAreOneStepAway) {
 }
 
 // On some maps, every other column is half a cell lower, on others every other row is half a cell further
-// right. ODD and EVEN say which of them. Cube coordinates q, r and s have the sum 0.
+// right. ODD and EVEN say whether these are the odd or the even ones. Cube coordinates q, r and s have the
+// sum 0.
 TEST(Hex, columnsAndRowsAreConvertedToCubeCoordinatesAndBack) {
   for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
     const Hex withShiftedColumns = qoffsetToCube(OffsetCoord::ODD, cell);
@@ -306,7 +316,8 @@ TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
       << "rounded down to {1, 0, -2}, in which the second one has the largest error";
 }
 
-// Maps are stored and sent in this form, so its bits mustn't change.
+// Maps are stored and sent in this form, so its bits mustn't change. The land begins at bit 0, the tile at 2,
+// the state at 6, the content at 9, the kind of encounter at 11, and its value, here the boss, at 13.
 TEST(Cell, mapCellIsPackedIntoBitsAndUnpackedAgain) {
   constexpr std::uint32_t lava = 2, tile = 5, cardShard = 3, bossIndex = 7;
   const Cell boss{.setting_id = lava,
