@@ -87,9 +87,9 @@ TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
   for (const bridge::UnitEntry& card : items.cards_database->units) {
     const bool isInDatabase = items.find(card.id) != nullptr;
     const std::string& russianSkillName = card.skillName[0];
-    const bool hasSkill = !russianSkillName.empty();
-    EXPECT_EQ(isInDatabase, hasSkill)
-        << card.id << ": players can own all units except for the heroes of the dungeon, which have no skill";
+    const bool isHeroOfTheDungeon = russianSkillName.empty();  // all other units have a skill
+    EXPECT_EQ(isInDatabase, !isHeroOfTheDungeon)
+        << card.id << ": players can own all units except for the heroes of the dungeon";
   }
   for (const bridge::SpecialEntry& card : items.cards_database->specials)
     EXPECT_TRUE(items.find(card.id)) << "players can't own " << card.id;
@@ -224,16 +224,18 @@ TEST(AllItemsDatabase, nextLoginReplacesTheAmountsInItemTexts) {
 // column on the screen: the first four categories use the rows 0 to 2, the others the rows 3 to 5.
 TEST(AchievementsSet, achievementBitsMatchCategoriesTiersAndRewards) {
   // The builders are the fourth category, with the bits 9 to 11. The duelists follow, with the bits 12 to 14.
-  constexpr std::uint32_t highestForBuilders = 11, lowestForDuelists = 12, middleForDuelists = 13;
+  constexpr std::uint32_t highestBitOfBuilders = 11, lowestBitOfDuelists = 12, middleBitOfDuelists = 13;
 
-  const AchievementCategory& builder = AchievementsSet::GetCategory(highestForBuilders);
+  const AchievementCategory& builder = AchievementsSet::GetCategory(highestBitOfBuilders);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
-  EXPECT_EQ(AchievementsSet::GetTier(highestForBuilders), 2u) << "tiers are counted from 0";
+  EXPECT_EQ(AchievementsSet::GetTier(highestBitOfBuilders), 2u) << "tiers are counted from 0";
   EXPECT_EQ(builder.tier_icon(/*tier=*/2), "asset_builder_03_png") << "pictures are counted from 1";
 
-  EXPECT_EQ(AchievementsSet::rewardOf(highestForBuilders), "ar2_3") << "row 2, column 3";
-  EXPECT_EQ(AchievementsSet::rewardOf(lowestForDuelists), "ar3_0") << "row 3, column 0";
-  EXPECT_EQ(AchievementsSet::rewardOf(middleForDuelists), "ar4_0") << "row 4, column 0";
+  EXPECT_EQ(AchievementsSet::rewardOf(highestBitOfBuilders), "ar2_3")
+      << "row 2 for the highest tier, and column 3 for the fourth category";
+  EXPECT_EQ(AchievementsSet::rewardOf(lowestBitOfDuelists), "ar3_0")
+      << "the fifth category begins in the first column again, below the others";
+  EXPECT_EQ(AchievementsSet::rewardOf(middleBitOfDuelists), "ar4_0");
 }
 
 TEST(AchievementsSet, achievementCaptionShowsItsThreshold) {

@@ -54,23 +54,21 @@ TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
   config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_2,1";  // item, currency, price
   config["VIP_PARAMS"] = "20;20;30;2";  // the third number should be the same as the first
   config["RANK_SOFTCURRENCY_MOD"] = "0;2;4";
-  config["achievements_tab"] = Record::array({"none", Record::array({1, 2, 3})});
-  config["boosters_tab"] = 5;
+  config["achievements_tab"] = Record::array({"first row", Record::array({1, 2, 3})});
   config.erase("BUILDINGS_UPGRADE_SMITH");
   config.erase("FUSING_RECIPES");
+  config["boosters_tab"] = 5;
 
   const std::vector<std::string> faults = runtime::split(faultsOf(config), "\n");
-  EXPECT_THAT(faults, testing::UnorderedElementsAreArray({
-                          "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values",
-                          "config, VIP_PARAMS: not N;any;N;2",
-                          "config, RANK_SOFTCURRENCY_MOD: not 15 values",
-                          "config, achievements_tab, row 1: not 3 values",
-                          "config, boosters_tab: of the wrong type",
-                          "config, BUILDINGS_UPGRADE_SMITH: missing",
-                          "config, FUSING_RECIPES: missing",
-                      }));
+  EXPECT_THAT(
+      faults,
+      ElementsAre("config, SHOP_PRICELIST, \"booster_2,1\": not 3 values",
+                  "config, VIP_PARAMS: not N;any;N;2", "config, RANK_SOFTCURRENCY_MOD: not 15 values",
+                  "config, achievements_tab, row 1: not 3 values", "config, BUILDINGS_UPGRADE_SMITH: missing",
+                  "config, FUSING_RECIPES: missing", "config, boosters_tab: of the wrong type"));
 }
 
+// This record lacks two variables: the size of the teams in clan wars, and "inapp_pricetiers".
 TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
   ServerVariables variables = read(shippedConfig());
   const Record session = {{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}};
@@ -78,18 +76,19 @@ TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
   variables.readSession(session, faults);
 
   EXPECT_THAT(variables.league_thresholds, ElementsAre(10, 20));
-  EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u) << "this number is optional";
+  EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u) << "a missing number is 0";
   EXPECT_THAT([&] { faults.throwIfAny(); },
-              testing::ThrowsMessage<std::runtime_error>("session, inapp_pricetiers: missing"));
+              testing::ThrowsMessage<std::runtime_error>("session, inapp_pricetiers: missing"))
+      << "lists are required";
 }
 
 // Units cost (4 + 2 * tier) to the power of (2 + level / 9), and a quarter more for each subtier, rounded up
 // to a multiple of 5. Spells and weapons cost (1 + tier) squared.
 TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
-  constexpr double moreAtLevel9 = 1, morePerSubtier = 0.25;
-  variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, moreAtLevel9, morePerSubtier};
-  variables.FORMULA_UPGRADE_SUPPORT = {1, 1, 2, 0};
+  variables.FORMULA_UPGRADE_UNIT = {4, /*perTier=*/2, /*exponent=*/2, /*moreAtLevel9=*/1,
+                                    /*morePerSubtier=*/0.25};
+  variables.FORMULA_UPGRADE_SUPPORT = {1, /*perTier=*/1, /*exponent=*/2, /*moreAtLevel9=*/0};
 
   EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u)
       << "6 * 6, up to a multiple of 5";
@@ -98,7 +97,8 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   constexpr unsigned familyOfBosses = 100;  // the subtier of cards without a tier is their family
   EXPECT_EQ(variables.UnitCardUpgradePrice(/*tier=*/0, familyOfBosses, /*level=*/0), 325u)
       << "a tierless card counts as tier 7, whatever its family: 18 * 18, up to a multiple of 5";
-  EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u);
+  EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u)
+      << "the level doesn't matter for spells and weapons here";
 }
 
 TEST(ServerVariables, upgradeWithoutAFormulaHasTheLowestPrice) {
@@ -107,19 +107,19 @@ TEST(ServerVariables, upgradeWithoutAFormulaHasTheLowestPrice) {
       << "prices are multiples of 5";
 }
 
-// The first coefficient is the chance at level 5, in percent. The second one is what level 0 adds to it. Each
-// further level adds a fifth less.
+// All chances are in percent. Between the levels 0 and 5, they fall evenly.
 TEST(ServerVariables, upgradeChancesFallWithTheLevel) {
   ServerVariables variables;
-  variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};
-  variables.FORMULA_UPGRADE_SUPPORT_PERC = {-30.2, 60};
+  variables.FORMULA_UPGRADE_UNIT_PERC = {/*atLevel5=*/20, /*moreAtLevel0=*/70};
+  variables.FORMULA_UPGRADE_SUPPORT_PERC = {/*atLevel5=*/-30.2, /*moreAtLevel0=*/60};
 
   EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/0, /*fused=*/false), 20u + 70u);
   constexpr unsigned lessForFusedCards = 5;
   EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/3, /*fused=*/true),
-            20u + 70u * 2u / 5u - lessForFusedCards);
+            20u + 70u * (5u - 3u) / 5u - lessForFusedCards);
   EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/0), 30u) << "60 - 30.2, rounded up";
-  EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/4), 1u) << "at least 1%";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(/*level=*/4), 1u)
+      << "the formula gives a negative number, but the chance is at least 1%";
 }
 
 TEST(ServerVariables, failedUpgradeCanLowerTheLevel) {
@@ -144,7 +144,8 @@ TEST(ServerVariables, priceForSkippingAWaitDependsOnTheTimeLeft) {
       << "half of the price, rounded up";
   EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/0), fullPrice)
       << "no wait is running, so this is what skipping the next one will cost";
-  EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, /*minutes=*/0, /*seconds_left=*/1800), fullPrice);
+  EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, /*minutes=*/0, /*seconds_left=*/1800), fullPrice)
+      << "a wait of 0 minutes can't be running";
 }
 
 // Views and the server look up entries in the tables of the shipped server.json.
@@ -179,6 +180,8 @@ TEST_F(ServerFile, upgradesAndValuesOfAllBuildingsAreRead) {
   }
 }
 
+// A player's buildings can't exceed the level of the castle, and those of a clan can't exceed that of its
+// citadel. So a level that the castle or the citadel lacks could never be reached.
 TEST_F(ServerFile, castleAndCitadelHaveTheMostLevels) {
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
     const bool isOfAClan = BuildingKind::of(id).is(BuildingKind::CLAN);

@@ -10,9 +10,11 @@
 namespace lobby {
 namespace {
 
-// The expected values are those of the sample player "rich" in assets/data/server.json.
+// A login record consists of JSON texts, which are compressed in a packed record. The expected values are
+// those of the sample player "rich" in assets/data/server.json.
 TEST(Login, plainAndPackedLoginRecordsAreRead) {
   for (const Parts parts : {Parts::plain, Parts::packed}) {
+    SCOPED_TRACE(parts == Parts::packed ? "packed" : "plain");
     Lobby lobby;
     GameSession& rich = lobby.logInWith(lobby.loginRecord("rich", parts));
 
@@ -183,13 +185,14 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
 }
 
-// `dailybonus_slot` in the record is the bonus that the player can collect.
+// The number of the bonus that the player can collect is `dailybonus_slot` in the record, and
+// `dailybonus_stage` in the session. A new one is only offered on a new day.
 TEST(Session, sessionRenewalOnTheSameDayKeepsTheDailyBonus) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
   EXPECT_EQ(session.dailybonus_stage, 2u);
 
-  Record newer = lobby.loginRecord("rich");
+  Record newer = lobby.loginRecord("rich");  // the clock hasn't advanced since the login
   changePart(newer, "session", {{"dailybonus_slot", 4}});
   session.renew(newer);
   EXPECT_EQ(session.dailybonus_stage, 2u);
@@ -272,7 +275,7 @@ TEST(Clan, clanBonusesDependOnItsBuildings) {
   EXPECT_EQ(emptyClan.membersCapacity(), 0u);
   EXPECT_EQ(emptyClan.catalystExtraPercents(), 0u);
   EXPECT_EQ(emptyClan.clanshopDiscountPercents(), 0u);
-  EXPECT_EQ(emptyClan.findMember("se@~Vera"), nullptr) << "its record contains no members";
+  EXPECT_EQ(emptyClan.findMember("se@~Vera"), nullptr) << "Vera is a member of the other clan";
 }
 
 TEST(Clan, leaderIsAbsentTooLongAfterAnOldVisit) {
@@ -319,14 +322,20 @@ TEST(ClanWar, historyMapAndActionsAreReadFromTheRecord) {
   EXPECT_EQ(clanWar.players[0].act, 5u) << "the record's bits for the actions of this turn";
 }
 
-// The first player of `war()` had 10 health in the past, and is dead now.
+// The first player of `war()` was alive in the cell (2, 1) at the start of the last turn, and is dead in the
+// cell (2, 2) now. In its first turn, a war has no history.
 TEST(ClanWar, clanWarShowsItsCurrentStateFirst) {
-  ClanWar clanWar(war());
-  const ClanWarPlayer& player = clanWar.players[0];
-  EXPECT_TRUE(player.dead());
-  EXPECT_EQ(player.state().x, 2u);
-  EXPECT_EQ(player.state().y, 2u);
-  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "only living players are found";
+  const Record withHistory = war();
+  Record withoutHistory = war();
+  withoutHistory["snapshot"]["history"] = "";
+  for (const Record& record : {withHistory, withoutHistory}) {
+    ClanWar clanWar(record);
+    const ClanWarPlayer& player = clanWar.players[0];
+    EXPECT_TRUE(player.dead());
+    EXPECT_EQ(player.state().x, 2u);
+    EXPECT_EQ(player.state().y, 2u);
+    EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "only living players are found";
+  }
 }
 
 // When the second turn began, the first player of `war()` was in the cell (2, 1), with 10 health, and had
@@ -361,15 +370,6 @@ TEST(ClanWar, timeOutsideOfTheHistoryShowsItsEndOrStart) {
     player.setTime(earlierOrInvalid);
     EXPECT_EQ(player.hp(), 10u) << "the health at the start";
   }
-}
-
-TEST(ClanWar, clanWarWithoutAHistoryShowsItsCurrentState) {
-  Record firstTurn = war();
-  firstTurn["snapshot"]["history"] = "";
-  const ClanWar clanWar(firstTurn);
-  const ClanWarPlayerState& state = clanWar.players.at(0).state();
-  EXPECT_EQ(state.x, 2u) << "the player is in the cell (2, 2)";
-  EXPECT_EQ(state.y, 2u) << "the player is in the cell (2, 2)";
 }
 
 TEST(ClanWar, clanWarKnowsTheTimeLeftInTheCurrentTurn) {
@@ -449,23 +449,29 @@ TEST_F(Mail, mailThatCannotBeReadIsSkipped) {
   const std::string complete = mail("CLANWAR_DEAD");
   const std::string withoutReward = complete.substr(0, complete.rfind('\n'));  // this line is optional
 
-  EXPECT_FALSE(mailbox.had_initial_fetch());
-  mailbox.init(packed({mail("UNKNOWN_TYPE"), unknownFormat, truncated, notAText,  // can't be read
-                       withoutReward, mail("CLANWAR_KILL"), mail("CLAN_JOIN_REQUEST"), mail("BROADCAST"),
-                       mail("CLANWAR_FINISHED"), mail("DAILY_QUESTS")}),
-               log);
-  EXPECT_TRUE(mailbox.had_initial_fetch());
-  EXPECT_EQ(mailbox.entries->size(), 6u);
+  const Record readable = {withoutReward,     mail("CLANWAR_KILL"),     mail("CLAN_JOIN_REQUEST"),
+                           mail("BROADCAST"), mail("CLANWAR_FINISHED"), mail("DAILY_QUESTS")};
+  Record mails = {mail("UNKNOWN_TYPE"), unknownFormat, truncated, notAText};
+  mails.insert(mails.end(), readable.begin(), readable.end());
+  mailbox.init(packed(mails), log);
+  EXPECT_EQ(mailbox.entries->size(), readable.size());
 }
 
 TEST_F(Mail, invalidListOfMailsChangesNothing) {
-  mailbox.init(packed({mail("BROADCAST"), mail("BROADCAST"), mail("BROADCAST")}), log);
-  mailbox.entries->at(1).deleted = true;
-  mailbox.removeDeleted();
-  EXPECT_EQ(mailbox.entries->size(), 2u);
+  EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
+  EXPECT_FALSE(mailbox.had_initial_fetch());
 
+  mailbox.init(packed({mail("BROADCAST"), mail("BROADCAST")}), log);
+  EXPECT_TRUE(mailbox.had_initial_fetch());
   EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
   EXPECT_EQ(mailbox.entries->size(), 2u);
+}
+
+TEST_F(Mail, deletedMailIsRemoved) {
+  mailbox.init(packed({mail("BROADCAST"), mail("BROADCAST")}), log);
+  mailbox.entries->at(1).deleted = true;
+  mailbox.removeDeleted();
+  EXPECT_EQ(mailbox.entries->size(), 1u);
 }
 
 TEST_F(Mail, mailAboutAKillContainsItsReward) {
@@ -483,16 +489,25 @@ TEST_F(Mail, mailAboutAKillContainsItsReward) {
 TEST_F(Mail, mailNeedsNeitherValuesNorAReward) {
   const ReceivedMail joinRequest = read(mail("CLAN_JOIN_REQUEST", /*values=*/"-", /*reward=*/"-"));
   EXPECT_EQ(joinRequest.subject(english), "Clan join request");
-  EXPECT_FALSE(joinRequest.resource);
-  EXPECT_FALSE(joinRequest.attachment);
+  EXPECT_FALSE(joinRequest.attachment) << "it has no values";
+  EXPECT_FALSE(joinRequest.resource) << "it has no reward";
 
   const ReceivedMail deathInAClanWar = read(mail("CLANWAR_DEAD", /*values=*/"-"));
   EXPECT_EQ(deathInAClanWar.body(english), "") << "this text consists of values";
 }
 
+// The clans have the indexes 0 and 1. The damage, coins and points are missing in this record, so they are 0.
 TEST_F(Mail, mailAboutAClanWarSaysHowItEnded) {
-  const Record war = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1}, {"team_index", 1},
-                      {"turns", 3},   {"duration_sec", 3720}, {"hp", 0},     {"army", 9}};
+  constexpr int secondClan = 1, ownClan = secondClan;
+  constexpr int healthOfTheArmy = 0;  // at the end of the war
+  const Record war = {{"clan1", "A"},
+                      {"clan2", "B"},
+                      {"winner", secondClan},
+                      {"team_index", ownClan},
+                      {"turns", 3},
+                      {"duration_sec", 62 * 60},
+                      {"army", 9},
+                      {"hp", healthOfTheArmy}};
   const ReceivedMail victory = read(mail("CLANWAR_FINISHED", war.dump()));
   EXPECT_EQ(victory.body(english),
             "Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. Turns: 3. Your army (power 9) fell "
@@ -518,7 +533,7 @@ TEST_F(Mail, mailFromTheAdministrationMentionsItsValues) {
 // values that depend on the type.
 TEST(Chat, chatMessagesOfEveryKindAreRead) {
   constexpr int talk = 0, banned = 1, cardUpgrade = 2, cardFromShards = 3, cardFromLottery = 4,
-                arenaVictory = 5, unknown = 99;
+                arenaVictory = 5, unknownType = 99;
   constexpr int rank = 3, time = 0;
   const runtime::ManualClock clock;
 
@@ -543,8 +558,8 @@ TEST(Chat, chatMessagesOfEveryKindAreRead) {
   EXPECT_EQ(victory.arena_gameplay_version, gameVersion);
   EXPECT_EQ(victory.arena_uuid, "duel-1");
 
-  const ChatMessage fromTheFuture(Record{unknown}, clock);
-  EXPECT_FALSE(fromTheFuture.ofKnownType());
+  const ChatMessage ofANewerGame(Record::array({unknownType}), clock);
+  EXPECT_FALSE(ofANewerGame.ofKnownType());
 }
 
 TEST(Chat, chatMessageShowsTheLocalTime) {
@@ -678,7 +693,7 @@ void readMailLines(const Record& lines) {
 }
 
 // Damages each value of several messages in turn. Each damaged message must either be rejected by an
-// exception, or leave an object whose functions can be called.
+// exception, or be read without a crash.
 TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.disableLog();
@@ -687,8 +702,8 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   readWithDamages(war(), readClanWar);
 
   constexpr char mailId[] = "7", sentAt[] = "1000", formatVersion[] = "1", noPicture[] = "";
-  const Record valuesOfMail = {{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
-                               {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
+  const Record valuesOfMail = {
+      {"clan1", "A"}, {"clan2", "B"}, {"winner", 1}, {"turns", 3}, {"duration_sec", 62 * 60}};
   const Record reward = {{"type", "coins"}, {"amount", 5}};
   const Record linesOfMail = {mailId,    sentAt,       formatVersion, "CLANWAR_FINISHED", "se@a", "Ann",
                               noPicture, valuesOfMail, reward};

@@ -90,6 +90,9 @@ TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
   EXPECT_EQ(user->lastLoginTimeMS(), 5000) << "without a later login, it is the time of the registration";
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
   EXPECT_EQ(user->clanTag, "WOLVES");
+
+  login({{"clan_tag", ""}});
+  EXPECT_EQ(user->clanTag, "") << "even an empty tag counts as set";
 }
 
 // `login` only reads what all players' records contain. `extractFlags` is called in addition for the player
@@ -119,11 +122,13 @@ TEST_F(Player, cardsAreReadFromTheRecord) {
   const auto& pirate = ownedCard<InventoryUnitCard>("c_red_pirate");
   EXPECT_THAT(pirate.corners_grind, ElementsAre(3, 3, 0, 3)) << "what three levels add";
   EXPECT_EQ(pirate.cornersPower(), 8u + 4u + 0u + 4u);
-  EXPECT_EQ(pirate.rankValue(), 2 * (8 * 8 + 4 * 4 + 4 * 4)) << "the unlocked skill should double it";
+  EXPECT_EQ(pirate.rankValue(), 2 * (8 * 8 + 4 * 4 + 4 * 4))
+      << "the sum of the corners' squares, which the unlocked skill should double";
   EXPECT_EQ(pirate.limit_bonus, 2u);
 
   constexpr std::uint32_t arrowPower = 1, arrowLevel = 2;
   EXPECT_EQ(ownedCard<InventorySpellCard>("d_red_arrow").power(), arrowPower + arrowLevel);
+  EXPECT_EQ(ownedCard<InventorySpecialCard>("sp_red_smash").amount, 4u);
   EXPECT_TRUE(ownedCard<InventorySpecialCard>("sp_blue_clone").black)
       << "a special card with a level is black";
 }
@@ -148,26 +153,24 @@ TEST_F(Player, mineIsReadFromTheRecord) {
   auto* mine = dynamic_cast<InventoryBuildingMine*>(user->inventoryBuilding("bld_goldmine"));
   ASSERT_TRUE(mine);
   EXPECT_TRUE(mine->canCollectResources()) << "the load is ready";
-  constexpr std::size_t mineLevels = 2, slotsPerLevel = 5;
-  EXPECT_EQ(mine->slots.size(), mineLevels * slotsPerLevel);
+  constexpr std::size_t levelsOfMines = 2, slotsPerLevel = 5;
+  EXPECT_EQ(mine->slots.size(), levelsOfMines * slotsPerLevel)
+      << "a mine has slots for all levels that mines can reach";
 }
 
+// A text describes who works in the slots of a mine: "m" is a miner, "-" an empty slot, and "vera" a friend.
 TEST_F(Player, minersAndFriendsOccupySlotsOfAMine) {
-  loginWithItems(R"({"bld_goldmine": {"N": 1, "L": 1, "T": 0}})");
+  loginWithItems(R"({"bld_goldmine": {"N": 1, "T": 0}})");  // N: amount, T: time at which the load is ready
   auto* mine = dynamic_cast<InventoryBuildingMine*>(user->inventoryBuilding("bld_goldmine"));
   ASSERT_TRUE(mine);
   const std::size_t numSlots = mine->slots.size();
 
-  mine->deserialize("m;-;vera;");  // a miner, an empty slot, and the friend Vera
+  const std::string moreSlotsThanAMineHas(40, ';');  // these have no text, so they are also empty
+  mine->deserialize("m;-;vera;" + moreSlotsThanAMineHas);
+  EXPECT_EQ(mine->slots.size(), numSlots) << "surplus slots are ignored";
   EXPECT_EQ(mine->slots[2], "vera");
   EXPECT_EQ(mine->occupied_slots(), 2u);
   EXPECT_EQ(user->assignedMiners(), 1u) << "a friend is no miner";
-
-  std::string tooManySlots;
-  for (int i = 0; i < 40; ++i) tooManySlots += "-;";
-  mine->deserialize(tooManySlots);
-  EXPECT_EQ(mine->slots.size(), numSlots);
-  EXPECT_EQ(mine->occupied_slots(), 0u);
 }
 
 TEST_F(Player, upgradeOfABuildingEndsAfterTheTimeInTheRecord) {
@@ -241,10 +244,15 @@ TEST_F(Player, buyingEmeraldsMakesThePlayerADonator) {
   login(Record::object());
   user->increasePaidHardCurrency(1);
   EXPECT_TRUE(user->isDonator());
+}
 
-  constexpr std::uint32_t emeralds = 1, unknownCurrency = 5;
-  EXPECT_EQ(user->getCurrency(emeralds), 1u);
-  EXPECT_THROW(user->getCurrency(unknownCurrency), runtime::AssertionError);
+TEST_F(Player, balanceIsFoundByTheNumberOfItsCurrency) {
+  login(Record::object());
+  user->increasePaidHardCurrency(7);
+
+  constexpr std::uint32_t numberOfEmeralds = 1, unknownNumber = 5;
+  EXPECT_EQ(user->getCurrency(numberOfEmeralds), 7u);
+  EXPECT_THROW(user->getCurrency(unknownNumber), runtime::AssertionError);
 }
 
 TEST_F(Player, pendingHonorIsRoundedDown) {
@@ -317,16 +325,17 @@ TEST_F(Player, explorationPointsReturnAtOnceIfTheyNeedNoTime) {
   EXPECT_EQ(user->explorationPoints(), 10u);
 }
 
+// The first call of `vipEndsTime` adds the bonus days to the end of VIP, which has already passed here.
 TEST_F(Player, bonusDaysExtendVipOnce) {
   login({{"vip_bonus_days", 3}});
   const double vipEnd = clock.now() - 10;
   user->adjustVipStatus(vipEnd);
-  EXPECT_TRUE(user->vipAccountActive()) << "the bonus days count even before vipEndsTime is called";
+  EXPECT_TRUE(user->vipAccountActive()) << "the bonus days count even before `vipEndsTime` is called";
   EXPECT_EQ(user->vipEndsTime(), vipEnd + 3 * day);
-  EXPECT_EQ(user->vipBonusDays(), 0u) << "vipEndsTime has added them";
+  EXPECT_EQ(user->vipBonusDays(), 0u) << "they have been added";
 
   clock.advance(4 * day);
-  EXPECT_FALSE(user->vipAccountActive());
+  EXPECT_FALSE(user->vipAccountActive()) << "the three bonus days shouldn't be added again";
 }
 
 TEST_F(Player, vipIsOverOnceTheBonusDaysHaveAlsoPassed) {
@@ -461,9 +470,11 @@ TEST_F(Player, usingTheLastCopyOfASpecialCardRemovesItFromTheDecks) {
 TEST_F(Player, blackCardReplacesAllCopiesOfASpecialCard) {
   login(Record::object());
   giveSpecialCards("sp_red_smash", 4);
-  const InventorySpecialCard& blackCard =
-      user->putInventorySpecialCard(special("sp_red_smash"), /*is_black=*/true);
-  EXPECT_EQ(blackCard.amount, 1u);
+  const auto& smash = ownedCard<InventorySpecialCard>("sp_red_smash");
+  EXPECT_EQ(smash.amount, 4u);
+
+  user->putInventorySpecialCard(special("sp_red_smash"), /*is_black=*/true);
+  EXPECT_EQ(smash.amount, 1u);
 }
 
 // The recipe of the exorcist takes a musketeer, which every player has, and one special card.
@@ -481,7 +492,8 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player has the exorcist already";
 }
 
-// The cerberus is fused a second time. That takes more special cards, and players have to find the recipe.
+// The cerberus is the result of a second fusion. That takes three times as many special cards, and players
+// have to find the recipe.
 TEST_F(Player, recipesOfSecondFusionsHaveToBeFound) {
   session.server_vars.fusing_recipes = {{"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}}};
   session.server_vars.FUSE2_RESOURCES_MOD = 3;
@@ -491,7 +503,8 @@ TEST_F(Player, recipesOfSecondFusionsHaveToBeFound) {
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three special cards";
 
   giveSpecialCards("sp_red_smash", 1);
-  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_cerberus")));
+  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_cerberus")))
+      << "the player has the cards and the laboratory";
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player doesn't know the recipe yet";
   user->appendFuse2Recipe("c_red_cerberus");
   EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
@@ -533,11 +546,11 @@ TEST_F(Player, completedTutorialStageIsRemembered) {
   EXPECT_TRUE(user->tutorialStagePassed("tut_fd"));
 }
 
-// A unit adds the sum of its corners, once for each copy that a deck can contain. Each level adds 1 to the
-// corners that aren't 0.
+// A unit has a number in each of its four corners. It adds their sum to the power, once for each copy that a
+// deck can contain. Each level adds 1 to the corners that aren't 0.
 TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
-  constexpr std::uint32_t leagueOfTier2 = 1;
-  login({{"league", leagueOfTier2}});
+  constexpr std::uint32_t secondLeague = 1;  // admits the tiers 1 and 2
+  login({{"league", secondLeague}});
   const auto oldPowers = user->evalClanWarPowers();  // of units, spells and weapons
 
   user->inventoryCard("c_red_monk")->setLevel(4);
@@ -551,39 +564,44 @@ TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
 }
 
 // Ids begin with "c_" for units, "d_" for spells, "w_" for weapons, and "sp_" for special cards.
-TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
+TEST_F(Player, deckCountsItsCards) {
   DeckPreset deck(items);
+  deck.reinit("c_red_pirate:1");  // is replaced by the next cards
   deck.reinit("c_red_musketer:5;c_blue_sprite:15;d_red_arrow:8;w_red_hatchet:4;sp_red_smash:1");
   EXPECT_TRUE(deck.complete()) << "a deck needs 20 units, and 12 spells and weapons";
-  EXPECT_FALSE(deck.altered());
+  EXPECT_FALSE(deck.altered()) << "the cards of `reinit` count as saved";
 
-  // deserialize adds two monks, and removes the hatchet and the arrow, whose number can't be read.
+  // `deserialize` only changes the cards that it mentions. A number that can't be read is 0.
   deck.deserialize("c_red_monk:2;w_red_hatchet:0;d_red_arrow:x");
   EXPECT_EQ(deck.unit_cards_num(), 20u + 2u);
   EXPECT_THAT(deck.allSupportCardIds(), IsEmpty()) << "there should be no spells and weapons left";
+}
 
+TEST_F(Player, deckRejectsMalformedTextsAndUnknownCards) {
+  DeckPreset deck(items);
+  deck.reinit("c_red_musketer:5");
   EXPECT_THROW(deck.reinit("c_red_monk:2;"), runtime::AssertionError) << "there is no card behind the ;";
-  EXPECT_EQ(deck.unit_cards_num(), 22u) << "the deck stays unchanged";
+  EXPECT_EQ(deck.unit_cards_num(), 5u) << "the deck stays unchanged";
 
   deck.appendCard("c_nobody", 1);
   EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError) << "there is no card c_nobody";
 }
 
-// A battle gets the deck's cards in four sections, and what the levels of upgraded cards add to their values.
-// A unit has a value for each corner, other cards only have one.
+// A battle gets the deck's cards in four sections, and what the levels of upgraded cards add to their values:
+// 1 for each level. A unit has a value for each corner, other cards only have one.
 TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
   DeckPreset deck(items);
-  deck.reinit("c_blue_sprite:15");  // is replaced by the next cards
   deck.reinit("c_red_pirate:2;w_red_hatchet:4;sp_red_smash:1;d_green_stench:1");
   const DeckPreset::Cards levels = {{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}};
   const auto [cards, upgrades] = deck.extractGameplayForm(levels);
 
-  constexpr std::size_t units = 0, specials = 2, weapons = 3;  // the sections
+  constexpr std::size_t units = 0, specials = 2, weapons = 3;  // the sections that are checked here
   EXPECT_EQ(cards[units][0].count, 2);
   EXPECT_THAT(upgrades[units].at("c_red_pirate"), ElementsAre(2, 2, 0, 2))
       << "the pirate's corners are 5, 1, 0 and 1, and a 0 should stay 0";
   EXPECT_THAT(upgrades[weapons].at("w_red_hatchet"), ElementsAre(3, 0, 0, 0));
-  EXPECT_EQ(cards[specials].size(), 2u) << "cards that players can't own are listed with the special cards";
+  EXPECT_EQ(cards[specials].size(), 2u)
+      << "the stench, a card that players can't own, is listed with the special cards";
   EXPECT_THAT(upgrades[specials], IsEmpty()) << "these cards have level 0";
 }
 
