@@ -41,9 +41,10 @@ struct ClanWarViews : testing::Test {
 // The list contains the player's next war, and the wars that have begun.
 TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
-  const double leftmost = screen.symbol("wg_slot1").x;
+  lobby.session.server_vars.CLANWAR_TEAM_SIZE = 5;
+  const double leftmostPlace = screen.symbol("wg_slot1").x;  // of the first slot if there are several
   const Screen_ClanWarList::Slot notRegistered = {};
-  const Screen_ClanWarList::Slot registered = "0";  // until the server has sent the number of registrations
+  const Screen_ClanWarList::Slot registered = "0";       // the number of registrations isn't known yet
   const Screen_ClanWarList::Slot threeRegistered = "3";  // three members have registered
   const Screen_ClanWarList::Slot otherWar = warId("WOLVES", "lava", 8);
   const Screen_ClanWarList::Slot ownWar = warId("WOLVES", "snow", 6);
@@ -64,7 +65,7 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
     EXPECT_EQ(shown.button("btn_action").text(), action);
     const bool canRegister = slot == notRegistered;
     EXPECT_EQ(shown.displayObject("wg_register_exclamation").visible, canRegister) << name;
-    EXPECT_GT(shown.x, leftmost) << "a single slot is centered";
+    EXPECT_GT(shown.x, leftmostPlace) << "a single slot is centered";
   }
 }
 
@@ -73,17 +74,22 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
 TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const Screen_ClanWarList::Slot notRegistered = {};
-  const std::string unreadableIds[] = {"007",  // plain numbers don't begin with a zero or a sign
-                                       "+3", "a@b", warId("WOLVES", /*land=*/"moon", 8)};
-  for (const std::string& id : unreadableIds) {
-    EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(id));
+  const struct {
+    std::string id;
+    const char* fault;
+  } cases[] = {{"007", "plain numbers don't begin with a zero"},
+               {"+3", "plain numbers don't begin with a sign"},
+               {"a@b", "only two of the nine parts of an id"},
+               {warId("WOLVES", "moon", 8), "there is no such land"}};
+  for (const auto& [id, fault] : cases) {
+    EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(id)) << fault;
     screen.fillup(lobby.session, {notRegistered, id}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
-    EXPECT_FALSE(screen.symbol("wg_slot2").visible) << id;
+    EXPECT_FALSE(screen.symbol("wg_slot2").visible) << fault;
   }
 }
 
-// In each turn, a player can move, weaken an enemy, and strengthen a friend. Each action brings honor once.
-TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
+// In each turn, a player can move, weaken an enemy, and strengthen a friend.
+TEST_F(ClanWarViews, ChosenClanWarActionGlowsAndOthersCannotBeChosen) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const auto& [move, weaken, strengthen] = screen.action_buttons;
@@ -92,7 +98,7 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
 
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);  // the player chooses to weaken an enemy
   EXPECT_FALSE(move->enabled()) << "the player has moved already";
-  EXPECT_EQ(move->alpha, 1) << "only available actions are faded while another one is chosen";
+  EXPECT_EQ(move->alpha, 1) << "its disabled button isn't faded in addition";
   EXPECT_EQ(weaken->filters.size(), 1u) << "the chosen action should glow";
   EXPECT_TRUE(weaken->touchable) << "a second click should be possible";
   EXPECT_FALSE(strengthen->touchable) << "another action is chosen";
@@ -101,12 +107,20 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty()) << "the action shouldn't glow any more";
-  const gui::TextField& reward = weaken->textField("lbl_reward");
+}
+
+TEST_F(ClanWarViews, EachClanWarActionBringsHonorOnce) {
+  Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
+  const auto map = std::make_shared<runtime::Container>();
+  const Screen_WorldMap_ClanWar::Actions allActions{true, true, true};
+  screen.fillup(*map, war(), /*action_reward=*/5, allActions);
+  const gui::Button& weaken = *screen.action_buttons[ClanWar::CLANWAR_ACTION_DEBUFF];
+  const gui::TextField& reward = weaken.textField("lbl_reward");
   EXPECT_EQ(reward.text(), "+5");
 
   screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);  // the player has weakened an enemy
   EXPECT_EQ(reward.text(), "0");
-  EXPECT_FALSE(weaken->enabled());
+  EXPECT_FALSE(weaken.enabled());
 }
 
 // Players of the war see their actions (CLANWAR_STATE_NONE) until they open the history. Spectators have no
@@ -118,7 +132,8 @@ TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
   screen.fillup(*map, war(), /*action_reward=*/5, allActions);
   EXPECT_TRUE(screen.displayObject("wg_actions").visible) << "the player takes part in this war";
 
-  screen.fillup(*map, war(), /*action_reward=*/5, /*actions_available=*/{});
+  constexpr std::nullopt_t noActions = std::nullopt;  // this marks a spectator
+  screen.fillup(*map, war(), /*action_reward=*/5, noActions);
   for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
     EXPECT_TRUE(screen.displayObject("wg_history").visible);
@@ -144,9 +159,10 @@ TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
             "THE WAR TOOK 3 TURNS AND LASTED 4H. 30MIN. BLUE DAMAGE: 12, RED DAMAGE: 42.");
   EXPECT_FALSE(screen.displayObject("wg_timer_block").visible) << "the war is over";
 
-  screen.fillup(war(), /*takes_part=*/true, /*enable_enter=*/false);
-  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible) << "the war still lasts";
-  EXPECT_FALSE(screen.textField("lbl_status").visible);
+  const ClanWar lasting = war();
+  screen.fillup(lasting, /*takes_part=*/true, /*enable_enter=*/true);
+  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible);
+  EXPECT_FALSE(screen.textField("lbl_status").visible) << "nobody has won yet";
 }
 
 TEST_F(ClanWarViews, TotalDamageIsShownBelowThePlayersOfAClan) {

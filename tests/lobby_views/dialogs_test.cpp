@@ -31,7 +31,7 @@ TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
   const TextField& message = box.textField("lbl_message");
   const double middle = message.y + message.height() / 2;
-  constexpr double marginOfTextField = 4;
+  constexpr double marginOfTextField = 4;  // doesn't count for the middle
   for (const char* text : {"One line", "Two\nlines", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10"}) {
     box.fillup("TITLE", text);
     const double textHeight = message.textSize().y;
@@ -221,7 +221,8 @@ TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
   const runtime::DisplayObject& upperBox = shop->displayObject("wg_pad");
   const runtime::DisplayObject& backButton = shop->displayObject("btn_back");
 
-  // Both boxes together are 200 high, so the upper one begins 100 above the display's middle.
+  // In the layout, the boxes extend from 100 to 300. So the upper one begins 100 above their middle, which is
+  // moved to that of the display.
   shop->layoutControls(/*height=*/720);
   EXPECT_EQ(upperBox.y, 720 / 2 - 100);
   EXPECT_EQ(backButton.y, 630);

@@ -35,7 +35,7 @@ class Icons : private LayoutFolder, public GuiFixture {
   InventoryUnitCardSKU unit{"c_red_knight"};
 };
 
-TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
+TEST_F(Icons, iconsAreReusedUnlessTheyShowAnOwnedItem) {
   const auto iconOfSize = [&](double size) { return icons.getIcon(unit, size, size); };
   const auto first = iconOfSize(170);
   EXPECT_NE(icons.createIcon(unit, 170, 170), first) << "createIcon always creates a new icon";
@@ -47,7 +47,7 @@ TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   const InventoryUnitCard owned(unit);
   const auto iconOfOwned = icons.getIcon(unit, 170, 170, &owned);
   EXPECT_NE(icons.getIcon(unit, 170, 170, &owned), iconOfOwned) << "the card may have changed";
-  EXPECT_NE(iconOfSize(170), iconOfOwned);
+  EXPECT_NE(iconOfSize(170), iconOfOwned) << "an icon without an item shouldn't show this card's upgrades";
 }
 
 // An icon shows each number as one picture for each digit. The knight's first corner is 3.
@@ -62,25 +62,30 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   EXPECT_EQ(cardIcon(unit)->corners[0]->numChildren(), 1) << "3 has one digit";
 }
 
+// A special card is used up in battles unless it is black. An icon shows each number as one picture for each
+// digit.
 TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
   constexpr runtime::Rgb red = 0xFF0000, white = 0xFFFFFF;
   InventorySpecialCardSKU smash{"sp_red_smash"};
   EXPECT_EQ(cardIcon(smash)->look.numberColor, red) << "the player has none";
 
   InventorySpecialCard owned(smash);
+  owned.amount = 3;
   EXPECT_EQ(cardIcon(smash, &owned)->look.numberColor, white);
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1) << "the amount has one digit";
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1) << "3 has one digit";
 
   owned.black = true;
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "black cards aren't used up";
-  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1) << "a disc should mark the card as black";
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "the amount should be hidden";
+  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1)
+      << "the mark of an unlocked skill also marks black cards";
 }
 
-TEST_F(Icons, iconsOfSpellsAndWeaponsHaveTheColorOfTheirElement) {
-  const InventorySpellCardSKU spell{"d_red_flame"};
-  EXPECT_EQ(cardIcon(spell)->look.element, "fire") << "the default element";
+TEST_F(Icons, iconsOfSpellsAndWeaponsShowTheirElement) {
+  constexpr std::uint32_t fire = 0, water = 1;
+  InventorySpellCardSKU spell{"d_red_flame"};
+  spell.element_type = fire;
+  EXPECT_EQ(cardIcon(spell)->look.element, "fire");
 
-  constexpr std::uint32_t water = 1;
   InventoryWeaponCardSKU weapon{"w_blue_wand"};
   weapon.element_type = water;
   EXPECT_EQ(cardIcon(weapon)->look.frameColor, bridge::colorOfElement("water"));
@@ -104,13 +109,14 @@ TEST_F(Icons, iconsOfElixirsAreStretchedAndThoseOfVipKeepTheirProportions) {
   EXPECT_EQ(sizeOf(*icons.getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
 }
 
-// The icon contains the signs of all ranks, in their order. Only the requested height counts, not the width.
+// The icon contains the signs of all ranks in their order, beginning with rank 0. Only the requested height
+// counts, not the width.
 TEST_F(Icons, iconOfARankShowsOnlyItsOwnSign) {
   InventoryMilitaryRankSKU rank{"mrank_2"};
   rank.rank = 2;
-  const auto pad = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, /*width=*/9, /*height=*/100));
-  EXPECT_EQ(sizeOf(*pad), (runtime::Point{200, 100})) << "twice as wide as high, like its symbol";
-  const auto& signsOfAllRanks = dynamic_cast<const Symbol&>(pad->childAt(0));
+  const auto icon = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, /*width=*/9, /*height=*/100));
+  EXPECT_EQ(sizeOf(*icon), (runtime::Point{200, 100})) << "twice as wide as high, like its symbol";
+  const auto& signsOfAllRanks = dynamic_cast<const Symbol&>(icon->childAt(0));
   EXPECT_FALSE(signsOfAllRanks.childAt(1).visible) << "the sign of rank 1";
   EXPECT_TRUE(signsOfAllRanks.childAt(2).visible) << "the sign of rank 2";
 }
@@ -121,7 +127,8 @@ TEST_F(Icons, iconOfAShardShowsItsPictureInTheMiddleOfTheGlow) {
   shard.unit_sku = &unit;
   const auto frame = std::dynamic_pointer_cast<Symbol>(icons.getIcon(shard, 100, 150));
   const runtime::DisplayObject& picture = frame->childAt(1);  // after the glow
-  EXPECT_EQ(picture.position(), (runtime::Point{20 + 60 / 2, 40 + 80 / 2}));
+  EXPECT_EQ(picture.position(), (runtime::Point{20 + 60 / 2, 40 + 80 / 2}))
+      << "the position of this picture is that of its middle";
 }
 
 TEST_F(Icons, trophyChestsHaveNoIcon) {

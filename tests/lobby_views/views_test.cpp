@@ -26,8 +26,8 @@ TEST_P(Views, ViewsShowAllTheirTextsAndButtons) {
   }
 }
 
-// The buildings must also be in the right place if the dialog still has the position and scale at which it
-// was last shown.
+// A dialog that is shown again still has its last position and scale. These shouldn't change the building's
+// place on its pad.
 TEST(Buildings, BuildingsStandOnTheirPads) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
@@ -140,7 +140,7 @@ TEST(ViewsTogether, EveryItemThatCanBeBoughtOrBuiltHasAnIcon) {
 TEST(ViewsTogether, NeitherTheLobbyNorAnyViewLoadsTooManyPictures) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
-  lobby.gui.picture("asset_morvane_background_jpg");  // loads it
+  lobby.gui.picture("asset_morvane_background_jpg");  // loads the picture behind all screens
   lobby.show("panel_lobby_top");
   lobby.show("screen_lobby");
   EXPECT_LT(lobby.gui.loadedPixels(), 8'000'000);
