@@ -187,11 +187,11 @@ TEST_F(BayeuxClientTest, MessagesThatTheServerWillResendAreSkipped) {
   expectAndAnswer(aPoll, pollAnswer);
 }
 
-// The server ends a session that hasn't polled for 3000 + 1000 ms.
+// The server ends a session that hasn't polled for 3000 + 1000 ms. The client counts from the first failure.
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   logIn({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}});
   expectAndFail(aPoll);
-  wait(5s);  // the client polls again after a second, and gets no answer
+  wait(5s);  // the client polls again after a second, and the server doesn't answer for four seconds
   expectAndFail(aPoll);
   expectAndAnswer(aLogin, loginAccepted());
 }
@@ -217,7 +217,8 @@ TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayAfterALostPoll) {
   expectAndAnswer(aPoll, pollAnswer);
 }
 
-// The client's clock only advances in `wait`, so a request without it is sent without a delay.
+// `retryNow` skips the delay before the next poll, but not this one. The client's clock only advances in
+// `wait`, so a request without it is sent without a delay.
 TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
   const auto rejected = [](const char* channel) {
     const Record advice = {{"reconnect", "handshake"}};  // the client should log in again
@@ -225,8 +226,8 @@ TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
   };
   logIn();
   expectAndAnswer(aPoll, rejected("/meta/connect"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // only the second rejection leads to a delay
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // the client logs in again at once
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // this time, it waits for a second
 
   session->retryNow();
   deliverMessages();
@@ -236,9 +237,8 @@ TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
 }
 
 TEST_F(BayeuxClientTest, LoginReportsTheServersReply) {
-  session->handshake({{"own", 1}}, reportReply("login"));
-  const Record login = serverAcceptsLogin();
-  EXPECT_EQ(login["own"], 1) << "the sender's own field should be sent";
+  session->handshake({}, reportReply("login"));
+  serverAcceptsLogin();
   EXPECT_THAT(replies, ElementsAre("login accepted"));
   EXPECT_EQ(lastReply["reestablish"], false) << "it is the session's first login";
   EXPECT_EQ(session->getClientId(), "c") << "the client's id in the server's reply";
@@ -249,25 +249,36 @@ TEST_F(BayeuxClientTest, LoginReportsTheServersReply) {
 
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   logInAndPoll();
-  const auto ownField = runtime::share({{"own", 1}});  // is added to some of the messages
-
-  session->publish("/a", 1, reportReply("message"), ownField);
-  const Record message = serverAccepts();
-  EXPECT_EQ(message["own"], 1);
-
-  const net::Subscription room =
-      session->subscribe("/room", {}, reportReply("subscription to /room"), ownField);
-  const Record firstSubscription = serverRejects();
-  EXPECT_EQ(firstSubscription["own"], 1);
-
+  session->publish("/a", 1, reportReply("message"));
+  serverAccepts();
+  const net::Subscription room = session->subscribe("/room", {}, reportReply("subscription to /room"));
+  serverRejects();
   const net::Subscription hall = session->subscribe("/hall", {}, reportReply("subscription to /hall"));
   serverAccepts();
-  session->unsubscribe(hall, reportReply("end of a subscription"), ownField);
+  session->unsubscribe(hall, reportReply("end of a subscription"));
   const Record endOfSubscription = serverAccepts();
-  EXPECT_EQ(endOfSubscription["subscription"], "/hall");
 
+  EXPECT_EQ(endOfSubscription["subscription"], "/hall");
   EXPECT_THAT(replies, ElementsAre("message accepted", "subscription to /room failed",
                                    "subscription to /hall accepted", "end of a subscription accepted"));
+}
+
+TEST_F(BayeuxClientTest, SendersCanAddFieldsToTheirMessages) {
+  const runtime::RecordPtr field = runtime::share({{"color", "red"}});
+  session->handshake(*field);
+  const Record login = serverAcceptsLogin();
+  EXPECT_EQ(login["color"], "red");
+  openPoll = nextRequest();
+
+  session->publish("/a", 1, /*onReply=*/{}, field);
+  const Record message = serverAccepts();
+  EXPECT_EQ(message["color"], "red");
+  const net::Subscription room = session->subscribe("/room", {}, /*onReply=*/{}, field);
+  const Record subscription = serverAccepts();
+  EXPECT_EQ(subscription["color"], "red");
+  session->disconnect(/*onReply=*/{}, field);
+  const Record logout = serverAccepts();
+  EXPECT_EQ(logout["color"], "red");
 }
 
 TEST_F(BayeuxClientTest, SenderIsNotifiedOfALostMessage) {
@@ -285,9 +296,8 @@ TEST_F(BayeuxClientTest, SessionEndsEvenIfTheServerRejectsThat) {
   listen("/meta/disconnect");
   listen("/meta/unsuccessful");
 
-  session->disconnect(reportReply("logout"), runtime::share({{"own", 1}}));
-  const Record logout = serverRejects();
-  EXPECT_EQ(logout["own"], 1) << "the sender's own field should be sent";
+  session->disconnect(reportReply("logout"));
+  serverRejects();
   EXPECT_THAT(replies, ElementsAre("logout failed"));
   EXPECT_THAT(received, ElementsAre("/meta/disconnect got a failed /meta/disconnect",
                                     "/meta/unsuccessful got a failed /meta/disconnect"));
@@ -319,9 +329,10 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   login->answer(loginAccepted().dump());
   deliverMessages();
   wait(10ms);
-  EXPECT_THAT(replies, ElementsAre("logout accepted"));
+  EXPECT_THAT(requestsAtServer, IsEmpty())
+      << "the client wasn't logged in when the session was ended, so it sends no logout";
+  EXPECT_THAT(replies, ElementsAre("logout accepted")) << "the client itself replies to the logout";
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(requestsAtServer, IsEmpty()) << "before the login, there is no session to end";
   EXPECT_EQ(replyToMessage["failure"]["reason"], "Disconnected")
       << "the message had to wait for the login, so it is dropped";
 }
@@ -365,6 +376,7 @@ TEST_F(BayeuxClientTest, ExtensionsAreAddedAndRemovedByName) {
   EXPECT_FALSE(message.contains("ext")) << "the extension that signs it was removed";
 }
 
+// The client numbers its messages, beginning with 1. This extension tries to change the id to `true`.
 TEST_F(BayeuxClientTest, ExtensionsCannotChangeTheIdOfAMessage) {
   session->registerExtension("stamp", std::make_shared<Stamp>());
   session->handshake({});

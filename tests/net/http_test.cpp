@@ -11,16 +11,16 @@ struct HttpTest : Peer {
   net::HTTP http{application, client};
   std::vector<std::string> results;  // of requests, as described below
 
-  // Asks for a record, which the server has to send as JSONP: inside the call of a function. The result
-  // begins with "yes" or "no" for success or failure. The data follow, such as `no {"error":"Timeout"}`.
+  // Asks for a record, which the server has to send as JSONP: inside the call of a function. The result is
+  // the record after "success", or the error after "failure", such as `failure {"error":"Timeout"}`.
   void requestRecord(Milliseconds timeout = 2s) {
     http.RequestViaJSONP(url("/selector/"), timeout.count(), [this](bool success, const Record& data) {
-      results.push_back((success ? "yes " : "no ") + data.dump());
+      results.push_back((success ? "success " : "failure ") + data.dump());
     });
   }
-  // Returns a callback that adds the answer's text to `results`, or "none" after a failure.
+  // Returns a callback that adds the answer's text to `results`, or "failure".
   net::HTTP::TextCallback reportAnswer() {
-    return [this](const std::optional<std::string>& text) { results.push_back(text.value_or("none")); };
+    return [this](const std::optional<std::string>& text) { results.push_back(text.value_or("failure")); };
   }
   // Waits for the result of a request, and returns it.
   std::string nextResult() {
@@ -47,12 +47,12 @@ TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
   const struct {
     const char *requestNumber, *answer, *expected;
   } cases[] = {
-      {"0", R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
-      {"1", R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},  // the text contains parentheses, too
-      {"2", "", R"(no {"error":"Empty response"})"},
+      {"0", R"(0({"node_url":"http://a"}))", R"(success {"node_url":"http://a"})"},
+      {"1", R"_(f({"a":"(b)"});)_", R"_(success {"a":"(b)"})_"},  // the text contains parentheses, too
+      {"2", "", R"(failure {"error":"Empty response"})"},
   };
   for (const auto& [requestNumber, answer, expected] : cases) {
-    requestRecord();
+    requestRecord(/*timeout=*/2s);
     const Exchange exchange = nextRequest();
     ASSERT_TRUE(exchange);
     EXPECT_EQ(exchange->parameter("callback"), requestNumber);
@@ -61,10 +61,10 @@ TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
     EXPECT_EQ(nextResult(), expected);
   }
 
-  for (const char* invalid : {"{}", ")(", "0(nonsense)", "0(12)"}) {
+  for (const char* withoutRecord : {"{}", ")(", "0(nonsense)", "0(12)"}) {
     requestRecord();
-    nextRequest()->answer(invalid);
-    EXPECT_THAT(nextResult(), testing::StartsWith("no {\"error\"")) << invalid;
+    nextRequest()->answer(withoutRecord);
+    EXPECT_THAT(nextResult(), testing::StartsWith("failure {\"error\"")) << withoutRecord;
   }
 }
 
@@ -72,7 +72,7 @@ TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   requestRecord(/*timeout=*/500ms);
   const Exchange exchange = nextRequest();
   wait(600ms);
-  EXPECT_THAT(results, ElementsAre(R"(no {"error":"Timeout"})"));
+  EXPECT_THAT(results, ElementsAre(R"(failure {"error":"Timeout"})"));
 
   results.clear();
   exchange->answer(R"(0({"a":1}))");  // a valid answer: the record {"a":1} as JSONP
@@ -139,7 +139,7 @@ TEST_F(HttpTest, RequestFailsAfterItsTimeout) {
   EXPECT_EQ(exchange->parameter("y"), "2") << "arguments are added to a query";
 
   wait(1100ms);
-  EXPECT_THAT(results, ElementsAre("none"));
+  EXPECT_THAT(results, ElementsAre("failure"));
 }
 
 // Returns the bytes of a picture file.

@@ -10,7 +10,7 @@ using runtime::Record;
 // mustn't change.
 TEST(SignatureExtension, SignatureCoversStringsAndWholeNumbersAsUtf16) {
   const auto sign = net::SignatureExtension::signRequest;
-  EXPECT_EQ(sign({{"t", "Я"}}), "37656420") << "the hash of \"tЯ\"";
+  EXPECT_EQ(sign({{"t", "Я"}}), "37656420") << "the hash of \"tЯ\" in UTF-16";
   EXPECT_EQ(sign({{"__cmd", "time.sync"}, {"__cbid", 0}}), "3543222485")
       << "the hash of \"__cbid0__cmdtime.sync\"";
   EXPECT_EQ(sign(Record::object()), "2166136261") << "the hash of an empty text";
@@ -29,7 +29,9 @@ TEST(SignatureExtension, SignatureCoversStringsAndWholeNumbersAsUtf16) {
       {"numbers of more than 32 bits aren't signed", {{"a", -2147483649}}, Record::object()},
       {"the largest number of 32 bits is signed like a text", {{"a", 4294967295}}, {{"a", "4294967295"}}},
       {"the smallest number of 32 bits is signed like a text", {{"a", -2147483648}}, {{"a", "-2147483648"}}},
-      {"names and values form a single text", {{"B", "1"}, {"_", "2"}, {"a", "3"}}, {{"B1_2a3", ""}}},
+      {"sorted by their characters' codes, as B, _ and a, the names form a single text with their values",
+       {{"a", "3"}, {"_", "2"}, {"B", "1"}},
+       {{"B1_2a3", ""}}},
   };
   for (const auto& [reason, one, other] : equallySigned) EXPECT_EQ(sign(one), sign(other)) << reason;
 }

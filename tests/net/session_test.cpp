@@ -79,7 +79,15 @@ struct SessionTest : Peer {
             {"ext", {{"com.acme.auth", {{"error_msg", reason}}}}},
             {"advice", {{"reconnect", "none"}}}};
   }
+  // Confirms that a request has arrived. Its answer is a message of its own, which arrives with the answer to
+  // the poll.
   static Record requestAccepted() { return {{"channel", "/do"}, {"successful", true}}; }
+  // Requests are numbered since the login. Their answers contain the same number.
+  static constexpr int firstRequest = 0, secondRequest = 1;
+  static Record answerTo(int requestNumber, Record values = Record::object()) {
+    values["__cbid"] = requestNumber;
+    return message("/do", values);
+  }
   static Record message(const char* channel, const Record& data) {
     return {{"channel", channel}, {"data", data}};
   }
@@ -106,7 +114,7 @@ struct SessionTest : Peer {
   }
   // Takes the next request of the game from `requestsAtServer`, and returns its name.
   std::string takeNextRequest() { return serverReceives(aMessage)["data"]["__cmd"]; }
-  // Expects a request of the game. The server only confirms that it has received it, and answers it later.
+  // Expects a request of the game. The server only confirms that it has arrived; see `answerTo`.
   void serverConfirmsRequest() {
     serverReceives(aMessage);
     serverAnswers({requestAccepted()});
@@ -118,26 +126,25 @@ struct SessionTest : Peer {
   }
 };
 
-// Other connections first ask the balancer which server to use. The login also names the player who invited
-// this one.
+// Other connections first ask the balancer which server to use.
 TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
   net::BayeuxServerConfig config = connection->config;
-  config.NODE_URL = url("");
+  config.NODE_URL = url("");  // the known server
   config.REFERRER_UID = "ben";
   net::BayeuxServerBackend direct(application, client, http, config);
-  direct.start({}, {});
+  direct.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
 
-  const Record login = serverReceives(aLogin);
-  EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben");
+  const Record login = serverReceives(aLogin);  // its first request, without a question to the balancer
+  EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben") << "the player who has invited this one";
 }
 
 // The balancer tells the client which server to use. Here, it names one without https. That is only allowed
 // for this machine, 127.0.0.1, but the server belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
-  serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
+  serverReceives(aLogin);  // from the fixture's connection, which has already got a safe server
   net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
-  secondConnection.start({}, {});
+  secondConnection.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
 
   // The balancer answers with JSONP: a record in the call of a function.
   const Exchange questionToBalancer = nextRequest();
@@ -178,21 +185,19 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
 }
 
 // The server confirms a request at once. Its answer is a message of its own, which arrives with the answer to
-// the poll.
+// the poll. It contains the request's number ("__cbid").
 TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
   logIn();
 
   EXPECT_TRUE(sendRequest("time.sync").sent());
   const Record sentRequest = serverReceives(aMessage);
-  constexpr int requestNumber = 0;  // the first one since the login
-  EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", requestNumber}}));
+  EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", firstRequest}}));
   EXPECT_TRUE(sentRequest["ext"]["sig"].is_string()) << "requests are signed";
 
   serverAnswers({requestAccepted()});
-  const Record firstAnswer = {{"__cbid", requestNumber}, {"a", 2}};
-  const Record secondAnswer = {{"__cbid", requestNumber}, {"a", 3}};
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", firstAnswer), message("/do", secondAnswer)});
-  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":0,"a":2})"));
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, {{"a", 2}}),
+                           answerTo(firstRequest, {{"a", 3}})});
+  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"a":2,"__cbid":0})"));
 }
 
 // Requests are sent one after the other. The server doesn't answer the second one, "b".
@@ -217,7 +222,7 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
 // The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
 TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
   const auto addToAnswer = [&](const char* header, const char* value) {
-    currentRequest->headers[header] = value;
+    currentRequest->headers[header] = value;  // these are the answer's headers
   };
   const auto cookiesInRequest = [&] { return currentRequest->header("Cookie"); };
   serverReceives(aLogin);
@@ -245,7 +250,7 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   serverReceives(aMessage);  // isn't answered
   Exchange poll = openPoll;
 
-  // These count as failures because they contain no reply to the poll.
+  // These count as failures because they contain no reply to the poll, whatever their HTTP status.
   const struct {
     const char* invalidAnswer;
     Milliseconds longestDelay;
@@ -263,7 +268,9 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
     EXPECT_EQ(nextPoll["ext"]["ack"], 0) << "the number in the last valid answer";
     poll = currentRequest;
   }
-  EXPECT_THAT(reports, ElementsAre("early failed")) << "its answer is lost with the connection";
+  EXPECT_THAT(reports, ElementsAre("early failed"))
+      << "the request is lost with the connection, and the notification is ignored, since the server will send "
+         "it again";
   EXPECT_FALSE(sendRequest("late").sent()) << "the connection is still lost";
 
   reports.clear();
@@ -271,24 +278,22 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
 }
 
-// The server rejects a poll, and advises a new login.
+// The server rejects a poll, and advises a new login. This advice mustn't apply to the new session, although
+// the server gives no other advice there.
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
   serverAnswers({pollRejected()});
-  wait(10ms);
   const Record login = serverReceives(aLogin);
   EXPECT_FALSE(login.contains("clientId")) << "the id of the lost session is invalid";
 
-  Record reply = loginAccepted();
-  reply.erase("advice");  // so the server's last advice is still to log in, which the client has done now
-  serverAnswers({reply});
-  wait(10ms);
+  Record loginAcceptedWithoutAdvice = loginAccepted();
+  loginAcceptedWithoutAdvice.erase("advice");
+  serverAnswers({loginAcceptedWithoutAdvice});
   const Record poll = serverReceives(aPoll);
   EXPECT_EQ(poll["ext"]["ack"], -1) << "the new session has no messages to acknowledge yet";
 
   serverAnswers({pollAnswer(/*ack=*/0)});
   EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
-  wait(10ms);
   serverReceives(aPoll);
 }
 
@@ -320,8 +325,9 @@ TEST_F(SessionTest, RejectedLoginIsRetriedIfTheOwnerWantsThat) {
   EXPECT_THAT(reports, ElementsAre("login rejected: later", "login rejected: update_required"));
 }
 
-// Only the value true marks an error as noncritical, so the error in the answer to "b" is critical. After it,
-// the server reports that the player has logged in on another device ("session.conflict").
+// Only the value true marks an error as noncritical, so the error in the answer to "b" is critical. The
+// connection reports it as "server.error". After it, the server reports that the player has logged in on
+// another device ("session.conflict").
 TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
   for (const char* name : {"a", "b"}) {
@@ -329,12 +335,10 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
     serverConfirmsRequest();
   }
 
-  // The answers name their request by its number (__cbid).
-  const Record answerToA = {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}};
-  const Record answerToB = {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}};
-  const Record conflict = {{"__cmd", "session.conflict"}};
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answerToA), message("/do", answerToB),
-                           message("/notification", conflict)});
+  const Record answerToA = answerTo(firstRequest, {{"__error", "x"}, {"__noncritical", true}});
+  const Record answerToB = answerTo(secondRequest, {{"__error", "x"}, {"__noncritical", 1}});
+  const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerToA, answerToB, conflict});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a failed", "push server.error", "b failed"))
@@ -353,7 +357,8 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   serverReceives(aLogout);
 }
 
-// If it continued, this device would take over the session after the battle.
+// If the client continued to log in, this device would take over the session after the battle on the other
+// one.
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
   serverAnswers({pollRejected()});
@@ -396,8 +401,7 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   EXPECT_EQ(serverReceives(aMessage)["channel"], "/meta/unsubscribe");
 }
 
-// The answers to two requests arrive together, and the first one's callback destroys the connection. Answers
-// name their request by its number (__cbid).
+// The answers to two requests arrive together, and the first one's callback destroys the connection.
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
@@ -405,20 +409,11 @@ TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   sendRequest("b");
   serverConfirmsRequest();
 
-  serverAnswers(openPoll,
-                {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest), answerTo(secondRequest)});
   EXPECT_FALSE(connection);
   EXPECT_THAT(reports, IsEmpty()) << "the answer to \"b\" shouldn't be reported any more";
-  EXPECT_EQ(serverReceives(aLogout)["clientId"], "c1");
-}
-
-TEST_F(SessionTest, SenderCanIgnoreAnAnswer) {
-  logIn();
-  net::SentRequest request = sendRequest("a");
-  serverConfirmsRequest();
-  request.ignoreAnswer();
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", 0}})});
-  EXPECT_THAT(reports, IsEmpty());
+  const Record logout = serverReceives(aLogout);
+  EXPECT_EQ(logout["clientId"], "c1") << "the client's id in the answer to the login";
 }
 
 // Adds the news in answers to `reports`.
@@ -438,14 +433,14 @@ TEST_F(SessionTest, RequestsAreOnlySentWhileAConnectionIsUsed) {
   core::GameClock time;
   News news(reports);
   net::Server server(time, news);
-  EXPECT_FALSE(server.Request("early", {}).sent()) << "nobody is logged in";
-
   logIn();
+  EXPECT_FALSE(server.Request("early", {}).sent()) << "the server has no connection yet";
+
   server.transport = connection;
   EXPECT_TRUE(server.Request("time.sync", {}).sent());
 
   server.Suspend();
-  EXPECT_FALSE(server.Request("late", {}, reportAnswer("late")).sent()) << "the server is suspended";
+  EXPECT_FALSE(server.Request("late", {}).sent()) << "the connection is suspended";
 }
 
 // Only requests with a callback are numbered (__cbid). Their answers contain the same number.
@@ -475,18 +470,18 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   server.Request("a", {}, [this](const runtime::RecordPtr&) { reports.push_back("answer"); });
   serverConfirmsRequest();
 
-  Record answer = {{"__cbid", 0}};  // the request's number
-  answer["__g_time"] = 90'000;      // the server's time, in milliseconds
-  answer["__m"] = "";               // whether there is mail; an empty text means no
-  answer["__ph"] = nullptr;         // honor; null means 0
-  answer["__ct"] = 7;               // coins in the clan's treasury
-  answer["__a"] = 5;                // a mask of achievements
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answer)});
+  Record values;
+  values["__g_time"] = 90'000;  // the server's time, in milliseconds
+  values["__m"] = "";           // whether there is mail; an empty text means no
+  values["__ph"] = nullptr;     // honor; null means 0
+  values["__ct"] = 7;           // coins in the clan's treasury
+  values["__a"] = 5;            // a mask of achievements
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, values)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"));
   EXPECT_EQ(time.now(), 90) << "seconds";
 }
 
-TEST_F(SessionTest, NewsInAnIgnoredAnswerIsIgnored) {
+TEST_F(SessionTest, SenderCanIgnoreAnAnswerAndItsNews) {
   core::GameClock time;
   time.setGametime(90);
   News news(reports);
@@ -496,8 +491,8 @@ TEST_F(SessionTest, NewsInAnIgnoredAnswerIsIgnored) {
   server.Request("a", {}, reportAnswer("a")).ignoreAnswer();
   serverConfirmsRequest();
 
-  const Record answer = {{"__cbid", 0}, {"__g_time", 500'000}, {"__m", true}};  // a time, and mail
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/do", answer)});
+  const Record timeAndMail = {{"__g_time", 500'000}, {"__m", true}};
+  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, timeAndMail)});
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_EQ(time.now(), 90);
 }
