@@ -181,7 +181,7 @@ TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
 INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(effectsWithCallback),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// At half the game's speed, a time in game time takes twice as long. Other times stay the same.
+// At half the game's speed, whatever is measured in game time takes twice as long.
 TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   game->gamespeed = 0.5;
   std::map<std::string, double> callTimes;  // milliseconds, by effect
@@ -191,16 +191,19 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   };
   EffectCardDestroy(*game, "air", {}, recordTime("burst"));
   EffectParamsChange(*playersUnit, CornerChange::rise, recordTime("corners"));
-  EffectWeaponEquip(*game, {}, recordTime("harness"));
+  EffectWeaponEquip(*game, {}, recordTime("clip"));
   EffectTitanBeam(*playersUnit, *enemysUnit, recordTime("beam"));
   for (; now < 3000; now += frame) runFrame();  // lasts longer than all effects
 
   constexpr double tolerance = 50;
-  EXPECT_NEAR(callTimes["burst"], 2 * 1000, tolerance) << "a burst takes 1000 ms in game time";
-  EXPECT_NEAR(callTimes["corners"], 2 * 250 + 1000, tolerance)
-      << "signs grow at the corners for 250 ms in game time, and the callback follows 1000 ms of real time later";
-  EXPECT_NEAR(callTimes["harness"], 500, tolerance) << "the harness is a clip, and clips play in real time";
-  EXPECT_NEAR(callTimes["beam"], 1000, tolerance) << "a beam lasts for 60 frames, at any speed of the game";
+  const double burst = 1000, signsGrow = 250;  // milliseconds in game time
+  const double signsStay = 1000, clip = 500;   // milliseconds in real time
+  const double beam = 60 * frame;              // is measured in frames
+  EXPECT_NEAR(callTimes["burst"], 2 * burst, tolerance);
+  EXPECT_NEAR(callTimes["corners"], 2 * signsGrow + signsStay, tolerance)
+      << "the signs at the corners should only grow more slowly, and then stay as long as usual";
+  EXPECT_NEAR(callTimes["clip"], clip, tolerance);
+  EXPECT_NEAR(callTimes["beam"], beam, tolerance);
 }
 
 TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
@@ -245,39 +248,40 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
   EXPECT_TRUE(newEffect.running());
 }
 
-// A weapon adds its power to the unit's corners, which are 0, when its harness has closed after 0.5 s. The
-// harness of an old weapon opens first, which takes as long.
+// A weapon adds its power to the unit's corners as soon as its harness has closed around the unit. If the
+// unit has a weapon already, the old harness has to open first.
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   CardInfo weapon;
   weapon.name = "w_red_hatchet";
   constexpr int oldPower = 1, newPower = 3;
-  const int& topCorner = playersUnit->params[0];  // changes like the other three
+  constexpr Milliseconds closing = 500ms, opening = 500ms;  // of a harness
+  const int& topCorner = playersUnit->params[0];            // 0 without a weapon
 
   playersUnit->EquipWeapon(weapon, oldPower);
-  wait(600ms);
+  wait(closing + 100ms);
   EXPECT_EQ(topCorner, oldPower);
-  wait(1500ms);  // until the animation of the raised corners is over
 
   playersUnit->EquipWeapon(weapon, newPower);
   EXPECT_EQ(topCorner, 0) << "the old weapon's power should be lost at once";
-  wait(900ms);
-  EXPECT_EQ(topCorner, 0) << "the new weapon's harness should close only after the old one has opened";
+  wait(opening + closing - 100ms);
+  EXPECT_EQ(topCorner, 0) << "the new harness should still be closing";
   wait(200ms);
   EXPECT_EQ(topCorner, newPower);
 }
 
-// `Assist` links a unit with its neighbours, which are then in its list `assisted`.
+// `Assist` links a unit with its neighbours, which are then in its list `assisted`. Each link takes more than
+// a second.
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   placeUnit(/*cell=*/3, player);  // gives the unit a neighbour to link with
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();  // finds its neighbours
   playersUnit->Assist(countCall());
   wait(200ms);
   ASSERT_EQ(playersUnit->assisted.size(), 1u) << "the unit should be linking with its neighbour";
-  ASSERT_EQ(calls, 0) << "the chain between the two should still be closing";
+  ASSERT_EQ(calls, 0);
 
   game->scene.Remove(playersUnit);
   wait(100ms);
-  EXPECT_EQ(calls, 1);
+  EXPECT_EQ(calls, 1) << "the removal should end the linking early";
 }
 
 TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
@@ -305,7 +309,7 @@ TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
   EXPECT_EQ(calls, 1);
 }
 
-// A coin flies to a corner of the screen, where it disappears.
+// A coin flies to a corner of the screen. It only ends when it has arrived there.
 TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
   const int indexOfCoin = 0;  // if several coins drop together
   const EffectHandle coin = EffectGoldCoin(*game, /*at=*/{100, 100}, indexOfCoin, player);
@@ -314,20 +318,20 @@ TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
 
   game->scene.ZoomTo(game->scene.zoom * 3, Pace::immediately);
   wait(2s);
-  EXPECT_FALSE(coin.running());
+  EXPECT_FALSE(coin.running()) << "the coin should have found its corner";
 }
 
 TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
   const EffectHandle text = EffectHitResultDungeon(*enemysUnit, HitResult::hit, /*damage=*/5);
-  enemysUnit->x += Game::MORV_SIZE;  // the unit moves on
+  enemysUnit->x += 360;  // the unit moves to the next cell
   runFrame();
   EXPECT_EQ(text.get()->x, enemysUnit->x);
 
   const double placeOfFall = enemysUnit->x;
-  enemysUnit->visible = false;  // a fallen unit is replaced by a ball of its element,
-  enemysUnit->x = 0;            // and both fly off the board
+  enemysUnit->visible = false;  // the unit falls
+  enemysUnit->x = 0;            // fallen units still move, although they are invisible
   runFrame();
-  EXPECT_EQ(text.get()->x, placeOfFall);
+  EXPECT_EQ(text.get()->x, placeOfFall) << "the text should stay where the unit has fallen";
 }
 
 // When two units fight, the effect shows the corners with which they touch. After the hit, the loser's corner
@@ -347,20 +351,18 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
   EXPECT_FALSE(effect.running());
 }
 
-// All particles of this emitter appear at once, on a ring around it. Particles out of view would end early.
+// All particles of this emitter appear at once.
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   constexpr double lifeOfParticles = 30;  // frames
-  constexpr EmitterPreset cloud{.name = "cloud",
-                                .picture = "dust",
-                                .life = {lifeOfParticles, lifeOfParticles},
-                                .radialPosition = {50, 60}};
+  constexpr EmitterPreset cloud{
+      .name = "cloud", .picture = "dust", .life = {lifeOfParticles, lifeOfParticles}};
   const auto setPreset = [&](ParticleEmitter& emitter) { emitter.preset = &cloud; };
   const EffectHandle emitter =
       Play<ParticleEmitter>(*game, /*pool=*/"cloud", /*at=*/{}, /*done=*/{}, setPreset);
 
   for (int i = 0; i < lifeOfParticles; ++i) runFrame();
   EXPECT_TRUE(emitter.running());
-  for (int i = 0; i < 3; ++i) runFrame();  // in which the particles disappear, and the emitter notices it
+  wait(50ms);  // a few frames, in which the emitter notices that its particles have ended
   EXPECT_FALSE(emitter.running());
 }
 
@@ -374,16 +376,17 @@ TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
   }
 }
 
-TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
+// Normally, this burst takes at least 300 ms.
+TEST_F(EffectsTest, burstOutOfViewEndsEarly) {
   runFrame();  // the first frame still fits the board into the view
-  game->scene.ZoomTo(2, Pace::immediately);
-  game->scene.FocusTo(300, 0);
+  const runtime::Point inView{300, 0}, outOfView{-1000, 0};
+  game->scene.ZoomTo(2, Pace::immediately);  // so that only a part of the board is in view
+  game->scene.FocusTo(inView.x, inView.y);
   runFrame();
 
-  const EffectHandle burstInView = EffectCardDestroy(*game, "water", /*at=*/{300, 0});
-  const EffectHandle burstOutOfView = EffectCardDestroy(*game, "water", /*at=*/{-1000, 0});
-  runFrame();
-  runFrame();
+  const EffectHandle burstInView = EffectCardDestroy(*game, "water", inView);
+  const EffectHandle burstOutOfView = EffectCardDestroy(*game, "water", outOfView);
+  wait(30ms);
   EXPECT_TRUE(burstInView.running());
   EXPECT_FALSE(burstOutOfView.running());
 }

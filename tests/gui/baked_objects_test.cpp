@@ -82,22 +82,22 @@ TEST_F(BakedFilters, firstShapeIsReplacedByItsFilteredPicture) {
   EXPECT_FALSE(ApplyFilterToBackground(application, box, shadow)) << "no shape should be left";
 }
 
-// The first two of three blue squares are replaced by a picture of both, to which a black shadow is added.
-// The shadow is 10 further down than the squares.
+// The first two of three blue squares are replaced by a picture of both with their shadow. The caller can
+// move this picture down, here by 5.
 TEST_F(BakedFilters, chosenChildrenAreReplacedByOneFilteredPictureBelowTheOthers) {
   box.make<runtime::Image>();  // the first child, which stays
   for (const double x : {0, 20, 40}) box.make<runtime::Shape>().rectangle({x, 100, 10, 10}, 0x0000FF);
+  const runtime::Point onFirstSquare{5, 105}, onSecondSquare{25, 105};
 
-  // The first square is child 1. As soon as it has been removed, the second square is child 1.
-  const std::vector<int> firstTwoSquares{1, 1};
-  const double movedDown = 5;  // how much further down the picture is placed
-  ApplyFilterToExtractedBackground(application, box, shadow, firstTwoSquares, movedDown);
+  // The children are removed one by one. Without the first square, the second one has the same index.
+  const std::vector<int> indexesOfSquares{1, 1};
+  ApplyFilterToExtractedBackground(application, box, shadow, indexesOfSquares, /*y_offset=*/5);
 
   EXPECT_EQ(box.numChildren(), 4 - 2 + 1) << "one picture should replace two of the four children";
   const auto& picture = static_cast<runtime::Image&>(box.childAt(0));
-  const runtime::Point onSecondSquare{25, 105 + movedDown}, onShadowOfFirstSquare{5, 115 + movedDown};
-  EXPECT_EQ(colorAt(onSecondSquare, picture), opaqueBlue);
-  EXPECT_EQ(colorAt(onShadowOfFirstSquare, picture), opaqueBlack);
+  const runtime::Point toPicture{0, 5}, toShadow{0, 10};
+  EXPECT_EQ(colorAt(onSecondSquare + toPicture, picture), opaqueBlue);
+  EXPECT_EQ(colorAt(onFirstSquare + toPicture + toShadow, picture), opaqueBlack);
 }
 
 }  // namespace gui

@@ -136,19 +136,19 @@ TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
       << "a finger that returns to the button shouldn't click it either";
 }
 
-// `pauseTaps` is called when a view has suddenly changed.
+// `pauseTaps` is called when a view has suddenly changed. Taps that begin shortly after that are ignored.
 TEST_F(ControlsOnAPhone, TapThatBeginsRightAfterAChangeIsIgnoredHoweverLongItTakes) {
   yesButton.onClick([&] { ++clicks; });
   gui.displayList.insert(*dialog, gui::LAYER::GUI);
 
   gui.pauseTaps();
   pressFinger(firstFinger, onYesButton);
-  advanceDeviceClock(1000ms);
+  runFrames(50);  // holds the button for a second
   liftFinger(firstFinger, onYesButton);
   EXPECT_EQ(clicks, 0) << "the tap was meant for what was there before";
 
-  advanceDeviceClock(500ms);
-  EXPECT_EQ(clicksOfSwipe({onYesButton}), 1) << "later taps should click again";
+  tap(yesButton);
+  EXPECT_EQ(clicks, 1) << "later taps should click again";
 }
 
 TEST_F(Controls, DisabledButtonsRejectClicks) {
@@ -190,16 +190,16 @@ TEST_F(Controls, SymbolsIgnoreClicksUntilTheyAreMadeClickable) {
   EXPECT_EQ(clicks, 1);
 }
 
-// Marks along a line lead to the pages of a list. The first page is open at the beginning.
+// Marks along a line lead to the pages of a list. The first page is open at the beginning. Each page has a
+// number that its owner has chosen, here 10, 20 and 30.
 TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   const double lineLength = 200;
   const auto line = addLineForPageMarks({100, 500, lineLength, 6});
-  const std::vector<double> valuesOfPages{0.5, 0.0, 0.25};  // not in ascending order
-  std::vector<std::pair<double, int>> openedPages;          // the value and index of each
-  const auto recordPage = [&](double value, int index) { openedPages.emplace_back(value, index); };
-  const auto marks =
-      std::make_shared<PageNavigationWidget>(gui, *line, "asset_btn_navigation_mark", valuesOfPages,
-                                             PageNavigationWidget::Direction::horizontal, recordPage);
+  std::vector<std::pair<double, int>> openedPages;  // the number and index of each
+  const auto recordPage = [&](double number, int index) { openedPages.emplace_back(number, index); };
+  const auto marks = std::make_shared<PageNavigationWidget>(
+      gui, *line, "asset_btn_navigation_mark", /*pages=*/std::vector<double>{30, 10, 20},
+      PageNavigationWidget::Direction::horizontal, recordPage);
   application.stage.addChild(marks);
 
   const runtime::DisplayObject &firstMark = marks->childAt(0), &secondMark = marks->childAt(1);
@@ -208,7 +208,7 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
 
   tap(firstMark);  // has no effect, since the first page is already open
   tap(secondMark);
-  EXPECT_THAT(openedPages, ElementsAre(std::pair(0.25, 1))) << "pages should be in the order of their values";
+  EXPECT_THAT(openedPages, ElementsAre(std::pair(20, 1))) << "pages should be in the order of their numbers";
   EXPECT_FALSE(static_cast<const Button&>(secondMark).enabled()) << "its page is now open";
 }
 
@@ -234,8 +234,9 @@ TEST_F(ControlsOnAPhone, TapsCloseToAButtonClickItIfItHasAReach) {
 }
 
 TEST_F(ControlsOnAPhone, TapsOnTheLineOpenThePageOfTheNearestMark) {
-  // The line leads from y = 100 to 400. Its three marks are at 130, 250 and 370.
-  const auto line = addLineForPageMarks({1000, 100, 4, 300});
+  // The line leads from y = 100 to 400, and a tenth of it stays free at each end. So its three marks are at
+  // 130, 250 and 370.
+  const auto line = addLineForPageMarks({/*x=*/1000, /*y=*/100, /*width=*/4, /*height=*/300});
   std::vector<int> openedPages;
   const auto recordPage = [&](double /*value*/, int index) { openedPages.push_back(index); };
   const auto marks = std::make_shared<PageNavigationWidget>(
@@ -243,9 +244,9 @@ TEST_F(ControlsOnAPhone, TapsOnTheLineOpenThePageOfTheNearestMark) {
       PageNavigationWidget::Direction::vertical, recordPage);
   application.stage.addChild(marks);
 
-  const auto tapLineAt = [&](double y) { tap({1005, y}); };
+  const auto tapLineAt = [&](double y) { tap({1002, y}); };
   tapLineAt(395);  // opens the last page
-  tapLineAt(320);  // the last mark is the nearest, but its page is already open
+  tapLineAt(320);  // has no effect, since the last mark is the nearest, and its page is already open
   tapLineAt(290);  // opens the middle page
   tapLineAt(420);  // has no effect, since this is below the line's end
   const int middlePage = 1, lastPage = 2;
@@ -396,19 +397,19 @@ TEST_F(AppListeners, AppListenersAreCalledOnlyOnce) {
 }
 
 TEST_F(AppListeners, AppListenerMayBeReplacedWhileItIsCalled) {
-  int calls = 0;
+  std::string calls;
   std::optional<AppActivateListener> listener;
-  const std::function<void()> listenOnce = [&] {
-    listener.emplace(application.stage, [&] {
-      ++calls;
-      listenOnce();  // replaces the listener that is being called
-    });
+  const auto onSecondReturn = [&] { calls += "second "; };
+  const auto onFirstReturn = [&] {
+    calls += "first ";
+    listener.emplace(application.stage, onSecondReturn);  // destroys the listener that is being called
   };
-  listenOnce();
+  listener.emplace(application.stage, onFirstReturn);
 
   moveAppToBackgroundAndBack();
+  EXPECT_EQ(calls, "first ");
   moveAppToBackgroundAndBack();
-  EXPECT_EQ(calls, 2) << "the first listener and its replacement should be called once each";
+  EXPECT_EQ(calls, "first second ");
 }
 
 TEST_F(Controls, ResizeListenersAreCalledUntilTheirObjectLeavesTheStage) {

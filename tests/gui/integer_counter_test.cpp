@@ -33,13 +33,14 @@ TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
 
 TEST(IntegerCounter, CounterShakesMoreForLargerChanges) {
   core::GameClock clock;
-  gui::IntegerCounterController counter(clock, /*value=*/0);
   constexpr std::int64_t threeBillion = 3'000'000'000;  // too large for a signed 32-bit integer
-  counter.setTarget(threeBillion);
-  counter.setTarget(threeBillion);  // has no effect, since the target is the same
-  EXPECT_EQ(counter.shake_factor(), 1) << "all changes of 3000 or more should have the same effect";
+  gui::IntegerCounterController counter(clock, /*value=*/threeBillion);
+  counter.setTarget(0);
+  counter.setTarget(0);  // has no effect, since the target is the same
+  EXPECT_EQ(counter.shake_factor(), 1)
+      << "all changes of 3000 or more should have the same effect, up or down";
 
-  counter.setTarget(threeBillion + 1500);
+  counter.setTarget(1500);
   EXPECT_EQ(counter.shake_factor(), 0.5) << "the target has changed by half of 3000";
 }
 

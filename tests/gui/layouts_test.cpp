@@ -39,14 +39,16 @@ TEST_F(Layout, NumberedChildrenAreArrangedInColumnsAndBoundAsAnArray) {
       <use name="wg_row1..4" symbol="row" at="10 20" step="210 40" columns="2" ru="ряд $n" en="row $n"/>
     </symbol>)");
 
+  // `children` creates a `Row` from each of the four symbols.
   struct Row {
-    Symbol& row;                                  // `children` sets this to one of the four
-    TextField& lbl_name = row.child("lbl_name");  // the text in that row
+    explicit Row(Symbol& symbol) : symbol(symbol), lbl_name(symbol.child("lbl_name")) {}
+    Symbol& symbol;
+    TextField& lbl_name;
   };
   const std::array<Row, 4> rows = symbol->children("wg_row");
   const Row& lastRow = rows[3];
   EXPECT_EQ(lastRow.lbl_name.text(), "row 4");
-  EXPECT_EQ(lastRow.row.position(), (runtime::Point{10 + 210, 20 + 40}))
+  EXPECT_EQ(lastRow.symbol.position(), (runtime::Point{10 + 210, 20 + 40}))
       << "it should be one step to the right and one step down";
 }
 

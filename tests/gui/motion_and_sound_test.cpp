@@ -51,16 +51,16 @@ TEST_F(Motion, tweenKeepsItsSpeedAndCurveUntilItEnds) {
   tween(*box, /*unitsPerSecond=*/1, core::easing::linear).alpha(0);
   runFrameAt(0.5);  // the opacity is now 0.5
 
-  tween(*box, /*unitsPerSecond=*/100).alpha(1);
+  tween(*box, /*unitsPerSecond=*/100).alpha(1);  // reverses the running tween, but can't make it faster
   runFrameAt(0.75);
-  EXPECT_EQ(box->alpha, 0.5 + 0.25 * 1) << "the running tween should reverse, with its old speed";
+  EXPECT_EQ(box->alpha, 0.5 + 0.25 * 1);
   runFrameAt(9);  // long after the end
   EXPECT_EQ(box->alpha, 1);
 
-  tween(*box, /*unitsPerSecond=*/0.5).alpha(0);  // takes two seconds
+  tween(*box, /*unitsPerSecond=*/0.5).alpha(0);  // a new tween, which takes two seconds
   runFrameAt(9 + 1);
-  const double remaining = 0.5 * 0.5 * 0.5;  // after half the time, since the default curve is cubic
-  EXPECT_EQ(box->alpha, remaining) << "a new tween should have its own speed and curve";
+  EXPECT_EQ(box->alpha, 0.5 * 0.5 * 0.5)
+      << "the default curve is cubic, so only an eighth should be left after half the time";
 }
 
 TEST_F(Motion, tweenWithoutSpeedThrows) {
@@ -86,6 +86,12 @@ class Sprites : public Motion {
   const runtime::TexturePtr sheet =  // transparent
       std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(4 * 128, 64));
   SpriteAnimation sprite{loop.clock, {sheet}, sideBySide};
+  // Starts the animation, and shows the frame that is due after this time.
+  void playUntil(double seconds) {
+    sprite.playback.start(/*starttime=*/0);
+    loop.clock.setGametime(seconds);
+    sprite.update(/*center_x=*/100, /*center_y=*/100);
+  }
   const runtime::Rectangle firstFrame{0, 0, 128, 64}, secondFrame{128, 0, 128, 64};  // on the sheet
 };
 
@@ -98,29 +104,32 @@ TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
   const double left = 100 - 128 / 2, top = 100 - 64 / 2;
   EXPECT_EQ(sprite.position(), (runtime::Point{left, top}));
 
-  sprite.playback.start(/*starttime=*/0);
-  loop.clock.setGametime(0.4);  // in the second quarter of the animation
-  sprite.update(/*center_x=*/100, /*center_y=*/100);
+  playUntil(0.4);  // in the second quarter of the animation
   EXPECT_EQ(sprite.texture->region(), secondFrame);
   EXPECT_EQ(sprite.position(), (runtime::Point{left + 128 / 8, top}));
-  const runtime::Rectangle secondQuarterOfSheet{0.25, 0, 0.25, 1};
-  EXPECT_EQ(sprite.currentFrameTexCoords(), secondQuarterOfSheet);
-  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0})) << "as a fraction of the frame's size";
-  const runtime::Rectangle boxOfFrameSize{0, 0, 128, 64};
-  EXPECT_EQ(sprite.extractCurrentFrameOutputRect(boxOfFrameSize).x, 128 / 8)
-      << "where to draw the second frame in a box";
 
   const runtime::Point doubleSize{256, 128};
   sprite.update(/*center_x=*/100, /*center_y=*/100, doubleSize);
-  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 256 / 2 + 256 / 8, 100 - 128 / 2}))
+  const double leftOfDoubleSize = 100 - 256 / 2, topOfDoubleSize = 100 - 128 / 2;
+  EXPECT_EQ(sprite.position(), (runtime::Point{leftOfDoubleSize + 256 / 8, topOfDoubleSize}))
       << "the frame's offset should grow with its size";
+}
+
+// The owner of an animation can also draw the current frame itself. Here, this is the second of four frames,
+// which is drawn an eighth of its width further right than the first one.
+TEST_F(Sprites, currentFrameOfASpriteCanBeDrawnElsewhere) {
+  playUntil(0.4);  // shows the second frame
+  const runtime::Rectangle secondQuarterOfPicture{0.25, 0, 0.25, 1};
+  EXPECT_EQ(sprite.currentFrameTexCoords(), secondQuarterOfPicture);
+  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0})) << "as a fraction of the frame's size";
+  const runtime::Rectangle boxOfFrameSize{0, 0, 128, 64};
+  EXPECT_EQ(sprite.extractCurrentFrameOutputRect(boxOfFrameSize).x, 128 / 8)
+      << "the same offset in a box of 128 by 64";
 }
 
 // The animation has four frames, which take one second together.
 TEST_F(Sprites, stoppedAnimationStaysOnItsFrame) {
-  sprite.playback.start(/*starttime=*/0);
-  loop.clock.setGametime(0.4);
-  sprite.update();  // shows the second frame
+  playUntil(0.4);  // shows the second frame
   const runtime::TexturePtr textureWhenStopped = sprite.texture;
 
   sprite.playback.stop();
@@ -130,9 +139,7 @@ TEST_F(Sprites, stoppedAnimationStaysOnItsFrame) {
 }
 
 TEST_F(Sprites, newInstanceOfASpriteHasItsOwnTime) {
-  sprite.playback.start(/*starttime=*/0);
-  loop.clock.setGametime(0.9);
-  sprite.update();  // shows its last frame
+  playUntil(0.9);  // shows the last frame
 
   const auto instance = sprite.makeInstance();
   instance->playback.start(/*starttime=*/0.9);  // begins now
@@ -140,14 +147,17 @@ TEST_F(Sprites, newInstanceOfASpriteHasItsOwnTime) {
   EXPECT_EQ(instance->texture->region().x, firstFrame.x);
 }
 
+// The sprite shows the first frame, which is the left quarter of its picture.
 TEST_F(Sprites, spriteIsOnlyHitWhereItIsVisible) {
-  sprite.update(/*center_x=*/128 / 2, /*center_y=*/64 / 2);  // its top left corner is now at (0, 0)
-  EXPECT_FALSE(sprite.hitTest({10, 10})) << "the picture is still transparent";
+  const runtime::Point frameCenter = firstFrame.center();
+  sprite.update(frameCenter.x, frameCenter.y);  // places the frame's top left corner at (0, 0)
+  const runtime::Point inFirstFrame{10, 10}, inSecondFrame{200, 10};
+  EXPECT_FALSE(sprite.hitTest(inFirstFrame)) << "the picture is still transparent";
 
   constexpr std::uint32_t opaqueBlack = 0xFF000000;
-  sheet->picture()->fill(/*x=*/10, /*y=*/10, /*width=*/1, /*height=*/1, opaqueBlack);
-  EXPECT_TRUE(sprite.hitTest({10, 10}));
-  EXPECT_FALSE(sprite.hitTest({200, 10})) << "the point is outside the frame";
+  sheet->picture()->fill(/*x=*/0, /*y=*/0, /*width=*/4 * 128, /*height=*/64, opaqueBlack);
+  EXPECT_TRUE(sprite.hitTest(inFirstFrame));
+  EXPECT_FALSE(sprite.hitTest(inSecondFrame)) << "this part of the picture isn't shown";
 }
 
 TEST_F(Sprites, picturesThatDontMatchTheirDescriptionThrow) {

@@ -104,8 +104,8 @@ TEST_F(RemotePictures, callbackMayAskForThePictureAgain) {
   int calls = 0;
   const auto countCall = [&](const runtime::PicturePtr& /*picture*/) { ++calls; };
   const auto askAgain = [&](const runtime::PicturePtr& /*picture*/) {
-    widget->onLoad(countCall);
-    EXPECT_EQ(calls, 1) << "the picture has loaded, so the new callback should be called at once";
+    EXPECT_TRUE(widget->onLoad(countCall)) << "the picture has loaded";
+    EXPECT_EQ(calls, 1) << "the new callback should be called at once";
   };
   widget->onLoad(askAgain);
   awaitEndOfLoading(*widget);
@@ -150,13 +150,14 @@ TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
   EXPECT_EQ(callsAfterRemoval, 1);
 }
 
-TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplacedWhileItLoads) {
+TEST_F(RemotePictures, stoppedWidgetCanLoadAnotherPicture) {
   const auto widget = makeWidgetFor("/first");
   std::vector<int> loadedWidths;
   widget->onLoad([&](const runtime::PicturePtr& picture) { loadedWidths.push_back(picture->width()); });
   widget->stop();
-  awaitEndOfLoading(*makeWidgetFor("/first"));  // another widget for the same picture
-  EXPECT_EQ(widget->numChildren(), 0) << "the stopped widget no longer waits for this picture";
+  const auto otherWidget = makeWidgetFor("/first");  // still waits for the same picture
+  awaitEndOfLoading(*otherWidget);
+  EXPECT_EQ(widget->numChildren(), 0) << "the stopped widget shouldn't show the picture";
 
   servePicturesOf(/*width=*/50, /*height=*/50);
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
@@ -232,21 +233,22 @@ TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
 // the area. Only square pictures always fit into it.
 TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   struct Case {
-    int width, height;
-    runtime::Point area;
-    Rectangle place;  // x, y, width and height
+    runtime::Point picture, area;  // width and height
+    Rectangle place;               // x, y, width and height
     const char* reason;
   };
+  const runtime::Point wide{200, 100}, tall{100, 200}, square{200, 200};
   const Case cases[] = {
-      {200, 100, {100, 100}, {0, 25, 100, 50}, "a wide picture gets the area's width"},
-      {200, 100, {200, 50}, {0, -25, 200, 100}, "a wide picture may be taller than its area"},
-      {100, 200, {100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"},
-      {200, 200, {100, 50}, {25, 0, 50, 50}, "a square picture gets the height of a wide area"},
-      {200, 200, {50, 100}, {0, 25, 50, 50}, "a square picture gets the width of a tall area"}};
-  for (const auto& [width, height, area, place, reason] : cases) {
+      {wide, /*area=*/{100, 100}, {0, 25, 100, 50}, "a wide picture gets the area's width"},
+      {wide, /*area=*/{200, 50}, {0, -25, 200, 100}, "a wide picture may be taller than its area"},
+      {tall, /*area=*/{100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"},
+      {square, /*area=*/{100, 50}, {25, 0, 50, 50}, "a square picture gets the height of a wide area"},
+      {square, /*area=*/{50, 100}, {0, 25, 50, 50}, "a square picture gets the width of a tall area"}};
+  for (const auto& [size, area, place, reason] : cases) {
     SCOPED_TRACE(reason);
-    images.PrecacheImage("memory", std::make_shared<runtime::Picture>(width, height));
-    const auto widget = images.GetInstance("memory", /*width=*/10, /*height=*/10);
+    const auto picture = std::make_shared<runtime::Picture>(int(size.x), int(size.y));
+    images.PrecacheImage("picture", picture);  // replaces that of the previous case
+    const auto widget = images.GetInstance("picture", /*width=*/10, /*height=*/10);
 
     widget->setTargetSize(area.x, area.y);
 
@@ -280,7 +282,7 @@ TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
   for (const char* path : {"/page1", "/page2"}) {
     SCOPED_TRACE(path);
     const std::string webPage = server.url(path);
-    const auto avatar = makeAvatar({webPage, webPage, webPage});
+    const auto avatar = makeAvatar({/*small=*/webPage, /*normal=*/webPage, /*big=*/webPage});
     awaitEndOfLoading(*avatar);
     EXPECT_EQ(avatar->numChildren(), 1) << "without the default, the widget would be empty";
   }

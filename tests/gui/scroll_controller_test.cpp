@@ -74,6 +74,7 @@ class Scroll : public GuiFixture {
       runFrameAfter(33ms);
       if (positions.empty() || positions.back() != scrolled()) positions.push_back(scrolled());
     } while (!isResting() && positions.size() < 500);
+    EXPECT_TRUE(isResting());
     return positions;
   }
   bool isResting() const {
@@ -109,7 +110,6 @@ TEST_F(Scroll, releasedListCoastsAndSlowsDown) {
   const double roundingError = 1;
   EXPECT_NEAR(firstStep, 40 * 0.87, roundingError);
   EXPECT_NEAR(secondStep, 40 * 0.87 * 0.87, roundingError);
-  EXPECT_TRUE(controller.inFreeScrollingState()) << "neither a finger nor an animation moves the list";
 }
 
 struct ScrollOnAPhone : Scroll {
@@ -130,7 +130,8 @@ TEST_F(ScrollOnAPhone, listStaysInPlaceUntilTheFingerHasClearlyMoved) {
 
 TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
   swipeUp(/*distances=*/{30, 40});
-  EXPECT_EQ(clickedRows, 1) << "the mouse clicks when it is pressed, which was before the list moved";
+  EXPECT_EQ(clickedRows, 1)
+      << "the swipe itself should click a row, since the list was at rest when it began";
 
   runFrameAfter(33ms);
   touch();
@@ -234,11 +235,12 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   }
 }
 
-TEST_F(Scroll, releasedListSnapsToPages) {
+// A page has the viewport's height, which is 200.
+TEST_F(Scroll, shortSwipeScrollsToTheNextPage) {
   controller.pagingEnabled = true;
-  swipeUp(/*distances=*/{30, 40});
+  swipeUp(/*distances=*/{30, 40});  // even less than half a page
   coastToRest();
-  EXPECT_EQ(scrolled(), 200) << "a page has the viewport's height";
+  EXPECT_EQ(scrolled(), 200);
   EXPECT_EQ(controller.currentPage(), (Point{0, 1})) << "the page below the first one";
 }
 
@@ -248,27 +250,28 @@ TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
   EXPECT_FALSE(other->scrollRectangle) << "the controller still scrolls the list";
 }
 
-TEST_F(Scroll, removedListIsNoLongerScrolled) {
+// `removeScrollControll` leaves the list in its container, but without a viewport and scroll bars.
+TEST_F(Scroll, listIsShownInFullWhenItsScrollControlIsRemoved) {
   swipeUp(/*distances=*/{30, 40});
   controller.removeScrollControll();
-  controller.scrollToBottom(/*animated=*/true);  // has no effect
-  runFrameAfter(33ms);                           // nor does the time that passes
-
-  EXPECT_EQ(controller.scrollPosition(), Point{});
   EXPECT_FALSE(list->scrollRectangle) << "the whole list should be visible";
   EXPECT_TRUE(container->touchableChildren) << "the rows should be clickable, though the list was moving";
   EXPECT_EQ(container->numChildren(), 2) << "only the background and the list, without scroll bars";
+
+  controller.scrollToBottom(/*animated=*/true);
+  runFrameAfter(33ms);
+  EXPECT_EQ(controller.scrollPosition(), Point{}) << "there is nothing to scroll any more";
 }
 
-TEST_F(Scroll, viewportShowsTheStartOfTheContentRectangle) {
+TEST_F(Scroll, newListIsShownFromTheStartOfItsContentRectangle) {
   swipeUp(/*distances=*/{30, 40});  // the position in the old list shouldn't matter
   controller.removeScrollControll();
 
-  const auto other = std::make_shared<runtime::Container>();
+  const auto newList = std::make_shared<runtime::Container>();
   const runtime::Rectangle viewport{0, 0, /*width=*/100, /*height=*/50};
-  const runtime::Rectangle contentRectangle{10, 20, /*width=*/100, /*height=*/70};
-  controller.addScrollControl(*other, *container, viewport, contentRectangle);
-  EXPECT_EQ(other->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}))
+  const runtime::Rectangle contentRectangle{/*x=*/10, /*y=*/20, /*width=*/100, /*height=*/70};
+  controller.addScrollControl(*newList, *container, viewport, contentRectangle);
+  EXPECT_EQ(newList->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}))
       << "the visible part should begin like the content rectangle, and have the viewport's size";
 }
 

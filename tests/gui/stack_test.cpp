@@ -1,5 +1,5 @@
 // Dialogs above dialogs.
-#include <cmath>
+#include <set>
 
 #include "gui/blocker_widget.h"
 #include "gui/button.h"
@@ -10,9 +10,7 @@
 namespace {
 
 using namespace gui;
-using testing::Contains;
 using testing::DoubleNear;
-using testing::Each;
 using testing::ElementsAre;
 
 constexpr int dialogLayer = LAYER::GUI_MODAL_DIALOG, tintLayer = LAYER::GUI_MODAL_DIALOG_TINT;
@@ -63,11 +61,17 @@ TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   EXPECT_THAT(stack.objectsStack(), ElementsAre(firstDialog.get(), secondDialog.get()));
   EXPECT_FALSE(gui.displayList.has(*firstDialog)) << "a covered dialog isn't displayed";
   EXPECT_EQ(gui.displayList.getZOrder(*secondDialog), dialogLayer);
+}
+
+TEST_F(Stack, ReturningDialogCanBeHiddenAtOnce) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
+  stack.show(*firstDialog, {.on_tick = record("first-visible")});
+  stack.show(*secondDialog, {});
 
   calls.clear();
-  const auto hideFirstDialog = [&] { stack.hide(record("empty")); };
+  const auto hideFirstDialog = [&] { stack.hide(record("all-hidden")); };
   stack.hide(/*onFinish=*/hideFirstDialog);  // hides the second dialog, so that the first one returns
-  EXPECT_EQ(calls, "first-tick empty ") << "the first dialog should have returned before it was hidden";
+  EXPECT_EQ(calls, "first-visible all-hidden ");
   EXPECT_FALSE(stack.on());
   EXPECT_THROW(stack.hide(), runtime::AssertionError) << "no dialog is left";
 }
@@ -114,29 +118,30 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   EXPECT_THAT(acceptedTaps, ElementsAre(100, 200, 100, 200)) << "each tap was far from the one before it";
 }
 
-// `pauseTaps` ignores all taps for almost 400 ms. If the player repeats the last tap in that time, another
-// pause begins, but only for taps in the same place.
+// `pauseTaps` ignores all taps for almost 400 ms. If the player taps the same place as before the pause
+// again, this prolongs the pause, but only for that place.
 TEST_F(Stack, RepeatedTapsDontProlongThePauseForOtherPlaces) {
   gui.displayList.insert(*firstDialog, LAYER::GUI);
   int acceptedTaps = 0;
   const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point) { ++acceptedTaps; });
-  const runtime::Point samePlace{10, 100}, elsewhere{200, 100};
-  tap(samePlace);
-  EXPECT_EQ(acceptedTaps, 1);
-  gui.pauseTaps();
-
-  const double startOfPause = deviceClock->milliseconds();
-  const auto isTapAccepted = [&](Milliseconds sinceStart, runtime::Point place) {
-    deviceClock->advance(startOfPause + sinceStart.count() - deviceClock->milliseconds());
+  const auto tryToTap = [&](runtime::Point place) {  // returns false if the tap is ignored
     acceptedTaps = 0;
     tap(place);
     return acceptedTaps == 1;
   };
-  EXPECT_FALSE(isTapAccepted(0ms, elsewhere));
-  EXPECT_FALSE(isTapAccepted(300ms, samePlace)) << "this repeated tap begins another pause";
-  EXPECT_TRUE(isTapAccepted(500ms, elsewhere)) << "the first pause is over";
-  EXPECT_FALSE(isTapAccepted(600ms, samePlace)) << "the second pause isn't over, and a third one begins";
-  EXPECT_TRUE(isTapAccepted(1100ms, samePlace));
+  const runtime::Point samePlace{10, 100}, elsewhere{200, 100};
+  EXPECT_TRUE(tryToTap(samePlace));
+
+  gui.pauseTaps();
+  EXPECT_FALSE(tryToTap(elsewhere));
+  advanceDeviceClock(200ms);
+  EXPECT_FALSE(tryToTap(samePlace)) << "this should prolong the pause";
+
+  advanceDeviceClock(200ms);
+  EXPECT_TRUE(tryToTap(elsewhere)) << "the first 400 ms are over";
+  EXPECT_FALSE(tryToTap(samePlace)) << "the pause should last longer here";
+  advanceDeviceClock(400ms);
+  EXPECT_TRUE(tryToTap(samePlace));
 }
 
 // On a slow phone, the player may tap again before the effect of the first tap is visible. So repeated taps
@@ -159,17 +164,17 @@ TEST_F(Stack, RepeatedTapsAreIgnoredUntilShortlyAfterTheChangeWasDrawn) {
     runSlowFrame();
   };
 
-  tapSlowly();  // buys something after 200 ms, which is visible after 400 ms
-  tapSlowly();  // reaches the game after 600 ms
-  EXPECT_EQ(purchases, 1) << "the change has only been visible for 200 ms";
+  tapSlowly();  // buys something in a frame that is visible 200 ms later
+  tapSlowly();  // reaches the game 400 ms after the purchase
+  EXPECT_EQ(purchases, 1) << "the purchase has only been visible for 200 ms";
 
   advanceDeviceClock(600ms);
   tapSlowly();
   EXPECT_EQ(purchases, 2);
 }
 
-// A player who taps OK three times a second closes one dialog after another. Each change pauses taps for
-// almost 400 ms, so every second tap is ignored. On other buttons, ignored taps would prolong the pause.
+// Each change pauses taps for almost 400 ms. Taps on a button during this time prolong the pause, except on
+// close buttons, so that a player who taps three times a second can close one dialog after another.
 TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
   const auto dialog = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
   gui.displayList.insert(*dialog, LAYER::GUI);
@@ -180,88 +185,89 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
     gui.pauseTaps();  // as if the next dialog had appeared, whose button is in the same place
   });
 
+  const Milliseconds durationOfTap = 40ms, thirdOfASecond = 333ms;
   for (int tapNumber = 1; tapNumber <= 6; ++tapNumber) {
-    tap(closeButton);  // takes 40 ms
-    advanceDeviceClock(293ms);
+    tap(closeButton);
+    advanceDeviceClock(thirdOfASecond - durationOfTap);
   }
-  EXPECT_EQ(closedDialogs, 6 / 2);
+  EXPECT_EQ(closedDialogs, 6 / 2) << "only every second tap should be ignored";
 }
 
-// After standby the game clock runs fast, so transitions may take only a moment of real time.
+// Taps are ignored for a moment after a transition that took less than 400 ms of real time. This happens
+// after standby: transitions run on the game clock, which then runs fast.
 TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/0.7, dialogLayer, tintLayer);
-  stack.show(*firstDialog, {});
-  advanceDeviceClock(20ms);       // real time
-  continueTransition(stack, 5s);  // game time, in which the transition ends
-  EXPECT_TRUE(gui.ignoresTap(middleOfStage)) << "the dialog has appeared within 20 ms";
+  const auto endTransitionAfter = [&](Milliseconds realTime) {
+    advanceDeviceClock(realTime);
+    continueTransition(stack, 0.7s);
+  };
 
-  runFrames(30);  // take 600 ms, after which taps count again
+  stack.show(*firstDialog, {});
+  endTransitionAfter(20ms);
+  EXPECT_TRUE(gui.ignoresTap(middleOfStage));
+  runFrames(30);  // in this time, the pause ends
+
   stack.hide();
-  advanceDeviceClock(700ms);
-  continueTransition(stack, 0.7s);
-  EXPECT_FALSE(gui.ignoresTap(middleOfStage))
-      << "the transition was slow enough for the player to see it coming";
+  endTransitionAfter(700ms);
+  EXPECT_FALSE(gui.ignoresTap(middleOfStage));
 }
 
-// When a dialog is covered, its listeners are notified that the pointer has left it. They may ask which
-// element is on top.
+// When a transition removes a dialog from under the pointer, listeners are notified that the pointer has left
+// it. They may ask which dialog is on top.
 TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  std::vector<DisplayObjectStackController::Element*> reported;  // the top element during each pointer event
+  std::set<DisplayObjectStackController::Element*> reported;  // the top element during each pointer event
   const runtime::Listener listener = application.stage.pointerFilter.add(
-      [&](const runtime::PointerEvent&) { reported.push_back(stack.objectOnTop()); });
+      [&](const runtime::PointerEvent&) { reported.insert(stack.objectOnTop()); });
   showWithoutTransition(stack, *firstDialog);
-  movePointer(middleOfStage);  // onto the dialog
+  movePointer(middleOfStage);  // onto the first dialog
 
+  reported.clear();
   stack.show(*secondDialog, {});
-  reported.clear();
-  continueTransition(stack, 1s);  // removes the first dialog from under the pointer, which causes an event
-  EXPECT_THAT(reported, Contains(secondDialog.get()));
-  EXPECT_THAT(reported, Each(secondDialog.get()));
+  continueTransition(stack, 1s);  // removes the first dialog
+  EXPECT_THAT(reported, ElementsAre(secondDialog.get()));
 
-  movePointer(middleOfStage);  // onto the second dialog
-  stack.hide();
+  movePointer(middleOfStage);  // the pointer only notices the second dialog when it moves
   reported.clear();
-  continueTransition(stack, 1s);  // removes the second dialog from under the pointer
-  EXPECT_THAT(reported, Contains(firstDialog.get()));
-  EXPECT_THAT(reported, Each(firstDialog.get()));
+  stack.hide();
+  continueTransition(stack, 1s);  // removes the second dialog
+  EXPECT_THAT(reported, ElementsAre(firstDialog.get()));
 }
 
-TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
+TEST_F(Stack, AppearingDialogsFadeInAndShrinkToTheirSize) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  runtime::DisplayObject& darkBackground = *gui.displayList.getAtZOrder(tintLayer);
-  EXPECT_FALSE(darkBackground.visible);
-
-  stack.show(*firstDialog, {.on_open = record("shown")});
-  EXPECT_TRUE(darkBackground.visible);
+  stack.show(*firstDialog, {});
   EXPECT_EQ(firstDialog->alpha, 0);
   EXPECT_DOUBLE_EQ(firstDialog->scaleX, 1.35) << "it should begin 35% larger than it is";
-  EXPECT_FALSE(firstDialog->touchableChildren) << "its controls shouldn't react yet";
-  EXPECT_EQ(stack.objectOnTop(), firstDialog.get());
-  EXPECT_THAT(stack.objectsStack(), ElementsAre()) << "it is still appearing";
 
-  continueTransition(stack, 0.4s);  // the zoom takes less than 0.4 s, but the dialog fades in for a second
+  continueTransition(stack, 0.4s);
+  EXPECT_EQ(firstDialog->scaleX, 1) << "the zoom takes less than 0.4 s";
   EXPECT_EQ(firstDialog->globalBounds().center(), middleOfStage);
-  EXPECT_EQ(firstDialog->scaleX, 1);
-  const double remainingTime = 1 - 0.4;
-  EXPECT_THAT(firstDialog->alpha, DoubleNear(std::sqrt(1 - remainingTime * remainingTime), 1e-6))
-      << "it should fade in on a circular curve";
-  EXPECT_EQ(static_cast<BlockerWidget&>(darkBackground).childAt(0).alpha, 12. / 32)
-      << "the background should be 40% dark, rounded down to a step of 1/32";
+  EXPECT_THAT(firstDialog->alpha, DoubleNear(0.8, 1e-6))
+      << "it should fade in for a second, quickly at first, on a circular curve";
+}
 
-  stack.waitInterstateFinish(record("ready"));
-  continueTransition(stack, 0.7s);
-  EXPECT_EQ(calls, "shown ready ");
+TEST_F(Stack, DialogCanBeUsedWhenItHasFullyAppeared) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
+  stack.show(*firstDialog, {.on_open = record("shown")});
+  stack.waitInterstateFinish(record("transition-ended"));
+  EXPECT_FALSE(firstDialog->touchableChildren) << "its controls shouldn't react yet";
+  EXPECT_EQ(stack.objectOnTop(), firstDialog.get()) << "it will be on top";
+  EXPECT_THAT(stack.objectsStack(), ElementsAre()) << "it hasn't fully appeared yet";
+
+  continueTransition(stack, 1.1s);
+  EXPECT_EQ(calls, "shown transition-ended ");
   EXPECT_TRUE(firstDialog->touchableChildren);
 }
 
-// Despite its name, the effect `fade` also moves and scales dialogs.
+// Despite its name, the effect `fade` also moves and scales dialogs. A covered dialog slides quickly at
+// first, and is invisible at the end of the transition.
 TEST_F(Stack, CoveredDialogSlidesIntoTheTopLeftCornerAndComesBack) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
   showWithoutTransition(stack, *firstDialog);
 
   stack.show(*secondDialog, {});
-  continueTransition(stack, 0.5s);
+  continueTransition(stack, 0.5s);  // half of the transition
   EXPECT_LT(firstDialog->scaleX, 0.3) << "it should shrink";
   EXPECT_LT(firstDialog->x, 20) << "it should be close to the stage's left edge";
   EXPECT_LT(firstDialog->y, 20) << "it should be close to the stage's upper edge";
@@ -278,21 +284,29 @@ TEST_F(Stack, CoveredDialogSlidesIntoTheTopLeftCornerAndComesBack) {
   EXPECT_EQ(firstDialog->globalBounds().center(), middleOfStage);
 }
 
-TEST_F(Stack, DarkBackgroundDisappearsWithTheLastDialog) {
+TEST_F(Stack, BackgroundIsDarkWhileADialogIsShown) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  showWithoutTransition(stack, *firstDialog);
+  const auto& background = static_cast<BlockerWidget&>(*gui.displayList.getAtZOrder(tintLayer));
+  EXPECT_FALSE(background.visible);
+
+  stack.show(*firstDialog, {});
+  EXPECT_TRUE(background.visible);
+  continueTransition(stack, 0.4s);
+  const runtime::DisplayObject& darkArea = background.childAt(0);
+  EXPECT_EQ(darkArea.alpha, 12. / 32) << "it should be 40% dark, rounded down to a step of 1/32";
+  continueTransition(stack, 0.6s);  // the transition ends
 
   stack.hide();
   EXPECT_EQ(stack.objectOnTop(), nullptr);
   EXPECT_TRUE(stack.on()) << "the dialog is still disappearing";
   continueTransition(stack, 1.1s);
   EXPECT_FALSE(stack.on());
-  EXPECT_FALSE(gui.displayList.getAtZOrder(tintLayer)->visible);
+  EXPECT_FALSE(background.visible);
 }
 
-// Drawing a large stage in each frame would be slow. So while the background gets dark, a picture of the
-// stage fades in above the content, and fades out at the end. The content is hidden as long as the picture is
-// opaque.
+// On a stage of 1920 by 1080 or more, it would be slow to draw the content in each frame of a transition. So
+// a picture of the stage fades in above the content, replaces it while the background gets dark, and fades
+// out at the end of the transition.
 TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
   application.stage.resize(1920, 1080);
   const auto content = makeDialog();
@@ -332,14 +346,14 @@ TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   EXPECT_EQ(firstDialog->scaleX, 0.5) << "a smaller dialog should be as large as requested";
 }
 
-TEST_F(Stack, LaterDialogsAreShownInTheMiddleInTheSameScale) {
+TEST_F(Stack, GlobalScaleAlsoAppliesToDialogsThatAreShownLater) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
                                      dialogLayer);
   stack.setGlobalScale(0.5);
   const auto wideDialog = makeDialog(/*width=*/1000, /*height=*/100);
   stack.show(*wideDialog, {});
   EXPECT_EQ(wideDialog->scaleX, 0.5) << "in this scale, its width of 1000 fits on the stage of 800";
-  EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage);
+  EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage) << "it should be centred in this scale";
 }
 
 TEST_F(Stack, DarkBackgroundCoversAResizedStage) {
@@ -414,31 +428,36 @@ TEST_F(DialogWithAButton, DialogShownTwiceHasSeparateCallbacks) {
   EXPECT_EQ(calls, "ended-lower closed-lower ") << "a hidden button can't be clicked";
 }
 
+// The same dialog is shown, covered by another one, and shown again above that. Then the other dialog is
+// removed from between the two.
 TEST_F(DialogWithAButton, DialogStaysVisibleIfItReturnsFromBelowItself) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  stack.show(*firstDialog,
-             {.fill = record("filled-lower"), .clicks = {{button.get(), record("clicked-lower")}}});
+  stack.show(*firstDialog, callbacksOf("lower"));
   stack.show(*secondDialog, {});
   stack.show(*firstDialog, callbacksOf("upper"));
-  stack.endCovered(*secondDialog);  // now the first dialog is directly below itself
+  stack.endCovered(*secondDialog);
 
   calls.clear();
   stack.hide(record("hidden"));
-  EXPECT_EQ(calls, "ended-upper filled-lower hidden closed-upper ");
+  EXPECT_EQ(calls, "ended-upper filled-lower hidden closed-upper ")
+      << "the lower one should return before the upper one is reported as closed";
   EXPECT_TRUE(gui.displayList.has(*firstDialog));
   calls.clear();
   tapButton();
   EXPECT_EQ(calls, "clicked-lower ");
+
+  stack.hide();  // otherwise an error would be logged, since the lower dialog is never reported as closed
 }
 
-// `replace` changes the callbacks of a visible dialog, for example to show something else in it.
+// `replace` changes the callbacks of a visible dialog, for example to show something else in it. The old ones
+// end, but are still notified when the dialog closes.
 TEST_F(DialogWithAButton, ReplacingTheCallbacksOfADialogDoesNotCloseIt) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
   stack.show(*firstDialog, callbacksOf("old"));
   calls.clear();
   stack.replace(callbacksOf("new"));
   tapButton();
-  EXPECT_EQ(calls, "ended-old filled-new clicked-new ") << "the dialog itself hasn't closed yet";
+  EXPECT_EQ(calls, "ended-old filled-new clicked-new ");
 
   calls.clear();
   stack.hide();

@@ -59,8 +59,9 @@ TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   EXPECT_THAT(calls, ElementsAre("tap", "long press"));
 }
 
-// On a slow phone, a frame may take longer than a tap, which may take 200 ms. The game notices the press in
-// one frame and the release in the next.
+// A tap takes 200 ms at most. On a slow phone, a single frame may take longer than that. If the game notices
+// the press in one frame and the release in the next, it can't know how short the tap was, so it should
+// count.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   addButtonWithLongPress();
   const double slowFrame = 300;  // milliseconds
@@ -133,25 +134,22 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   startBattle();
   toolBar().UnblockPass();
   EXPECT_FALSE(toolBar().canPass()) << "passing should only be allowed after some turns";
-  game().mode->turnsForPass = 2;  // as if the player had waited for two turns
-  toolBar().UnblockPass();
 
-  // Dragging a card onto the button must not press it.
-  application.stage.press(middleOf(*hand().list[0]));
-  wait(0.1);
-  application.stage.move(passButton);
-  wait(0.1);
-  application.stage.release(passButton);
-  wait(0.1);
-  EXPECT_TRUE(game().mode->isPlayerTurn);
-
+  allowPassing();
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(toolBar().canPass());
 }
 
-// At first, the zoom fits the board into the screen. A step is a factor of 1.5. Moves of a replay call
-// `UnblockZoom`, which mustn't allow another step.
+TEST_F(HudTest, draggingACardOntoThePassButtonDoesNotPass) {
+  startBattle();
+  allowPassing();
+  drag(middleOf(*hand().list[0]), passButton);
+  wait(0.1);
+  EXPECT_TRUE(game().mode->isPlayerTurn);
+}
+
+// At first, the zoom fits the board into the screen. A step is a factor of 1.5.
 TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   startBattle();
   const double fittingZoom = game().scene.zoom;
@@ -160,13 +158,18 @@ TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   const struct {
     runtime::Point tappedButton;
     double expectedZoom;
-  } steps[] = {{zoomInButton, near}, {zoomInButton, near}, {zoomOutButton, fitting},
-               {zoomOutButton, far}, {zoomOutButton, far}, {zoomInButton, fitting}};
-  for (const auto& [tappedButton, expectedZoom] : steps) {
-    toolBar().UnblockZoom();
+    const char* reason;
+  } steps[] = {{zoomInButton, near, "one step is allowed"},
+               {zoomInButton, near, "a second step isn't allowed"},
+               {zoomOutButton, fitting, "this undoes the first step"},
+               {zoomOutButton, far, "one step is allowed"},
+               {zoomOutButton, far, "a second step isn't allowed"},
+               {zoomInButton, fitting, "this undoes the first step"}};
+  for (const auto& [tappedButton, expectedZoom, reason] : steps) {
+    toolBar().UnblockZoom();  // called by each move of a replay; it should never allow a second step
     tap(tappedButton);
     wait(3);
-    EXPECT_NEAR(game().scene.zoom / fittingZoom, expectedZoom, 0.01);
+    EXPECT_NEAR(game().scene.zoom / fittingZoom, expectedZoom, 0.01) << reason;
   }
 }
 
@@ -242,11 +245,12 @@ struct ReplayTest : HudTest {
   }
 };
 
+// The replay has a single move: the player's time runs out, so the first turn is skipped.
 TEST_F(ReplayTest, replayCanBeRestartedAfterItsEnd) {
   startBattle("replay");
   tapPlayButton();
-  EXPECT_FALSE(game().mode->isPlayerTurn) << "the player should have skipped the first turn";
-  wait(5);
+  EXPECT_FALSE(game().mode->isPlayerTurn) << "the first turn should have been skipped";
+  wait(5);                           // until the result is shown
   gui().CloseWindow<WindowPlask>();  // with the result
 
   restart();

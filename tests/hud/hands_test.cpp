@@ -84,10 +84,14 @@ TEST_F(HandTest, aPlayedCardCannotBeRemovedOrReturnedAgain) {
   EXPECT_TRUE(hasCalledBack) << "the callback should be called even if nothing changes";
 }
 
+// Each move is reported together with the card that has been drawn after it, which is `lastAdded`.
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startBattle();
+  hand().RemoveCard(hand().list[0]);  // draws another card
+  ASSERT_NE(hand().lastAdded, "");
+
   emptyDeck();
-  hand().RemoveCard(hand().list[0]);  // would draw another card from the deck
+  hand().RemoveCard(hand().list[0]);  // would draw another card, too
   EXPECT_EQ(hand().lastAdded, "");
 }
 
@@ -266,8 +270,7 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
 TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;  // seconds, so that the turn doesn't end meanwhile
   startBattle();
-  game().mode->turnsForPass = 2;  // allows the player to pass
-  toolBar().UnblockPass();
+  allowPassing();
   runtime::Random chance;
   chance.seed(3);
   const auto tossCoin = [&] { return chance.next() < 0.5; };
@@ -302,8 +305,8 @@ TEST_F(HandTest, swipesPlayNoCard) {
   EXPECT_FALSE(game().mode->isPlayerTurn) << "a tap should still pass the turn";
 }
 
-// When two fingers pinch the board, one of them often rests. Here it rests on a free cell, and is either the
-// first or the second finger.
+// The first card of the hand is selected, so a tap on a free cell plays it there. When two fingers pinch the
+// board, one of them often rests, which mustn't count as a tap. Here it rests on a free cell.
 TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
   startBattle();
   CardCell* cell = middleCell();
@@ -311,24 +314,32 @@ TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
   const runtime::Point startOfMove = restingPlace + runtime::Point{200, 0};
   const runtime::Point endOfMove = restingPlace + runtime::Point{300, 0};
   const int firstFinger = 1, secondFinger = 2;
-  for (const int restingFinger : {firstFinger, secondFinger}) {
-    const int movingFinger = restingFinger == firstFinger ? secondFinger : firstFinger;
-    for (const int finger : {firstFinger, secondFinger}) {
-      application.stage.press(finger == restingFinger ? restingPlace : startOfMove, finger);
-      wait(0.05);
-    }
+  const auto press = [&](runtime::Point place, int finger) {
+    application.stage.press(place, finger);
+    wait(0.05);
+  };
+  const auto moveAndLift = [&](int movingFinger, int restingFinger) {
     application.stage.move(endOfMove, movingFinger);
     wait(0.05);
     application.stage.release(endOfMove, movingFinger);
     wait(0.05);
     application.stage.release(restingPlace, restingFinger);
     wait(1);
-    EXPECT_EQ(cell->childCard, nullptr) << "finger " << restingFinger << " rests";
-  }
+  };
+
+  press(restingPlace, firstFinger);
+  press(startOfMove, secondFinger);
+  moveAndLift(/*movingFinger=*/secondFinger, /*restingFinger=*/firstFinger);
+  EXPECT_EQ(cell->childCard, nullptr);
+
+  press(startOfMove, firstFinger);
+  press(restingPlace, secondFinger);
+  moveAndLift(/*movingFinger=*/firstFinger, /*restingFinger=*/secondFinger);
+  EXPECT_EQ(cell->childCard, nullptr);
 
   tap(*cell);
   wait(1);
-  EXPECT_NE(cell->childCard, nullptr) << "a single finger should play the selected card there";
+  EXPECT_NE(cell->childCard, nullptr) << "a real tap should play the card";
 }
 
 }  // namespace

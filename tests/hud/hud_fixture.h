@@ -121,6 +121,11 @@ struct HudTest : testing::Test {
   static constexpr runtime::Point passButton{840, 670};
   static constexpr runtime::Point yesButton{510, 550}, noButton{770, 550}, closeButton{640, 550};
 
+  // Enables the pass button, as if the player had waited for two turns.
+  void allowPassing() {
+    game().mode->turnsForPass = 2;
+    toolBar().UnblockPass();
+  }
   // Opens the question whether to retreat, and waits until it can be answered.
   void askWhetherToRetreat() {
     toolBar().Surrender();

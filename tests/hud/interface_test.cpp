@@ -106,18 +106,18 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
 // first one can still draw texts.
 TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
   openBattle();
-  const std::unique_ptr<Main> firstBattle = std::exchange(main, nullptr);
+  const std::unique_ptr<Main> firstBattle = std::move(main);  // otherwise the next battle would replace it
   Game& firstGame = firstBattle->game();
+  ASSERT_NE(firstGame.font, nullptr);
+  firstGame.user.name = "Esmeralda";
   const auto widthOfNewName = [&] {
     auto* name = firstGame.make<UIPlayerName>(/*x=*/0, /*y=*/0, /*team=*/0);
     return firstGame.gui.Add(name)->width();
   };
-  firstGame.user.name = "Esmeralda";
   const double widthBefore = widthOfNewName();
-  EXPECT_NE(firstGame.font, nullptr);
 
   openBattle();
-  closeBattle();
+  closeBattle();  // destroys the second battle
   runFrame();
   EXPECT_EQ(widthOfNewName(), widthBefore);
 }

@@ -72,37 +72,49 @@ TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
   EXPECT_FALSE(banner->visible);
 }
 
-// Each of the two rounds of a raid has a board of its own. The player drags the first one away.
-TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
-  session.map_filename.clear();  // a raid has its own map
-  const std::vector<std::string> sixKnights(6, "c_red_knight");
-  session.my_hand = session.enemy_hand = sixKnights;
-  openBattle("raid");
-  const auto canPlay = [this] { return !hand().isBlocked; };
-  ASSERT_TRUE(waitUntil(canPlay));
-  const auto isBoardCentred = [this] {
-    const runtime::Point middleOfBoard = game().scene.toStage({0, 0});
-    const runtime::Point middleOfFreeScreen = game().scene.freeScreen.center();
-    return (middleOfBoard - middleOfFreeScreen).length() < 2;
-  };
-  game().scene.SceneMoved(200, 100);  // as if the player had dragged the board by this distance
-  wait(2);
-  EXPECT_FALSE(isBoardCentred());
-
-  // The player places a card in each of the three rows. Then the units fight, which ends the first round.
-  const auto playersCellInRow = [this](double y) -> CardCell* {
+// Both players have six knights.
+struct RaidTest : HudTest {
+  RaidTest() {
+    session.map_filename.clear();  // the raid has its own maps
+    const std::vector<std::string> sixKnights(6, "c_red_knight");
+    session.my_hand = session.enemy_hand = sixKnights;
+  }
+  bool canPlay() { return !hand().isBlocked; }
+  bool waitUntilPlayerCanPlay() {
+    return waitUntil([this] { return canPlay(); }, /*seconds=*/60);
+  }
+  CardCell* playersCellInRow(double y) {
     for (CardCell* cell : game().scene.unitCells) {
       const bool isInPlayersHalf = cell->x < 0;
       if (isInPlayersHalf && cell->y == y) return cell;
     }
     return nullptr;
-  };
-  for (const double y : {-360, 0, 360}) {
-    game().mode->UseCard(playersCellInRow(y));  // places the selected card there
-    wait(2);
   }
-  ASSERT_FALSE(canPlay()) << "the first round should be over";
-  ASSERT_TRUE(waitUntil(canPlay, /*seconds=*/60)) << "the second round should begin";
+  // Places a card in each of the three rows, after which the units fight.
+  void playFirstRound() {
+    for (const double y : {-360, 0, 360}) {
+      game().mode->UseCard(playersCellInRow(y));  // places the selected card, and selects the next one
+      wait(2);
+    }
+    ASSERT_FALSE(canPlay()) << "the first round should be over";
+  }
+  bool isBoardCentred() {
+    const runtime::Point middleOfBoard = game().scene.toStage({0, 0});
+    const runtime::Point middleOfFreeScreen = game().scene.freeScreen.center();
+    return (middleOfBoard - middleOfFreeScreen).length() < 2;
+  }
+};
+
+// Each of the two rounds of a raid has a board of its own. The player drags the first one away.
+TEST_F(RaidTest, theSecondBoardOfARaidIsCentred) {
+  openBattle("raid");
+  ASSERT_TRUE(waitUntilPlayerCanPlay());
+  game().scene.SceneMoved(200, 100);  // as if the player had dragged the board by this distance
+  wait(2);
+  EXPECT_FALSE(isBoardCentred());
+
+  playFirstRound();
+  ASSERT_TRUE(waitUntilPlayerCanPlay()) << "the second round should begin";
   EXPECT_TRUE(isBoardCentred());
 }
 

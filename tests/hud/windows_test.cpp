@@ -108,16 +108,25 @@ TEST_F(BoxTest, messageBoxClosesTheEmoteWindowButNotTheToolBar) {
   startBattle();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
-  wait(0.1);
-  const runtime::Point onEmoteWindow{100, 600};
-  application.stage.press(onEmoteWindow);  // the finger is still down when the box opens
-  wait(0.1);
-  ASSERT_NE(game().scene.lastClickedEntity, nullptr) << "the window should have been touched";
 
   openQuestion();
-  EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the touched window should be gone";
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
   EXPECT_TRUE(gui().HasWindow<WindowTools>());
+}
+
+// The game remembers what the player has touched. Here, a message box closes the emote window while a finger
+// is still on it.
+TEST_F(BoxTest, touchedWindowIsForgottenWhenItCloses) {
+  startBattle();
+  gui().OpenWindow<WindowEmotes>();
+  wait(0.1);
+  const runtime::Point onEmoteWindow{100, 600};
+  application.stage.press(onEmoteWindow);
+  wait(0.1);
+  ASSERT_NE(game().scene.lastClickedEntity, nullptr);
+
+  openQuestion();  // closes the emote window
+  EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "a pointer to the closed window would be invalid";
 }
 
 // Counts the object and everything that it contains.
@@ -178,17 +187,10 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
 }
 
-TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
+TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
   startBattle();
-  application.stage.move({900, 700});  // the mouse rests here, but the tooltip belongs beside the finger
   const CardCell& cell = *game().scene.unitCells[1];  // in the middle of the first row
-  const runtime::Point place = placeOf(cell);
-
-  // A tap plays the selected unit.
-  const int finger = 1;
-  application.stage.press(place, finger);
-  wait(0.4);
-  application.stage.release(place, finger);
+  tap(cell);                                          // plays the selected unit
   wait(1);
   ASSERT_TRUE(cell.childCard);
 
@@ -196,8 +198,9 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   const auto& windowsLayer = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
   const auto& tooltip = dynamic_cast<const UITooltip&>(windowsLayer.childAt(0));
 
-  // A long press on the unit opens the tooltip.
-  application.stage.press(place, finger);
+  application.stage.move({900, 700});  // the mouse rests far from the unit, which mustn't matter
+  const int finger = 1;
+  application.stage.press(placeOf(cell), finger);
   wait(0.7);
   EXPECT_EQ(tooltip.target, cell.childCard);
   const runtime::Rectangle shown = tooltip.globalBounds();
@@ -205,7 +208,7 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   const double rightEdgeOfHand = game().scene.freeScreen.x;
   EXPECT_GE(shown.x, rightEdgeOfHand) << "the tooltip shouldn't cover the hand";
 
-  application.stage.release(place, finger);
+  application.stage.release(placeOf(cell), finger);
   wait(0.2);
   EXPECT_FALSE(tooltip.visible);
 }
@@ -240,9 +243,9 @@ TEST_F(LogTest, descriptionIsHiddenWhenItsCardLeavesTheLog) {
   ASSERT_TRUE(description && description->currentSelected);
 
   const int player = 0;
-  gui().LogPass(player);  // replaces both cards, since the log is full
+  gui().LogPass(player);  // a pass clears the log first if it is full
   wait(0.5);
-  EXPECT_EQ(description->currentSelected, nullptr);
+  EXPECT_EQ(description->currentSelected, nullptr) << "no card should be described any more";
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), description)
       << "it should only be hidden, not closed";
 
