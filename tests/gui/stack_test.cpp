@@ -295,6 +295,8 @@ TEST_F(Stack, BackgroundIsDarkWhileADialogIsShown) {
   const runtime::DisplayObject& darkArea = background.childAt(0);
   EXPECT_EQ(darkArea.alpha, 12. / 32) << "it should be 40% dark, rounded down to a step of 1/32";
   continueTransition(stack, 0.6s);  // the transition ends
+  stack.onResize(1600, 1200);
+  EXPECT_EQ(background.width(), 1600) << "it should cover the resized stage";
 
   stack.hide();
   EXPECT_EQ(stack.objectOnTop(), nullptr);
@@ -344,24 +346,11 @@ TEST_F(Stack, DialogsAreScaledToFitTheStage) {
       << "a dialog may take up 85% of the stage's width";
   stack.setGlobalScale(0.5);
   EXPECT_EQ(firstDialog->scaleX, 0.5) << "a smaller dialog should be as large as requested";
-}
 
-TEST_F(Stack, GlobalScaleAlsoAppliesToDialogsThatAreShownLater) {
-  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
-                                     dialogLayer);
-  stack.setGlobalScale(0.5);
   const auto wideDialog = makeDialog(/*width=*/1000, /*height=*/100);
   stack.show(*wideDialog, {});
-  EXPECT_EQ(wideDialog->scaleX, 0.5) << "in this scale, its width of 1000 fits on the stage of 800";
-  EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage) << "it should be centred in this scale";
-}
-
-TEST_F(Stack, DarkBackgroundCoversAResizedStage) {
-  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, /*duration=*/0,
-                                     dialogLayer, tintLayer);
-  stack.show(*firstDialog, {});
-  stack.onResize(1600, 1200);
-  EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
+  EXPECT_EQ(wideDialog->scaleX, 0.5) << "the scale should also apply to later dialogs, and this one fits";
+  EXPECT_EQ(wideDialog->globalBounds().center(), middleOfStage);
 }
 
 // The first dialog has a button that fills it. All callbacks of each showing of this dialog are recorded.
