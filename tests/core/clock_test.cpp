@@ -73,8 +73,8 @@ double weightedAverage(const std::vector<double>& frameTimes) {
 TEST_F(FrameLoopTest, frameTimeReturnsToNormalGraduallyAfterAStall) {
   EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
   runFrames(60);
-  constexpr double stall = 1, usual = usualFrameTime;
-  runFrame(stall);
+  runFrame(/*seconds=*/5);
+  constexpr double stall = 1, usual = usualFrameTime;  // a long stall counts as one second
 
   runFrame();
   EXPECT_NEAR(loop.lastFrameTime(), weightedAverage({usual, stall}), 0.001);
@@ -221,6 +221,22 @@ TEST_F(FrameLoopTest, jobsAreCalledInTheOrderInWhichTheyWereAdded) {
   EXPECT_EQ(calls, "first second first second ") << "when they were added, and in the frame";
 }
 
+// The game clock advances at the end of a frame, so the short job ends in the second one.
+TEST_F(FrameLoopTest, endOfAJobDoesNotAffectTheOthers) {
+  std::string calls;
+  loop.task.runEachFrame([&] { calls += "first "; });
+  loop.task.process([&] { calls += "short "; }, /*duration=*/usualFrameTime / 2);
+  loop.task.runEachFrame([&] { calls += "last "; });
+  runFrame();
+
+  calls.clear();
+  runFrame();
+  EXPECT_EQ(calls, "first short last ");
+  calls.clear();
+  runFrame();
+  EXPECT_EQ(calls, "first last ");
+}
+
 TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
   int calls = 0;
   loop.task.event(/*delay=*/0, [&] { ++calls; });
@@ -290,8 +306,8 @@ TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
 
 TEST_F(FrameLoopTest, framesAndTranslationsAllocateNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
-  loop.registerUpdateable([] { return true; });  // continues
-  loop.task.process([] {}, /*duration=*/10);
+  loop.registerUpdateable([] { return true; });            // continues
+  loop.task.process([] { return true; }, /*duration=*/1);  // continues after this second
   loop.task.runEachFrame([] {});
   const Language english(Language::english);
   runFrames(60);  // at first, the list of frame times grows

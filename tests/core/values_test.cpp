@@ -263,12 +263,12 @@ TEST(Ids, objectIdsAreNeverReused) {
 TEST(Ids, guidsContainACountAndTheTime) {
   runtime::Random random(1);
   runtime::ManualClock clock;
-  clock.startedAt = 1'700'000'000'255;  // the first count is made of the last six digits: 255 or 0xFF
+  clock.startedAt = 1'700'000'016'639;  // the first count is made of the last six digits: 16639 or 0x40FF
   Guids guids(random, clock);
   const std::string guid = guids.generateGUID();
-  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-00ff-[0-9a-f]{4}-[0-9a-f]{12}"))
-      << "the counts are 0xFF and 0x100, and the millisecond is also 0xFF";
-  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts are 0x101 and 0x102";
+  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"))
+      << "the counts are 0x40FF and 0x4100, and the millisecond is 639 or 0x27F";
+  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts are 0x4101 and 0x4102";
 }
 
 // Cells are converted from columns and rows to cube coordinates, in which neighbours are easily found.

@@ -171,6 +171,7 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   const Clan* clan = session.user_clan();
   const InventoryCard* card = session.user.inventoryCard("c_red_knight");
   const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
+  const std::uint32_t amount = price->price;
   session.socialuser_map["vk@1"].first_name = "Oleg";  // the profile of a friend, which isn't in the record
 
   Record newer = lobby.loginRecord("rich");
@@ -182,6 +183,7 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price);
+  EXPECT_EQ(price->price, amount);
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
 }
 
@@ -449,12 +451,15 @@ TEST_F(Mail, mailThatCannotBeReadIsSkipped) {
   const std::string complete = mail("CLANWAR_DEAD");
   const std::string withoutReward = complete.substr(0, complete.rfind('\n'));  // this line is optional
 
-  const Record readable = {withoutReward,     mail("CLANWAR_KILL"),     mail("CLAN_JOIN_REQUEST"),
-                           mail("BROADCAST"), mail("CLANWAR_FINISHED"), mail("DAILY_QUESTS")};
-  Record mails = {mail("UNKNOWN_TYPE"), unknownFormat, truncated, notAText};
-  mails.insert(mails.end(), readable.begin(), readable.end());
-  mailbox.init(packed(mails), log);
-  EXPECT_EQ(mailbox.entries->size(), readable.size());
+  mailbox.init(
+      packed({mail("CLANWAR_KILL"), mail("CLAN_JOIN_REQUEST"), mail("BROADCAST"), mail("CLANWAR_FINISHED"),
+              withoutReward, mail("UNKNOWN_TYPE"), mail("DAILY_QUESTS"), unknownFormat, truncated, notAText}),
+      log);
+  std::vector<std::string> types;
+  for (const ReceivedMail& received : *mailbox.entries) types.push_back(received.type);
+  EXPECT_THAT(types, ElementsAre("CLANWAR_KILL", "CLAN_JOIN_REQUEST", "BROADCAST", "CLANWAR_FINISHED",
+                                 "CLANWAR_DEAD", "DAILY_QUESTS"))
+      << "the order should stay the same";
 }
 
 TEST_F(Mail, invalidListOfMailsChangesNothing) {
@@ -533,7 +538,7 @@ TEST_F(Mail, mailFromTheAdministrationMentionsItsValues) {
 // values that depend on the type.
 TEST(Chat, chatMessagesOfEveryKindAreRead) {
   constexpr int talk = 0, banned = 1, cardUpgrade = 2, cardFromShards = 3, cardFromLottery = 4,
-                arenaVictory = 5, unknownType = 99;
+                arenaVictory = 5, unknownType = 6;
   constexpr int rank = 3, time = 0;
   const runtime::ManualClock clock;
 
@@ -554,6 +559,7 @@ TEST(Chat, chatMessagesOfEveryKindAreRead) {
   constexpr int gameVersion = 20;
   const ChatMessage victory({arenaVictory, "se@a", "Ann", rank, time, "se@b", "Bob", gameVersion, "duel-1"},
                             clock);
+  EXPECT_EQ(victory.date, "00:00");
   EXPECT_EQ(victory.opponent_name, "Bob");
   EXPECT_EQ(victory.arena_gameplay_version, gameVersion);
   EXPECT_EQ(victory.arena_uuid, "duel-1");

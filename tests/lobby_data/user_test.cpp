@@ -133,11 +133,12 @@ TEST_F(Player, cardsAreReadFromTheRecord) {
       << "a special card with a level is black";
 }
 
-TEST_F(Player, unknownItemsInTheRecordAreLogged) {
+TEST_F(Player, unknownItemsInTheRecordAreLoggedAndSkipped) {
   std::string logged;
   log.sink = [&](const std::string& line) { logged += line; };
-  loginWithItems(R"({"c_new_card": {"N": 1}})");
+  loginWithItems(R"({"c_new_card": {"N": 1}, "sp_red_smash": {"N": 1}})");
   EXPECT_THAT(logged, HasSubstr("unknown item 'c_new_card'"));
+  EXPECT_TRUE(user->inventoryCard("sp_red_smash")) << "the other items should be read";
 }
 
 TEST_F(Player, portalSealsAndTrophiesAreReadFromTheRecord) {

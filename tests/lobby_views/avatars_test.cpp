@@ -40,11 +40,14 @@ TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
   EXPECT_TRUE(avatarOf(gui, photoOfSize(2048, 1)) == avatarOfSquarePhoto);
 }
 
-// If the whole photo were enlarged to the avatar's width of 200 pixels, it would be 200 * 2048 pixels high.
-TEST_F(GuiFixture, AvatarOfAnExtremelyHighPhotoIsCreatedQuickly) {
+// If the whole first photo were enlarged to the avatar's width of 200 pixels, it would be 200 * 2048 pixels
+// high.
+TEST_F(GuiFixture, AvatarsOfExtremelyHighOrWidePhotosAreCreatedQuickly) {
   const std::clock_t start = std::clock();
   avatarOf(gui, photoOfSize(1, 2048));
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2) << "it should take less than half a second";
+  avatarOf(gui, photoOfSize(2048, 1));
+  avatarOf(gui, photoOfSize(300, 600));
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2) << "all three should take less than half a second";
 }
 
 }  // namespace

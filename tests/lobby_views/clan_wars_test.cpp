@@ -157,6 +157,8 @@ TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");
   EXPECT_EQ(screen.textField("lbl_notice").text(),
             "THE WAR TOOK 3 TURNS AND LASTED 4H. 30MIN. BLUE DAMAGE: 12, RED DAMAGE: 42.");
+  EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), "42")
+      << "the row below the two players should still show their total";
   EXPECT_FALSE(screen.displayObject("wg_timer_block").visible) << "the war is over";
 
   const ClanWar lasting = war();

@@ -93,6 +93,10 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   shop.activateCategory(ShopItemType::CATEGORY_VIP, /*generic_vip_ends=*/clock->unixTime() + day);
   EXPECT_EQ(numItemsIn(shop), 0) << "the player has one already";
   EXPECT_TRUE(vipAccount.visible);
+
+  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+  EXPECT_EQ(numItemsIn(shop), 3);
+  EXPECT_FALSE(vipAccount.visible);
 }
 
 // The packs on offer can change. An open category is only updated after resetCategory.

@@ -191,7 +191,7 @@ TEST_F(BayeuxClientTest, MessagesThatTheServerWillResendAreSkipped) {
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   logIn({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}});
   expectAndFail(aPoll);
-  wait(5s);  // the client polls again after a second, and the server doesn't answer for four seconds
+  wait(4100ms);  // the client polls again after a second, and the server doesn't answer for three seconds
   expectAndFail(aPoll);
   expectAndAnswer(aLogin, loginAccepted());
 }

@@ -254,8 +254,13 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   const struct {
     const char* invalidAnswer;
     Milliseconds longestDelay;
-  } failures[] = {{"", 1s},   {"<html>", 2s}, {"[]", 3s},
-                  {"{}", 4s}, {"[1]", 5s},    {R"([{"channel":"/notification","data":{"__cmd":"a"}}])", 5s}};
+  } failures[] = {{"", 1s},
+                  {"<html>", 2s},
+                  {"[]", 3s},
+                  {"{}", 4s},
+                  {"[1]", 5s},
+                  {"null", 5s},
+                  {R"([{"channel":"/notification","data":{"__cmd":"a"}}])", 5s}};
   for (const auto& [invalidAnswer, longestDelay] : failures) {
     poll->answer(invalidAnswer, /*status=*/500);
     deliverMessages();
@@ -407,7 +412,7 @@ TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
   serverConfirmsRequest();
   sendRequest("b");
-  serverConfirmsRequest();
+  serverReceives(aMessage);  // isn't confirmed, so this is still being sent when the connection ends
 
   serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest), answerTo(secondRequest)});
   EXPECT_FALSE(connection);
