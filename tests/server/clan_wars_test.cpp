@@ -110,6 +110,7 @@ TEST_F(WarTurnsTest, DeadlyWeakeningIsNoKillAndCountsOnlyTheHealthThatWasLeft) {
 
   EXPECT_EQ(healthOf(war, victim), 0);
   EXPECT_EQ(healthOf(war, enemy), 100 - 10) << "the victim still acts in the turn of its death";
+  EXPECT_EQ(damageDoneBy(war, victim), 10);
   EXPECT_EQ(damageDoneBy(war, enemy), 5 + 20)
       << "the victim had less health than the 30 that the enemy takes";
   ASSERT_EQ(deaths.size(), 1u);
@@ -164,10 +165,10 @@ TEST_F(WarTurnsTest, StrongestStrikerKillsTheEnemyAndGetsItsCell) {
   EXPECT_EQ(cellOf(war, distantEnemy), "column 5, row 5");
 }
 
-// If several fighters want the same cell, the one with the most health gets there. Here, all have the same.
+// If several fighters want the same cell, the one with the most health gets there. Here, both have the same.
 TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
-  constexpr std::size_t blueRival = 0, redRival = 1, other = 2;
-  ClanWar war = beginWar({{.health = 40, .cell = Cell{1, 3}}},
+  constexpr std::size_t blueRival = 0, bystander = 1, redRival = 2, other = 3;
+  ClanWar war = beginWar({{.health = 40, .cell = Cell{1, 3}}, {.health = 50, .cell = Cell{2, 2}}},
                          {{.health = 40, .cell = Cell{3, 3}}, {.health = 40, .cell = Cell{2, 5}}});
 
   war.move(blueRival, {2, 3});
@@ -178,6 +179,7 @@ TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
   EXPECT_EQ(cellOf(war, blueRival), "column 1, row 3") << "it should stay";
   EXPECT_EQ(cellOf(war, redRival), "column 3, row 3") << "it should stay";
   EXPECT_EQ(cellOf(war, other), "column 2, row 4") << "nobody else wanted this cell";
+  EXPECT_EQ(cellOf(war, bystander), "column 2, row 2") << "it hasn't planned to move";
 }
 
 TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
@@ -533,6 +535,8 @@ TEST_F(ClanWarsTest, InvalidActionsInAWarAreRejected) {
   letTimePass(warTurn);
   EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "invalid_turn")
       << "her game still shows the first turn";
+  EXPECT_EQ(fetchWar(anna, war.id).players[ottosFighter].hp(), fullHealth - weakening)
+      << "only her first action should have had an effect";
 }
 
 TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
@@ -588,11 +592,12 @@ struct FinishedWarTest : ClanWarsTest {
   Client& anna = logInAsLeaderOf("Night Owls", "anna");
   Client& otto = logInAsLeaderOf("Day Larks", "otto");
   const std::string id = beginWar(anna, otto);
+  const lobby::ClanWar firstTurn = fetchWar(anna, id);
   int treasuryBeforeEnd = 0;  // of Anna's clan
 
   // Anna weakens Otto's fighter in two turns, and Otto hers in one. The server plays the others.
   FinishedWarTest() {
-    weaken(anna, fetchWar(anna, id), ottosFighter);
+    weaken(anna, firstTurn, ottosFighter);
     letTimePass(warTurn);
     const lobby::ClanWar secondTurn = fetchWar(otto, id);
     weaken(anna, secondTurn, ottosFighter);
@@ -615,7 +620,8 @@ TEST_F(FinishedWarTest, FightersAreNotifiedAndCanPlayBackAFinishedWar) {
   EXPECT_EQ(war.final_results->winner, annasTeam) << "it's a tie, and her clan registered first";
   EXPECT_EQ(war.final_results->turns, allTurns);
   EXPECT_EQ(war.turns_data_available, allTurns) << "all turns can be played back";
-  EXPECT_EQ(errorOf(weaken(anna, war, ottosFighter)), "war_is_over");
+  EXPECT_EQ(errorOf(weaken(anna, firstTurn, ottosFighter)), "war_is_over")
+      << "her game may still show an earlier turn";
 }
 
 TEST_F(FinishedWarTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
@@ -729,7 +735,7 @@ TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "she should be free for the next war";
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(errorOf(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})), "no_war");
-  EXPECT_EQ(errorOf(registerForWar(ruth)), "") << "she can register again";
+  EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "she can register for the next war";
 }
 
 // Old wars are deleted when another one ends. Mail and the clans' logs have links to play back a war.
@@ -901,6 +907,9 @@ TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
 
   letTimePass(warTurn);
   EXPECT_EQ(savedWar(id).turn(), 5u) << "turns should continue after a restart";
+
+  restartAfter(0s);
+  EXPECT_EQ(savedWar(id).turn(), 5u) << "no time has passed";
 
   restartAfter(1000s);
   EXPECT_TRUE(savedWar(id).over()) << "all 8 turns have passed";

@@ -143,7 +143,8 @@ TEST_F(ClansTest, ClanSearchIgnoresTheLetterCaseAndReturnsTheClansCitadel) {
 TEST_F(ClansTest, PlayersCanCreateJoinAndLeaveClans) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
 
-  EXPECT_TRUE(createClan(anna, "Night Owls").contains("clan"));
+  EXPECT_TRUE(createClan(anna, "Night Owls", {.faction = lobby::CardElementType::AIR}).contains("clan"));
+  EXPECT_EQ(fetchClan(anna, "Night Owls")["faction"], lobby::CardElementType::AIR);
   EXPECT_EQ(errorOf(createClan(anna, "Day Owls")), "unknown")
       << "players can have only one clan, but this error has no code of its own";
   EXPECT_EQ(errorOf(leaveClan(anna)), "leader") << "the leader can't leave";
@@ -384,9 +385,10 @@ TEST_F(ClansTest, ClanShopIsPaidWithHonor) {
 TEST_F(ClansTest, MilitaryRanksAreBoughtInTheirOrder) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls");
-  giveItem("anna", "mrank", {.copies = 2});  // the number of these items is her rank
+  giveClanBuilding("Night Owls", "bld_clanshop", /*level=*/1);  // reduces prices by 5 percent
+  giveItem("anna", "mrank", {.copies = 2});                     // the number of these items is her rank
   editUser("anna", {{"honor", 1000}});
-  constexpr int priceOfThirdRank = 70;
+  constexpr int priceOfThirdRank = 70 * 95 / 100;
 
   EXPECT_EQ(errorOf(buyWithHonor(anna, "mrank_4")), "no_such_rank") << "the third rank comes first";
   EXPECT_EQ(buyWithHonor(anna, "mrank_3")["honor"], 1000 - priceOfThirdRank);
@@ -438,7 +440,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
   constexpr int fullPrice = 20;  // for raising a card of level 2
   EXPECT_EQ(answer["honor"], 100 - fullPrice * 95 / 100)
       << "an altar of level 1 reduces the price by 5 percent";
-  EXPECT_EQ(savedLevel("anna", "c_blue_sprite"), 0);
+  EXPECT_EQ(savedItem("anna", "c_blue_sprite")["L"], 0) << "she should keep the card, without its levels";
 }
 
 // Leaders are absent if they haven't played for two weeks.

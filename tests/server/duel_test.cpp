@@ -350,6 +350,14 @@ TEST_F(BadConnectionTest, MovesArriveOnceAlthoughAnswersGetLost) {
   letTimePass(30s);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(first.messages, IsEmpty()) << "no move should arrive twice";
   EXPECT_THAT(second.messages, IsEmpty()) << "no move should arrive twice";
+
+  // The players can still complete the duel.
+  reportEnd(first, {.ownHealth = 2, .opponentsHealth = 0});
+  reportEnd(second, {.ownHealth = 0, .opponentsHealth = 2});
+  EXPECT_EQ(awaitResult(first), resultCode(first, "VICTORY"));
+  EXPECT_EQ(awaitResult(second), resultCode(first, "VICTORY"));
+  const std::string log = savedDuel()["log"];
+  EXPECT_EQ(std::ranges::count(log, ';'), 3) << "each move should be saved once: " << log;
 }
 
 // An entry has the number of turns that were finished before the move, the player's side, "turn", the placed
@@ -456,11 +464,12 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   Client &first = firstPlayer(), &second = secondPlayer();
   EXPECT_TRUE(isRejected(skipTurn(second))) << "it is the opponent's turn";
   EXPECT_TRUE(isRejected(skipTurn(logIn("eve")))) << "the player isn't in this duel";
-  EXPECT_TRUE(isRejected(sendCommand(second, "pass"))) << "passes are sent as \"turn\"";
+  EXPECT_TRUE(isRejected(sendCommand(first, "pass"))) << "passes are sent as \"turn\"";
 
   deliverMessages();
   EXPECT_THAT(first.messages, IsEmpty()) << "no turn should be skipped";
   EXPECT_THAT(second.messages, IsEmpty()) << "no turn should be skipped";
+  EXPECT_FALSE(isRejectedMove(placeCard(first, unitInHand(first)))) << "it is still the first player's turn";
 }
 
 // Some cards return a unit from the board to a player's hand, even to the opponent's, and skills may create
@@ -648,9 +657,9 @@ TEST_F(DuelResultTest, PlayerWhoClaimsAVictoryInsteadOfMovingLoses) {
          letTimePass(turnTimeout);
        },
        "second_VICTORY"},
-      {"the victory is claimed three times, which doesn't extend the turn",
+      {"both boards continue, and the victory is claimed three times, which doesn't extend the turn",
        [&](Client& first, Client& second) {
-         reportThatBoardContinues(second);
+         for (Client* client : {&first, &second}) reportThatBoardContinues(*client);
          for (int i = 0; i < 3; ++i) {
            reportEnd(first, claimedVictory);
            letTimePass(Milliseconds(turnTimeout) / 3);
@@ -766,10 +775,12 @@ TEST_F(DuelTest, DuelIsCalledOffIfAClientKnowsMoreMovesThanTheServer) {
 TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   finishDuelThatServerForgets();
   reconnectBothClients();
-
+  deliverMessages();
   Client& connected = firstPlayer();
+  EXPECT_FALSE(connected.hasMessage("endgame")) << "the duel should continue";
+
   closeClient(secondPlayer());
-  letTimePass(1min);  // until the server has noticed this
+  letTimePass(50s);  // until the server has noticed this, but less than the minute for reconnecting
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
@@ -808,11 +819,15 @@ TEST_F(DuelTest, RetreatingCostsRatingButNeverALeague) {
   }
 }
 
+// The first of these duels is so short that it isn't saved for replays.
 TEST_F(DuelTest, PlayersWhoWereOfflineAtTheEndCanAskForTheResult) {
-  letSecondPlayerRetreatAfter(shortestBattle);
-  deliverMessages();
-  discardMessages();  // as if they had got lost
-  EXPECT_EQ(resultAfterReconnecting(firstPlayer()), resultCode(secondPlayer(), "RETREAT"));
+  for (const Milliseconds duration : {Milliseconds(0), Milliseconds(shortestBattle)}) {
+    letSecondPlayerRetreatAfter(duration);
+    deliverMessages();
+    discardMessages();  // as if they had got lost
+    EXPECT_EQ(resultAfterReconnecting(firstPlayer()), resultCode(secondPlayer(), "RETREAT"));
+    discardMessages();
+  }
 }
 
 TEST_F(DuelTest, OnlyTheFirstVictoryOfTheDayBringsEmeralds) {
@@ -921,6 +936,7 @@ TEST_F(DuelTest, UnresponsivePlayerIsExcludedForTwiceAsLongEachTime) {
     reportReady(anna);
     letTimePass(readyTimeout);  // Otto doesn't respond
 
+    requestBot(otto);  // a duel against a bot doesn't end his exclusion
     letTimePass(minutes * 1min - 5s);
     searchOpponent(otto);
     deliverMessages();
@@ -949,6 +965,7 @@ TEST_F(DuelTest, ExclusionOfAnUnresponsivePlayerIsForgottenAfterAnHour) {
 
 TEST_F(DuelTest, LeavingBeforeADuelBeginsIsNotPunished) {
   matchPlayers();
+  reportReady(anna);
   stopSearching(anna);  // leaves the duel
   EXPECT_FALSE(onlyMeetsBots("anna"));
 
@@ -1264,6 +1281,7 @@ struct BotsCardsTest : DuelTest {
     const std::string supports = "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
     giveItem("anna", "c_red_duelist", {.copies = 1, .level = tier2Level});
     giveItem("anna", "c_red_general", {.copies = 1, .hasSkill = true});
+    giveItem("anna", "d_red_arrow", {.copies = 1, .level = 2});  // shouldn't change the levels of units
     editUser("anna", {{"league", 2},
                       {"rating_elo", 1000},  // so high that bots have as many skills as the player
                       {"deck1", sixteenOfTier1 + threeOfTier2 + tierlessUnit + supports}});
@@ -1318,10 +1336,10 @@ TEST_F(BotsCardsTest, UnitsOfBotsHaveTheLevelsAndSkillsOfThePlayers) {
 }
 
 TEST_F(DuelTest, BotsDoNotGetThePlayersBonusHealth) {
-  editUser("anna", {{"bonus_hp", 1}});
+  editUser("anna", {{"league", 2}, {"bonus_hp", 1}});
   meetNewBot();
   const int botsHealth = battle["ai"]["hp"];
-  EXPECT_EQ(battle["se@anna"]["hp"], botsHealth + 1);
+  EXPECT_EQ(battle["se@anna"]["hp"], botsHealth + 1) << "bots have the health of the player's league";
 }
 
 TEST_F(DuelTest, BotsHaveOtherNamesThanTheLastThree) {
@@ -1359,6 +1377,7 @@ TEST_F(DuelTest, BotsHaveTheNamesAndRatingsOfSavedBots) {
 // The player gives up the search when the server has just begun a duel against a bot.
 TEST_F(DuelTest, BotDuelThatThePlayerNeverSawHasNoResults) {
   requestBot(anna);
+  awaitOpponent(anna);
   stopSearching(anna);
   EXPECT_FALSE(savedSession("anna").contains("last_duel_uuid"))
       << "this would make her client fetch the results at the next login";
@@ -1414,8 +1433,11 @@ TEST_F(DuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
 TEST_F(DuelTest, ReportedEndOfTheBattleDoesNotEndADuelAgainstABot) {
   meetNewBot();
   placeCardsOfBothSides(anna);
-  reportEnd(anna, {.ownHealth = 2, .opponentsHealth = 0});
+  reportEnd(anna, {.ownHealth = 0, .opponentsHealth = 2});
   EXPECT_TRUE(server->game().duels.fights("se@anna"));
+
+  letTimePass(shortestBattle);
+  EXPECT_EQ(reportBotDuel(anna, "victory")["result"], "P1_VICTORY") << "only this result counts";
 }
 
 // Special cards are golden at level 0, and black at level 1. Black ones aren't used up. Decks list each card
@@ -1676,16 +1698,19 @@ TEST_F(ArenaTest, ArenaShowsOneOfferForEachPlayer) {
 TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
   Client& eve = logIn("eve");
   enterTopLeague("eve", bet);
+  offer(anna);
   offer(eve);
-  const Record evesKey = keyOfFirstOffer();
+  withdrawOffer(anna);
+  EXPECT_EQ(initialsInLobby(), "-e") << "Anna's place should be empty";
+  const Record evesKey = room[1][offerKey];
   EXPECT_EQ(accept(otto, evesKey)["result"], "success");
-  EXPECT_EQ(initialsInLobby(), "-") << "Eve's offer should be removed";
+  EXPECT_EQ(initialsInLobby(), "--") << "Eve's offer should be removed";
   EXPECT_EQ(accept(anna, evesKey)["result"], "gone") << "Otto has already accepted this offer";
 
   awaitOpponent(otto);
   reportReady(otto);
   letTimePass(readyTimeout);
-  EXPECT_EQ(initialsInLobby(), "o") << "the arena should show Otto's offer in the empty place";
+  EXPECT_EQ(initialsInLobby(), "o-") << "the arena should show Otto's offer in the first empty place";
 }
 
 TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {

@@ -171,13 +171,17 @@ TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
 TEST_F(PeopleTest, ControlCharactersAreRemovedFromChatLines) {
   Client& anna = logIn("anna");
   chooseName(anna, "An\bna");
-  sendLine(anna, "global_en", {{"text", "hel\blo"}, {"reply", "Ben\b"}});
+  const auto chat = openChat(anna, "global_en");
+  const std::string rightToLeft = "\u202E";  // changes the writing direction
+  sendLine(anna, "global_en", {{"text", "he" + rightToLeft + "llo\n"}, {"reply", "Ben\b"}});
+  letTimePass(500ms);  // until everybody has received the line
 
   const Record line = fetchHistory(anna, "global_en")[0];
   constexpr std::size_t sender = 2, text = 5, repliesTo = 6;  // indexes in a line
   EXPECT_EQ(line[sender], "Anna");
   EXPECT_EQ(line[text], "hello");
   EXPECT_EQ(line[repliesTo], "Ben");
+  EXPECT_THAT(chat->lines, ElementsAre(line)) << "open chats should get the same line";
 }
 
 // Clients repeat a line, with the same number, if they get no answer.
@@ -399,10 +403,10 @@ TEST_F(BroadcastTest, ExpiredBroadcastCanOnlyBeAcceptedByPlayersWhoHaveSeenIt) {
   const std::string id = fetchBroadcastId(anna);  // Anna has now seen it, but Ben hasn't
 
   skipTime(3 * 24h);
-  const Record annasAnswer = acceptMail(anna, id);
+  const Record annasAnswer = acceptMail(logInWithLanguage("en", "anna"), id);
   EXPECT_EQ(errorOf(annasAnswer), "");
   EXPECT_TRUE(annasAnswer.contains("softcurrency")) << "she should get the coins";
-  EXPECT_EQ(errorOf(acceptMail(ben, id)), "missing");
+  EXPECT_EQ(errorOf(acceptMail(logInWithLanguage("en", "ben"), id)), "missing");
 }
 
 // A row is "id\nname\bpoints\r".
