@@ -260,6 +260,7 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   playersUnit->EquipWeapon(weapon, oldPower);
   wait(closing + 100ms);
   EXPECT_EQ(topCorner, oldPower);
+  wait(1500ms);  // until the effects of the old weapon have ended
 
   playersUnit->EquipWeapon(weapon, newPower);
   EXPECT_EQ(topCorner, 0) << "the old weapon's power should be lost at once";
@@ -351,11 +352,13 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
   EXPECT_FALSE(effect.running());
 }
 
-// All particles of this emitter appear at once.
+// All particles of this emitter appear at once, on a ring around it, each in a random direction.
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   constexpr double lifeOfParticles = 30;  // frames
-  constexpr EmitterPreset cloud{
-      .name = "cloud", .picture = "dust", .life = {lifeOfParticles, lifeOfParticles}};
+  constexpr EmitterPreset cloud{.name = "cloud",
+                                .picture = "dust",
+                                .life = {lifeOfParticles, lifeOfParticles},
+                                .radialPosition = {50, 60}};
   const auto setPreset = [&](ParticleEmitter& emitter) { emitter.preset = &cloud; };
   const EffectHandle emitter =
       Play<ParticleEmitter>(*game, /*pool=*/"cloud", /*at=*/{}, /*done=*/{}, setPreset);

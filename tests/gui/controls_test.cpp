@@ -121,6 +121,8 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   EXPECT_TRUE(isTitleLit());
   title.setClickable(false);
   EXPECT_FALSE(isTitleLit()) << "the title is no longer clickable";
+  moveFinger(firstFinger, onTitle + shortDistance);
+  EXPECT_FALSE(isTitleLit()) << "a moving finger shouldn't light it again";
 }
 
 // If swiping over a button clicked it, the player could buy something by accident.

@@ -142,7 +142,9 @@ TEST_F(Layout, LayoutErrorsNameTheFileAndLine) {
             "assets/layouts/test1.xml:2: a text has no 'colour'");
   EXPECT_EQ(errorOf("<symbol size='9 9'>\n\n<panel style='none'/></symbol>"),
             "assets/layouts/test2.xml:3: there is no style 'none' for a panel");
-  EXPECT_THAT(errorOf("<symbol size='9 9'>\n<box></symbol>"), StartsWith("assets/layouts/test3.xml:2: "))
+  EXPECT_EQ(errorOf("<symbol size='9 9'><picture picture='none'/></symbol>"),
+            "assets/layouts/test3.xml:1: there is no picture 'none'");
+  EXPECT_THAT(errorOf("<symbol size='9 9'>\n<box></symbol>"), StartsWith("assets/layouts/test4.xml:2: "))
       << "the box isn't closed, which the XML parser describes in its own words";
 }
 
@@ -151,7 +153,6 @@ TEST_F(Layout, InvalidLayoutsAreRejectedWithAReason) {
   const struct {
     const char *layout, *error;
   } cases[] = {
-      {"<symbol size='9 9'><picture picture='none'/></symbol>", "there is no picture 'none'"},
       {"<symbol size='9 9'><box at='1,2'/></symbol>", "at '1,2' isn't one or two numbers"},
       {"<symbol size='9 9'><text ru='да'/></symbol>", "a caption is 'text', or 'ru' and 'en'"},
       {"<symbol size='9 9'><box name='a'/><box name='a'/></symbol>", "there is a second child 'a'"},

@@ -155,7 +155,9 @@ TEST_F(Sprites, spriteIsOnlyHitWhereItIsVisible) {
   EXPECT_FALSE(sprite.hitTest(inFirstFrame)) << "the picture is still transparent";
 
   constexpr std::uint32_t opaqueBlack = 0xFF000000;
-  sheet->picture()->fill(/*x=*/0, /*y=*/0, /*width=*/4 * 128, /*height=*/64, opaqueBlack);
+  for (const auto& [x, y] : {inFirstFrame, inSecondFrame}) {
+    sheet->picture()->fill(int(x), int(y), /*width=*/1, /*height=*/1, opaqueBlack);
+  }
   EXPECT_TRUE(sprite.hitTest(inFirstFrame));
   EXPECT_FALSE(sprite.hitTest(inSecondFrame)) << "this part of the picture isn't shown";
 }
@@ -188,11 +190,12 @@ TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
     ++callsOfFirstSound;
     EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first sound has ended";
   };
-  EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1, .finish_callback = playSecondSound}));
-  EXPECT_FALSE(sounds.Play(click, {.max_concurrent = 1})) << "the first sound is still playing";
+  const SoundOptions options{.max_concurrent = 1, .finish_callback = playSecondSound};
+  EXPECT_TRUE(sounds.Play(click, options));
+  EXPECT_FALSE(sounds.Play(click, options)) << "the first sound is still playing";
 
   runFrameAfter(1s);  // the first sound ends
-  EXPECT_EQ(callsOfFirstSound, 1);
+  EXPECT_EQ(callsOfFirstSound, 1) << "the rejected sound shouldn't call back";
   runFrameAfter(1s);  // the second sound ends, too
   EXPECT_EQ(callsOfFirstSound, 1) << "a sound should call back only once";
 }
@@ -240,6 +243,8 @@ TEST_F(Sounds, enforcedEffectsIgnoreTheMasterVolumeUntilItChanges) {
   const auto enforcedEffect = sounds.Play(click, {.enforce_volume = true});
   EXPECT_EQ(normalEffect->channel->volume(), 0);
   EXPECT_EQ(enforcedEffect->channel->volume(), 1);
+  sounds.set_master_music_volume(0.5);
+  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "the volume of music shouldn't change effects";
 
   sounds.set_master_sound_volume(0.5);
   EXPECT_EQ(enforcedEffect->channel->volume(), 0.5);

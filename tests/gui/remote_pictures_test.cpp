@@ -89,10 +89,11 @@ TEST_F(RemotePictures, widgetsCallBackWithTheLoadedPicture) {
   const auto second = makeWidgetFor("/a");
   EXPECT_FALSE(second->onLoad(recordCallOf("second")));
   EXPECT_FALSE(first->onLoad(recordCallOf("first")));
+  EXPECT_FALSE(first->onLoad(recordCallOf("first again")));
 
   awaitEndOfLoading(*second);
-  EXPECT_THAT(calls, ElementsAre("first: 30 wide", "second: 30 wide"))
-      << "the widget that was created first should call back first";
+  EXPECT_THAT(calls, ElementsAre("first: 30 wide", "first again: 30 wide", "second: 30 wide"))
+      << "the widget that was created first should make all its calls first";
 
   const auto third = makeWidgetFor("/a");
   EXPECT_TRUE(third->onLoad(recordCallOf("third")));
@@ -100,16 +101,19 @@ TEST_F(RemotePictures, widgetsCallBackWithTheLoadedPicture) {
 }
 
 TEST_F(RemotePictures, callbackMayAskForThePictureAgain) {
+  servePicturesOf(/*width=*/30, /*height=*/20);
   const auto widget = makeWidgetFor("/a");
-  int calls = 0;
-  const auto countCall = [&](const runtime::PicturePtr& /*picture*/) { ++calls; };
+  std::vector<int> loadedWidths;
+  const auto recordWidth = [&](const runtime::PicturePtr& picture) {
+    loadedWidths.push_back(picture->width());
+  };
   const auto askAgain = [&](const runtime::PicturePtr& /*picture*/) {
-    EXPECT_TRUE(widget->onLoad(countCall)) << "the picture has loaded";
-    EXPECT_EQ(calls, 1) << "the new callback should be called at once";
+    EXPECT_TRUE(widget->onLoad(recordWidth)) << "the picture has loaded";
+    EXPECT_THAT(loadedWidths, ElementsAre(30)) << "the new callback should be called at once";
   };
   widget->onLoad(askAgain);
   awaitEndOfLoading(*widget);
-  EXPECT_EQ(calls, 1);
+  EXPECT_THAT(loadedWidths, ElementsAre(30));
 }
 
 TEST_F(RemotePictures, progressWheelIsShownInTheMiddleWhileAPictureLoads) {
@@ -137,17 +141,20 @@ TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
 }
 
 TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
-  runtime::Container parent;
-  parent.addChild(makeWidgetFor("/a"));
-  auto& widget = static_cast<ImageLoaderWidget&>(parent.childAt(0));
-  int callsAfterRemoval = 0;
-  widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { parent.removeChildren(); });
-  widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { ++callsAfterRemoval; });
+  for (const char* path : {"/a", "/page"}) {  // a picture, and a web page, which can't be shown
+    SCOPED_TRACE(path);
+    runtime::Container parent;
+    parent.addChild(makeWidgetFor(path));
+    auto& widget = static_cast<ImageLoaderWidget&>(parent.childAt(0));
+    int callsAfterRemoval = 0;
+    widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { parent.removeChildren(); });
+    widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { ++callsAfterRemoval; });
 
-  const auto remainingWidget = makeWidgetFor("/a");  // waits for the same picture
-  awaitEndOfLoading(*remainingWidget);
-  EXPECT_EQ(parent.numChildren(), 0);
-  EXPECT_EQ(callsAfterRemoval, 1);
+    const auto remainingWidget = makeWidgetFor(path);  // waits for the same address
+    awaitEndOfLoading(*remainingWidget);
+    EXPECT_EQ(parent.numChildren(), 0);
+    EXPECT_EQ(callsAfterRemoval, 1);
+  }
 }
 
 TEST_F(RemotePictures, stoppedWidgetCanLoadAnotherPicture) {
@@ -180,7 +187,8 @@ TEST_F(RemotePictures, stoppedWidgetKeepsAPictureThatHasLoaded) {
   const auto widget = makeWidgetFor("/a");
   awaitEndOfLoading(*widget);
   widget->stop();
-  EXPECT_EQ(widget->numChildren(), 1);
+  ASSERT_EQ(widget->numChildren(), 1);
+  EXPECT_EQ(imageIn(*widget).texture->picture()->pixel(0, 0), red);
 }
 
 TEST_F(RemotePictures, widgetCanShowItsPictureWithoutSmoothing) {

@@ -110,6 +110,8 @@ TEST_F(Scroll, releasedListCoastsAndSlowsDown) {
   const double roundingError = 1;
   EXPECT_NEAR(firstStep, 40 * 0.87, roundingError);
   EXPECT_NEAR(secondStep, 40 * 0.87 * 0.87, roundingError);
+  const runtime::Rectangle visiblePartOfList{0, /*y=*/positions.back(), 200, 200};
+  EXPECT_EQ(list->scrollRectangle, visiblePartOfList);
 }
 
 struct ScrollOnAPhone : Scroll {
@@ -168,6 +170,10 @@ TEST_F(Scroll, animatedScrollingTakes150Milliseconds) {
   EXPECT_EQ(scrolled(), 75 * 50 / 150);
   runFrameAfter(100ms);
   EXPECT_EQ(scrolled(), 75);
+
+  controller.scrollTo({0, 95}, /*animated=*/true);
+  runFrameAfter(150ms);
+  EXPECT_EQ(scrolled(), 95) << "the next animation should continue from there";
 }
 
 TEST_F(Scroll, animatedScrollingAddsUpStepsOfLessThanAUnit) {
@@ -187,6 +193,12 @@ TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   addRows(10);
   controller.scrollToBottom();
   EXPECT_EQ(scrolled(), (20 + 10) * rowHeight - viewportHeight) << "the new rows should count";
+}
+
+TEST_F(Scroll, listCanReturnToItsStart) {
+  controller.scrollTo({0, 100});
+  controller.scrollToOrigin();
+  EXPECT_EQ(scrolled(), 0);
 }
 
 TEST_F(Scroll, mouseWheelScrollsByTenAndLetsTheListCoast) {
@@ -221,8 +233,9 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   const runtime::DisplayObject& bar = verticalScrollBar();
   EXPECT_EQ(bar.alpha, 0);
   pressFinger();
-  moveFingerUp(30);
+  moveFingerUp(80);
   EXPECT_EQ(bar.alpha, 1);
+  EXPECT_EQ(bar.y, 10) << "a tenth of its way, which is 100, since the list is scrolled by 80 of 800";
 
   liftFinger();
   coastToRest();

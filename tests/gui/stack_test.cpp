@@ -435,13 +435,19 @@ TEST_F(DialogWithAButton, DialogStaysVisibleIfItReturnsFromBelowItself) {
   tapButton();
   EXPECT_EQ(calls, "clicked-lower ");
 
-  stack.hide();  // otherwise an error would be logged, since the lower dialog is never reported as closed
+  calls.clear();
+  stack.hide();
+  tapButton();
+  EXPECT_EQ(calls, "ended-lower closed-lower ") << "a hidden button can't be clicked";
 }
 
 // `replace` changes the callbacks of a visible dialog, for example to show something else in it. The old ones
-// end, but are still notified when the dialog closes.
+// end, but are still notified when the dialog closes. Here, the same dialog is also covered further down,
+// with callbacks that stay.
 TEST_F(DialogWithAButton, ReplacingTheCallbacksOfADialogDoesNotCloseIt) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
+  stack.show(*firstDialog, callbacksOf("lower"));
+  stack.show(*secondDialog, {});
   stack.show(*firstDialog, callbacksOf("old"));
   calls.clear();
   stack.replace(callbacksOf("new"));
@@ -451,6 +457,11 @@ TEST_F(DialogWithAButton, ReplacingTheCallbacksOfADialogDoesNotCloseIt) {
   calls.clear();
   stack.hide();
   EXPECT_EQ(calls, "ended-new closed-new closed-old ");
+
+  calls.clear();
+  stack.hide();  // hides the second dialog, so that the first one returns
+  stack.hide();
+  EXPECT_EQ(calls, "filled-lower ended-lower closed-lower ");
 }
 
 TEST_F(Stack, ShowingADialogDuringATransitionThrows) {

@@ -235,6 +235,10 @@ struct ReplayTest : HudTest {
                                             {"log", "1,0,skip"}});  // turn 1, side 0
   }
   void tapPlayButton() { tap({690, 670}); }
+  void waitForResultAndCloseIt() {
+    wait(5);
+    gui().CloseWindow<WindowPlask>();
+  }
   // Restarts the replay, and waits until its first turn has begun again.
   void restart() {
     const runtime::Point restartButton{790, 670};
@@ -250,8 +254,7 @@ TEST_F(ReplayTest, replayCanBeRestartedAfterItsEnd) {
   startBattle("replay");
   tapPlayButton();
   EXPECT_FALSE(game().mode->isPlayerTurn) << "the first turn should have been skipped";
-  wait(5);                           // until the result is shown
-  gui().CloseWindow<WindowPlask>();  // with the result
+  waitForResultAndCloseIt();
 
   restart();
   EXPECT_TRUE(game().mode->isPlayerTurn);
@@ -261,6 +264,8 @@ TEST_F(ReplayTest, replayCanBeRestartedAfterItsEnd) {
 TEST_F(ReplayTest, restartedReplayShowsTheNamesOfPlayers) {
   session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
   startBattle("replay");
+  tapPlayButton();
+  waitForResultAndCloseIt();
   restart();
   const runtime::DisplayObject& name = *gui().myName->children().back();  // in front of its background
   EXPECT_TRUE(dynamic_cast<const runtime::Image*>(&name)) << "the name should be the lobby's picture";
@@ -268,6 +273,8 @@ TEST_F(ReplayTest, restartedReplayShowsTheNamesOfPlayers) {
 
 TEST_F(ReplayTest, backKeyEndsARestartedReplayAfterAQuestion) {
   startBattle("replay");
+  tapPlayButton();
+  waitForResultAndCloseIt();
   restart();
   sentCommands.clear();
   toolBar().Surrender();  // called for the back key

@@ -82,7 +82,7 @@ TEST_F(BoxTest, messageBoxCanDelayItsButtons) {
   wait(3.8);
   tap(closeButton);
   EXPECT_THAT(calls, IsEmpty());
-  wait(0.5);
+  wait(0.2);
   tap(closeButton);
   EXPECT_THAT(calls, ElementsAre("closed"));
 }
@@ -155,12 +155,13 @@ TEST_F(BoxTest, closedWindowsAreFreedWithTheirButtons) {
 TEST_F(BoxTest, closedWindowsLeaveNothingInTheInterface) {
   startBattle();
   const int objectsBefore = countObjects(gui());
-  for (const CardObject* card : hand().list) {
+  for (int i = 0; i < 1000; ++i) {
     gui().CloseWindow(&openQuestion());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
     auto* description = gui().OpenWindow<WindowCardDescription>();
-    description->Set(*card);
+    description->Set(*hand().list[i % 6]);
     gui().CloseWindow(description);
+    if (i % 100 == 0) runFrame();  // frees the closed windows
   }
   EXPECT_EQ(countObjects(gui()), objectsBefore);
 }
@@ -189,8 +190,12 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
 
 TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
   startBattle();
+  application.stage.move({900, 700});  // the mouse rests far from the unit, which mustn't matter
+  const int finger = 1;
   const CardCell& cell = *game().scene.unitCells[1];  // in the middle of the first row
-  tap(cell);                                          // plays the selected unit
+  application.stage.press(placeOf(cell), finger);     // a tap, which plays the selected unit
+  wait(0.4);
+  application.stage.release(placeOf(cell), finger);
   wait(1);
   ASSERT_TRUE(cell.childCard);
 
@@ -198,8 +203,6 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
   const auto& windowsLayer = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
   const auto& tooltip = dynamic_cast<const UITooltip&>(windowsLayer.childAt(0));
 
-  application.stage.move({900, 700});  // the mouse rests far from the unit, which mustn't matter
-  const int finger = 1;
   application.stage.press(placeOf(cell), finger);
   wait(0.7);
   EXPECT_EQ(tooltip.target, cell.childCard);
