@@ -187,7 +187,8 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   for (int i = 0; i < 50; ++i) {
     giveItem("anna", card, {.copies = 1, .level = 4});  // at this level, a third of the attempts succeeds
     const std::uint32_t coinsBefore = savedFreeAndBoughtCoins();
-    const Record answer = upgradeUnit(anna, card, /*useCatalyst=*/false);
+    const bool useCatalyst = i < 5;  // doesn't change the price in coins
+    const Record answer = upgradeUnit(anna, card, useCatalyst);
     EXPECT_EQ(answer["softcurrency"], coinsBefore - priceAtLevel4);
 
     const bool hasSucceeded = answer.contains("new_level");

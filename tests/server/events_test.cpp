@@ -139,7 +139,7 @@ TEST_F(EventsTest, PlayersHaveToWaitEightHoursForTheNextRiddle) {
   EXPECT_EQ(savedEndOfWaitingTime(), riddle["new_cd_ms"])
       << "a rejected request shouldn't prolong the waiting time";
 
-  claimPrize({goblinCard});
+  EXPECT_FALSE(isRejected(claimPrize({goblinCard}))) << "the first riddle should still have its prize";
   logInAgainAfter(7 * hour);
   EXPECT_TRUE(isRejected(requestRiddle())) << "players have to wait even if they have claimed the prize";
   logInAgainAfter(hour);
@@ -149,6 +149,7 @@ TEST_F(EventsTest, PlayersHaveToWaitEightHoursForTheNextRiddle) {
 TEST_F(EventsTest, GoblinsAskNothingIfTheClientHasNoRiddles) {
   logInDuring("GOBLINS");
   EXPECT_TRUE(isRejected(requestRiddle({{"nq", 0}})));
+  EXPECT_FALSE(isRejected(requestRiddle())) << "the player shouldn't have to wait after that";
 }
 
 TEST_F(EventsTest, GoblinPrizeMustBeExactlyOneOfTheirCards) {

@@ -87,7 +87,7 @@ TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   EXPECT_TRUE(isRejected(upgrade(anna, "bld_castle"))) << "it is already being upgraded";
 
   constexpr auto castleUpgradeTime = 5min;
-  skipTime(castleUpgradeTime - 1s);  // the client's clock may be a second ahead
+  skipTime(castleUpgradeTime - 1.2s);  // the client's clock may be more than a second ahead
   coins -= mineUpgradePrice;
   EXPECT_EQ(upgrade(anna, "bld_goldmine")["softcurrency"], coins);
   EXPECT_EQ(updatedLevel("bld_castle"), 1);
@@ -230,8 +230,9 @@ TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
 TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears) {
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
-  logIn("ben");
+  Client& benDuringError = logIn("ben");
   moveSystemClock(-threeYears);
+  refreshData(benDuringError);  // his client is still running, and can update its data
 
   Client& ben = logIn("ben");
   EXPECT_FALSE(hasFailed(pickUpDragonEgg(ben)));
@@ -411,6 +412,9 @@ TEST_F(KingdomTest, PlayersCanReceiveTenChestKeysADay) {
     if (isAccepted) ++receivedKeys;
   }
   EXPECT_EQ(receivedKeys, 10);
+
+  skipTime(24h);
+  EXPECT_FALSE(isRejected(sendKey(logIn("vera"), "anna"))) << "the limit is for a day";
 }
 
 // The first achievement needs level 1.

@@ -111,6 +111,18 @@ TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
   EXPECT_EQ(std::fmod(endOfDay, 24 * hour), 1 * hour) << "the time since midnight";
 }
 
+// The player registers at 22:13. In older records, the day ends 24 hours later.
+TEST_F(OperationsTest, PlayersWithAnOlderRecordAlsoGetNewQuestsAt1OClock) {
+  editPlayer("anna", [](Record& player) {
+    player["session"]["next_day_time_ms"] = 24 * 60 * 60e3;
+    // Makes today's quests differ from the new ones.
+    player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
+  });
+  skipTime(2.9h);  // until 01:07
+  logIn("anna");
+  EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"));
+}
+
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   constexpr int collected = lobby::DailyQuest::CONSUMED;
   setQuestProgress("daily_duels", 3);        // complete
@@ -144,6 +156,7 @@ TEST_F(OperationsTest, HiddenQuestsAreOnlyPaidTheNextDayIfTheOnesBeforeThemAreCo
   logIn("anna");
   EXPECT_EQ(savedCoins("anna"), coinsBefore + 300) << "the reward for duels; that for raids would be 400";
   EXPECT_EQ(savedEmeralds("anna"), emeraldsBefore + 5) << "the reward for victories";
+  EXPECT_EQ(savedUser("anna")["rating"], 10 + 10) << "both raise the rating";
   EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 2) << "duels and victories";
 }
 
@@ -151,7 +164,7 @@ TEST_F(OperationsTest, OneMailListsTheRewardsOfYesterdaysQuests) {
   setQuestProgress("daily_duels", 3);           // gives 300 coins, and raises the rating by 10
   setQuestProgress("daily_duel_victories", 2);  // gives 5 emeralds, and raises the rating by 10
   skipTime(24h);
-  logIn("anna");
+  for (int i = 0; i < 2; ++i) logIn("anna");  // the second login shouldn't send another mail
 
   const Record mail = savedMail("anna");
   const Record &newest = mail[0], &secondNewest = mail[1];
@@ -369,7 +382,8 @@ TEST_F(SupportTest, LongTextsAreTruncatedInTheLog) {
 TEST_F(SupportTest, PlayersCannotForgeLinesInTheLog) {
   askForHelp("help\nse@otto has won \u009B2J");
   anna.request("unknown\nse@otto has won \x1B[2J");
-  EXPECT_THAT(serverLog, testing::ElementsAre(HasSubstr("help"), HasSubstr("unknown")));
+  anna.request("deck.save", {{"deck_preset1", "no deck\nse@otto has won \x1B[2J"}});
+  EXPECT_THAT(serverLog, testing::ElementsAre(HasSubstr("help"), HasSubstr("unknown"), HasSubstr("no deck")));
   for (const std::string& line : serverLog) {
     EXPECT_THAT(line, Not(testing::ContainsRegex("[\x01-\x1F]")));
     EXPECT_THAT(line, Not(HasSubstr("\u009B")));
@@ -439,7 +453,7 @@ TEST_F(DungeonTest, FinishedDungeonRunCantBeRepeatedForFree) {
   joinAnyClan();
   anna.request("misc: enter_dungeon", numbered({}, "entry"));
   skipTime(1h);
-  anna.request("misc: exit_dungeon", {{"given_up", {"entry"}}});
+  EXPECT_FALSE(isRejected(anna.request("misc: exit_dungeon", {{"given_up", {"entry"}}})));
   EXPECT_FALSE(savedSession("anna").contains("dungeon_is_paid"))
       << "otherwise the lobby would offer the next run for free";
 
@@ -557,6 +571,7 @@ TEST_F(RaidOperationsTest, EachRaidIsPaidOnce) {
   const Record won = finishRaid(raid, victory);
   EXPECT_EQ(won["softcurrency_gain"], coinsOfSlot);
   EXPECT_EQ(won["softcurrency"], coinsBefore + coinsOfSlot);
+  EXPECT_EQ(won["quest_update"][0], "daily_raids");
   EXPECT_TRUE(isRejected(finishRaid(raid, victory))) << "paid already";
 }
 
@@ -629,6 +644,7 @@ TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
 
   for (int i = 0; i < 20; ++i) {
     const Record bots = findVictims();
+    EXPECT_EQ(bots.size(), 3u);
     for (const Record& bot : bots) {
       EXPECT_EQ(bot["league"], league);
       EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "this lists only units that not everybody has";
@@ -905,10 +921,15 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEmeraldsAreRejected) {
 // At most 29% of the fields should have a boss, which is 32 of these 110. Some players have more luck.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyBossesAreRejected) {
   giveManyExplorationPoints();
+  const auto findAnyBoss = [&](std::size_t field) {
+    for (const std::uint32_t reward : {0, 1, 2, 3}) {  // the limit is for bosses with any reward
+      if (device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward))) return true;
+    }
+    return false;
+  };
   int foundBosses = 0;
   for (std::size_t field = 0; field < 110; ++field) {
-    const auto reward = static_cast<std::uint32_t>(field % 4);  // the limit is for bosses with any reward
-    const bool isAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
+    const bool isAccepted = findAnyBoss(field);
     if (isAccepted) {
       ++foundBosses;
     } else {

@@ -154,8 +154,8 @@ TEST_F(ServerTest, NewLoginEndsThePlayersPreviousSession) {
   Client& second = logIn("anna");
   deliverMessages();
   EXPECT_TRUE(first.hasMessage("session.conflict")) << "the first client should be notified";
-  EXPECT_THAT(second.messages, IsEmpty());
   EXPECT_FALSE(isRejected(reportPracticeVictory(second)));
+  EXPECT_THAT(second.messages, IsEmpty());
 
   EXPECT_TRUE(logIn("anna").isLoggedIn);
   deliverMessages();
@@ -249,6 +249,7 @@ TEST_F(ServerTest, UnknownRequestsAreRejectedAndLogged) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(isRejected(anna.request("raid: find")));
   EXPECT_THAT(serverLog, Contains(HasSubstr("raid: find")));
+  EXPECT_FALSE(isRejected(sendAnyRequest(anna))) << "the player should stay logged in";
 }
 
 // Players can only use public chat rooms and that of their clan.
@@ -259,6 +260,7 @@ TEST_F(ServerTest, PlayersCantWriteInOtherChatRooms) {
                           [&](const runtime::RecordPtr& answer) { wasPublished = answer != nullptr; });
   ASSERT_TRUE(runUntil([&] { return wasPublished.has_value(); }));
   EXPECT_FALSE(*wasPublished);
+  EXPECT_FALSE(isRejected(sendAnyRequest(anna))) << "the player should stay logged in";
 }
 
 TEST_F(ServerTest, PlayersCantReadOtherChatRooms) {
@@ -716,7 +718,8 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
   }
 
   createDatabase();
-  ServerProgram program(" --public https://play.example" + databaseOption);
+  const std::string options = " --public https://play.example" + databaseOption;
+  ServerProgram program(options);
   const std::string output = program.nextLine();
   const bool hasStarted = output == "https://play.example";
   if (hasStarted) {  // the other program must have just ended
@@ -726,6 +729,10 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
   }
   EXPECT_THAT(output, HasSubstr("127.0.0.1:7780: Address already in use"));
   EXPECT_NE(program.waitForEnd(), 0);
+
+  ServerProgram withOtherPort(options + " --port 0");
+  EXPECT_EQ(withOtherPort.nextLine(), "https://play.example");
+  EXPECT_EQ(withOtherPort.stop(SIGTERM), 0);
 }
 
 TEST_F(ServerProgramTest, ServerFailsToStartIfAnotherOneUsesItsDatabase) {
@@ -846,8 +853,10 @@ TEST_F(PicturesTest, HostOfAPictureIsTheOneThatClientsFind) {
 }
 
 TEST_F(PicturesTest, EachUnknownHostOfPicturesIsLoggedOnce) {
-  for (const char* address : {"https://evil.net/1", "https://evil.net/2"}) pictures.allowedOrDefault(address);
-  EXPECT_THAT(serverLog, ElementsAre(HasSubstr("\"evil.net\"")));
+  for (const char* address : {"https://evil.net/1", "https://other.net/1", "https://evil.net/2"}) {
+    pictures.allowedOrDefault(address);
+  }
+  EXPECT_THAT(serverLog, ElementsAre(HasSubstr("\"evil.net\""), HasSubstr("\"other.net\"")));
 }
 
 struct PatientClockTest : testing::Test {
@@ -890,7 +899,11 @@ TEST_F(PatientClockTest, ServerFollowsSmallCorrectionsOfTheSystemClockAtOnce) {
 }
 
 TEST_F(PatientClockTest, ServerFollowsAJumpOfTheSystemClockAfterTenMinutes) {
-  letSecondsPass(600);
+  moveSystemClock(-day);
+  letSecondsPass(5);
+  moveSystemClock(day);  // the clock is right again, so the ten minutes haven't begun yet
+  letSecondsPass(595);
+
   moveSystemClock(-day);
   letSecondsPass(590);
   EXPECT_EQ(shownSeconds(), 600 + 590) << "the jump hasn't lasted for ten minutes yet";

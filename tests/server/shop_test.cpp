@@ -102,6 +102,7 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   Record otherOrder = order;
   otherOrder["order_id"] = "other";
   EXPECT_EQ(askIfPaid(otherOrder), "false") << "no other order was paid";
+  EXPECT_EQ(fetchPaidItems()["id"], "7") << "the player should get what was ordered";
 }
 
 TEST_F(ShopTest, ServerSavesHowMuchPlayersHavePaid) {
@@ -404,6 +405,7 @@ TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
 // payments, which the server is using at this moment.
 TEST_F(ShopTest, RefilledRaidsLeaveOtherPaymentsIntact) {
   editPlayer("anna", [](Record& player) { player["raids_given_back"] = 1; });
+  editUser("anna", {{"raid_trials", 0}});
   startVideo("raids");
   reportVideo("v1");
   reportPayment("r1", "emeralds.0");
@@ -411,6 +413,7 @@ TEST_F(ShopTest, RefilledRaidsLeaveOtherPaymentsIntact) {
   fetchPaidItems();
   EXPECT_EQ(confirmAndFetchNext("v1")["id"], "r1") << "the next payment";
   EXPECT_FALSE(savedPlayer("anna").contains("raids_given_back"));
+  EXPECT_EQ(savedUser("anna")["raid_trials"], 5) << "players can have five raids";
 }
 
 // Each start takes one of five points, which regenerate within hours.
