@@ -187,10 +187,11 @@ TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginWhileTheFirstIsPending) {
   EXPECT_EQ(isFirstSuccessful, true);
 }
 
-// The device answers calls of "users.getInfo", and rejects all others.
+// The device answers calls of "users.getInfo", and rejects all others. A pending login mustn't matter.
 TEST_F(DeviceTest, odnoklassnikiCallReturnsFalseIfTheDeviceRejectsIt) {
   const Record profile{{"uid", 5}};
-  startGame("Android", {{"OK_request", {{"users.getInfo", profile}}}});
+  startGame("Android", {{"OK_login", succeeds}, {"OK_request", {{"users.getInfo", profile}}}});
+  backend->OdnoklassnikiLogin([](bool) {});
   std::vector<Record> results;
   const auto onResult = [&](const Record& result) { results.push_back(result); };
 
@@ -402,7 +403,7 @@ TEST_F(DeviceTest, vkontakteFriendListsAreFetchedOnlyOnce) {
 struct SteamTest : DeviceTest {
   static constexpr char imageServer[] = "http://127.0.0.1:1/";
 
-  void startGameOnSteam(const std::string& avatar = avatarFromSteam("face", /*left=*/{}, /*right=*/{})) {
+  void startGameOnSteam(const std::string& avatar) {
     steamApi.reset();
     const Record avatarBytes = Record::binary({avatar.begin(), avatar.end()});
     const Record otto{{"id", "s2"}, {"name", "Otto"}};
@@ -441,6 +442,9 @@ struct SteamTest : DeviceTest {
     return friends.value();
   }
 
+  const std::string intactAvatar = avatarFromSteam("face", /*left=*/{}, /*right=*/{});
+  const std::string withTruncatedPixels = intactAvatar.substr(0, intactAvatar.size() - 2);
+  const std::string withTruncatedHeight = intactAvatar.substr(0, 4 + 1);  // the width has four bytes
   std::unique_ptr<SteamSocialAPI> steamApi;
   std::map<std::string, runtime::PicturePtr> cachedPictures;  // by address
 };
@@ -461,39 +465,38 @@ TEST_F(SteamTest, steamPlayersHaveAvatars) {
 
 // Steam returns an avatar as a block of bytes: its width, its height, a name and the pixels.
 TEST_F(SteamTest, truncatedSteamAvatarIsIgnored) {
-  const std::string avatar = avatarFromSteam("face", /*left=*/{}, /*right=*/{});
-  const std::string withTruncatedPixels = avatar.substr(0, avatar.size() - 2);
-  const std::string withTruncatedHeight = avatar.substr(0, 4 + 1);  // the width has four bytes
   for (const std::string& truncated : {withTruncatedPixels, withTruncatedHeight}) {
     startGameOnSteam(truncated);
     const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
     ASSERT_TRUE(anna);
     EXPECT_EQ(anna->pic_big_url, "") << "with " << truncated.size() << " bytes";
-    EXPECT_EQ(anna->first_name, "Anna") << "the rest of her profile should be read";
-    EXPECT_EQ(friendsOnSteam().size(), 1u) << "her friend should still be in the list";
   }
 }
 
-// The player's name on Steam is "Anna Maria Berg". She has a friend, Otto.
+// The player's name on Steam is "Anna Maria Berg". She has a friend, Otto. A broken avatar mustn't matter.
 TEST_F(SteamTest, steamProvidesNamesAndFriends) {
-  startGameOnSteam();
-  const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
-  ASSERT_TRUE(anna);
-  EXPECT_EQ(anna->first_name, "Anna");
-  EXPECT_EQ(anna->last_name, "Maria") << "only the first two of her three names are used";
+  for (const std::string& avatar : {intactAvatar, withTruncatedPixels, withTruncatedHeight}) {
+    startGameOnSteam(avatar);
+    const std::optional<SocialNetworkUser> anna = loggedInUser(*steamApi);
+    ASSERT_TRUE(anna);
+    EXPECT_EQ(anna->first_name, "Anna");
+    EXPECT_EQ(anna->last_name, "Maria") << "only the first two of her three names are used";
 
-  const ISocialNetworkAPI::Users friends = friendsOnSteam();
-  EXPECT_EQ(friends.at(0).first_name, "Otto");
-  EXPECT_EQ(friends.at(0).last_name, "");
+    const ISocialNetworkAPI::Users friends = friendsOnSteam();
+    EXPECT_EQ(friends.at(0).first_name, "Otto");
+    EXPECT_EQ(friends.at(0).last_name, "");
+  }
 }
 
 TEST_F(SteamTest, invitedSteamFriendIsReported) {
-  startGameOnSteam();
-  const Strings selectedFriends{"s2"};
-  std::optional<ISocialNetworkAPI::Uids> invitedFriends;
-  const auto onInvited = [&](const auto& friends) { invitedFriends = friends; };
-  steamApi->showInvitationDialog(onInvited, /*text=*/"", selectedFriends);
-  EXPECT_EQ(invitedFriends, selectedFriends);
+  for (const std::string& avatar : {intactAvatar, withTruncatedPixels, withTruncatedHeight}) {
+    startGameOnSteam(avatar);
+    const Strings selectedFriends{"s2"};
+    std::optional<ISocialNetworkAPI::Uids> invitedFriends;
+    const auto onInvited = [&](const auto& friends) { invitedFriends = friends; };
+    steamApi->showInvitationDialog(onInvited, /*text=*/"", selectedFriends);
+    EXPECT_EQ(invitedFriends, selectedFriends) << "a broken avatar mustn't matter";
+  }
 }
 
 }  // namespace

@@ -54,8 +54,9 @@ TEST_F(DisplayTreeTest, BoundsAreConvertedToTheSpaceOfAnyObject) {
   expectNear(card.globalBounds(), onStage);
 
   auto& neighbour = stage.make<Container>();  // doesn't contain the card
-  neighbour.scaleY = -1;                      // is upside down, so the card is above its origin
-  expectNear(card.getBounds(&neighbour), {onStage.x, -onStage.height, onStage.width, onStage.height});
+  neighbour.x = 1000;
+  neighbour.scaleY = -1;  // is upside down, so the card is above its origin
+  expectNear(card.getBounds(&neighbour), {onStage.x - 1000, -onStage.height, onStage.width, onStage.height});
 }
 
 // A card is turned by 90 degrees, so that its upper edge runs downwards. The board is drawn at half its size.
@@ -65,12 +66,13 @@ TEST_F(DisplayTreeTest, PointsAreConvertedToTheStageAndBack) {
   board.setScale(0.5);
   auto& card = board.make<Container>();
   card.x = 300;
+  card.pivotX = 50;  // this point of its upper edge is at x = 300
   card.rotation = std::numbers::pi / 2;
 
   constexpr Point onUpperEdge{80, 0};
   const Point onStage = card.localToGlobal(onUpperEdge);
   EXPECT_NEAR(onStage.x, 1000 + 300 / 2, 1e-9);
-  EXPECT_NEAR(onStage.y, 80 / 2, 1e-9);
+  EXPECT_NEAR(onStage.y, (80 - 50) / 2, 1e-9);
 
   const Point convertedBack = card.globalToLocal(onStage);
   EXPECT_NEAR(convertedBack.x, 80, 1e-9);

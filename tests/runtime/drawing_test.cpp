@@ -391,10 +391,10 @@ TEST_F(Drawing, ErrorWhileDrawingIntoAPictureDoesntAffectTheStage) {
 }
 
 TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
-  const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(16, 16, blue)};
+  const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
   for (int i = 0; i < 500; ++i) {
     auto& image = stage.make<Image>(textures[i % 3]);
-    image.x = i % stage.stageWidth();
+    image.x = i / 4;  // about half of the images are outside the stage
   }
   const auto rotateAll = [&] {
     for (const auto& child : stage.children()) child->rotation += 0.1;
@@ -492,17 +492,17 @@ TEST_F(Drawing, ColorFilterAppliesToItsSubtreeOnly) {
 // `color` is multiplied with each channel, then `shine` is added.
 TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
   auto& group = stage.make<Container>();
-  group.make<Image>(plain(4, 4, 0xFF400080));
+  group.make<Image>(plain(4, 4, 0xFF404080));
   group.color = {0.5, 1, 1};   // halves red
   group.shine = {0, 0.2f, 1};  // adds 0x33 to green and 0xFF to blue, whose limit is 0xFF
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF2033FF));
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2073FF));
 
   constexpr ColorMatrix swapsRedAndBlue{0, 0, 1, 0, 0,   // red
                                         0, 1, 0, 0, 0,   // green
                                         1, 0, 0, 0, 0,   // blue
                                         0, 0, 0, 1, 0};  // alpha
   group.filters = {std::make_shared<ColorFilter>(swapsRedAndBlue)};
-  EXPECT_THAT(colorAt(0, 0), Near(0xFF4033FF)) << "the filter turns 400080 into 800040 first";
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF4073FF)) << "the filter turns 404080 into 804040 first";
 
   auto& parent = stage.make<Container>();
   parent.addChild(group);
@@ -587,13 +587,14 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
 
 TEST_F(Drawing, FilterAfterAGlowAlsoChangesTheGlow) {
   auto& image = stage.make<Image>(plain(10, 10, red));
+  image.setScale(2);
   const auto shadow = std::make_shared<Glow>();
   shadow->color = 0;
-  shadow->offset = {0, 20};
+  shadow->offset = {0, 10};
   const auto addingBlue = std::make_shared<ColorFilter>(bluishGrey);  // also makes colours grey
   image.filters = {shadow, addingBlue};
 
-  EXPECT_THAT(colorAt(5, 25), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
+  EXPECT_THAT(colorAt(10, 30), Near(0xFF000033)) << "the second filter adds 0x33 to the black shadow's blue";
 }
 
 // Objects with filters are drawn into the same buffer, one after another, and the filters read it. Here, what
@@ -718,6 +719,7 @@ TEST_F(HiddenPictureTest, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
   EXPECT_EQ(timesDecoded, 1) << "a picture hidden only briefly isn't freed";
   hideAndShowAgain(/*turnsBetween=*/1000);
   EXPECT_THAT(colorAt(4, 4), Near(green)) << "the hidden picture should have been freed and decoded again";
+  EXPECT_EQ(timesDecoded, 2);
   EXPECT_THAT(colorAt(12, 4), Near(blue)) << "the neighbour should look as before";
 }
 
@@ -730,9 +732,9 @@ TEST_F(HiddenPictureTest, HiddenPictureIsntFreedWhileThereIsEnoughMemory) {
 }
 
 TEST_F(HiddenPictureTest, PictureThatStaysInGraphicsMemoryIsNeverFreed) {
+  runTurns(1);
   application.window()->pictureMemory = 0;
   picture->staysInGraphicsMemory = true;
-  runTurns(1);
   hideAndShowAgain(/*turnsBetween=*/1000);
   EXPECT_EQ(timesDecoded, 1) << "a freed picture would be decoded a second time";
 }
@@ -744,11 +746,12 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   group.x = 5;
   group.alpha = 0.5;
   auto& image = group.make<Image>(plain(4, 4, halfTransparentRed));
-  image.setPosition({2, 2});
+  image.setPosition({-2, -2});
   application.turn();  // draws the stage
 
-  // Five times as large, the image covers 20 x 20 pixels from (10, 10) on. Then it is moved into the corner.
-  const Matrix place{.a = 5, .d = 5, .tx = -10, .ty = -10};
+  // Five times as large, the image covers 20 x 20 pixels from (-10, -10) on. Then it is moved into the
+  // corner.
+  const Matrix place{.a = 5, .d = 5, .tx = 10, .ty = 10};
   const auto picture = application.draw(group, /*width=*/100, /*height=*/60, place);
   EXPECT_EQ(picture->width(), 100);
   EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed))
@@ -757,7 +760,7 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   EXPECT_EQ(picture->pixel(20, 0), transparent);
 
   constexpr Picture::Pixel quarterRed = 0xFF400000;  // half transparent, in a group with alpha 0.5
-  EXPECT_THAT(colorAt(5 + 2, 2), Near(quarterRed)) << "the stage should look the same as before";
+  EXPECT_THAT(colorAt(5, 0), Near(quarterRed)) << "the stage should look the same as before";
 }
 
 TEST_F(Drawing, PictureOfAnObjectIsEmptyWithoutADisplay) {

@@ -82,10 +82,11 @@ TEST_F(HttpClientTest, httpClientReceivesHeadersAndBinaryBodies) {
 }
 
 TEST_F(HttpClientTest, httpClientSendsHeadersAndBinaryBodies) {
-  sendAndAwaitAnswer({.url = server.url("/do?x=1"),
-                      .method = "POST",
-                      .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
-                      .body = "\0packed"s});
+  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/do?x=1"),
+                                                .method = "POST",
+                                                .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
+                                                .body = "\0packed"s});
+  EXPECT_EQ(answer.body, "fine");
 
   const std::string& request = receivedRequests.front();
   EXPECT_THAT(request, StartsWith("POST /do?x=1 HTTP/1.1\r\n"));
@@ -95,10 +96,11 @@ TEST_F(HttpClientTest, httpClientSendsHeadersAndBinaryBodies) {
 
 TEST_F(HttpClientTest, httpClientDoesntStoreCookies) {
   serverResponse = "HTTP/1.1 200 OK\r\nSet-Cookie: b=2\r\nContent-Length: 0\r\n\r\n";
-  sendAndAwaitAnswer({.url = server.url("/")});
+  sendAndAwaitAnswer({.url = server.url("/"), .headers = {{"Cookie", "c=3"}}});
 
   sendAndAwaitAnswer({.url = server.url("/")});
-  EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie")));
+  EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie")))
+      << "neither the cookie that was received nor the one that was sent";
 }
 
 // The server redirects requests for "/old" to "/new". The redirect has a header "X-Old", but no body.

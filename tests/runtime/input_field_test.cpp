@@ -150,16 +150,18 @@ TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
 }
 
 TEST_F(InputFieldTest, OtherListenersOnlyGetKeysWhileNoFieldHasTheFocus) {
-  InputField& field = addField("1");
+  InputField &field = addField("1"), &next = addField("2");
   std::vector<int> keysInField, keysOutside;
   field.keyPressed = [&](int code) { keysInField.push_back(code); };
   const Listener listener = stage.keyDown.add([&](KeyEvent& event) { keysOutside.push_back(event.code); });
 
   field.takeFocus();
   pressKey(keyEnter);
-  pressKey(keyTab);
   EXPECT_EQ(field.text(), "1") << "the enter key shouldn't change a single line";
-  field.dropFocus();
+  pressKey(keyTab);  // moves the focus to the next field
+  pressKey(keyHome);
+  type("typed");
+  next.dropFocus();
   pressKey('7');
   EXPECT_THAT(keysInField, ElementsAre(keyEnter, keyTab));
   EXPECT_THAT(keysOutside, ElementsAre('7'));

@@ -77,9 +77,11 @@ struct MixerTest : testing::Test {
     return samples;
   }
 
-  static int numAudible(const std::vector<SamplePair>& samples) {
-    const auto isAudible = [](const SamplePair& sample) { return sample.left != 0; };
-    return static_cast<int>(std::count_if(samples.begin(), samples.end(), isAudible));
+  static int numAudible(const std::vector<SamplePair>& samples) { return numAtLeast(1, samples); }
+  // Returns how many samples have this value or a higher one.
+  static int numAtLeast(int value, const std::vector<SamplePair>& samples) {
+    const auto isLoudEnough = [value](const SamplePair& sample) { return sample.left >= value; };
+    return static_cast<int>(std::count_if(samples.begin(), samples.end(), isLoudEnough));
   }
   // Calls `play`, which starts a sound and returns its channel. Returns what a device has played when the
   // sound has ended.
@@ -152,7 +154,9 @@ TEST_F(MixerTest, SoundIsOnlyPlayedIfAChannelIsFree) {
   const SoundPtr halfSecond = makeSilence(/*seconds=*/0.5);
   const SoundChannelPtr ended = mixer.play(halfSecond), stopped = mixer.play(halfSecond);
   stopped->stop();
+  stopped->stop();                      // must have no effect
   runFor(mixer, /*milliseconds=*/500);  // now all channels are free again
+  ended->stop();                        // must have no effect
   for (int i = 0; i < Mixer::maxChannels; ++i) EXPECT_NE(mixer.play(halfSecond), nullptr);
   EXPECT_EQ(mixer.play(halfSecond), nullptr) << "no channel is free";
 }
@@ -200,11 +204,13 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
 TEST_F(MixerTest, RepeatedSoundBeginsAtItsStartEachTime) {
   const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
   const std::vector<SamplePair> playedSamples = samplesPlayedBy(
-      [&](Mixer& mixer) { return mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1, /*start=*/0.05); });
+      [&](Mixer& mixer) { return mixer.play(tenthOfASecond, /*volume=*/2, /*repeats=*/1, /*start=*/0.05); });
 
   constexpr int samplesInHalfTheSound = 44100 / 20;  // 0.05 s
   EXPECT_EQ(numAudible(playedSamples), 2 * samplesInHalfTheSound)
       << "the second half of the sound should be played twice";
+  EXPECT_EQ(numAtLeast(2 * 1000, playedSamples), 2 * samplesInHalfTheSound)
+      << "it should be twice as loud as recorded each time";
 }
 
 // For example after headphones were unplugged, or if the sound server starts after the game. Without a
@@ -212,42 +218,49 @@ TEST_F(MixerTest, RepeatedSoundBeginsAtItsStartEachTime) {
 // time, although the clock is simulated.
 TEST_F(MixerTest, SoundContinuesAtItsCurrentPositionWhenADeviceIsAvailableAgain) {
   const std::filesystem::path newDevice = folder / "next";  // a file that is emptied when it is opened
-  const SoundPtr tenSeconds = makeSound(/*seconds=*/10, /*sampleValue=*/1000);
+  const SoundPtr shortMusic = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
+  const SoundPtr tenSeconds = makeSound(/*seconds=*/10, /*sampleValue=*/2000);
   for (const auto& firstDevice : {lostDevice, missingDevice()}) {
     playIntoFile(firstDevice);
     bool isCompleted = false;
     {
       Mixer mixer(clock, errors, /*wantsDevice=*/true);
+      const SoundChannelPtr music = mixer.play(shortMusic, /*volume=*/1, /*repeats=*/1000);
       const SoundChannelPtr channel = mixer.play(tenSeconds);
       channel->completion = [&] { isCompleted = true; };
       EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); })) << "the first device doesn't work";
+      loadMusic();  // opens and closes a silent device, which mustn't matter
 
       playIntoFile(newDevice);
       clock.advance(9900);
       EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); })) << "the new device should be found";
       EXPECT_FALSE(isCompleted) << "the last 100 ms of the sound are left";
       EXPECT_TRUE(runUntil(mixer, [&] { return isCompleted; }));
+      EXPECT_TRUE(music->playing()) << "it should still be repeated";
     }
     constexpr int samplesIn100ms = 44100 / 10;
-    EXPECT_NEAR(numAudible(samplesIn(newDevice)), samplesIn100ms, 50)
+    EXPECT_NEAR(numAtLeast(2000, samplesIn(newDevice)), samplesIn100ms, 50)
         << "the new device should only play the last 100 ms";
   }
 }
 
 TEST_F(MixerTest, RepeatedSoundKeepsRepeatingOnANewDevice) {
-  playIntoFile(lostDevice);
-  Mixer mixer(clock, errors, /*wantsDevice=*/true);
+  const std::filesystem::path newDevice = folder / "next";  // a file that is emptied when it is opened
   const SoundPtr tenthOfASecond = makeSound(/*seconds=*/0.1, /*sampleValue=*/1000);
-  const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
-  EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); }));
+  for (const auto& firstDevice : {lostDevice, missingDevice()}) {
+    playIntoFile(firstDevice);
+    Mixer mixer(clock, errors, /*wantsDevice=*/true);
+    const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
+    EXPECT_TRUE(runUntil(mixer, [&] { return mixer.silent(); })) << "the first device doesn't work";
 
-  const std::filesystem::path newDevice = folder / "next";
-  playIntoFile(newDevice);
-  clock.advance(5000);  // the mixer looks for a new device after this time
-  constexpr int samplesInTheSound = 44100 / 10;
-  const auto isRepeated = [&] { return numAudible(samplesIn(newDevice)) > samplesInTheSound; };
-  EXPECT_TRUE(runUntil(mixer, isRepeated));
-  EXPECT_TRUE(music->playing());
+    playIntoFile(newDevice);
+    clock.advance(5000);  // the mixer looks for a new device after this time
+    EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); })) << "the new device should be found";
+    constexpr int samplesInTheSound = 44100 / 10;
+    const auto isRepeated = [&] { return numAudible(samplesIn(newDevice)) > samplesInTheSound; };
+    EXPECT_TRUE(runUntil(mixer, isRepeated));
+    EXPECT_TRUE(music->playing());
+  }
 }
 
 // SDL can only measure the length of music while a device is open. So if there is none, loading music opens a

@@ -128,7 +128,7 @@ TEST(Picture, JpegIsDecoded) {
 
 TEST(Picture, BrokenOrHugeJpegIsRejected) {
   const std::string jpeg = Picture(40, 20, opaqueRed).encodeJpeg(/*quality=*/90);
-  const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 40);
+  const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 10);  // its header is complete
   const std::string onlyStart = jpeg.substr(0, 10);
   for (const std::string& broken : {withoutEnd, onlyStart}) {
     EXPECT_THROW(Picture::decode(broken, "photo"), std::runtime_error);
@@ -245,6 +245,11 @@ TEST(Picture, TransparentPixelsDontTintAScaledPicture) {
 
   const PicturePtr onePixel = picture.scaled(1, 1);
   EXPECT_EQ(onePixel->pixel(0, 0), halfTransparentRed) << "the average should contain no white";
+
+  const PicturePtr small = picture.scaled(2, 2);
+  const Picture::Pixel left = small->pixel(0, 0), right = small->pixel(1, 0);
+  EXPECT_EQ(left & 0xFFFFFF, 0xFF0000u) << "this should contain no white either";
+  EXPECT_GT(left >> 24, right >> 24) << "the left half should still be more opaque";
 
   const PicturePtr large = picture.scaled(9, 9);
   EXPECT_EQ(large->pixel(0, 8), opaqueRed) << "this is the bottom left corner";

@@ -52,9 +52,10 @@ TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
 TEST_F(SignalTest, CapturesOfARemovedListenerExistUntilItReturns) {
   const auto captured = std::make_shared<int>();
   long ownersDuringTheCall = 0;
-  Listener listener;
+  Listener listener, late;
   listener = signal.add([&, captured] {
     listener.remove();
+    late = signal.add(note("late"));  // changes the signal's list of listeners
     ownersDuringTheCall = captured.use_count();
   });
 
@@ -75,7 +76,9 @@ TEST_F(SignalTest, SignalMayBeDestroyedDuringItsDispatchAndBeforeItsListeners) {
 
 TEST_F(SignalTest, EventWithoutListenersIsIgnored) {
   Events events(errors);
+  const Listener other = events.on("end", note("end"));
   EXPECT_NO_THROW(events.dispatch("event without listeners"));
+  EXPECT_THAT(notes, ElementsAre()) << "listeners of other events shouldn't be called";
 }
 
 TEST_F(SignalTest, FailedAssertionWithoutATextIsReportedAsNull) {

@@ -101,6 +101,8 @@ TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre());
   stage.release({22, 0}, finger);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: release at 22"));
+  stage.release({3, 0}, mouse);
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre()) << "the mouse wasn't pressed";
   stage.press({4, 0}, mouse);
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("stage: press at 4")) << "the mouse may be the pointer again";
 }
@@ -139,6 +141,21 @@ TEST_F(StageTest, PointerEntersParentsBeforeTheirChildren) {
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("left: out at 15", "right: over at 15",  //
                                               "right: move at 15", "group: move at 15", "stage: move at 15"))
       << "the pointer leaves the left object, but not the group";
+}
+
+TEST_F(StageTest, PointerReachesThePlaceOfTheReleaseFirst) {
+  addObject(stage, "left", /*left=*/0, /*right=*/10);
+  addObject(stage, "right", /*left=*/10, /*right=*/20);
+  stage.press({5, 5});
+  runTurn();
+  stage.move({15, 5});
+  runTurn();
+
+  stage.release({5, 5});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("right: out at 5", "left: over at 5",         //
+                                              "left: release at 5", "stage: release at 5",  //
+                                              "left: tap at 5", "stage: tap at 5"))
+      << "a move by 10 units is too short to prevent a tap";
 }
 
 TEST_F(StageTest, StoppedPointerEventIsntPassedOn) {
@@ -268,15 +285,17 @@ TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLifted) {
                                               "button: tap at 6", "stage: tap at 6",  //
                                               "button: out at 6"))
       << "the mouse shouldn't matter before it moves again";
+  stage.move({7, 5});
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: over at 7", "button: move at 7", "stage: move at 7"));
 }
 
 TEST_F(StageTest, ObjectGetsAnOutEventWhenTheMouseLeavesTheWindow) {
   addObject(stage, "button", /*left=*/0, /*right=*/10);
   stage.move({7, 5});
-  runTurn();
-
   stage.leave();
-  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("button: out at 7"));
+  EXPECT_THAT(eventsOfNextTurn(),
+              ElementsAre("button: over at 7", "button: move at 7", "stage: move at 7",  //
+                          "button: out at 7"));
 }
 
 // For example a hint that disappears when the pointer reaches it

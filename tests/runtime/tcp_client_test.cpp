@@ -116,6 +116,7 @@ TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) 
   client->send("hello");                                       // the closed side answers with a reset
   std::this_thread::sleep_for(std::chrono::milliseconds(15));  // until the reset has arrived
   client->send("hello again");                                 // so this fails
+  client->send("hello again");                                 // and this, too
 
   awaitEvent("closed");
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));

@@ -44,23 +44,24 @@ TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
 // A timer with two ticks is started a second time by its last tick, which cancels the first completion. The
 // notes contain the time at which each call was due.
 TEST_F(TimerTest, LastTickMayRestartItsTimer) {
-  int numTicks = 0;
-  Timer timer(timers, /*delay=*/100, /*repeatCount=*/2);
+  int rounds = 0;
+  Timer timer(timers, /*delay=*/200, /*repeatCount=*/2);
   const auto noteTick = note("tick");
   timer.tick = [&] {
     noteTick();
-    ++numTicks;
-    if (numTicks != 2) return;
+    const bool isLastTick = timer.currentCount() == 2;
+    if (!isLastTick) return;
     EXPECT_FALSE(timer.running()) << "it should stop before its last tick";
+    ++rounds;
+    if (rounds == 2) return;
     timer.reset();
     timer.start();
   };
   timer.completion = note("end");
   timer.start();
 
-  runTimersAfter(230ms);  // the first two ticks
-  runTimersAfter(230ms);  // the last two ticks
-  EXPECT_THAT(notes, ElementsAre("tick 100", "tick 200", "tick 300", "tick 400", "end 400"));
+  for (int turn = 0; turn < 10; ++turn) runTimersAfter(130ms);  // a third round would tick at 1000 ms
+  EXPECT_THAT(notes, ElementsAre("tick 200", "tick 400", "tick 600", "tick 800", "end 800"));
 }
 
 // Each call starts the next one, 20 ms later, and a turn makes only one of them. The notes contain the time
@@ -134,9 +135,10 @@ TEST_F(TimerTest, ErrorIsLoggedEvenIfItsCallHasCancelledItself) {
 
 TEST_F(TimerTest, CancelledCallIsntCalled) {
   DelayedCall call(timers, /*delay=*/10, note("must not be called"));
+  const DelayedCall other(timers, /*delay=*/10, note("other"));
   call.cancel();
   runTimersAfter(10ms);
-  EXPECT_THAT(notes, ElementsAre());
+  EXPECT_THAT(notes, ElementsAre("other 10"));
 }
 
 // The timers only run after 10 ms. But the notes contain the time at which each tick was due.

@@ -77,6 +77,8 @@ TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
     const double pixelSize = 1 / picture->scale();  // in units of the font, like both heights
     EXPECT_NEAR(picture->height(), heightOfLetter, 4 * pixelSize)
         << "a transparent pixel and a partly covered one may be added above and below the letter";
+    EXPECT_NEAR(picture->height(), heightOfLetter, 0.15 * font->size())
+        << "the letter should look equally large in all pictures";
   }
 }
 
@@ -95,6 +97,19 @@ TEST_F(TypefaceTest, ArabicTextRunsFromRightToLeftExceptForItsNumbers) {
                                    8, 9,           // "25"
                                    7, 6, 5, 4, 3,  // a blank and the Arabic word, backwards
                                    10, 11, 12));   // " cd"
+}
+
+// The Arabic word and the blank behind it run from right to left, so each of these characters begins on its
+// right.
+TEST_F(TypefaceTest, CaretIsWhereTheNextCharacterBegins) {
+  const TextField field(font, "ab محمد 25 cd", {.size = 20});
+  constexpr int numCharacters = 13, firstArabic = 3, blankAfterArabic = 7;
+  for (int i = 0; i < numCharacters; ++i) {
+    const Rectangle character = field.characterBox(i);
+    const bool beginsOnItsRight = i >= firstArabic && i <= blankAfterArabic;
+    EXPECT_NEAR(field.caretBefore(i).x, beginsOnItsRight ? character.right() : character.x, 1e-9)
+        << "before character " << i;
+  }
 }
 
 // The caret before an Arabic letter is on the letter's right. Where the direction changes, the carets before
