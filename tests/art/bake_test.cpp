@@ -330,18 +330,18 @@ TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
 TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
   const fs::path score = write("score",
                                "instrument lute 1:1:1\n"
-                               "instrument drum 1:1:1\n"
                                "part a\n"
                                "lute H4 D4\n"
                                "harp D4\n"
                                "part b\n"
                                "lute D4 D4 D4 D4\n"
-                               "drum D2 D2 D2\n"  // three beats, which can't be repeated to fill four
+                               "instrument drum 1:1:1\n"  // also allowed within a part
+                               "drum D2 D2 D2\n"          // three beats, which can't be repeated to fill four
                                "play b\n");
 
   EXPECT_THAT(errorOf([&] { readScore(score); }),
-              AllOf(HasSubstr("line 4: 'H4' is not a valid note"),
-                    HasSubstr("line 5: 'harp' is an unknown instrument"),
+              AllOf(HasSubstr("line 3: 'H4' is not a valid note"),
+                    HasSubstr("line 4: 'harp' is an unknown instrument"),
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 

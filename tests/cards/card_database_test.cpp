@@ -86,7 +86,7 @@ TEST(CardDatabase, ErrorsInTheCardFileNameCardAndField) {
       {"[5, 0, 1, 10]", "[5, 0, 1, 11]", "units, c_red_monk, corner 4: not a whole number from 0 to 10"},
       {"[5, 0, 1, 10]", "[5, 0, 1]", "units, c_red_monk, corners: not four values"},
       {R"("Dries."], 1, -1])", R"("Dries."], 1])", "special, sp_yellow_evaporate: wrong number of values"},
-      {R"("c_red_knight_hero")", R"("c_red_monk")", "units, c_red_monk: there twice"},
+      {R"("empty")", R"("c_red_monk")", "units, c_red_monk: there twice"},
       {"d_blue_comet", "w_blue_comet", "spells, w_blue_comet: not an id of this section"},
       {R"("spells")", R"("spels")", "spels: unknown section"},
       {R"("spells")", R"("units")", "units: there twice"},

@@ -183,7 +183,9 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
 // Each stream contains half a megabyte of pixels, and this texture has 2 MB.
 TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
-  std::ranges::generate(pixels, std::minstd_rand());  // random numbers, the same in each run
+  constexpr std::uint32_t randomBits = 0xFF0300FF;  // the others are 0, so the pixels can be compressed
+  std::minstd_rand random;                          // draws the same numbers in each run
+  for (std::uint32_t& pixel : pixels) pixel = random() & randomBits;
 
   const std::string unpacked = unpackTexture(packTexture(pixels, /*width=*/1024, /*height=*/512));
 
@@ -247,11 +249,11 @@ TEST_F(Device, brokenPackedTexturesAreRejected) {
 
 // Parameters of shaders are found by the hashes of their names.
 constexpr UniformBinding projection{/*hash=*/3697949316, UniformBindingType::MAT2X3};
+constexpr UniformBinding unknownParameter{/*hash=*/1, UniformBindingType::VEC4};
 
 constexpr PreShader3D::Profile vertexShader = PreShader3D::PROFILE_VP, pixelShader = PreShader3D::PROFILE_FP;
 
 TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
-  constexpr UniformBinding unknownParameter{/*hash=*/1, UniformBindingType::VEC4};
   PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
 
   UniformBinding parameters[]{projection, unknownParameter};
@@ -282,7 +284,7 @@ TEST_F(Device, brokenShaderPackagesAreRejected) {
   const auto isRejected = [&](const std::string& broken) {
     constexpr std::uint32_t lastVariant = 3;  // at the end of the file, so each truncation damages it
     PreShader3D shaders(broken);
-    UniformBinding parameters[]{projection};
+    UniformBinding parameters[]{projection, unknownParameter};
     try {
       shaders.queryShaderSource(shaderEntry, vertexShader, lastVariant, parameters);
       return false;
@@ -426,12 +428,13 @@ TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) 
 
   block->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
   block->writeTriangles(/*base_vertex=*/200, threeTriangles, /*first_triangle=*/1, /*triangles=*/1);
+  constexpr std::array<std::uint16_t, 6> twoTriangles{};
+  EXPECT_THROW(block->writeTriangles(0, twoTriangles), runtime::AssertionError)
+      << "the block has room for only one more triangle";
 
   EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
             "tri 0: 100, 101, 102\n"
             "tri 1: 200, 201, 202\n");
-  EXPECT_THROW(block->writeTriangles(0, threeTriangles), runtime::AssertionError)
-      << "the block has room for only one more triangle";
 
   block.reset();
   EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),

@@ -300,6 +300,7 @@ TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   EXPECT_THAT(errorAfterChange(typeOfPositions, "\4"), HasSubstr("unknown animation channel found: 4"));
   EXPECT_THAT(errorAfterChange(firstKey, "\3"), HasSubstr("beyond its track"))
       << "the three positions have the indices 0 to 2";
+  EXPECT_EQ(context.numResources(), 0u) << "rejected files should leave nothing in memory";
 }
 
 // The file contains the hash of the mesh "flag" twice: first for its track, and then for the waves, which are

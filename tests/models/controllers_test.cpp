@@ -218,6 +218,7 @@ TEST_F(BoundTransformsTest, boundPositionMovesANodeWithoutAnAnimation) {
   boundPosition.x = 2;
   const Pose pose = poseAfter10s(blending);
   EXPECT_TRUE(pose.isMoved);
+  EXPECT_EQ(pose.wholeMatrix, nullptr);
   EXPECT_EQ(pose.position.x, 2) << "the current value of a bound transform is used";
 }
 
@@ -232,6 +233,7 @@ TEST_F(BoundTransformsTest, boundOffsetsAdjustTheAnimation) {
 
   const Pose pose = poseAfter10s(blending);
   EXPECT_TRUE(pose.isMoved);
+  EXPECT_EQ(pose.wholeMatrix, nullptr);
   EXPECT_THAT(pose.position, Near(2, 10, 0)) << "x = 10 is turned to y = 10, and then moved by 2 along x";
   EXPECT_THAT(pose.rotation, SameRotation(quarterTurn));
   EXPECT_EQ(pose.width(), 2 * 3) << "the animation's double width is tripled";
@@ -394,15 +396,22 @@ TEST_F(NodeWithParentTest, animatedNodeIsPlacedByItsPivot) {
   node.pivot_pos = pivot;
 
   EXPECT_THAT(positionAfter1s(), NearTo(positionWithoutPivot - pivot, 1e-6));
+
+  node.lock_pos_anim = true;
+  EXPECT_THAT(positionAfter1s(), NearTo(defaultPosition - pivot, 1e-6))
+      << "the pivot also applies to the default position";
 }
 
 TEST_F(NodeWithParentTest, fixatedNodeStaysWhereItIs) {
-  EXPECT_EQ(positionAfter1s(), defaultPosition);
   animateNode();
+  node.pivot_pos = {0, 0, 3};
+  node.lock_pos_anim = true;  // so the animation doesn't move the node yet
+  const Vector3 positionBefore = positionAfter1s();
 
   node.is_fixated = true;
+  node.lock_pos_anim = false;
 
-  EXPECT_EQ(positionAfter1s(), defaultPosition) << "the animation shouldn't move the node";
+  EXPECT_EQ(positionAfter1s(), positionBefore) << "the animation shouldn't move the node";
 }
 
 }  // namespace

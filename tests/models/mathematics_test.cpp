@@ -241,7 +241,7 @@ TEST(BoundingVolumes, boxIsTransformedByAMatrix) {
   const auto [xAxis, yAxis, zAxis] = movedAndDoubled.axes;
   EXPECT_THAT(xAxis, Near(1, 0, 0)) << "axes should keep the length 1";
   EXPECT_THAT(yAxis, Near(0, 1, 0));
-  EXPECT_THAT(zAxis.normalized(), Near(0, 0, 1)) << "where the box is flat, an axis may have any length";
+  EXPECT_THAT(zAxis, Near(0, 0, 2)) << "where the box is flat, the axis is doubled instead of the extent";
 }
 
 // A cube around the origin, whose edges have a length of 2

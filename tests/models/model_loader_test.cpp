@@ -142,13 +142,13 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
               NearTo(leaf.position + withDoubleWidthAndMirrored, 1e-6));
 
   const std::size_t vertexSize = 3 * 4 + 4;  // three coordinates and a colour
-  const std::size_t indexSize = 2;
+  EXPECT_EQ(mesh.vbuff->elementsNumber(), 3u);
   const auto xOfSecondVertex = readValue<float>(*mesh.vbuff, /*offset=*/vertexSize);
   EXPECT_EQ(xOfSecondVertex, 1);
   ASSERT_EQ(mesh.chunks->size(), 1u);
   gpu::ManagedBuffer& indices = mesh.chunks->front()->ibuffer_block->buffer();
-  const auto secondIndex = readValue<std::uint16_t>(indices, /*offset=*/indexSize);
-  EXPECT_EQ(secondIndex, 2) << "the triangle has the indices 0, 2 and 1";
+  const auto triangle = readValue<std::array<std::uint16_t, 3>>(indices, /*offset=*/0);
+  EXPECT_THAT(triangle, ElementsAre(0, 2, 1));
 
   const auto& material = dynamic_cast<const StandartMaterial&>(*model->materials->front());
   EXPECT_EQ(material.name, "green");
@@ -406,12 +406,19 @@ TEST_F(MaterialsTest, materialIsLoadedWithoutItsMissingTexture) {
 }
 
 TEST_F(MaterialsTest, submaterialBelongsToItsMaterial) {
-  const auto materials = loadMaterials(R"(<MATERIAL NAME="whole"><SUBMATERIAL NAME="part"/></MATERIAL>)");
+  const auto materials = loadMaterials(R"(
+    <MATERIAL NAME="whole">
+      <SUBMATERIAL NAME="part"><MATERIALPROPERTY HASH="OPACITY" FLOATVALUE="0.5"/></SUBMATERIAL>
+      <MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
+      <SAMPLER TYPE="NORMAL" FILENAME="missing.texture" MAPCHANNEL="1"/>
+    </MATERIAL>)");
 
   ASSERT_EQ(materials.size(), 1u) << "the part isn't a material of its own";
   const Material& part = *materials[0]->submaterials.at(0);
   EXPECT_EQ(part.name, "part");
   EXPECT_EQ(part.parent, materials[0].get());
+  EXPECT_EQ(materials[0]->params.specular_power, 40) << "what follows the part belongs to the whole again";
+  EXPECT_EQ(materials[0]->bump.channel, 1u);
 }
 
 struct BrokenModelsTest : ModelLoaderTest {

@@ -82,16 +82,19 @@ struct PackageManagerTest : testing::Test {
   std::string log;
 };
 
-// "icons" needs "more", which needs "icons" in turn. Nothing needs "other".
+// "icons" needs "drawn", which has no archive, and "more", which needs "icons" in turn. Nothing needs
+// "other".
 TEST_F(PackageManagerTest, packagesAreLoadedWithTheirDependencies) {
   const std::string archive = zipArchive({{"a", ""}});
-  PackageManager packages(application, {{"icons", {Bytes{archive}, /*depends_on=*/{"more"}}},
+  PackageManager packages(application, {{"icons", {Bytes{archive}, /*depends_on=*/{"more", "drawn"}}},
                                         {"more", {Bytes{archive}, /*depends_on=*/{"icons"}}},
+                                        {"drawn", {Makers()}},
                                         {"other", {Bytes{archive}}}});
 
   packages.OnLoad("more", noteResult("before the request"));
   packages.Require({"icons"}, noteResult("request"));
   EXPECT_THAT(results, ElementsAre("before the request: loaded", "request: loaded"));
+  EXPECT_EQ(packages.PackageStatus("drawn"), PackageManager::ASSET_STATUS_COMPLETE);
   EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED);
 
   // Callbacks for loaded packages are called at once.
@@ -117,6 +120,7 @@ TEST_F(PackageManagerTest, filesOfLoadedArchivesAreFoundByName) {
   EXPECT_EQ(*files.at("texts/short.txt"), "first");
   EXPECT_EQ(files.at("../long.txt")->size(), 100'000u);
   EXPECT_EQ(packages.picture("texts", "missing.png"), nullptr);
+  EXPECT_EQ(packages.symbol("texts", "missing"), nullptr);
   EXPECT_THROW(packages.picture("texts", "../long.txt"), std::runtime_error) << "the file isn't a picture";
 }
 
@@ -230,6 +234,16 @@ TEST_F(PackageManagerTest, failedDownloadFailsAllRequestsForThePackage) {
   EXPECT_THAT(awaitResults(1), ElementsAre("fine: loaded")) << "the discarded package can be requested again";
 }
 
+TEST_F(PackageManagerTest, failedPackageDoesNotAffectOtherRequests) {
+  PackageManager packages(application, {{"fine", {Address{"fine"}}}, {"nonsense", {Address{"no-archive"}}}},
+                          server.url(""));
+
+  packages.Require({"fine"}, noteResult("fine"));
+  packages.Require({"nonsense"}, noteResult("nonsense"));
+
+  EXPECT_THAT(awaitResults(2), UnorderedElementsAre("fine: loaded", "nonsense: failed"));
+}
+
 TEST_F(PackageManagerTest, brokenPackagesAreReportedAndLogged) {
   const std::string archive = zipArchive({{"a", "a"}});
   const std::string_view truncatedArchive = std::string_view(archive).substr(0, 40);
@@ -243,6 +257,8 @@ TEST_F(PackageManagerTest, brokenPackagesAreReportedAndLogged) {
 
   for (const std::string broken : {"nonsense", "cut", "missing", "empty"}) {
     packages.Require({broken}, noteResult(broken));
+    const std::size_t resultsAtOnce = broken == "nonsense" ? 0 : 1;
+    EXPECT_EQ(results.size(), resultsAtOnce) << "only a download takes time";
     EXPECT_THAT(awaitResults(1), ElementsAre(broken + ": failed"));
     EXPECT_EQ(packages.PackageStatus(broken), PackageManager::ASSET_STATUS_UNLOADED);
     EXPECT_THAT(log, HasSubstr("package " + broken + ": "));

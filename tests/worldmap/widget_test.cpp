@@ -79,11 +79,16 @@ struct MapView : OwnSettings, GuiFixture {
     EXPECT_EQ(reportOfTap(shownAt(32, 31)), "") << "the map isn't visible yet";
     awaitPictures(*widget);
   }
-  static CustomObject goblinAt(int x, int y) { return {.cell = {x, y}, .element = /*green*/ 2}; }
+  static constexpr std::uint32_t blue = 1, green = 2;
+  static CustomObject goblinAt(int x, int y, std::uint32_t colour = green) {
+    return {.cell = {x, y}, .element = colour};
+  }
   void close() {
+    const std::weak_ptr<WorldMap> closedMap = map;
     widget->removeFromParent();
     widget.reset();
     map.reset();
+    EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
   }
   void report(const std::string& what, int x, int y) {
     reported += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
@@ -141,7 +146,7 @@ struct MapView : OwnSettings, GuiFixture {
 
 // The mouse pointer becomes a hand above cells where the player can do something.
 TEST_F(MapView, worldMapReportsWhatIsTapped) {
-  open(goblinAt(32, 33));
+  open(goblinAt(32, 33, blue));
   putEncounter(33, 31, chest);
   putDeadBoss(31, 31);
   putLockedCell(31, 32);
@@ -199,7 +204,7 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   putEncounter(33, 31, boss);
   const Point face = shownAt(33, 31) - Point{0, 85};
-  const Point aboveTheBoss = shownAt(33, 31) - Point{0, 110};
+  const Point aboveTheBoss = shownAt(33, 31) - Point{0, 108};
   EXPECT_EQ(reportOfTap(face), nothingToDo) << "the cell behind the boss is in the fog";
 
   putEmptyCell(33, 30);
@@ -232,6 +237,15 @@ TEST_F(MapView, worldMapFollowsADragUntilItLeavesTheWindow) {
   const Point beyondTheEdge{-5, 300};
   drag({start, beyondTheEdge, start + way});
   EXPECT_EQ(*placeInTheMiddle, placeAfterTheDrag) << "the pointer returned, but the drag had ended";
+}
+
+TEST_F(MapView, worldMapReturnsToTheCastle) {
+  open();
+  drag({{100, 100}, {300, 150}});
+
+  widget->gotoCenter();
+
+  EXPECT_EQ(*placeInTheMiddle, centerOf(castle));
 }
 
 TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
@@ -288,22 +302,15 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   EXPECT_LE(largestDifference(redrawn, dragged), 3) << "except for rounding errors";
 }
 
-TEST_F(MapView, closedMapIsDestroyed) {
-  open();
-  const std::weak_ptr<WorldMap> closedMap = map;
-
-  close();
-
-  EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
-}
-
 TEST_F(MapView, worldMapOpensWhereItWasClosed) {
   open();
   const Point start{100, 100}, way{200, 50};
   drag({start, start + way});
 
-  close();
-  open();
+  for (int visit = 0; visit < 9; ++visit) {  // even a slight movement would add up
+    close();
+    open();
+  }
 
   EXPECT_EQ(*placeInTheMiddle, centerOf(castle) - way);
   const Point movedCell = shownAt(32, 31) + way;

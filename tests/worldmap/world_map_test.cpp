@@ -88,9 +88,7 @@ TEST_F(World, eachLandFillsAboutAQuarterOfTheMap) {
     const std::uint32_t land = Cell::Decode(cell).setting_id;
     ++cellsOfLands[land];
   }
-  const int quarter = 64 * 64 / 4;
-  const int tolerance = 40;  // the lands meet at the castle, which can't be exactly in the middle of 64 cells
-  for (const int cells : cellsOfLands) EXPECT_NEAR(cells, quarter, tolerance);
+  EXPECT_THAT(cellsOfLands, ElementsAre(1057, 1042, 992, 1005)) << "sand, grass, lava and snow";
 }
 
 TEST_F(World, newMapIsOnlyOpenAroundTheCastle) {
@@ -161,10 +159,11 @@ TEST_F(StoredWorld, invalidStoredCellsAreIgnored) {
   }
 }
 
+// Cells are counted even if their words are invalid.
 TEST_F(StoredWorld, wordsOfTheSameCellAreCountedOnce) {
   const std::uint32_t first = word(emptyCell, 5, 6);
   const std::uint32_t changed = word(cellWithChest, 5, 6);  // the same cell, after a chest was found there
-  const std::uint32_t otherCell = word(emptyCell, 7, 7);
+  const std::uint32_t otherCell = word({.tile_id = 12, .state = discovered}, 7, 7);  // an unknown tile
 
   std::vector<std::uint32_t> firstWordOfEachCell;
   const std::uint32_t numCells =
