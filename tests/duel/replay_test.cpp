@@ -89,6 +89,8 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   Replay replay(record);
   replay.arena.waitUntil([&] { return replay.mode().isStarted; });  // after the coin toss
   EXPECT_TRUE(replay.showsResult());
+  replay.arena.wait(/*seconds=*/5);
+  EXPECT_TRUE(replay.showsResult()) << "the result should stay";
 }
 
 // A player whose hand is empty passes without discarding a card.

@@ -192,17 +192,19 @@ class SkillStep : public Resolution {
   }
 };
 
-// After each move, the board is resolved, and skills act. At its first use, this skill lets the resolution
-// begin again after an animation.
+// After each move, the board is resolved, and skills act. This skill shows an animation each time. After the
+// first one, it lets the resolution begin again.
 TEST_F(SkillStep, skillCanRestartTheResolution) {
   TestSkill& skill = giveImpSkill([this](TestSkill& self, PausedResolution resolution) {
-    ++self.used;
-    if (self.used == 1) {
-      constexpr double animation = 700;  // milliseconds
-      game_.after(animation, [resolution] { resolution.resolveBoardAgain(); });
-    } else {
-      resolution.continueWithNextSkill();
-    }
+    constexpr double animation = 700;  // milliseconds
+    game_.after(animation, [&self, resolution] {
+      ++self.used;
+      if (self.used == 1) {
+        resolution.resolveBoardAgain();
+      } else {
+        resolution.continueWithNextSkill();
+      }
+    });
   });
 
   placeAnotherUnit();

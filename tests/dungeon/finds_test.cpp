@@ -53,6 +53,20 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
+TEST_F(RoomObjectsTest, anItemThatDropsUnderTheHeroIsPickedUpWhenHeReturns) {
+  drawRoom({"@TC."});  // a trigger beside its chest
+  addChest('C', /*group=*/"hoard");
+  addTrigger('T', "Open", {.actsOn = "hoard"});
+  enterDungeon();
+  walkTo('T');
+  waitForItemsOfChest();
+  EXPECT_THAT(room().consumables, SizeIs(3)) << "one of them should be on the hero's cell";
+
+  walkTo('@');
+  walkTo('T');
+  EXPECT_THAT(room().consumables, SizeIs(3 - 1));
+}
+
 // The note says that the hero should step on fire first.
 TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOne) {
   drawRoom({"@WTFCN"});  // water, the chest's trigger, fire, the chest and the note
@@ -79,7 +93,7 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOn
 
 // The note says that the hero should step on fire first.
 TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
-  drawRoom({"@WSN"});  // water, the spikes and the note
+  drawRoom({"@W.SN"});  // water, the spikes and the note
   // Once out, the spikes stay out for some turns.
   addObject("trap_spike", 'S', {.group = "spikes", .delayOpened = 2, .isActive = false, .isOut = false});
   addNote('N', fireWaterEarthAir, {.actsOn = "spikes"});
@@ -89,9 +103,10 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
   walkTo('W');
   EXPECT_TRUE(spikes.isOut());
 
+  walkRight();
   const int health = hero().health;
   walkTo('S');
-  EXPECT_LT(hero().health, health) << "the spikes should hurt the hero";
+  EXPECT_LT(hero().health, health) << "the spikes should still be out, and hurt the hero";
 }
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {

@@ -29,11 +29,13 @@ TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
 
 TEST_F(DungeonTest, anAssassinCanWalkTwoStepsButNotThroughEnemies) {
   playAs(assassin);
-  drawRoom({"@k..",  //
+  drawRoom({"....",  //
+            "k@k.",  //
             "...."});
   enterDungeon();
-  EXPECT_THAT(roomWithLitCells(), ElementsAre("@k..",  //
-                                              "++.."));
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("+++.",  //
+                                              "k@k.",  //
+                                              "+++."));
 }
 
 TEST_F(DungeonTest, aMageCanTeleportAnywhereButNotOntoEnemies) {

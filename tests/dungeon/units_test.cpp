@@ -131,6 +131,16 @@ TEST_F(DungeonTest, anArmedSkillCostsAChargeInEachPhase) {
   EXPECT_EQ(hero().block, usualBlockChance) << "the skill should end with its last charge";
 }
 
+TEST_F(DungeonTest, armingASkillDisarmsTheFormerOne) {
+  drawRoom({"@."});
+  enterDungeon();
+  constexpr int usualBlockChance = 5;  // percent
+  arm(block);
+  arm(survival);
+  EXPECT_EQ(mode().skills.armedSlot(), survival);
+  EXPECT_EQ(hero().block, usualBlockChance);
+}
+
 TEST_F(DungeonTest, aSkillThatIsDisarmedInTheSamePhaseCostsNothing) {
   drawRoom({"@."});
   enterDungeon();

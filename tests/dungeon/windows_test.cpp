@@ -193,7 +193,7 @@ TEST_F(DungeonWindowsTest, anArmedSkillCantBeDisarmedWhileTheHeroWalks) {
 TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   drawRoom({"@..k"});
   enterDungeon();
-  constexpr int skill = 0;
+  constexpr int skill = 0, noSkill = -1;
   skillCharges() = {2, 0, 0, 0};
   wait(0.1);  // until the button has been updated
   UIButton& button = *skillButtons().at(skill);
@@ -205,6 +205,9 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
   EXPECT_EQ(mode().battleResult, "")
       << "the battle's result should be reset, since the box would otherwise celebrate a victory";
+
+  tapButton(button);
+  EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a short tap should still disarm the skill";
 }
 
 // The card only estimates the boss's health. In the first room, this is his basic health of 100, but the boss

@@ -183,6 +183,7 @@ TEST_F(GameTest, clearedGameIgnoresFurtherUse) {
   EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr) << "a cleared scene should accept no entities";
   game->mode->StartCalcs();  // usually resolves the board
   runFrame(/*milliseconds=*/1000);
+  game.reset();
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
@@ -196,6 +197,12 @@ TEST_F(GameTest, callbackRunsOnlyOnce) {
   EXPECT_FALSE(done) << "calling the copy should also complete the original";
   done();
   EXPECT_EQ(calls, 1);
+}
+
+TEST_F(GameTest, callbackThatWasCalledIsNotReported) {
+  openBattle();
+  game->callback([] {})();  // is called, and then destroyed
+  EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 TEST_F(GameTest, callbackThatIsNeverCalledIsReportedUnlessItWasCancelled) {

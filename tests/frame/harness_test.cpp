@@ -170,6 +170,9 @@ TEST_F(HarnessTest, invalidMessagesOfTheOtherGameAreIgnored) {
 
   const CardCell& cell = *two.game().scene.unitCells[2];
   EXPECT_TRUE(runUntil([&] { return cell.childCard; })) << "valid messages should still be received";
+  EXPECT_FALSE(two.game().scene.unitCells[1]->childCard)
+      << "the pirate without all corners should be ignored";
+  EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u) << "the hand should still have its six cards";
 }
 
 TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {

@@ -182,7 +182,7 @@ TEST_F(MainTest, deckContainsTheSessionsCardsExceptForTheHand) {
   session.my_cards = {};
   session.my_cards[units] = {{"c_red_pyroman", /*count=*/2}, {"c_unknown", 1}};
   session.my_cards[weapons] = {{"w_red_hatchet", 1}};
-  session.my_hand = {"c_red_pyroman"};
+  session.my_hand = {"c_red_pyroman", "c_yellow_imp"};  // the imp isn't among the player's cards
   startBattle(session);
   finishLoading();
 
@@ -342,6 +342,7 @@ TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
     EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
   }
+  EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(ReplayRestartTest, restartedReplayCanStillBeClosed) {
