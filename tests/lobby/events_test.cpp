@@ -15,7 +15,7 @@
 namespace lobby {
 namespace {
 
-using core::Cell, core::CellWord;
+using core::Cell, core::CellWord, core::OffsetCoord;
 
 struct EventsTest : LobbyFixture {
   static constexpr int secondsBetweenAttempts = 70, secondsUntilChestOpens = 10;
@@ -45,7 +45,11 @@ struct EventsTest : LobbyFixture {
   void click(const runtime::DisplayObject& control) { tap(*device, control); }
   // Whether the player is shown the shards of a card that were just won
   bool wonShardsAreShown() const { return dialogIsOpen<Dialog_ShardsReceived>(*device); }
-  void closeWonShards() { click(client().dialogs.get<Dialog_ShardsReceived>().btn_close); }
+  void closeWonShards() {
+    wait(1s);  // until the dialog has opened
+    click(client().dialogs.get<Dialog_ShardsReceived>().btn_close);
+    wait(1s);
+  }
   // Returns how many shards of cards the player has, as the client knows it.
   std::uint32_t ownedShards() {
     std::uint32_t shards = 0;
@@ -66,42 +70,44 @@ struct EventsTest : LobbyFixture {
   static bool isShard(const std::string& item) { return item.starts_with("shrd_"); }
 };
 
-// Returns the saved cells of a world map on which this many are explored. All of them have been used, except
-// that the one at 30, 30 can be empty.
-std::vector<std::uint32_t> exploredCells(std::uint32_t count, bool isOneEmpty = true) {
+constexpr OffsetCoord firstExploredCell{30, 30};
+
+// Returns the saved cells of a world map on which this many cells are explored. All of them have been used,
+// except that the first one can be empty.
+std::vector<std::uint32_t> mapWithExploredCells(std::uint32_t count, bool isFirstOneEmpty = true) {
   const Cell used{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER};
   const Cell empty{.state = Cell::STATE_DISCOVERED};
   std::vector<std::uint32_t> words;  // each contains a cell and its coordinates
   for (std::uint32_t i = 0; i < count; ++i) {
-    const std::uint32_t column = 30 + i % 5, row = 30 + i / 5;
+    const std::uint32_t column = firstExploredCell.col + i % 5, row = firstExploredCell.row + i / 5;
     words.push_back(CellWord::PackCellWithCoords(used.storageValue(), column, row));
   }
   // Later words replace earlier ones with the same coordinates.
-  if (isOneEmpty) words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), 30, 30));
+  if (isFirstOneEmpty) {
+    words.push_back(
+        CellWord::PackCellWithCoords(empty.storageValue(), firstExploredCell.col, firstExploredCell.row));
+  }
   return words;
 }
 
-// All explored cells have been used, except for the one at 30, 30, which is empty.
-TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
+TEST_F(EventsTest, aGoblinAppearsOnTheEmptyCellOfAKnownMap) {
   startEvent("GOBLINS");
   Goblins goblins(client());
-  const auto goblin = goblins.chooseGoblin(exploredCells(25));
+  const auto goblin = goblins.chooseGoblin(mapWithExploredCells(25));
   ASSERT_TRUE(goblin);
-  EXPECT_EQ(goblin->cell.col, 30);
-  EXPECT_EQ(goblin->cell.row, 30);
+  EXPECT_EQ(goblin->cell.col, firstExploredCell.col);
+  EXPECT_EQ(goblin->cell.row, firstExploredCell.row);
   constexpr int elements = 4;
   EXPECT_EQ(goblin->element, currentHour(*client().session) % elements) << "the element changes every hour";
-}
 
-TEST_F(EventsTest, goblinsNeedAKnownMapAnEmptyCellAndAnAttempt) {
-  startEvent("GOBLINS");
-  Goblins goblins(client());
-  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(24))) << "goblins need 25 explored cells";
-  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25, /*isOneEmpty=*/false))) << "no cell is empty";
+  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(24))) << "goblins need 25 explored cells";
+  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(25, /*isFirstOneEmpty=*/false)))
+      << "no cell is empty";
 
   const double inAMinute = client().loop.clock.now() + 60;
   user().resetWeeklyEventCooldown(inAMinute);
-  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25))) << "the next attempt is only possible in a minute";
+  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(25)))
+      << "the next attempt is only possible in a minute";
 }
 
 // The player meets a goblin, who asks a riddle. It has to be answered within 30 s.
@@ -114,7 +120,7 @@ struct RiddlesTest : EventsTest {
     goblins = std::make_unique<Goblins>(client());
   }
   // Returns the goblin that appears on the world map; not set if there is none.
-  std::optional<CustomObject> findGoblin() { return goblins->chooseGoblin(exploredCells(25)); }
+  std::optional<CustomObject> findGoblin() { return goblins->chooseGoblin(mapWithExploredCells(25)); }
   // Asks the goblin for its riddle, and waits for 1 s after it is shown.
   void meetGoblin() {
     const auto goblin = findGoblin();
@@ -177,16 +183,17 @@ TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   EXPECT_EQ(prize.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
 }
 
-// A riddle has to be answered within 30 s.
+// The player answers after 27 s, but the server only responds after 33 s. When the 30 s for a riddle are
+// over, the first answer is usually replaced by "time is up...".
 TEST_F(RiddlesTest, anAnswerInTimeCountsEvenIfTheServerRespondsTooLate) {
-  meetGoblin();
+  meetGoblin();  // takes 1 s
   wait(26s);
-  pauseServer(6s);
+  pauseServer(/*duration=*/6s);
   clickRightAnswer();
-  wait(5s);  // by now, the 30 s are over
-  EXPECT_NE(textOfFirstAnswer(), "time is up...");
+  wait(5s);
+  EXPECT_NE(textOfFirstAnswer(), "time is up...") << "after 32 s";
 
-  EXPECT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
+  EXPECT_TRUE(waitUntil([&] { return wonShardsAreShown(); })) << "the player should win the prize";
 }
 
 TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {
@@ -209,7 +216,8 @@ TEST_F(RiddlesTest, aRiddleCanBeClosedButNotAnsweredAfterThirtySeconds) {
   EXPECT_EQ(client().frame.modalDialog(), nullptr) << "the riddle should be closed";
 }
 
-// The server can't be reached when the player asks the goblin for a riddle.
+// The player asks the goblin for a riddle during the event, and again after it. The server can't be reached
+// either time.
 TEST_F(EventsTest, afterAFailedRequestTheGoblinStaysUnlessTheEventIsOver) {
   startEvent("GOBLINS");
   Goblins goblins(client());
@@ -221,11 +229,11 @@ TEST_F(EventsTest, afterAFailedRequestTheGoblinStaysUnlessTheEventIsOver) {
   };
   stopServer();
   askForRiddle();
-  EXPECT_EQ(removedGoblins, 0) << "during the event, the player can ask the goblin again";
+  EXPECT_EQ(removedGoblins, 0) << "the player should be able to ask the goblin again";
 
   endEvent();
   askForRiddle();
-  EXPECT_EQ(removedGoblins, 1) << "after the event, there are no riddles";
+  EXPECT_EQ(removedGoblins, 1) << "asking again would be useless after the event";
 }
 
 TEST_F(EventsTest, brokenRiddlesAreSkipped) {
@@ -245,7 +253,8 @@ TEST_F(EventsTest, brokenRiddlesAreSkipped) {
 // player has won shards of a card. The server has decided that at random when the player paid.
 struct WarlockTest : EventsTest {
   static constexpr std::uint32_t price = 3;  // catalysts
-  static constexpr int mostAttempts = 40;    // with so many, the player wins at least once, and loses once
+  // One of three attempts is won on average. Among 40, there is practically always a victory and a defeat.
+  static constexpr int mostAttempts = 40;
 
   WarlockTest() {
     startEvent("WARLOCK", [](Record& newPlayer) { newPlayer["catalysts"] = 300; });
@@ -288,9 +297,7 @@ TEST_F(WarlockTest, theWarlocksGameCanBeWonLostAndRepeated) {
 
     if (hasWon) {
       hasEverWon = true;
-      wait(1s);
       closeWonShards();
-      wait(1s);
     } else {
       hasEverLost = true;
     }
@@ -315,18 +322,17 @@ TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
   EXPECT_FALSE(waitingTimeIsShown()) << "there won't be another attempt";
 }
 
-// The player opens the bank after paying for the game, before choosing a cup. By then, the server has already
-// decided whether the player wins.
+// The player opens the bank after paying for the game, before choosing a cup.
 TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   bool hasWon = false;
   for (int i = 0; i < mostAttempts && !hasWon; ++i) {
     const std::uint32_t shardsBefore = ownedShards();
     pay();
     wait(200ms);
-    client().navigator.showBank({}, {});
-    hasWon = ownedShards() > shardsBefore;
+    hasWon = ownedShards() > shardsBefore;  // the prize is already added, but not shown yet
     EXPECT_EQ(savedShards(), ownedShards()) << "the server should save the prize before the player sees it";
 
+    client().navigator.showBank({}, {});
     client().frame.leaveScreen();  // back to the game
     ASSERT_TRUE(waitForCups());
     chooseMiddleCup();

@@ -63,9 +63,9 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   EXPECT_EQ(events.back(), "gone already") << "the callback should be called even if the dialog isn't open";
 }
 
-// The dialog times out while another one opens above it. Until it is covered completely, it asks to be closed
-// in every frame.
-TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
+// A dialog has a timeout, after which it asks to be closed in every frame. By then, another dialog is opening
+// above it, so these requests have to wait.
+TEST_F(FrameTest, CoveredDialogClosesOnceHoweverOftenThisIsRequested) {
   Frame& frame = logIn().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& above = client->dialogs.get<Dialog_ConfirmationMsgBox>();
@@ -75,18 +75,17 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   };
   frame.showModalDialog(timed, {.on_tick = closeAfterTimeout});
   wait(2s);
-  hasTimedOut = true;
   frame.showModalDialog(above);
+  hasTimedOut = true;
   wait(2s);
 
-  // While it is still covered, two other callers also ask to close it.
   int callbacksCalled = 0;
   frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
   frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
   frame.closeModalDialog(above);
   wait(3s);
   EXPECT_EQ(frame.modalDialog(), nullptr) << "both dialogs should be closed";
-  EXPECT_EQ(callbacksCalled, 2) << "each request to close the dialog has a callback";
+  EXPECT_EQ(callbacksCalled, 2) << "the callback of each request should be called";
 
   frame.showModalDialog(timed);  // without a timeout
   wait(2s);
@@ -178,12 +177,13 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
   }
 }
 
-// The avatar in the panel is a triangle. A click on it opens the player's own page.
-TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
+// The avatar in the panel is a triangle, whose longest edge slants from the upper right to the lower left. A
+// click on the avatar opens the player's own page.
+TEST_F(FrameTest, TheTriangularAvatarIsClickableButNotTheAreaBesideIt) {
   Panel_LobbyTop& panel = logIn().screens.get<Panel_LobbyTop>();
-  const runtime::Point belowSlantingEdge{120, 150}, lowerLeft{16, 150};  // in the panel's coordinates
-  EXPECT_FALSE(panel.hit(belowSlantingEdge)) << "this area belongs to the screen";
-  tap(*device, panel.globalMatrix() * lowerLeft);
+  const runtime::Point lowerCorner{16, 150}, rightOfLowerCorner{120, 150};  // in the panel's coordinates
+  EXPECT_FALSE(panel.hit(rightOfLowerCorner)) << "this area belongs to the screen below the panel";
+  tap(*device, panel.globalMatrix() * lowerCorner);
   EXPECT_TRUE(waitUntil([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
 
@@ -285,13 +285,15 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 // Rewards
 
-// The player has found a chest, which is part of the server's answer.
+// The player has found a chest, which is part of the server's answer. The warehouse has a few places for
+// chests.
 struct FoundChestTest : FrameTest {
   static constexpr int coins = 70;  // what the chest contains
   Record chest;
-  int timesFinished = 0;
+  int timesLobbyContinued = 0;  // should be 1 after each answer
 
   FoundChestTest() {
+    checksNextLogin = false;  // the server doesn't know of this chest
     logIn();
     const double almostHalfAnHour = 30 * 60 - 0.5;  // seconds; the dialog rounds up to minutes
     chest = {{"size", "SMALL"},
@@ -299,74 +301,65 @@ struct FoundChestTest : FrameTest {
              {"content_amount", coins},
              {"timer_end_time", client->loop.clock.now() + almostHalfAnHour}};
   }
-  // Stores and shows the chest that the answer contains, and then increases `timesFinished`. Returns whether
-  // there is room for the chest in the warehouse.
+  // Stores and shows the chest that the answer contains. The lobby continues when the player has closed the
+  // chest's dialog, or at once if there is none. Returns whether the chest is stored.
   bool storeAndShowChest(const Record& answer) {
-    return checkAndShowNewTrophyChest(*client, answer, [this] { ++timesFinished; });
+    return checkAndShowNewTrophyChest(*client, answer, /*on_close=*/[this] { ++timesLobbyContinued; });
   }
-  // Removes the chest from the warehouse, and returns its coins. Returns 0 if no chest is stored.
-  std::uint32_t takeCoinsFromWarehouse() const {
+  // Returns the coins in the warehouse's first chest; 0 if no chest is stored.
+  std::uint32_t coinsInStoredChest() const {
     const InventoryTrophy* storedChest = device->user().inventoryTrophy("tr_1");
-    if (!storedChest) return 0;
-    const std::uint32_t storedCoins = storedChest->content_amount;
-    device->user().removeTrophy(*storedChest);
-    return storedCoins;
+    return storedChest ? storedChest->content_amount : 0;
   }
   const Dialog_NewTrophy& dialog() const { return client->dialogs.get<Dialog_NewTrophy>(); }
 };
 
-TEST_F(FoundChestTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
-  const Record answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}};  // the slot's id
-  const bool hasRoom = storeAndShowChest(answer);
-  EXPECT_TRUE(hasRoom);
+TEST_F(FoundChestTest, AFoundChestIsStoredAndShown) {
+  const bool isStored = storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", /*place*/ "tr_1"}});
+  EXPECT_TRUE(isStored);
+  EXPECT_EQ(coinsInStoredChest(), coins);
   wait(1s);
   EXPECT_EQ(dialog().textField("lbl_timer").text(), "30min.") << "the chest opens in half an hour";
-  EXPECT_EQ(timesFinished, 0) << "the dialog should stay until the player closes it";
+  EXPECT_EQ(timesLobbyContinued, 0) << "the dialog should stay until the player closes it";
 
   click(dialog().btn_close);
   wait(1s);
-  EXPECT_EQ(timesFinished, 1);
-  EXPECT_EQ(takeCoinsFromWarehouse(), coins);
+  EXPECT_EQ(timesLobbyContinued, 1);
 }
 
-TEST_F(FoundChestTest, AFoundChestIsOnlyShownIfThereIsNoFreeSlot) {
+TEST_F(FoundChestTest, AFoundChestIsShownButNotStoredIfTheWarehouseIsFull) {
   chest["error"] = "no_free_slot";
-  const bool hasRoom = storeAndShowChest({{"trophy_chest", chest}});
-  EXPECT_FALSE(hasRoom);
+  const bool isStored = storeAndShowChest({{"trophy_chest", chest}});
+  EXPECT_FALSE(isStored);
+  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
   wait(1s);
-  EXPECT_EQ(timesFinished, 0) << "the dialog should stay until the player closes it";
+  EXPECT_EQ(timesLobbyContinued, 0) << "the dialog should stay until the player closes it";
 
   click(dialog().btn_close);
   wait(1s);
-  EXPECT_EQ(timesFinished, 1);
-  EXPECT_EQ(takeCoinsFromWarehouse(), 0);
+  EXPECT_EQ(timesLobbyContinued, 1);
 }
 
-TEST_F(FoundChestTest, AFoundChestOfUnknownSizeIsOnlyStored) {
-  chest["size"] = "HUGE";  // the dialog only knows small, medium and big chests
-  const bool hasRoom = storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}});
-  EXPECT_TRUE(hasRoom);
-  EXPECT_EQ(timesFinished, 1) << "the lobby shouldn't wait for a dialog";
-
-  wait(1s);
-  EXPECT_EQ(timesFinished, 1) << "the callback should only be called once";
-  EXPECT_EQ(takeCoinsFromWarehouse(), coins);
-}
-
-TEST_F(FoundChestTest, AnAnswerWithoutAChestIsFinishedAtOnce) {
+TEST_F(FoundChestTest, TheLobbyContinuesAtOnceIfNoChestCanBeShown) {
   const Record answerWithoutChest = Record::object();
-  EXPECT_FALSE(storeAndShowChest(answerWithoutChest));
-  EXPECT_EQ(timesFinished, 1);
+  EXPECT_FALSE(storeAndShowChest(answerWithoutChest)) << "nothing should be stored";
+  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
+  EXPECT_EQ(timesLobbyContinued, 1);
+
+  chest["size"] = "HUGE";  // the dialog only knows small, medium and big chests
+  EXPECT_TRUE(storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", /*place*/ "tr_1"}}));
+  EXPECT_EQ(coinsInStoredChest(), coins) << "the chest should be stored all the same";
+  EXPECT_EQ(timesLobbyContinued, 2);
 
   wait(1s);
-  EXPECT_EQ(timesFinished, 1) << "the callback should only be called once";
-  EXPECT_EQ(takeCoinsFromWarehouse(), 0);
+  EXPECT_EQ(timesLobbyContinued, 2) << "the lobby should only continue once after each answer";
 }
 
 // The dialog has room for one resource. If a reward has several, emeralds come first.
 TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   checksNextLogin = false;  // the server doesn't know of this reward
   logIn();
+  wait(1s);  // until the server knows that the lesson was skipped; closing the game would wait for it
   const int totalEmeralds = 12;
   const Record reward = {
       {"hardcurrency", totalEmeralds}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}};
@@ -379,7 +372,8 @@ TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
 
-// The player can collect the rewards of one pennant, which is worth 5 emeralds, and of one flag, worth 15.
+// Rich players have earned a pennant, which is worth 5 emeralds, and a flag, worth 15, but they haven't
+// collected these rewards yet.
 TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   newPlayersAre = "rich";
   restartServer();
@@ -400,7 +394,7 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
 
   gui::Button& collectPennants = dialog.button("wg_row1.btn_collect");
   click(collectPennants);
-  ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() != &dialog; }));
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*device));
   EXPECT_EQ(device->emeralds(), emeralds + 5);
   click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
   EXPECT_EQ(rewardsForPennantsFlagsAndBanners(), "--- 15 --- ");
@@ -427,13 +421,13 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   EXPECT_TRUE(collectRewardsOfFirstRow.enabled()) << "the open list should offer the pennant's reward";
   client->frame.closeModalDialog(*client->frame.modalDialog());
 
-  // Opening a booster earns an achievement. An update of the screen would interrupt the opening.
+  // While a booster opens, BACK is disabled. An update of this screen would end the animation at once.
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   const std::string cardInBooster = client->items.special_cards.front();
-  showSpecialCards(*client, booster, {cardInBooster});  // begins the opening
+  showSpecialCards(*client, booster, {cardInBooster});  // starts the animation
   receiveFromServer(looterPennant | collectorPennant);
   const gui::Button& back = client->screens.get<Screen_Booster>().btn_back;
-  EXPECT_FALSE(back.enabled()) << "the player can only go back when the booster is open";
+  EXPECT_FALSE(back.enabled()) << "the booster should still be opening";
 }
 
 // Other players
@@ -471,12 +465,6 @@ TEST_F(PlayerLookupTest, PlayerLookupShowsRankAndClan) {
   EXPECT_EQ(lookupsEnded, 1);
 }
 
-TEST_F(PlayerLookupTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
-  lookUp("se@nobody");
-  EXPECT_TRUE(waitUntil([&] { return lookupsEnded == 1; }));
-  EXPECT_FALSE(client->frame.modalDialog());
-}
-
 TEST_F(PlayerLookupTest, PlayersWhoWereLookedUpAreCachedWithoutTheirBalances) {
   lookUp(martasId);
   ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
@@ -488,6 +476,14 @@ TEST_F(PlayerLookupTest, PlayersWhoWereLookedUpAreCachedWithoutTheirBalances) {
   lookUp(martasId);
   EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device))
       << "the second time, the data should come from the cache";
+}
+
+TEST_F(FrameTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
+  logIn("Android");
+  bool hasEnded = false;
+  client->navigator.fetchAndShowPlayerLookup("se@nobody", client->completion([&] { hasEnded = true; }));
+  EXPECT_TRUE(waitUntil([&] { return hasEnded; }));
+  EXPECT_FALSE(client->frame.modalDialog());
 }
 
 // The end of a session
@@ -637,6 +633,8 @@ TEST_F(SteamTest, AchievementsAreReportedToSteam) {
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
 }
 
+// The mixer repeats the music on the channel on which it has begun. If the jukebox started it again on a new
+// channel, there would be a short pause.
 TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   logIn();
   const auto music = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
@@ -648,16 +646,17 @@ TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
     return channels;
   };
   const double volume = 0.4;
-  Jukebox jukebox(client->gui, {{music}}, volume);
+  const Jukebox::Track track{music};
+  Jukebox jukebox(client->gui, {track}, volume);
 
   jukebox.start();
   const auto channelsAtStart = channelsWithMusic();
   ASSERT_EQ(channelsAtStart.size(), 1u);
-  EXPECT_EQ(channelsAtStart[0]->volume(), volume) << "the music begins at full volume";
+  EXPECT_EQ(channelsAtStart[0]->volume(), volume) << "the music shouldn't fade in";
 
   const auto threeTimesItsLength = 3 * music->seconds() * 1s;
   wait(threeTimesItsLength);
-  EXPECT_EQ(channelsWithMusic(), channelsAtStart) << "the music loops on the same channel";
+  EXPECT_EQ(channelsWithMusic(), channelsAtStart) << "the music should loop on the same channel";
 
   jukebox.stop();
   wait(2100ms);  // it fades for 2 s

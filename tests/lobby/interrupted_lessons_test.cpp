@@ -68,6 +68,9 @@ struct LessonFixture : LobbyFixture {
     }
     ASSERT_TRUE(stepIsShown(step)) << "stopped at step " << client->tutorial.steps_done();
   }
+  void playUntilLessonEnds() {
+    while (client->frame.tutorialRuns()) doNextStep();
+  }
   bool stepIsShown(unsigned step) const {
     return client->tutorial.stepRuns() && client->tutorial.steps_done() == step;
   }
@@ -188,7 +191,7 @@ TEST_F(EndedLessonsTest, FinishedLessonIsRewardedAfterARestart) {
   playUntilStep(8);  // the last one
   const std::uint32_t coins = device->coins();
   pauseServer();
-  while (client->frame.tutorialRuns()) doNextStep();
+  playUntilLessonEnds();
   closeGame(*device);
 
   resumeServer();
@@ -241,6 +244,7 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
 // A phone that is logged in to Google. So its player has two accounts: one of Google, and one of the phone
 // itself.
 struct LessonsOfTwoAccountsTest : LessonFixture {
+  // Logs in with the account that was used last; the first time, with Google's.
   void startPhone() {
     const Record google{{"Login", networkSignature("ga@g1")},
                         {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
@@ -268,7 +272,8 @@ struct LessonsOfTwoAccountsTest : LessonFixture {
   }
 };
 
-// The player begins the long lesson with Google's account, changes to the phone's own account, and back.
+// The player begins the long lesson with Google's account. The next start of the game uses the phone's own
+// account. Then the player changes back in the settings.
 TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   startPhone();
   skipRunningLesson();  // the first duel
@@ -276,7 +281,7 @@ TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   const unsigned openDeck = 4, readAboutDeck = 5;  // steps of the lesson
   playUntilStep(readAboutDeck);
 
-  client->options.last_account_id = "gp";  // the next start logs in with the phone's own account
+  client->options.last_account_id = "gp";  // the phone's own account
   closeGame(*device);
   startPhone();
   EXPECT_TRUE(device->user().qvuid().starts_with("gp@")) << "the phone's own account should be used";
@@ -309,7 +314,8 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   EXPECT_TRUE(waitUntil([&] { return stepIsShown(upgradeUnit); })) << "the lesson should continue";
 }
 
-// The lesson was finished on another device, where the player has also won some coins.
+// The player has finished the lesson on another device, and has 1000 coins more since then. When the lesson
+// also ends on this device, it only receives the new balance, and no reward.
 TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   enterLesson("anna", longLesson);
   editPlayerOnServer(device->user().qvuid(), [](server::Player& anna) {
@@ -317,18 +323,17 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
     anna.gain("softcurrency", 1000);
   });
 
-  // The player also finishes the lesson on this device.
   bool hasLobbyContinued = false;
   // Called when the player has closed the reward's dialog, or at once if there is none.
   const auto continueLobby = [&] { hasLobbyContinued = true; };
   client->tutorial.endStage();
   client->tutorial.finalizeTutorial(longLesson, /*steps_done=*/46, continueLobby);
   ASSERT_TRUE(waitUntil([&] { return hasLobbyContinued || client->frame.modalDialog(); }));
-  EXPECT_TRUE(hasLobbyContinued) << "no dialog should show the coins as the lesson's reward";
+  EXPECT_TRUE(hasLobbyContinued) << "no dialog should show the 1000 coins as the lesson's reward";
 }
 
 // In this lesson, the player buys a golden card. The shop then closes, because the lesson continues
-// elsewhere. Here, the player visits the shop once more after the purchase.
+// elsewhere. But here, the game is restarted after the purchase, and the player visits the shop again.
 TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   enterLesson("anna", longLesson);
   const unsigned lookAtPurchasedCard = 13;  // a step of the lesson
@@ -343,7 +348,7 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   const Screen_Shop& shop = client->screens.get<Screen_Shop>();
   ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open, since the card isn't new";
 
-  client->tutorial.skip();
+  client->tutorial.skip();  // until then, the lesson blocks taps on other controls
   const gui::Button& catalysts = *shop.buttons_by_category[1];  // the second button, after boosters
   tap(*device, catalysts);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)

@@ -253,6 +253,15 @@ struct LobbyFixture : testing::Test {
     device.client.reset();
     std::erase_if(devices, [&](const auto& each) { return each.get() == &device; });
   }
+  // Closes the game while the server answers, so that it can save the last changes. See `closeGame`.
+  void saveAndCloseGame(Device& device) {
+    {
+      // The game runs more frames until everything is saved.
+      const runtime::Listener serving = device.application->stage.frame.add([&](double) { server->turn(0); });
+      device.client.reset();
+    }
+    closeGame(device);
+  }
   // New players begin with a lesson, which blocks most controls.
   static void skipLesson(Device& device) { device.client->tutorial.skip(); }
   // Returns where a tap continues the running lesson: where its arrow points, or on the tip that it shows

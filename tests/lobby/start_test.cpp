@@ -52,6 +52,9 @@ struct StartTest : LobbyFixture {
   void breakLoginData() {
     restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   }
+  void repairLoginData() { restartServerWith(); }
+  // Whether the player is logged in with the phone's own account instead of one of a social network
+  static bool usesPhonesOwnAccount(const Device& phone) { return phone.user().qvuid().starts_with("gp@"); }
 };
 
 // "Hit" is reported at each start. The stages of a player's way through the game ("Funnel_") are only
@@ -113,9 +116,9 @@ TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
 }
 
 TEST_F(StartTest, runningGameAsksForAnUpdate) {
-  checksNextLogin = false;  // the game is rejected before it has sent the new player's name
   Device& anna = startAndLogIn("anna");
-  requireNewerGame();
+  wait(1s);            // until the server has answered all requests of the login
+  requireNewerGame();  // restarts the server, so the game has to connect again
   EXPECT_TRUE(waitForText(anna, "The game needs an update."));
 }
 
@@ -199,22 +202,21 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
   Device& anna = startGame("anna");
   anna.client->adverts = std::make_unique<FailingAdverts>();
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
-  wait(100ms);
   tap(anna, "TRY AGAIN");
-  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN")) << "the second attempt should fail, too";
+  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
   tap(anna, "TRY AGAIN");
   EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; })) << "the lobby should open";
-  EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
+  const auto isFaultOfAdverts = testing::HasSubstr("no adverts today");
+  EXPECT_THAT(anna.log, ElementsAre(isFaultOfAdverts, isFaultOfAdverts)) << "two attempts should have failed";
 }
 
-// The lobby can't be built, because the adverts fail. The player doesn't try again.
+// The lobby can't be built, because the adverts fail. The player closes the game instead of trying again.
 TEST_F(StartTest, gameCanBeClosedAfterAFaultOfTheLobby) {
   Device& anna = startGame("anna");
   anna.client->adverts = std::make_unique<FailingAdverts>();
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
-  wait(100ms);
-  EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
-  closeGame(anna);
+  EXPECT_THAT(anna.log, ElementsAre(testing::HasSubstr("no adverts today")));
+  closeGame(anna);  // destroys the unfinished lobby, which shouldn't crash
 }
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
@@ -223,7 +225,7 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
   EXPECT_FALSE(anna.isLoggedIn());
 
-  restartServerWith();  // with complete data
+  repairLoginData();
   tap(anna, "TRY AGAIN");
   EXPECT_TRUE(waitForLogin(anna));
 }
@@ -240,8 +242,7 @@ TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   EXPECT_GT(runtime::Picture::decode(picture, address)->width(), 0);
 }
 
-// The player is logged in to Google, but not to Facebook. Ids begin with "ga@" for Google's accounts, and
-// with "gp@" for the phone's own.
+// The player is logged in to Google, but not to Facebook.
 TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   Device& phone = startAndLogIn("phone", "Android", googleLogin);
   const std::vector<UserAccountBundle>& accounts = phone.client->launcher.accounts();
@@ -252,17 +253,17 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   const std::weak_ptr<GameSession> googleSession = phone.client->session;
   const bool hasChangedToPhonesOwn = switchAccount(phone, phonesOwn);
   EXPECT_TRUE(hasChangedToPhonesOwn);
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
   EXPECT_TRUE(googleSession.expired()) << "the session of the old account should be destroyed";
 
   const bool hasChangedToFacebook = switchAccount(phone, facebook);
   EXPECT_FALSE(hasChangedToFacebook);
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "the player should keep the phone's own account";
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
 }
 
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   Device& phone = startAndLogIn("phone", "Android", facebookWithoutProfile);
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "the game should use the phone's own account";
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
 }
 
@@ -292,9 +293,9 @@ TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
                                       {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   Device& phone = startAndLogIn("phone", "Android", googleWithoutSignature);
   const std::string player = phone.user().qvuid();
-  EXPECT_TRUE(player.starts_with("gp@")) << "this should be the phone's own account";
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
 
-  const UserAccountBundle& google = phone.client->launcher.accounts()[1];
+  const UserAccountBundle& google = phone.client->launcher.accounts()[1];  // after the phone's own account
   const bool hasChanged = switchAccount(phone, google);
   EXPECT_FALSE(hasChanged);
   EXPECT_EQ(phone.user().qvuid(), player);
@@ -316,10 +317,10 @@ TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
   launcher.switchAccount(phonesOwn, [&](bool done) { hasChanged = done; });
   ASSERT_TRUE(waitForButton(phone, "TRY AGAIN"));
 
-  restartServerWith();  // with complete data
+  repairLoginData();
   tap(phone, "TRY AGAIN");
   EXPECT_TRUE(waitUntil([&] { return hasChanged; }));
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "ids of the phone's own accounts begin like this";
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
 }
 
 // Errors are reported to the analytics and to the server, which logs them.

@@ -49,13 +49,7 @@ struct WaysTest : LobbyFixture {
   runtime::Done whenClosed(const std::string& name) {
     return client->completion([this, name] { closed.push_back(name); });
   }
-  // Closes the game, which saves its last changes, and starts it again.
-  void restartGame() {
-    // The server has to answer while the game is closing. Otherwise `runFrame` lets it answer.
-    const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
-    device->client.reset();
-    logIn();
-  }
+
   // Changes from Facebook's account to the device's own.
   void changeAccount() {
     const std::shared_ptr<GameSession> before = client->session;
@@ -154,11 +148,11 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
-// The player can't pay for a booster, and goes to the shop's page that sells coins. Without a change of the
-// account, the purchase would continue when the player leaves the shop, probably with enough coins.
+// A player without coins wants to buy a booster, and goes to the shop's page that sells coins. The purchase
+// would continue when the player leaves the shop, but the player changes to another account before that.
 TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
-  device->user().adjustSoftCurrency(0);
+  device->user().adjustSoftCurrency(/*total=*/0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(*shop.booster_for_tutorial);                                // tries to buy it
   click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // agrees to get coins
@@ -171,40 +165,41 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
 
   closeDialogs(*device);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  click(shop.btn_back);
+  click(shop.btn_back);  // would continue the purchase
   wait(500ms);
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_EQ(device->coins(), coins) << "the other account shouldn't pay for the booster";
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
-// Without coins, the player tries to buy two things, and gets coins in the shop. When the player leaves it,
-// both purchases continue. They have to do so one after the other, since a second request at the same time
-// fails.
+// Without coins, the player tries to buy two things, and is sent to the shop for coins each time. When the
+// player leaves the shop, both purchases continue. They have to do so one after the other, since a second
+// request at the same time fails.
 TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   checksNextLogin = false;  // the server doesn't know of these coins
   int purchasesMade = 0;
   const auto buy = [&](bool canPay, const Requests::Price&) {
     EXPECT_TRUE(canPay);
     const auto onAnswer = [&](const runtime::RecordPtr& answer) {
-      if (answer) ++purchasesMade;
+      const bool hasFailed = answer == nullptr;
+      if (!hasFailed) ++purchasesMade;
     };
     client->requests.modalServerRequest("time.sync", Record::object(), onAnswer);  // stands for the purchase
   };
-  device->user().adjustSoftCurrency(0);
+  device->user().adjustSoftCurrency(/*total=*/0);
   for (int purchases = 0; purchases < 2; ++purchases) {
     client->purchases.showPurchaseConfirmation(/*price=*/10, CurrencyType::CURRENCY_COINS, buy);
     wait(200ms);
     click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // agrees to get coins in the shop
   }
 
-  device->user().adjustSoftCurrency(50);
-  client->frame.leaveScreen();
+  device->user().adjustSoftCurrency(/*total=*/50);
+  client->frame.leaveScreen();  // the shop, which is only open once
   EXPECT_TRUE(waitUntil([&] { return purchasesMade == 2; }));
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
-// The player of a Facebook account changes the deck, which contains two wizards at first.
+// The player uses a Facebook account, and changes the deck, which contains two wizards at first.
 struct UnsavedDeckTest : WaysTest {
   const std::string facebookPlayer = device->user().qvuid();
 
@@ -213,33 +208,35 @@ struct UnsavedDeckTest : WaysTest {
     device->user().currentDeck().setCardsNumber("c_blue_wizard", count);
   }
   std::uint32_t wizardsInDeckAfterRestart() {
-    restartGame();
+    saveAndCloseGame(*device);
+    logIn();
     EXPECT_EQ(device->user().qvuid(), facebookPlayer) << "the game should log in to Facebook again";
     return device->user().currentDeck().getCardsNumber("c_blue_wizard");
   }
 };
 
 TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheGameIsClosed) {
-  openDeckAndSetWizards(1);
+  openDeckAndSetWizards(1);  // instead of two
   EXPECT_EQ(wizardsInDeckAfterRestart(), 1);
 }
 
 // The player changes to the device's own account while the deck is open.
 TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheAccountIsLeft) {
-  openDeckAndSetWizards(0);
+  openDeckAndSetWizards(0);  // instead of two
   changeAccount();
 
   client->options.last_account_id = "fb";  // lets the next start log in to Facebook again
   EXPECT_EQ(wizardsInDeckAfterRestart(), 0);
 }
 
+// The device is logged in to Facebook, but not to Google.
 TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
   const std::string player = device->user().qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
   runtime::DisplayObject& google = *client->dialogs.get<Dialog_SwitchAccount>().accounts[1];
 
-  click(google);  // Google rejects the login
+  click(google);
   EXPECT_TRUE(waitForText(*device, "FAILURE"));
   EXPECT_EQ(device->user().qvuid(), player) << "the player should stay logged in";
 }
@@ -263,18 +260,15 @@ TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-TEST_F(WaysTest, OpenLibraryShowsNewScrolls) {
-  checksNextLogin = false;  // the server doesn't know of these scrolls
+// The library shows the player's scrolls, and the warehouse shows a chest in its first place.
+TEST_F(WaysTest, OpenScreensUpdateWhenThePlayersItemsChange) {
+  checksNextLogin = false;  // the server doesn't know of these changes
   client->navigator.showLibrary();
-  const std::uint32_t newTotal = 7;
-  device->user().adjustScrolls(newTotal);
+  device->user().adjustScrolls(/*total=*/7);
   runFrame();
   EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
-}
+  client->frame.leaveScreen();
 
-// The player has a chest in the first place of the warehouse.
-TEST_F(WaysTest, ChestsDisappearFromTheOpenWarehouse) {
-  checksNextLogin = false;  // the server still knows of the chest
   client->navigator.showTrophies({});
   const auto& iconOfChest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
   EXPECT_TRUE(iconOfChest.visible);

@@ -28,13 +28,15 @@ constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
 constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
                         .content = Cell::CONTENT_ENCOUNTER,
                         .encounter = Cell::ENCOUNTER_RESOURCE};
-constexpr Cell bossInSand(Cell::EncounterValue reward) {
-  return {.setting_id = Cell::SETTING_SAND,
-          .state = Cell::STATE_DISCOVERED,
-          .content = Cell::CONTENT_ENCOUNTER,
-          .encounter = Cell::ENCOUNTER_BOSS,
-          .encounter_value = reward};
-}
+constexpr Cell bossWithRunes{.state = Cell::STATE_DISCOVERED,
+                             .content = Cell::CONTENT_ENCOUNTER,
+                             .encounter = Cell::ENCOUNTER_BOSS,
+                             .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+constexpr Cell bossInSandWithShard{.setting_id = Cell::SETTING_SAND,
+                                   .state = Cell::STATE_DISCOVERED,
+                                   .content = Cell::CONTENT_ENCOUNTER,
+                                   .encounter = Cell::ENCOUNTER_BOSS,
+                                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
 
 struct WorldMapTest : WithAdverts {
   Device& device = startGame("anna");
@@ -167,11 +169,7 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
 TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   openMap();
   tapCell(southOfCastle);  // explores it
-  {
-    // The server answers while the game is closing.
-    const runtime::Listener serving = device.application->stage.frame.add([&](double) { server->turn(0); });
-    device.client.reset();
-  }
+  saveAndCloseGame(device);
 
   const Device& restartedDevice = startAndLogIn("anna");
   runtime::RecordPtr savedMap;
@@ -181,28 +179,19 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   EXPECT_TRUE(savedMap->contains("storage")) << "this field is missing if no cell is explored";
 }
 
-// Both requests open the map, or return to it if it is open already.
+// `showWorldMap` and `reenterWorldMap` open the map, or return to it if it is open already.
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   client.navigator.reenterWorldMap();
+  wait(20ms);
+  client.navigator.showWorldMap();  // while the map is still loading
   ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
-  client.navigator.showWorldMap();
-  wait(1s);
   client.navigator.reenterWorldMap();
   wait(1s);
 
-  tap(map.btn_back);
-  wait(1s);
-  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "no second map should be open below the first";
-  EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
-}
-
-// The shop covers the map. It has the lobby's panel at the top, and the map hasn't.
-TEST_F(WorldMapTest, openMapIsShownAgainIfItIsRequestedFromTheShop) {
+  // The shop covers the map. It has the lobby's panel at the top, and the map hasn't.
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
-  openMap();
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   EXPECT_TRUE(lobbysTopPanel.visible);
-
   client.navigator.showWorldMap();
   EXPECT_TRUE(mapIsShown()) << "the map shouldn't be loaded again";
   EXPECT_FALSE(lobbysTopPanel.visible);
@@ -214,13 +203,15 @@ TEST_F(WorldMapTest, openMapIsShownAgainIfItIsRequestedFromTheShop) {
   EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
-TEST_F(WorldMapTest, mineKeepsItsCoinsIfTheServerFails) {
+// The player explores a cell, and then tries to empty a mine. Before the mine is emptied, the server has to
+// save the explored cell, but it has stopped.
+TEST_F(WorldMapTest, mineKeepsItsCoinsIfTheMapCantBeSaved) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
   const std::uint32_t coins = device.coins();
   stopServer();
-  tapCell(southOfCastle);  // explores it, which has to be saved before the mine can be emptied
-  tapCell(northOfCastle);  // tries to empty the mine
+  tapCell(southOfCastle);  // explores it
+  tapCell(northOfCastle);  // the mine
   closeFailureNotice();
   EXPECT_TRUE(mapIsShown()) << "the map should stay open";
 
@@ -245,8 +236,8 @@ TEST_F(WorldMapTest, loadingScreenClosesIfTheServerFails) {
   EXPECT_FALSE(loadingScreenIsOpen()) << "it has no button with which the player could leave it";
 }
 
-// At first, the server doesn't answer when the player empties a mine.
-TEST_F(WorldMapTest, mineIsEmptiedOnceIfThePlayerTriesItTwice) {
+// The server doesn't answer when the player empties a mine, so the player tries it again.
+TEST_F(WorldMapTest, secondAttemptToEmptyAMineSucceeds) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
   const std::uint32_t coins = device.coins();
@@ -262,20 +253,21 @@ TEST_F(WorldMapTest, mineIsEmptiedOnceIfThePlayerTriesItTwice) {
   const std::uint32_t coinsWithLoot = device.coins();
   tapCell(northOfCastle);
   wait(1s);
-  EXPECT_EQ(device.coins(), coinsWithLoot) << "the mine should be empty";
+  EXPECT_EQ(device.coins(), coinsWithLoot) << "after the second attempt, the mine should be empty";
 }
 
-// The server doesn't answer when the player leaves the map, which saves the explored cell.
+// Leaving the map saves the explored cell, but the server only answers after the player was told of a
+// failure.
 TEST_F(WorldMapTest, exploredCellCostsOnePointIfItIsSavedLate) {
   openMap();
   const std::uint32_t points = user().explorationPoints();
   pauseServer();
-  tapCell(southOfCastle);
+  tapCell(southOfCastle);  // explores it
   tap(map.btn_back);
   closeFailureNotice();
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-  wait(2s);
+  wait(2s);  // by then, the late answer has arrived
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
@@ -291,23 +283,24 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
 }
 
-// The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
-// player.
+// The player doesn't tap in the fight. After three missed turns, the side with more health wins. This is the
+// player, because a boss so near the castle is weak.
 TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
-  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+  saveDiscoveredCells({{northOfCastle, bossWithRunes}});
   openMap();
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForBattle(device)) << "the fight should begin";
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
 
   ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
+  EXPECT_EQ(user().stats.boss_kills, 1u) << "the player should have won";
   wait(1s);
   tap(client.dialogs.get<Dialog_BossResults>().btn_close);
   EXPECT_TRUE(waitForScreen<Screen_WorldMap>(device));
 }
 
 TEST_F(WorldMapTest, fightBeginsAfterOneTapEvenIfTheGameNeedsNewData) {
-  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+  saveDiscoveredCells({{northOfCastle, bossWithRunes}});
   openMap();
   client.requests.renewSession();  // makes the next request wait for the player's new data
   tapCell(northOfCastle);
@@ -316,24 +309,29 @@ TEST_F(WorldMapTest, fightBeginsAfterOneTapEvenIfTheGameNeedsNewData) {
 }
 
 TEST_F(WorldMapTest, bossesInSandGuardShardsOfTheWyvern) {
-  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD)}});
+  saveDiscoveredCells({{northOfCastle, bossInSandWithShard}});
   openMap();
   defeatBoss();
   const InventoryItem* shards = user().inventoryGenericItem("shrd_wyvern");
   ASSERT_TRUE(shards) << "the player should receive the shard";
   EXPECT_EQ(shards->amount, 1u);
-  EXPECT_EQ(user().stats.boss_kills, 1u);
 }
 
-// After a victory, the results offer more coins for watching a video.
-TEST_F(WorldMapTest, eachVictoryOverABossOffersOneVideo) {
-  saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+TEST_F(WorldMapTest, bossResultsShowTheWonRunesAndOfferOneVideoForCoins) {
+  saveDiscoveredCells({{northOfCastle, bossWithRunes}});
   openMap();
+  const std::uint32_t runes = user().runes();
   defeatBoss();
-  wait(1s);
-  const gui::Button& videoButton = client.dialogs.get<Dialog_BossResults>().btn_rewads;
-  ASSERT_TRUE(videoButton.visible);
+  const std::uint32_t wonRunes = user().runes() - runes;
+  EXPECT_GT(wonRunes, 1) << "the boss should guard several runes";
+  const Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
+  const gui::TextField& shownRunes = results.textField("wg_win.lbl_shards");
+  EXPECT_TRUE(shownRunes.visible);
+  EXPECT_EQ(shownRunes.text(), "x" + std::to_string(wonRunes));
 
+  wait(1s);
+  const gui::Button& videoButton = results.btn_rewads;
+  ASSERT_TRUE(videoButton.visible);
   const std::uint32_t coins = device.coins();
   const std::uint32_t coinsForVideo = client.session->server_vars.REWADS_BOSSCOINS_REWARD;
   tap(videoButton);
@@ -345,13 +343,13 @@ TEST_F(WorldMapTest, eachVictoryOverABossOffersOneVideo) {
   wait(1s);
   tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   wait(1s);
-  EXPECT_FALSE(videoButton.enabled());
+  EXPECT_FALSE(videoButton.enabled()) << "each victory should only offer one video";
 }
 
-// The map is open. To the north of the castle is a boss who guards runes. The player can revive bosses.
-struct RuneBossTest : WorldMapTest {
-  RuneBossTest() {
-    saveDiscoveredCells({{northOfCastle, bossInSand(Cell::ENCOUNTERVALUE_BOSS_RUNE)}});
+// The player has defeated the boss to the north of the castle, and can revive it. The map is open.
+struct BossRevivalTest : WorldMapTest {
+  BossRevivalTest() {
+    saveDiscoveredCells({{northOfCastle, bossWithRunes}});
     const std::string id = user().qvuid();
     editPlayerOnServer(id, [&](server::Player& player) {
       server->game().clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
@@ -361,12 +359,8 @@ struct RuneBossTest : WorldMapTest {
     client.requests.renewSession();
     wait(1s);
     openMap();
-  }
-  void closeResults() {
-    wait(1s);
-    tap(client.dialogs.get<Dialog_BossResults>().btn_close);
-    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
-    wait(1s);
+    defeatBoss();
+    closeResults();
   }
   // Revives the defeated boss for a point, which begins another fight.
   void reviveBoss() {
@@ -374,21 +368,18 @@ struct RuneBossTest : WorldMapTest {
     wait(1s);
     tap(device, "YES");
   }
+
+ private:
+  void closeResults() {
+    wait(1s);
+    tap(client.dialogs.get<Dialog_BossResults>().btn_close);
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+    wait(1s);
+  }
 };
 
-TEST_F(RuneBossTest, bossResultsShowTheWonRunes) {
-  const std::uint32_t runes = user().runes();
-  defeatBoss();
-  const gui::TextField& shownRunes = client.dialogs.get<Dialog_BossResults>().textField("wg_win.lbl_shards");
-  EXPECT_TRUE(shownRunes.visible);
-  EXPECT_EQ(shownRunes.text(), "x" + std::to_string(user().runes() - runes));
-  EXPECT_GT(user().runes(), runes + 1) << "the boss should guard several runes";
-}
-
 // The server's answer to the first attempt is late, so the player leaves the map and tries again.
-TEST_F(RuneBossTest, revivalOfABossIsPaidOnce) {
-  defeatBoss();
-  closeResults();
+TEST_F(BossRevivalTest, revivalOfABossIsPaidOnce) {
   const std::uint32_t revivalPoints = user().ressurectionPoints();
   pauseServer();
   reviveBoss();
@@ -402,11 +393,9 @@ TEST_F(RuneBossTest, revivalOfABossIsPaidOnce) {
   EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
 }
 
-// Players who fight too often get no reward. A fight against a revived boss uses up the player's bonus
-// health, which the server returns in this case.
-TEST_F(RuneBossTest, unrewardedVictoryKeepsTheBonusHealth) {
-  defeatBoss();
-  closeResults();
+// A fight uses up the player's bonus health. But players who fight too often get no reward for a victory, and
+// then they keep the bonus health, too.
+TEST_F(BossRevivalTest, unrewardedVictoryKeepsTheBonusHealth) {
   reviveBoss();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   editPlayerOnServer(user().qvuid(), [](server::Player& player) {
@@ -415,13 +404,14 @@ TEST_F(RuneBossTest, unrewardedVictoryKeepsTheBonusHealth) {
     const Record fightsNow = {player.now, mostFightsPerHour};  // a time, and how many fights ended then
     player.record["fights"]["hour"] = Record::array({fightsNow});
   });
-  user().setBonusHP();
+  user().setBonusHP();  // since the client doesn't know of the changes on the server
 
   client.battles.end({.victory = true});
   ASSERT_TRUE(waitForDialog<Dialog_NoticeMsgBox>(device))
       << "the player should be told that the victory isn't rewarded";
-  EXPECT_FALSE(user().hasBonusHP()) << "the fight has used it up";
-  EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); })) << "the server should return it";
+  EXPECT_FALSE(user().hasBonusHP()) << "the client has already deducted it";
+  EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }))
+      << "the client should load the player's data again, since the server hasn't deducted it";
 }
 
 // Tests what the lobby passes to the battle module for a fight.
@@ -439,15 +429,13 @@ struct BossFightTest : WorldMapTest {
   static const BattleData::Player& bossOf(const BattleData& fight) { return fight.players[1]; }
 };
 
-// A boss's power is 0 beside the castle, and 1 in the map's corners.
 TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
   const BattleData nearFight = fightAgainst({.power = 0});
   EXPECT_EQ(bossOf(nearFight).hp, 2u);
-  EXPECT_THAT(bossOf(nearFight).deck,
-              testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"))
-      << "the weakest boss should have simple cards";
+  const std::string simpleCards = "c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;";  // five of each
+  EXPECT_THAT(bossOf(nearFight).deck, testing::StartsWith(simpleCards));
   EXPECT_THAT(bossOf(nearFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
-  EXPECT_EQ(nearFight.board, "mode_boss1");
+  EXPECT_EQ(nearFight.board, "mode_boss1") << "fights near the castle always have this board";
   EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3) << "the weakest boss should often make mistakes";
 
   const BattleData farFight = fightAgainst({.power = 1});
@@ -455,15 +443,17 @@ TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
   EXPECT_EQ(farFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
 }
 
-TEST_F(BossFightTest, revivedBossesHaveTwiceTheHealthAndCardsOfTheSameLevel) {
+// At half the greatest power, a boss has 3 health points and cards of different levels.
+TEST_F(BossFightTest, revivedBossesHaveTwiceTheHealthAndOneLevelForAllCards) {
   const BattleData fight = fightAgainst({.power = 0.5});
   const BattleData revivedFight = fightAgainst({.power = 0.5, .isRevived = true});
   EXPECT_EQ(bossOf(fight).hp, 3u);
   EXPECT_EQ(bossOf(revivedFight).hp, 2 * 3u);
 
+  const std::uint32_t levelOfAllCards = 4;                             // for a revived boss of this power
   const DeckPreset::Cards& levels = bossOf(revivedFight).card_levels;  // by the cards' ids
   EXPECT_FALSE(levels.empty());
-  for (const auto& [id, level] : levels) EXPECT_EQ(level, 4u) << id;
+  for (const auto& [id, level] : levels) EXPECT_EQ(level, levelOfAllCards) << id;
 }
 
 TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
@@ -473,23 +463,19 @@ TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
   EXPECT_EQ(bossOf(nextFight).rating, bossOf(fight).rating);
 }
 
-TEST_F(BossFightTest, playerBeginsBossFightsWithSixCards) {
-  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hand.size(), 6u);
-}
+TEST_F(BossFightTest, playerHasSixCardsAndAllUpgradesInBossFights) {
+  checksNextLogin = false;  // the server doesn't know of these upgrades
+  const BattleData fight = fightAgainst({.power = 1});
+  EXPECT_EQ(playerOf(fight).hand.size(), 6u);
 
-TEST_F(BossFightTest, playersUpgradesCountInBossFights) {
-  checksNextLogin = false;  // the server doesn't know of this upgrade
-  const std::string id = user().currentDeck().allUnitCardIds().front();
+  const std::string card = user().currentDeck().allUnitCardIds().front();
   const std::uint32_t upgradedLevel = 2;
-  user().inventoryCard(id)->setLevel(upgradedLevel);
-  const DeckPreset::Cards levelsOfUpgradedCards = {{id, upgradedLevel}};
-  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, levelsOfUpgradedCards);
-}
-
-TEST_F(BossFightTest, bonusHealthCountsInBossFights) {
-  const std::uint32_t health = playerOf(fightAgainst({.power = 1})).hp;
+  user().inventoryCard(card)->setLevel(upgradedLevel);
   user().setBonusHP();  // as if bought in the library
-  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, health + 1);
+  const BattleData nextFight = fightAgainst({.power = 1});
+  const DeckPreset::Cards levelsOfUpgradedCards = {{card, upgradedLevel}};
+  EXPECT_EQ(playerOf(nextFight).card_levels, levelsOfUpgradedCards);
+  EXPECT_EQ(playerOf(nextFight).hp, playerOf(fight).hp + 1) << "the bonus is one health point";
 }
 
 }  // namespace
