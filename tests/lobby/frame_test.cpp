@@ -432,48 +432,34 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
 
 // Other players
 
-// A new player looks up Marta, who is rich.
-struct PlayerLookupTest : FrameTest {
-  std::string martasId;
+// A new player looks up Marta, a VIP player with the rank of a marquess, in the clan WOLVES.
+TEST_F(FrameTest, PlayerLookupShowsRankAndClanAndIsCached) {
+  newPlayersAre = "rich";
+  restartServer();
+  const std::string martasId = startAndLogIn("marta").user().qvuid();
+  newPlayersAre = "new";
+  restartServer();
+  logIn("Android");
   int lookupsEnded = 0;
+  const auto lookUpMarta = [&] {
+    const runtime::Done on_close = client->completion([&] { ++lookupsEnded; });
+    client->navigator.fetchAndShowPlayerLookup(martasId, on_close);
+  };
 
-  PlayerLookupTest() {
-    newPlayersAre = "rich";
-    restartServer();
-    martasId = startAndLogIn("marta").user().qvuid();
-    newPlayersAre = "new";
-    restartServer();
-    logIn("Android");
-  }
-  const Dialog_PlayerLookup& dialog() const { return client->dialogs.get<Dialog_PlayerLookup>(); }
-  void lookUp(const std::string& player) {
-    const runtime::Done on_close = client->completion([this] { ++lookupsEnded; });
-    client->navigator.fetchAndShowPlayerLookup(player, on_close);
-  }
-};
-
-// Marta is a VIP player with the rank of a marquess, in the clan WOLVES.
-TEST_F(PlayerLookupTest, PlayerLookupShowsRankAndClan) {
-  lookUp(martasId);
+  lookUpMarta();
   ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device)) << testing::PrintToString(device->log);
-  EXPECT_EQ(dialog().textField("lbl_player_name").text(), "Marquess Marta");
-  EXPECT_EQ(dialog().textField("wg_clan.lbl_title").text(), "WOLVES");
-  EXPECT_TRUE(dialog().displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
-  EXPECT_FALSE(dialog().btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
-
-  click(dialog().btn_close);
-  EXPECT_EQ(lookupsEnded, 1);
-}
-
-TEST_F(PlayerLookupTest, PlayersWhoWereLookedUpAreCachedWithoutTheirBalances) {
-  lookUp(martasId);
-  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
+  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
+  EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
+  EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
+  EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
+  EXPECT_FALSE(dialog.btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
   EXPECT_EQ(client->session->cached_users.at(martasId)->softCurrency(), 0)
       << "balances of others are private";
-  click(dialog().btn_close);
+  click(dialog.btn_close);
+  EXPECT_EQ(lookupsEnded, 1);
 
   stopServer();
-  lookUp(martasId);
+  lookUpMarta();
   EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device))
       << "the second time, the data should come from the cache";
 }
@@ -599,25 +585,17 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   EXPECT_EQ(device->user().personalData().name, "Annabel");
 }
 
-// Anna Berg starts the game's build for Steam.
-struct SteamTest : FrameTest {
-  SteamTest() {
-    const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
-    device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
-    client = device->client.get();
-    client->config.STEAM_APP = 1;
-    EXPECT_TRUE(waitForLogin(*device));
-    skipLesson(*device);
-  }
-};
+// Anna Berg starts the game's build for Steam, and earns an achievement in a battle. Steam gets it at once,
+// since the player may close the game before the battle ends.
+TEST_F(FrameTest, SteamProvidesThePlayersNameAndReceivesAchievements) {
+  const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
+  device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
+  client = device->client.get();
+  client->config.STEAM_APP = 1;
+  ASSERT_TRUE(waitForLogin(*device));
+  skipLesson(*device);
+  EXPECT_EQ(client->session->user_profile.last_name, "Berg");
 
-TEST_F(SteamTest, PlayersHaveTheirNameFromSteam) {
-  EXPECT_EQ(client->session->user_profile.last_name, "Berg") << "the player's name in Steam is Anna Berg";
-}
-
-// The player earns an achievement in a battle. Steam gets it at once, since the player may close the game
-// before the battle ends.
-TEST_F(SteamTest, AchievementsAreReportedToSteam) {
   std::vector<std::string> reported;
   auto& extension = dynamic_cast<platform::LocalExtension&>(client->extension());
   extension.onCall = [&](const auto& function, const auto& arguments) {

@@ -261,16 +261,13 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   EXPECT_TRUE(usesPhonesOwnAccount(phone));
 }
 
-TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
-  Device& phone = startAndLogIn("phone", "Android", facebookWithoutProfile);
-  EXPECT_TRUE(usesPhonesOwnAccount(phone));
-  EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
-}
-
-// The player has started with the phone's own account, and tries to change to Facebook's.
-TEST_F(StartTest, accountIsKeptIfTheNewOneHasNoProfile) {
+// The game starts with the phone's own account. Then the player tries to change to Facebook's.
+TEST_F(StartTest, accountOfASocialNetworkIsntUsedWithoutItsProfile) {
   Device& phone = startAndLogIn("phone", "Android", facebookWithoutProfile);
   const std::string player = phone.user().qvuid();
+  EXPECT_TRUE(usesPhonesOwnAccount(phone));
+  EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
+
   bool hasLoggedOut = false;  // from Facebook
   systemOf(phone).onCall = [&](const std::string& function, const auto& /*arguments*/) {
     if (function == "FB_logout") hasLoggedOut = true;

@@ -199,34 +199,27 @@ TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   EXPECT_THAT(device->log, IsEmpty()) << "the client shouldn't log anything";
 }
 
-// The player uses a Facebook account, and changes the deck, which contains two wizards at first.
-struct UnsavedDeckTest : WaysTest {
+// The player uses a Facebook account. Its deck contains two wizards at first.
+TEST_F(WaysTest, OpenDeckIsSavedWhenTheGameOrTheAccountIsLeft) {
   const std::string facebookPlayer = device->user().qvuid();
-
-  void openDeckAndSetWizards(std::uint32_t count) {
+  const auto openDeckAndSetWizards = [&](std::uint32_t count) {
     client->navigator.showDeck(DeckCategory::UNIT, {});
     device->user().currentDeck().setCardsNumber("c_blue_wizard", count);
-  }
-  std::uint32_t wizardsInDeckAfterRestart() {
+  };
+  const auto restartGameAndCountWizards = [&] {
     saveAndCloseGame(*device);
     logIn();
     EXPECT_EQ(device->user().qvuid(), facebookPlayer) << "the game should log in to Facebook again";
     return device->user().currentDeck().getCardsNumber("c_blue_wizard");
-  }
-};
+  };
 
-TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheGameIsClosed) {
-  openDeckAndSetWizards(1);  // instead of two
-  EXPECT_EQ(wizardsInDeckAfterRestart(), 1);
-}
+  openDeckAndSetWizards(1);
+  EXPECT_EQ(restartGameAndCountWizards(), 1) << "closing the game should save the deck";
 
-// The player changes to the device's own account while the deck is open.
-TEST_F(UnsavedDeckTest, DeckIsSavedWhenTheAccountIsLeft) {
-  openDeckAndSetWizards(0);  // instead of two
-  changeAccount();
-
+  openDeckAndSetWizards(0);
+  changeAccount();                         // to the device's own
   client->options.last_account_id = "fb";  // lets the next start log in to Facebook again
-  EXPECT_EQ(wizardsInDeckAfterRestart(), 0);
+  EXPECT_EQ(restartGameAndCountWizards(), 0) << "leaving the account should save the deck";
 }
 
 // The device is logged in to Facebook, but not to Google.

@@ -285,11 +285,12 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
 
 // The player doesn't tap in the fight. After three missed turns, the side with more health wins. This is the
 // player, because a boss so near the castle is weak.
-TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
+TEST_F(WorldMapTest, oneTapOnABossStartsAFightThatLeadsBackToTheMap) {
   saveDiscoveredCells({{northOfCastle, bossWithRunes}});
   openMap();
+  client.requests.renewSession();  // makes the next request wait for the player's new data
   tapCell(northOfCastle);
-  ASSERT_TRUE(waitForBattle(device)) << "the fight should begin";
+  ASSERT_TRUE(waitForBattle(device)) << "the fight should begin without a second tap";
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
 
   ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
@@ -297,15 +298,6 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   wait(1s);
   tap(client.dialogs.get<Dialog_BossResults>().btn_close);
   EXPECT_TRUE(waitForScreen<Screen_WorldMap>(device));
-}
-
-TEST_F(WorldMapTest, fightBeginsAfterOneTapEvenIfTheGameNeedsNewData) {
-  saveDiscoveredCells({{northOfCastle, bossWithRunes}});
-  openMap();
-  client.requests.renewSession();  // makes the next request wait for the player's new data
-  tapCell(northOfCastle);
-  ASSERT_TRUE(waitForBattle(device));
-  retreat(device);
 }
 
 TEST_F(WorldMapTest, bossesInSandGuardShardsOfTheWyvern) {
