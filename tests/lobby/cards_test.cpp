@@ -164,6 +164,10 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   const runtime::Container& buttonsForScrolls = *dialog.btn_dissipate.parent();
   EXPECT_FALSE(buttonsForScrolls.visible) << "no copy is left that could be turned into scrolls";
   EXPECT_TRUE(dialog.btn_obtain_info.visible) << "the dialog should now offer to explain how to get the card";
+
+  closeDialogs(anna);
+  anna.client->frame.leaveScreen();  // saves the deck
+  wait(1s);
 }
 
 TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {

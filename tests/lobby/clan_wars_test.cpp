@@ -239,15 +239,16 @@ TEST_F(ClanWarsPlay, FinishedWarShowsItsResultAndAReplay) {
   waitForTurns(turnsOfAWar);
   EXPECT_TRUE(waitUntil([&] { return !anna.user().activeClanWar; }));
 
-  // The battlefield is still open, and shows past turns. After them, it offers to show the result.
-  tapAndWait(anna, "YOUR TURN");  // skips the past turns
+  // The battlefield is still open, and shows the past turns. This button skips them. Then the battlefield
+  // offers to show the result, since there is no further turn.
+  tapAndWait(anna, "YOUR TURN");
   EXPECT_TRUE(waitForText(anna, "YES"));
   tapAndWait(anna, "YES");
   EXPECT_TRUE(screenIsShown<Screen_ClanWarInfo>(anna));
   const std::string annasClan = "WOLVES", enemyClan = fetchWar(anna, id)->clan2_tag;
   EXPECT_TRUE(textIsShown(anna, annasClan + " VICTORY!") || textIsShown(anna, enemyClan + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible)
-      << "the player has just left the battlefield";
+      << "nothing should lead back to the battlefield that the player has just left";
   tapAndWait(anna, "BACK");
 
   // The clan's log offers a replay, which starts with the first turn.
@@ -348,12 +349,20 @@ struct TwoClansPlay : ClanWarsPlay {
     tapAndWait(*otto, "OK");  // closes the notice that the war has begun
     return otto->user().activeClanWar.value();
   }
+  // Sends any request. Its answer also updates the player's clan, whose treasury changes at a war's end. The
+  // fixture compares it with a new login.
+  void updateClan(Device& device) {
+    device.client->server.Request("time.sync", Record::object(), [](const auto&) {});
+    wait(500ms);
+  }
   // Whether the battlefield shows how much damage Anna's clan has done
   static bool damageByAnnasClanIsShown(const Device& device) {
     return battlefield(device).displayObject("wg_clan1.wg_damage").visible;
   }
 };
 
+// Anna and Otto lead the two clans. Vera is in Anna's clan, but doesn't fight. Her device shows the clan's
+// hall.
 TEST_F(TwoClansPlay, WarBeginsAsSoonAsTheSecondClanRequestsIt) {
   requestWar(*anna);
   requestWar(*otto);
@@ -365,7 +374,7 @@ TEST_F(TwoClansPlay, WarBeginsAsSoonAsTheSecondClanRequestsIt) {
   EXPECT_EQ(anna->user().activeClanWar, otto->user().activeClanWar.value());
   EXPECT_FALSE(vera->user().activeClanWar) << "she doesn't fight";
   tapAndWait(*vera, "WARS");
-  EXPECT_TRUE(textIsShown(*vera, "WATCH...")) << "her clan's hall was open, and should know of the new war";
+  EXPECT_TRUE(textIsShown(*vera, "WATCH...")) << "the open hall should have learned of the new war";
 }
 
 TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
@@ -393,7 +402,7 @@ TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
   EXPECT_FALSE(battlefield(*vera).displayObject("wg_actions").visible) << "she only watches";
 }
 
-// Vera watches the war until it ends, and Otto keeps the list of wars open.
+// Otto takes part in the war, and keeps the list of wars open. Vera only watches the battlefield.
 TEST_F(TwoClansPlay, OpenViewsFollowTheWarUntilItEnds) {
   const std::string id = startWar();
   waitForNextTurn();
@@ -401,21 +410,16 @@ TEST_F(TwoClansPlay, OpenViewsFollowTheWarUntilItEnds) {
   tap(*vera, battlefield(*vera).btn_next);  // to the end of the first turn
   otto->client->navigator.showClanWarsList();
   wait(500ms);
-  EXPECT_TRUE(textIsShown(*otto, "PLAY..."));
+  EXPECT_TRUE(textIsShown(*otto, "PLAY...")) << "the war's entry should lead to the battlefield";
 
   waitForNextTurn();
-  const char* firstOfTwoPastTurns = "1/2";
-  EXPECT_TRUE(waitForText(*vera, firstOfTwoPastTurns))
-      << "a spectator's battlefield should also learn that the second turn is over";
+  EXPECT_TRUE(waitForText(*vera, "1/2"))
+      << "she should still see the end of the first turn, but two turns are over now";
 
   waitForTurns(turnsOfAWar - 2);  // two are already over
   EXPECT_TRUE(waitForText(*otto, "REQUEST"))
       << "when the war is over, the open list should offer to request one";
-
-  // The war has changed the treasury of Vera's clan. Her client learns this with its next request. The
-  // fixture then checks that all clients have the same data as after a new login.
-  vera->client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(500ms);
+  updateClan(*vera);
 }
 
 }  // namespace

@@ -125,8 +125,9 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   EXPECT_EQ(topOfCards(), topAfterScrolling) << "the list should keep its position";
 }
 
-// The deck contains two copies of the first card that its screen shows. The card's MINUS button takes one of
-// them out, and disappears with the last one, so that further taps hit the card.
+// The deck contains two copies of a card. Its MINUS button takes one of them out. After the second tap it
+// disappears, so the next taps hit the card itself. They follow so quickly that they were meant for the
+// button, and should be ignored.
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);

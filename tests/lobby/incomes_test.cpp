@@ -55,14 +55,15 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     closeDialogs(*anna);
     closeDialogs(*boris);
   }
+  using LobbyFixture::tap;
   void tap(const runtime::DisplayObject& control) {
-    LobbyFixture::tap(*anna, control);
+    tap(*anna, control);
     wait(1s);
   }
   // Taps the close button of each open dialog.
   void closeDialogs(Device& device) {
     for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
-      LobbyFixture::tap(device, device.client->frame.modalDialog()->button("btn_close"));
+      tap(device, device.client->frame.modalDialog()->button("btn_close"));
       wait(1s);
     }
   }
@@ -71,20 +72,18 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
     return text.empty() ? 0 : static_cast<std::uint32_t>(std::stoul(text));
   }
-  // Waits for the dialog `Results`, which shows in `label` how many coins Anna has gained. Expects that her
-  // balance has grown by this amount when the dialog is closed. Returns the amount.
+  // Waits for the dialog `Results`, which shows in `label` how many coins Anna has gained, and closes it.
+  // Returns the shown amount, which must not be 0.
   template <class Results>
-  std::uint32_t expectShownGain(const char* source, const std::string& label, std::uint32_t coinsBefore) {
+  std::uint32_t closeResults(const std::string& label) {
     const Results& results = client->dialogs.get<Results>();
     const bool isShown = waitUntil([&] { return client->frame.modalDialog() == &results; });
-    EXPECT_TRUE(isShown) << "the coins from this source should be shown: " << source;
+    EXPECT_TRUE(isShown) << "the gained coins should be shown";
     if (!isShown) return 0;
-    const std::uint32_t shown = numberIn(results.textField(label).text());
-    EXPECT_GT(shown, 0) << source;
+    const std::uint32_t shownCoins = numberIn(results.textField(label).text());
+    EXPECT_GT(shownCoins, 0);
     closeDialogs(*anna);
-    EXPECT_EQ(anna->coins() - coinsBefore, shown)
-        << "the balance should have grown by the shown amount: " << source;
-    return shown;
+    return shownCoins;
   }
   // Wins the battle after 30 s, since the server rejects faster victories.
   void winBattle(const runtime::RecordPtr& extra = {}) {
@@ -94,28 +93,43 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   }
   // Wins the challenge with this button of the portal.
   void winChallenge(const std::string& button) {
-    LobbyFixture::tap(*anna, button);
+    tap(*anna, button);
     ASSERT_TRUE(waitForBattle(*anna));
     // How far Anna got, of 21. Only the challenge of power uses this.
     winBattle(runtime::share({{"progress", 20}}));
   }
 };
 
-TEST_P(IncomesTest, MineAndTrophyChestPayTheShownCoins) {
-  std::uint32_t coinsBefore = anna->coins();
+TEST_P(IncomesTest, MineChestAndChallengesPayTheShownCoins) {
+  const std::uint32_t coinsBeforeMine = anna->coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(1s);
-  Screen_Mine& mine = client->screens.get<Screen_Mine>();
-  const std::uint32_t promised = numberIn(mine.textField("lbl_mined_value").text());
-  LobbyFixture::tap(*anna, "COLLECT");
-  EXPECT_EQ(expectShownGain<Dialog_CollectedResources>("mine", "lbl_amount", coinsBefore), promised);
+  const Screen_Mine& mine = client->screens.get<Screen_Mine>();
+  const std::uint32_t promisedByMine = numberIn(mine.textField("lbl_mined_value").text());
+  tap(mine.btn_collect);
+  const std::uint32_t shownForMine = closeResults<Dialog_CollectedResources>("lbl_amount");
+  EXPECT_EQ(shownForMine, promisedByMine);
+  EXPECT_EQ(anna->coins(), coinsBeforeMine + shownForMine);
   tap(mine.btn_back);
 
-  coinsBefore = anna->coins();
+  const std::uint32_t coinsBeforeChest = anna->coins();
   client->navigator.showTrophies({});
   wait(1s);
   tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
-  expectShownGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", coinsBefore);
+  const std::uint32_t shownForChest = closeResults<Dialog_CollectedResources>("lbl_amount");
+  EXPECT_EQ(anna->coins(), coinsBeforeChest + shownForChest);
+
+  client->navigator.showPortal();
+  wait(1s);
+  const std::uint32_t coinsBeforeSkill = anna->coins();
+  winChallenge("CHALLENGE\nOF SKILL");
+  const std::uint32_t shownForSkill = closeResults<Dialog_PortalResults>("lbl_coins_value");
+  EXPECT_EQ(anna->coins(), coinsBeforeSkill + shownForSkill);
+
+  const std::uint32_t coinsBeforePower = anna->coins();
+  winChallenge("CHALLENGE\nOF POWER");
+  const std::uint32_t shownForPower = closeResults<Dialog_BossResults>("wg_win.lbl_coins_value");
+  EXPECT_EQ(anna->coins(), coinsBeforePower + shownForPower);
 }
 
 // The quest needs one successful raid.
@@ -134,23 +148,15 @@ TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
   tap(firstVictim.btn_select);
   ASSERT_TRUE(waitForBattle(*anna));
   winBattle();
-  EXPECT_EQ(expectShownGain<Dialog_RaidResults>("raid", "lbl_coins", coinsBeforeRaid), promisedByRaid);
+  const std::uint32_t shownForRaid = closeResults<Dialog_RaidResults>("lbl_coins");
+  EXPECT_EQ(shownForRaid, promisedByRaid);
+  EXPECT_EQ(anna->coins(), coinsBeforeRaid + shownForRaid);
 
   const std::uint32_t coinsBeforeReward = anna->coins();
   client->navigator.showQuestTracker("daily_raids");  // now pays the reward
-  EXPECT_EQ(expectShownGain<Dialog_QuestRewards>("quest", "lbl_reward", coinsBeforeReward), promisedByQuest);
-}
-
-TEST_P(IncomesTest, ChallengesPayTheShownCoins) {
-  client->navigator.showPortal();
-  wait(1s);
-  std::uint32_t coinsBefore = anna->coins();
-  winChallenge("CHALLENGE\nOF SKILL");
-  expectShownGain<Dialog_PortalResults>("challenge of skill", "lbl_coins_value", coinsBefore);
-
-  coinsBefore = anna->coins();
-  winChallenge("CHALLENGE\nOF POWER");
-  expectShownGain<Dialog_BossResults>("challenge of power", "wg_win.lbl_coins_value", coinsBefore);
+  const std::uint32_t shownForQuest = closeResults<Dialog_QuestRewards>("lbl_reward");
+  EXPECT_EQ(shownForQuest, promisedByQuest);
+  EXPECT_EQ(anna->coins(), coinsBeforeReward + shownForQuest);
 }
 
 // Boris gives up after 30 s, so Anna wins. Players without VIP also see what they would have gained with it.
@@ -161,20 +167,21 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   runtime::Random random(/*seed=*/3);
   for (int taps = 0; taps < 300; ++taps) {
     for (Device* player : {anna, boris}) {
-      LobbyFixture::tap(*player, host::randomTap(random, /*onlyCards=*/true));
+      tap(*player, host::randomTap(random, /*onlyCards=*/true));
     }
     wait(100ms, /*frame=*/20ms);
   }
   ASSERT_TRUE(boris->client->battles.running());
   retreat(*boris);
-  expectShownGain<Dialog_DuelResults>("duel", "lbl_coins_value", coinsBefore);
+  const std::uint32_t shownCoins = closeResults<Dialog_DuelResults>("lbl_coins_value");
+  EXPECT_EQ(anna->coins(), coinsBefore + shownCoins);
   if (GetParam().hasVip) return;
 
   const std::uint32_t rewardOfVictory =
       runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(anna->user().league()));
-  const std::uint32_t rewardWithVip = client->session->server_vars.earnedCoins(
+  const std::uint32_t rewardWithVip = anna->client->session->server_vars.earnedCoins(
       rewardOfVictory, GetParam().rank, /*vip=*/true, /*in_duel=*/true);
-  const Dialog_DuelResults& results = client->dialogs.get<Dialog_DuelResults>();
+  const Dialog_DuelResults& results = anna->client->dialogs.get<Dialog_DuelResults>();
   EXPECT_EQ(numberIn(results.textField("wg_vip_reason.lbl_coins_value").text()), rewardWithVip)
       << "Anna has won, so she should see a victory's reward with VIP";
 }

@@ -45,8 +45,9 @@ struct KingdomTest : LobbyFixture {
       tap(client->frame.modalDialog()->button("btn_close"));
     }
   }
+  using LobbyFixture::tap;
   void tap(runtime::DisplayObject& control) {
-    LobbyFixture::tap(*device, control);
+    tap(*device, control);
     wait(1s);
   }
   // Returns the ids of the lessons, quests and other offers in the bar at the side of the home screen.
@@ -57,7 +58,7 @@ struct KingdomTest : LobbyFixture {
   void followLesson() {
     for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
       const bool isPausing = !client->tutorial.stepRuns();  // between two steps
-      if (!isPausing) LobbyFixture::tap(*device, whereLessonAsksToTap(*device));
+      if (!isPausing) tap(*device, whereLessonAsksToTap(*device));
       wait(1s);
     }
     ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
@@ -137,38 +138,40 @@ TEST_F(KingdomTest, ClansMasonryAndMinersImproveAMine) {
       << "the masonry of the player's clan should save 10% of 120 minutes";
   closeDialogs();
 
-  // Five miners work in the mine. The player sends another one.
+  // Five workers are in the mine. The player sends a miner to the free place in its first row.
   client->navigator.showMine("bld_goldmine");
   wait(1s);
   const Screen_Mine& mine = client->screens.get<Screen_Mine>();
   const auto idleMiners = [&] { return user().miners() - user().assignedMiners(); };
   const std::uint32_t idleMinersBefore = idleMiners();
-  tap(mine.first_miner_row_for_tutorial->button("wg_slot5.btn_add_friend"));
-  tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
+  const gui::Symbol& firstRow = *mine.first_miner_row_for_tutorial;
+  tap(firstRow.button("wg_slot5.btn_add_friend"));            // asks whether to send a friend or a miner
+  tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);  // a miner
   EXPECT_TRUE(waitUntil([&] { return idleMiners() == idleMinersBefore - 1; }));
   EXPECT_EQ(mine.textField("lbl_mined_value").text(), "2 049")
-      << "700 coins, 10% more for each of 6 miners, then 22% more for the rank, and 50% more with VIP";
+      << "700 coins, 10% more for each of 6 workers, then 22% more for the rank, and 50% more with VIP";
   tap(mine.btn_back);
 }
 
-// The first chest can be opened, and contains 350 coins. The second one opens in an hour, or with keys.
-TEST_F(KingdomTest, TrophyChestsOpenEarlierWithKeys) {
+// The player is a marquess with VIP, and gets more coins for both. The first chest can be opened, and
+// contains 350 coins. The second one opens in an hour, or with keys.
+TEST_F(KingdomTest, TrophyChestsPayCoinsAndOpenEarlierWithKeys) {
   logIn("rich");
   client->navigator.showTrophies({});
   wait(1s);
   Screen_Trophies& trophies = client->screens.get<Screen_Trophies>();
-  constexpr std::uint32_t coinsWithRank = 350 * 122 / 100;                          // 22% more for the rank
-  constexpr std::uint32_t coinsWithRankAndVip = coinsWithRank + coinsWithRank / 2;  // 50% more with VIP
+  constexpr std::uint32_t coinsOfMarquess = 350 * 122 / 100;                     // 22% more
+  constexpr std::uint32_t coinsWithVip = coinsOfMarquess + coinsOfMarquess / 2;  // another 50% more
   const std::uint32_t coinsBefore = coins();
   tap(trophies.button("wg_slot1.btn_collect"));
-  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + coinsWithRankAndVip; }));
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + coinsWithVip; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1")) << "the chest should be gone";
   wait(1s);
   closeDialogs();
 
   const std::uint32_t keysBefore = user().chestkeys();
   tap(trophies.button("wg_slot2.wg_speedup.btn_speedup"));
-  LobbyFixture::tap(*device, "YES");
+  tap(*device, "YES");
   EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keysBefore; }));
   wait(1s);
   closeDialogs();
@@ -244,12 +247,12 @@ TEST_F(SpeedupButtonsTest, SpeedupButtonsDontOverlapOnAnyStage) {
   }
 }
 
-// The buttons of the other eight buildings stay visible when the smith's upgrade ends, and when the view is
-// filled again after a dialog has opened.
+// The smith's upgrade ends after 10 s. Meanwhile, the view of the kingdom is filled again below a dialog.
+// Both should never hide the buttons of the other eight buildings, not even for a frame.
 TEST_F(SpeedupButtonsTest, SpeedupButtonsStayVisibleWhenAnotherUpgradeEnds) {
   ASSERT_EQ(visibleButtons(), 9);
-  client->navigator.showBuilding("bld_clanhall", {});
-  client->frame.refill();
+  client->navigator.showBuilding("bld_clanhall", {});  // opens a dialog
+  client->frame.refill();                              // fills the view again
   long fewestButtons = 9;
   for (int frame = 0; frame < 1500; ++frame) {  // 15 s
     runFrame();
@@ -280,7 +283,7 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
     deviceClock = wrongClock;
     logIn("new");
   }
-  void letClockJump() {
+  void letDevicesClockJump() {
     wrongClock->error = -GetParam();
     wait(3s);  // the lobby takes the jump for standby, and reconnects
   }
@@ -291,6 +294,12 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
     tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
     ASSERT_TRUE(waitUntil([&] { return building("bld_castle").upgrading(); }));
   }
+  void receiveMail() {
+    server::Game& game = server->game();
+    game.runTransaction([&] {
+      server::writeMail(game, user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
+    });
+  }
   // Returns how long the upgrade still takes, as the game shows it.
   double secondsLeftOfUpgrade() {
     return *building("bld_castle").upgrade_end_time - client->loop.clock.now();
@@ -298,42 +307,43 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
 };
 
 TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
-  client->loop.clock.advance(-0.9);  // a small error of the game's own clock, which isn't corrected
+  client->loop.clock.advance(-0.9);  // the game's own clock may be up to a second behind the server's
   startUpgrade();
   EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
-              HasSubstr("will be finished in 5M"));
+              HasSubstr("will be finished in 5M"))
+      << "the time shouldn't be rounded up to 6 minutes";
   EXPECT_NEAR(secondsLeftOfUpgrade(), 300, 2);
 
-  letClockJump();  // takes 3 s
+  letDevicesClockJump();  // takes 3 s
   EXPECT_NEAR(secondsLeftOfUpgrade(), 297, 2);
   const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
       building("bld_castle"), client->loop.clock.now());
   EXPECT_EQ(priceOfSpeedup, 3)
       << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
 
-  logIn("new");  // with the new error, which takes a few seconds
-  EXPECT_NEAR(secondsLeftOfUpgrade(), 290, 10);
+  const double secondsLeftBefore = secondsLeftOfUpgrade();
+  logIn("new");  // again, which takes a few seconds
+  EXPECT_NEAR(secondsLeftOfUpgrade(), secondsLeftBefore, 10);
 }
 
 TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {
-  letClockJump();
+  letDevicesClockJump();
   closeDialogs();
-  server->game().runTransaction([&] {
-    server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
-  });
+  receiveMail();
   client->navigator.showMailbox();
   wait(1s);
   const std::string age = client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text();
-  EXPECT_THAT(age, testing::EndsWith("S")) << "the mail should be some seconds old";
+  EXPECT_THAT(age, testing::MatchesRegex("[0-9]S")) << "the mail should be some seconds old, such as 2S";
 }
 
 // A clan's leader can be replaced after 14 days without a visit.
 TEST_P(WrongClockTest, AbsenceOfLeadersFollowsTheServersClock) {
-  letClockJump();
+  letDevicesClockJump();
+  const double serverTime = clock->unixTime();
   Clan clan(*client->session);
-  clan.last_leader_visit = clock->unixTime() - 13.5 * day;
+  clan.last_leader_visit = serverTime - 13.5 * day;
   EXPECT_FALSE(clan.leaderAbsentTooLong());
-  clan.last_leader_visit = clock->unixTime() - 14.5 * day;
+  clan.last_leader_visit = serverTime - 14.5 * day;
   EXPECT_TRUE(clan.leaderAbsentTooLong());
 }
 

@@ -34,6 +34,8 @@ struct PeoplePlay : LobbyFixture {
     tap(device, control);
     wait(600ms);
   }
+  // Sets the clock of the server and of all devices to this Unix time, in milliseconds.
+  void setClock(double time) { clock->startedAt += time - clock->unixTime(); }
 
   // The chat
 
@@ -181,7 +183,7 @@ TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
 }
 
 // The server receives the line, but only answers after 12 s. The client gives up after 10 s, and sends the
-// line again.
+// line again. If the chat contained it twice, it would show a single text with two lines.
 TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
   Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
@@ -190,7 +192,7 @@ TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
   say(anna, "Is anybody there?");
   wait(25s);  // long enough for both attempts
 
-  EXPECT_TRUE(chatShows(ben, "Is anybody there?")) << "a second copy would be part of the same text";
+  EXPECT_TRUE(chatShows(ben, "Is anybody there?"));
   EXPECT_TRUE(chatShows(anna, "Is anybody there?"));
   EXPECT_EQ(chatInput(anna), "") << "the line was sent, and shouldn't return to the input";
 }
@@ -226,7 +228,7 @@ struct MailPlay : PeoplePlay {
   }
 };
 
-TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMail) {
+TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMailOnce) {
   const std::uint32_t emeraldsBefore = ben.emeralds();
   EXPECT_TRUE(mailbox().has_unfetched_mail);
   openMailbox();
@@ -237,14 +239,8 @@ TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMail) {
   EXPECT_EQ(ben.emeralds(), emeraldsBefore + attachedEmeralds);
   EXPECT_TRUE(mail(0).deleted) << "mail can only be accepted once";
   EXPECT_TRUE(mailboxShows("[Accepted]")) << "its row stays until the mailbox is closed";
-}
 
-// If the answer to a request gets lost, the client accepts the mail again.
-TEST_F(MailPlay, ItemsAttachedToMailAreReceivedOnce) {
-  const std::uint32_t emeraldsBefore = ben.emeralds();
-  openMailbox();
-  acceptAttachedEmeralds();
-
+  // The client accepts the mail again, as it does if the first answer gets lost.
   Record answer;
   ben.client->requests.modalCommand("mail", "action", {{"id", mail(0).id}, {"accept", true}},
                                     [&](const runtime::RecordPtr& received) { answer = *received; });
@@ -306,13 +302,12 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
 // for the new one.
 TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   constexpr double december = 1701388800000;  // when the second season begins: Unix time in milliseconds
-  constexpr double startOfTest = december - 20000;
-  clock->startedAt += startOfTest - clock->unixTime();  // sets the clock
+  setClock(december - 20000);
   Device& anna = logIn("anna");
   anna.client->navigator.showRanking();
   wait(1500ms);
   const Screen_Ranking& ranking = anna.client->screens.get<Screen_Ranking>();
-  anna.client->loop.clock.advance(0.9);  // seconds by which the client's clock is fast
+  anna.client->loop.clock.advance(0.9);  // the client's own clock is fast by so many seconds
   ASSERT_TRUE(findText(ranking, "Season #1"));
 
   while (clock->unixTime() < december) runFrame(50ms);
@@ -320,11 +315,13 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   EXPECT_LT(clock->unixTime(), december + 5000) << "the new season should be shown within 5 s";
 }
 
-// Anna and Ben are friends on Facebook, and Vera uses another network. For the quest, players have to name
-// the friend who invited them, and to be named by two others. Two players have already named Anna.
+// For the quest, players have to name the friend who invited them, and to be named by two others. In this
+// test, all new accounts have already been named by two others. Anna and Ben are friends on Facebook, and
+// Vera uses another network.
 TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   Device& ben = logIn("ben", "Android", answersOfDevice("facebook_ben"));
-  EXPECT_EQ(ben.user().qvuid(), "fb@1002");
+  const std::string bensNumber = "1002";  // on Facebook
+  EXPECT_EQ(ben.user().qvuid(), "fb@" + bensNumber);
   wait(2s);  // only players who have registered earlier can be named
   Device& anna = logIn("anna", "Android", answersOfDevice("facebook_anna"));
   Device& vera = logIn("vera", "Android", answersOfDevice("vkontakte"));
@@ -337,7 +334,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   wait(1s);
   tap(anna, "SELECT");  // Ben is her only friend in the game
   wait(1500ms);
-  EXPECT_EQ(anna.user().referrer, "1002") << "Ben should be saved as the friend who invited her";
+  EXPECT_EQ(anna.user().referrer, bensNumber) << "Ben should be saved as the friend who invited her";
 
   tap(anna, "TAKE");
   wait(1500ms);
@@ -350,24 +347,24 @@ TEST_F(PeoplePlay, AFriendCanWorkInOnlyOneMine) {
   logIn("ben", "Android", answersOfDevice("facebook_ben"));
   wait(2s);
   Device& anna = logIn("anna", "Android", answersOfDevice("facebook_anna"));
-  // Opens the mine, and the dialog that fills one of its free places.
-  const auto openFreePlace = [&](const char* mine, const char* place) {
+  // Opens the mine, and the dialog that assigns somebody to this place, which is free.
+  const auto openFreePlace = [&](const char* mine, int place) {
     anna.client->navigator.showMine(mine);
     wait(1s);
-    const gui::Symbol& places = *anna.client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-    click(anna, places.button(place));
+    const gui::Symbol& firstRow = *anna.client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
+    click(anna, firstRow.button("wg_slot" + std::to_string(place) + ".btn_add_friend"));
     wait(1s);
   };
   gui::Button& assignFriend = anna.client->dialogs.get<Dialog_AssignMiner>().btn_assign_friend;
 
-  openFreePlace("bld_goldmine", "wg_slot5.btn_add_friend");
+  openFreePlace("bld_goldmine", /*place=*/5);
   EXPECT_TRUE(assignFriend.enabled());
   click(anna, assignFriend);
   wait(1s);
   tap(anna, "YES");
   wait(1s);
 
-  openFreePlace("bld_catalystmine", "wg_slot2.btn_add_friend");
+  openFreePlace("bld_catalystmine", /*place=*/2);
   EXPECT_FALSE(assignFriend.enabled()) << "Ben already works in the gold mine";
 }
 

@@ -42,7 +42,7 @@ TEST_F(ReplayTest, RecordedCardLevelsAreSortedByKindOfCard) {
   const runtime::RecordPtr prepared = prepare();
   const Record& levels = (*prepared)["p1_init_grinds"];
   EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
-      << "units have a level for each corner, which stays 0 if the corner has no power";
+      << "units have a level for each corner; only the monk's first and last corner have power";
   EXPECT_EQ(levels["spells"], Record({{"d_red_arrow", 2}}));
   EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 4}}));
   EXPECT_EQ(levels["special"], Record({{"sp_red_smash", 1}}));
@@ -52,7 +52,7 @@ TEST_F(ReplayTest, FaultyCardLevelsOfARecordedDuelAreAccepted) {
   duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;w_red_hatchet:x;nothing:4";
   const runtime::RecordPtr prepared = prepare();
   const Record& levels = (*prepared)["p1_init_grinds"];
-  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
+  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))  // for each corner; two have no power
       << "the last level of a repeated card counts";
   EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 0}})) << "a level that isn't a number counts as 0";
   EXPECT_EQ(levels["special"], Record({{"nothing", 4}})) << "unknown cards are added to the special ones";
@@ -90,8 +90,8 @@ TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
   EXPECT_EQ(*preparedAgain, *prepared);
 }
 
-// The record doesn't contain the players' decks. So both get all cards in the log, and those of their first
-// hand.
+// The record doesn't contain the players' decks. So both get the cards of their first hand, and all cards in
+// the log, even the opponent's. These do no harm, since replays take the played cards from the log.
 TEST_F(ReplayTest, ReplayDecksContainEveryCardThatWasPlayed) {
   duel["p1_init_hand"] = "c_red_monk,d_red_arrow";
   duel["p2_init_hand"] = "c_blue_sprite";

@@ -116,13 +116,14 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
   wait(1s);
-  expectSameAfterNewLogin(*device.client);  // the gift has been delivered, too, before its dialog opens
+  expectSameAfterNewLogin(*device.client);  // both have received the same gift
   tap(device, "OK");
   ASSERT_TRUE(waitForText(device, "GIFT"));
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_EQ(emeraldsOnServer(device), initialEmeralds + emeraldsInPackage);
+  EXPECT_EQ(emeraldsOnServer(device), initialEmeralds + emeraldsInPackage)
+      << "the emeralds should be delivered once, although two dialogs were shown";
 
   tap(device, "BACK");
   wait(2s);
@@ -157,13 +158,14 @@ struct BoosterPlay : ShopPlay {
   }
 };
 
-// Boosters contain golden cards. Such a card is used up when it is played, unless the player owns it in
-// black. Players get scrolls in place of cards that they own in black. This player owns all of them in black.
+// Golden cards exist in two forms: usual copies are used up when they are played, but a black one stays.
+// Players with the black one need no usual copies, and get scrolls in place of those in a booster. This
+// player has all cards in black.
 TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
-    const Record blackCard{{"N", 1}, {"L", 1}};  // one copy; level 1 means black
+    const Record oneBlackCopy{{"N", 1}, {"L", 1}};  // level 1 means black
     Record& ownedItems = settings["players"]["rich"]["user"]["inv_items"]["items"];
-    for (const std::string& goldenCard : rules->items.special_cards) ownedItems[goldenCard] = blackCard;
+    for (const std::string& card : rules->items.special_cards) ownedItems[card] = oneBlackCopy;
   });
   Device& device = logIn();
   const std::uint32_t scrollsBefore = device.user().scrolls();
@@ -193,7 +195,7 @@ TEST_F(BoosterPlay, RedrawingAnOpenBoosterDoesntRepeatItsMusic) {
   }
 }
 
-TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
+TEST_F(ShopPlay, EmeraldsBoughtOnSteamAreDelivered) {
   constexpr std::uint32_t emeraldsInPackage = 50;
   Device& device = logInOnSteam();
   const std::uint32_t emeraldsBefore = device.emeralds();
@@ -210,9 +212,9 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterACancelledOne) {
   openBank(device);
   auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
   const auto openStore = steam.answerStoreCall;
-  const auto openStoreWithoutAnswer = [](auto&...) { return true; };  // never reports an end of the purchase
 
-  steam.answerStoreCall = openStoreWithoutAnswer;
+  // The player cancels the first purchase: Steam accepts the game's call, but never reports a result.
+  steam.answerStoreCall = [](auto&...) { return true; };
   tap(device, "0.99 $");
   wait(1s);
 
@@ -259,7 +261,7 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   closeGame(device);
   std::filesystem::create_directories(receipts);
   for (const std::string id : {"r1", "r2"}) {
-    const std::string payer = "io;" + player + ";USD;99";  // the player's id, and a price of 99 cents
+    const std::string payer = "io;" + player + ";USD;99";  // the player's network and id, and 99 cents
     const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
     std::ofstream(receipts / (id + ".receipt")) << receipt;
   }
@@ -291,7 +293,8 @@ TEST_F(ShopPlay, IncompleteReceiptIsSetAside) {
   EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
 }
 
-// The player can't pay for a booster, and buys a chest of coins first.
+// The player can't pay for a booster, and buys a chest of coins first. The purchase of the booster continues
+// when the player leaves the page with the chests.
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = logIn();
   device.user().adjustSoftCurrency(/*total=*/100);  // only changes the client's balance
@@ -339,10 +342,15 @@ TEST_F(ShopPlay, PlayerIsToldThatTheStoreIsClosed) {
 
 // The bank gives an emerald for each advertising video. Videos cost points, which return with time.
 struct VideoPlay : ShopPlay {
+  static constexpr std::uint32_t pointsAtFirst = 5;
+
   VideoPlay() {
     hasAdverts = true;
-    // Without this, players who have paid recently aren't offered videos.
-    restartServerWith([](Record& settings) { settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0; });
+    restartServerWith([](Record& settings) {
+      Record& config = settings["config"];  // in which "rewads" are rewarded videos
+      config["REWADS_BASE_CAP"] = pointsAtFirst;
+      config["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // otherwise, recent payers are offered no videos
+    });
   }
   void acceptOfferOfVideo(Device& device) {
     ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
@@ -390,7 +398,6 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
 
 // The bank offers videos until the player has no points left.
 TEST_F(VideoPlay, EvenAClosedVideoCostsAPoint) {
-  const std::uint32_t pointsAtFirst = rules->variables.REWADS_BASE_CAP;
   Device& device = logIn();
   openBank(device);
   startVideo(device);
@@ -409,9 +416,7 @@ TEST_F(VideoPlay, EvenAClosedVideoCostsAPoint) {
 // points, too.
 TEST_F(VideoPlay, ServerRejectsVideosWithoutPoints) {
   Device& device = logIn();
-  openBank(device);
-  const int pointsAtFirst = rules->variables.REWADS_BASE_CAP;
-  for (int i = 0; i < pointsAtFirst; ++i) {  // each request uses up a point
+  for (std::uint32_t i = 0; i < pointsAtFirst; ++i) {  // each start of a video uses up a point on the server
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
 
@@ -431,6 +436,7 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(device.emeralds(), initialEmeralds + 1);
 
+  wait(1s);
   closeGame(device);
   Device& restarted = logIn();
   EXPECT_EQ(restarted.emeralds(), initialEmeralds + 1);
@@ -463,7 +469,7 @@ struct SubscriptionPlay : ShopPlay {
     ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
     wait(1s);
   }
-  bool subscriptionIsSaved(const Device& device) const {  // on the server
+  bool serverHasSubscription(const Device& device) const {
     return savedPlayer(device).contains("subscription");
   }
 };
@@ -482,9 +488,9 @@ TEST_F(SubscriptionPlay, ViewThatOpenedTheShopWaitsForAPendingSubscription) {
   openShop(device, ShopItemType::CATEGORY_VIP, /*onClose=*/continueView);
   startSubscription(device);
 
-  device.client->frame.leaveScreen();
+  device.client->frame.leaveScreen();  // closes the shop, but not the store's dialog
   tap(device, "BUY");
-  ASSERT_TRUE(waitUntil([&] { return subscriptionIsSaved(device); }));
+  ASSERT_TRUE(waitUntil([&] { return serverHasSubscription(device); }));
   pauseServer(12s);  // the game's request for the result fails after 10 s, and has to be repeated
   ASSERT_TRUE(waitUntil([&] { return isVip(device); }));
   wait(1s);

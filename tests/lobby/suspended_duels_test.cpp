@@ -17,6 +17,12 @@ struct SuspendedDuelsTest : LobbyFixture {
   runtime::Random random{7};
 
   SuspendedDuelsTest() { checksNextLogin = false; }  // killed games have outdated data
+  // Killed games run again for a moment, and end their sessions. Otherwise, each of them would wait a second
+  // for the server when it is destroyed.
+  ~SuspendedDuelsTest() override {
+    for (const auto& device : devices) device->isStopped = false;
+    wait(2s);
+  }
 
   // Starts the game on one of Anna's devices, which all use the same account.
   Device& logIn(const std::string& name) {
@@ -105,8 +111,8 @@ struct SuspendedDuelsTest : LobbyFixture {
   static bool isOfUnfinishedDuel(const std::string& result) { return agreesWith("").Matches(result); }
 };
 
-// The server counts victories, and must neither miss this one nor count it twice. So this plays until a duel
-// is won.
+// Random taps can also lose a duel. Plays until one is won, because the server must count this victory, and
+// only once.
 TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   Device& phone = logIn("phone");
   std::string shownResult;
@@ -177,8 +183,8 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_TRUE(waitForLogout(phone));
 }
 
-// The server learns from the phone's next poll that the player is on a raid. The tablet is resumed right
-// after the raid's start, so this poll must come early enough.
+// A resumed device usually logs in by itself, and takes over the account from the player's other devices. But
+// here, the player has just begun a raid on the phone, and the phone must have told the server in time.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
@@ -249,8 +255,8 @@ struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<con
 INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", "killed"),
                          [](const auto& info) { return info.param; });
 
-// The server counts victories, and must neither miss this one nor count it twice. So this plays until a duel
-// is won.
+// Random taps can also lose a duel. Plays until one is won, because the server must count this victory, and
+// only once.
 TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
   std::string shownResult;
   for (int duel = 0; duel < mostDuels && shownResult != "VICTORY"; ++duel) {

@@ -199,9 +199,10 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); })) << "the next lesson should begin";
   skipLesson(device);
 
-  // The player plays some random cards of a duel against a bot, and then wins it.
+  // The player plays some random cards of a duel against a bot. Then the test ends the duel with a victory.
   const User& user = device.user();
-  EXPECT_TRUE(user.firstDuelVictoryRewardAvailable()) << "the lesson's duel doesn't count as a victory";
+  EXPECT_TRUE(user.firstDuelVictoryRewardAvailable())
+      << "the lesson's duel shouldn't count as the day's first victory, which is rewarded";
   client.matchmaking.search();
   ASSERT_TRUE(waitForBattle(device));
   runtime::Random random(/*seed=*/7);
@@ -211,7 +212,7 @@ TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   client.battles.end({.victory = true, .extra = reportToServer});
   EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable())
-      << "the reward for the first victory should be used up";
+      << "the reward for the day's first victory should be used up";
   EXPECT_FALSE(dialogIsOpen<Dialog_FatalMsgBox>(device)) << "the session shouldn't end with an error";
 }
 
