@@ -47,9 +47,9 @@ struct BadConnectionFixture : LobbyFixture {
     editPlayerOnServer(user().qvuid(), edit);
   }
 
-  // Calls `act`, which sends a request. It is only answered 2 s after the player has closed the notice that
-  // the server doesn't answer.
-  void actWithLateAnswer(const std::function<void()>& act) {
+  // Calls `act`, which sends a request. The server only handles it 2 s after the player has closed the notice
+  // that it doesn't answer. By then, the client ignores the answer, unless the request is a report.
+  void actAndLoseAnswer(const std::function<void()>& act) {
     pauseServer();
     act();
     closeFailureNotice();
@@ -62,6 +62,15 @@ struct BadConnectionFixture : LobbyFixture {
     client->requests.modalServerRequest(
         command, std::move(params), [this](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   }
+  // Sends a request and waits for its answer. The client then also knows the results of requests whose
+  // answers were lost.
+  void syncWithServer() {
+    answers.clear();
+    sendRequest("time.sync", Record::object());
+    ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
+    wait(1s);
+  }
+  static constexpr std::uint32_t boosterPrice = 30;  // emeralds
   void buyBooster() { sendRequest("shop.purchase", {{"sku_id", "booster_2"}}); }
 };
 

@@ -28,8 +28,6 @@ struct BadConnectionTest : BadConnectionFixture {
   bool awaitAnswers(std::size_t count) {
     return waitUntil([&] { return answers.size() == count; });
   }
-  // Sends the smallest request. Like every request, it first brings the client's data up to date.
-  void sendSyncRequest() { sendRequest("time.sync", Record::object()); }
   // To be called at the end of a test in which the player has bought or won something. Only the game's views
   // apply the answers to the client's data, which the fixture then compares with those of a new login.
   void updateClientForFinalComparison() { client->requests.renewSession(); }
@@ -62,37 +60,33 @@ struct BadConnectionTest : BadConnectionFixture {
 
 TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
-  actWithLateAnswer([&] { buyBooster(); });
+  actAndLoseAnswer([&] { buyBooster(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr)) << "the purchase should seem to have failed";
 
   buyBooster();  // the player tries again
   ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
   const RecordPtr answerToRepetition = answers[1];
   ASSERT_TRUE(answerToRepetition);
-  const std::uint32_t price = emeralds - emeraldsOnServer();
-  EXPECT_GT(price, 0);
-  EXPECT_EQ((*answerToRepetition)["hardcurrency"], emeralds - price);
+  EXPECT_EQ((*answerToRepetition)["hardcurrency"], emeralds - boosterPrice)
+      << "both attempts together should cost one booster";
 
-  buyBooster();  // after an answer, this is another purchase
+  buyBooster();
   ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
-  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price)
-      << "the new purchase should cost as much as the first two attempts together";
+  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * boosterPrice) << "after an answer, this is another purchase";
   EXPECT_THAT(device->log, testing::IsEmpty());
   updateClientForFinalComparison();
 }
 
-// After the failure, the player does something else instead of buying the booster again.
+// The answer to a purchase gets lost. Instead of trying again, the player does something else. The client
+// then also learns that the purchase has succeeded.
 TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
   const std::uint32_t emeralds = emeraldsOnServer();
   const auto firstCard = [&] { return user().cards().begin()->second.get(); };
   const InventoryCard* firstCardBefore = firstCard();
-  actWithLateAnswer([&] { buyBooster(); });
+  actAndLoseAnswer([&] { buyBooster(); });
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the client can't know yet that the booster was paid";
 
-  sendSyncRequest();
-  ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
-      << "null for the purchase and the answer to this request should arrive";
-  const std::uint32_t boosterPrice = 30;
+  syncWithServer();  // any other request
   EXPECT_EQ(emeraldsOnServer(), emeralds - boosterPrice) << "the server should have carried out the purchase";
   EXPECT_EQ(user().hardCurrency(), emeralds - boosterPrice) << "now the client should know it, too";
   EXPECT_EQ(firstCard(), firstCardBefore)
@@ -100,23 +94,23 @@ TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// The server has carried out the purchase, but its answer was late. Each time that the player tries again,
+// The server has carried out the purchase, but its answer got lost. Each time that the player tries again,
 // the server can't be reached. An attempt repeats the same purchase if it follows the previous one within a
-// minute.
+// minute, however long all of them take.
 TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
-  actWithLateAnswer([&] { buyBooster(); });
+  actAndLoseAnswer([&] { buyBooster(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() < emeralds; }));
   const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
 
   for (int attempt = 0; attempt < 3; ++attempt) {
-    wait(40s, /*frame=*/100ms);
+    wait(40s, /*frame=*/100ms);  // less than a minute
     stopServer();
     wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
     buyBooster();
     closeFailureNotice();
     startServer();
-    wait(10s);  // the client renews its session
+    wait(10s);  // the client connects again, and fetches the player's data
   }
 
   buyBooster();  // this time, the server answers
@@ -125,43 +119,44 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
 }
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
-  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
+  const gui::Button& takeButton = client->dialogs.get<Dialog_DailyBonus>().btn_take;
+  const auto isBonusOffered = [&] { return dialogIsOpen<Dialog_DailyBonus>(*device); };
   showDailyBonus(*client, /*on_end=*/client->completion([] {}));
   wait(1s);
   stopServer();
-  tap(*device, bonus.btn_take);
+  tap(*device, takeButton);
   closeFailureNotice();
   wait(2s);
-  EXPECT_FALSE(bonus.stage()) << "the dialog should close after the failure";
+  EXPECT_FALSE(isBonusOffered()) << "the dialog should close after the failure";
 
   startServer();
   client->requests.renewSession();  // fetches the player's data, which still contain the bonus
-  ASSERT_TRUE(waitForDialog<Dialog_DailyBonus>(*device));
+  ASSERT_TRUE(waitUntil(isBonusOffered));
   wait(1s);
-  tap(*device, bonus.btn_take);
+  tap(*device, takeButton);
   const auto isBonusReceived = [&] { return !client->session->dailybonus_stage; };
   ASSERT_TRUE(waitUntil(isBonusReceived));
 
   wait(3s);
   client->requests.renewSession();
   wait(3s);
-  EXPECT_FALSE(bonus.stage()) << "a received bonus shouldn't be offered again";
+  EXPECT_FALSE(isBonusOffered()) << "a received bonus shouldn't be offered again";
 }
 
 // The player pays for a dungeon run, but is told that the server doesn't answer. The next entry is then free.
-TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
+TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerGetsLost) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
-  actWithLateAnswer([&] { client->navigator.enterDungeon(); });
+  actAndLoseAnswer([&] { client->navigator.enterDungeon(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
-  sendSyncRequest();  // the client then knows that the next entry is free
-  ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
+  syncWithServer();
 
-  user().adjustHardCurrency(/*balance=*/0);  // the client believes that no emeralds are left
+  const auto shownPrice = [&] {
+    return client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price").text();
+  };
   client->navigator.showGameModeSelection();
-  const runtime::TextField& shownPrice =
-      client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
-  EXPECT_EQ(shownPrice.text(), "0");
+  EXPECT_EQ(shownPrice(), "0") << "the next entry should be free";
 
+  user().adjustHardCurrency(/*balance=*/0);  // now the client only lets the player enter if that is free
   client->navigator.enterDungeon();
   ASSERT_TRUE(waitForBattleToLoad()) << "the player should be able to enter without emeralds";
   EXPECT_EQ(emeraldsOnServer(), emeralds - price) << "the run should be paid only once";
@@ -169,14 +164,14 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
 
   client->battles.end({.retreat = true});
   wait(1s);
-  EXPECT_EQ(shownPrice.text(), std::to_string(price)) << "the next run shouldn't be free";
+  EXPECT_EQ(shownPrice(), std::to_string(price)) << "the next run shouldn't be free";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   pauseServer();
   client->navigator.enterDungeon();
-  wait(30s);
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   closeGame();
   resumeServer();  // carries out the request
   logIn("ruth");
@@ -232,9 +227,9 @@ struct ClosedRunTest : BadConnectionTest {
 
   // As the client knows from its last login
   bool nextRunIsFree() const { return client->session->login->dungeon_is_free; }
-  // Returns what the server has drawn for the current run: the rooms of the boss and the chest, and the
-  // boss's recipe.
-  Record drawnRun() {
+  // Returns what the server has chosen at random for the current run: the rooms of the boss and the chest,
+  // and the boss's recipe.
+  Record contentsOfRun() {
     const Record run = savedPlayer()["dungeon"];
     return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
   }
@@ -251,7 +246,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
   for (const Milliseconds timeUntilClosing : {inTheFirstRoom, whileTheRunIsLoading}) {
     const std::uint32_t paidBefore = paidRuns();
     enterDungeon();
-    const Record interruptedRun = drawnRun();
+    const Record interruptedRun = contentsOfRun();
     wait(timeUntilClosing);
     restartGame();
     EXPECT_TRUE(freeRunWasOfferedAtStart());
@@ -259,24 +254,25 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
     EXPECT_FALSE(freeRunWasOfferedAtStart()) << "the notice should be shown only once";
 
     enterDungeon();
-    EXPECT_EQ(drawnRun(), interruptedRun) << "the same run should begin again";
+    EXPECT_EQ(contentsOfRun(), interruptedRun) << "the same run should begin again";
     EXPECT_EQ(paidRuns(), paidBefore + 1) << "the repetition should be free";
     restartGame();  // interrupts the repetition
-    EXPECT_FALSE(freeRunWasOfferedAtStart()) << "a run should be repeated only once";
+    EXPECT_FALSE(nextRunIsFree()) << "a run should be repeated only once";
 
     enterDungeon();
     EXPECT_EQ(paidRuns(), paidBefore + 2) << "the next run should be paid";
     retreat();
     restartGame();
-    EXPECT_FALSE(freeRunWasOfferedAtStart()) << "a run that was left by retreating shouldn't be repeated";
+    EXPECT_FALSE(nextRunIsFree()) << "a run that was left by retreating shouldn't be repeated";
   }
 }
 
-TEST_F(ClosedRunTest, FreeDungeonRunIsAlsoOfferedInRussian) {
+// The run is interrupted by closing the game, so the next start offers to repeat it for free.
+TEST_F(ClosedRunTest, FreeDungeonRunIsOfferedInThePlayersLanguage) {
   enterDungeon();
   language = "ru";  // of the next start
   restartGame();
-  EXPECT_TRUE(freeRunWasOfferedAtStart());
+  EXPECT_TRUE(freeRunWasOfferedAtStart()) << "the offer should be in Russian";
 }
 
 TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
@@ -334,36 +330,37 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
 TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   const std::string card = goldenCard();
   user().currentDeck().setCardsNumber(card, 1);  // the changed deck isn't saved yet
-  actWithLateAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
-  sendSyncRequest();
-  ASSERT_TRUE(awaitAnswers(/*inAll=*/2))
-      << "null for the dissipated card and the sync request's answer should arrive";
+  actAndLoseAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
+  syncWithServer();
   EXPECT_FALSE(user().inventoryCard(card)) << "the client should know that the card is gone";
 
-  sendRequest("deck.save", user().serializeDeckPresetsDelta());
-  ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
-  const RecordPtr answerToSaving = answers[2];
+  answers.clear();
+  const Record changedDecks = user().serializeDeckPresetsDelta();
+  sendRequest("deck.save", changedDecks);
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/1));
+  const RecordPtr answerToSaving = answers[0];
   ASSERT_TRUE(answerToSaving);
   EXPECT_FALSE(answerToSaving->contains("error")) << "the client should have removed the card from the deck";
 }
 
-// The server begins a raid, but the player is told that it doesn't answer, and chooses another opponent.
-TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
+// The player chooses an opponent, but the answer gets lost. So this raid can't begin, although the server has
+// counted it. Then the player chooses another opponent.
+TEST_F(BadConnectionTest, RaidWhoseAnswerGotLostCostsNoAttempt) {
   const std::uint32_t attempts = user().raidTrials();
   const auto attemptsOnServer = [&]() -> Record { return savedPlayer()["user"]["raid_trials"]; };
   client->navigator.searchRaid();
   wait(2s);
   const auto& opponents = client->screens.get<Screen_Raid>().wg_slots;
-  actWithLateAnswer([&] { tap(*device, opponents[1].btn_select); });
+  actAndLoseAnswer([&] { tap(*device, opponents[1].btn_select); });
   while (client->frame.modalDialog()) {  // says that the raid couldn't begin
     tap(*device, "OK");
     wait(1s);
   }
-  EXPECT_EQ(attemptsOnServer(), attempts - 1) << "the server should have begun the raid";
+  EXPECT_EQ(attemptsOnServer(), attempts - 1) << "the server should have counted the first raid";
 
   tap(*device, opponents[0].btn_select);
   ASSERT_TRUE(waitForBattleToLoad());
-  EXPECT_EQ(attemptsOnServer(), attempts - 1) << "the attempt of the first raid should be given back";
+  EXPECT_EQ(attemptsOnServer(), attempts - 1) << "now only the second raid should count";
   EXPECT_EQ(user().raidTrials(), attempts - 1) << "the client should know the attempts that are left";
 }
 
@@ -371,7 +368,7 @@ TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
 // must not meet her.
 TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   const std::string ruth = user().qvuid();
-  actWithLateAnswer([&] { client->matchmaking.search(); });
+  actAndLoseAnswer([&] { client->matchmaking.search(); });
   wait(3s);
 
   logIn("vera");
@@ -386,7 +383,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
 
   // The server answers after the player has closed the notice of the failure.
-  actWithLateAnswer([&] { reportPracticeVictory(); });
+  actAndLoseAnswer([&] { reportPracticeVictory(); });
   ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
   EXPECT_FALSE(answers[0]) << "the failure should be reported first";
   ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
@@ -491,6 +488,20 @@ struct ConnectionDialogTest : BadConnectionTest {
   runtime::Stage& stage = device->application->stage;
   const Dialog_Process& connectionDialog = client->dialogs.get<Dialog_Process>();
 
+  // Closes the dialog. Otherwise the game would still wait a second for the answer when it is closed.
+  void TearDown() override {
+    resumeServer();
+    if (failureNoticeIsShown()) tap(*device, "GOT IT");
+  }
+  // Sends a request that the server doesn't answer.
+  void sendRequestInVain() {
+    pauseServer();
+    sendRequest("time.sync", Record::object());
+  }
+  // Waits until the connection dialog shows that the server doesn't answer.
+  bool waitForFailure() {
+    return waitUntil([&] { return failureNoticeIsShown(); });
+  }
   // Taps this point, and returns whether any view has received the tap.
   bool tapReachesAView(runtime::Point place) {
     const runtime::DisplayObject* tappedView = nullptr;
@@ -503,12 +514,11 @@ struct ConnectionDialogTest : BadConnectionTest {
 
 // The window can be resized while the player waits for the server, and also after the failure.
 TEST_F(ConnectionDialogTest, ConnectionDialogStaysInTheMiddleOfTheWindow) {
-  pauseServer();
-  sendSyncRequest();
+  sendRequestInVain();
   wait(3s);
   ASSERT_TRUE(connectionDialog.stage()) << "the dialog should be open while the player waits";
   stage.resize(480, 320);
-  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  ASSERT_TRUE(waitForFailure());
   const runtime::Point closeButton = connectionDialog.btn_close.globalBounds().center();
   EXPECT_NEAR(closeButton.x, 480 / 2, 1) << "the button should be in the middle of the small window";
   EXPECT_LT(closeButton.y, 320) << "the button should be inside the small window";
@@ -522,9 +532,8 @@ TEST_F(ConnectionDialogTest, ConnectionDialogStaysInTheMiddleOfTheWindow) {
 }
 
 TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
-  pauseServer();
-  sendSyncRequest();
-  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  sendRequestInVain();
+  ASSERT_TRUE(waitForFailure());
 
   for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
     stage.resize(width, height);
@@ -535,11 +544,11 @@ TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
   }
 }
 
-// Two message boxes open while the connection dialog is shown. The player can close all three.
+// The connection dialog shows that the server doesn't answer. Two message boxes open meanwhile. The player
+// can close all three.
 TEST_F(ConnectionDialogTest, ClosingTheConnectionDialogEndsTheRequest) {
-  pauseServer();
-  sendSyncRequest();
-  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  sendRequestInVain();
+  ASSERT_TRUE(waitForFailure());
   client->requests.showDefaultBox(/*title=*/"", "one");
   client->requests.showNoticeBox(/*title=*/"", "two");
   wait(2s);
@@ -593,9 +602,9 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
     }
     return dialogs;
   }
-  // Sends a report while the phone's screen is off, so that the player doesn't see the reward. Returns
-  // whether the server has answered.
-  bool reportWithScreenOff(const std::string& command, const Record& params) {
+  // Sends a request while the phone's screen is off, so that the player doesn't see what the answer brings.
+  // Returns whether the server has answered.
+  bool sendWithScreenOff(const std::string& command, const Record& params) {
     device->goToBackground();
     bool isAnswered = false;
     client->requests.report(command, params,
@@ -624,7 +633,6 @@ struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<Rewa
   // The server gives the reward for the next report, but only once.
   void makeRewardAvailable() { editPlayerOnServer(GetParam().makeAvailable); }
   void expectRewardAtNextStartOnly() {
-    closeGame();
     EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAreArray(GetParam().rewardDialogs));
     closeGame();
     EXPECT_THAT(dialogsOfNextStart(), testing::IsEmpty()) << "the reward should be shown only once";
@@ -637,12 +645,14 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   pauseServer();
   client->requests.report(request, report);
   wait(500ms);
+  closeGame();
   resumeServer();
   expectRewardAtNextStartOnly();
 
   // Another reward: the server answers while the phone's screen is off. Then the system ends the game.
   makeRewardAvailable();
-  ASSERT_TRUE(reportWithScreenOff(request, report));
+  ASSERT_TRUE(sendWithScreenOff(request, report));
+  closeGame();
   expectRewardAtNextStartOnly();
 
   // A third reward: the server answers while the player uses the game, which then shows the reward itself.
@@ -668,11 +678,11 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
 };
 
 // The phone fetches the results of the first duel while its screen is off, so the player doesn't see them.
-// The second duel is played on another device, which shows its results.
+// Then the player plays a second duel on another device, and sees its results there.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
   endDuelOnServer("first", victory);
-  ASSERT_TRUE(reportWithScreenOff("duel.commands", fetchResultsOfFirst));
-  endDuelOnServer("second", draw);
+  ASSERT_TRUE(sendWithScreenOff("duel.commands", fetchResultsOfFirst));
+  endDuelOnServer("second", draw);  // on the other device
   closeGame();
   EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre("A decisive victory!"))
       << "only the result of the first duel is unseen";
@@ -691,8 +701,8 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   EXPECT_THAT(dialogsOfNextStart(), testing::ElementsAre("A decisive victory!"));
 }
 
-// When the game starts, it shows results that the player hasn't seen, and later checks the last duel. A slow
-// start does so after the player has already closed the results of this duel.
+// A starting game first shows results that the player hasn't seen. Later it also shows those of the last
+// duel, unless that was the same one. If the start is slow, the player has closed the results by then.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   endDuelOnServer("first", victory);
   client->duels.showUnseenResults("first", runtime::share(Record(victory)));
@@ -702,10 +712,10 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   const auto areResultsOpen = [&] { return dialogIsOpen<Dialog_DuelResults>(*device); };
   ASSERT_TRUE(waitUntil([&] { return !areResultsOpen(); }));
 
-  bool isCheckDone = false;
-  client->duels.showLastDuel("first", /*on_close=*/[&] { isCheckDone = true; });
-  EXPECT_TRUE(waitUntil([&] { return isCheckDone || areResultsOpen(); }));
-  EXPECT_TRUE(isCheckDone) << "the results shouldn't be shown again";
+  bool hasStartContinued = false;  // at once, or after the player has closed the results
+  client->duels.showLastDuel("first", /*on_close=*/[&] { hasStartContinued = true; });
+  EXPECT_TRUE(waitUntil([&] { return hasStartContinued || areResultsOpen(); }));
+  EXPECT_TRUE(hasStartContinued) << "the results shouldn't be shown again";
 }
 
 // Returns a mine with coins beside the castle, in the form in which maps are saved.

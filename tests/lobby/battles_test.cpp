@@ -215,13 +215,10 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
 
 // The game pauses for two phone calls, and loses its connection in a long tunnel.
 TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
-  const auto answerPhoneCall = [&] {       // only the server runs for five minutes
-    constexpr double fiveMinutes = 300e3;  // milliseconds
-    const double end = clock->milliseconds() + fiveMinutes;
-    while (clock->milliseconds() < end) {
-      clock->advance(250);
-      server->turn(0);
-    }
+  const auto answerPhoneCall = [&] {  // only the server runs for five minutes
+    anna.isStopped = true;
+    wait(5min, /*frame=*/250ms);
+    anna.isStopped = false;
   };
   searchForOpponent(anna);
   ASSERT_TRUE(waitForBattle(anna));
@@ -232,7 +229,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   playAtRandom(anna, random, /*taps=*/60);
   answerPhoneCall();
   playAtRandom(anna, random, /*taps=*/40);
-  pauseServer(40s);  // the tunnel
+  pauseServer(40s);  // in the tunnel, the phone gets no answers
   for (int taps = 0; taps < 4000 && isInBattle(anna); ++taps) playAtRandom(anna, random, /*taps=*/1);
   ASSERT_TRUE(waitForResult(anna));
   EXPECT_EQ(playedDuels(anna), 1);
@@ -260,7 +257,8 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   playAtRandom(anna, random, /*taps=*/200);  // the victory only counts if she has played a card
   ASSERT_TRUE(isInBattle(anna));
 
-  // In a longer duel, there would be more moves to report than fit into a request. These stand for them.
+  // The next login sends the server the unanswered reports, but a long duel has more moves than fit into one
+  // request. These stand for them. The victory, which is reported last, must still be included.
   for (int turn = 0; turn < 100; ++turn) {
     Record move = {{"command", "turn"}, {"turn", turn}};
     for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;  // makes it longer
@@ -351,11 +349,11 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
         {"skilled_units", {card}}};  // units that have a skill
   };
   // What the server sends to the players. Apart from the seed, these are usual values.
-  const std::string annasId = anna.user().qvuid();
+  const std::string annasId = anna.user().qvuid(), borisId = "se@boris";
   const Record duel = {{"session_uuid", "duel"},
-                       {"players", {annasId, "se@boris"}},
+                       {"players", {annasId, borisId}},
                        {annasId, playerWith("c_red_monk", /*hp=*/3)},
-                       {"se@boris", playerWith("d_red_arrow", /*hp=*/4)},
+                       {borisId, playerWith("d_red_arrow", /*hp=*/4)},
                        {"snapshot_id", "l1_morv_5x5"},
                        {"snapshot_setting", "fire"},
                        {"turn_timeout", 40},
@@ -364,7 +362,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
 
   // What the battle module gets from Anna's lobby, and from the server. For both, "my" is Anna's side, and
   // "enemy" is Boris's.
-  runtime::PRNG chance(/*seed=*/7);
+  runtime::PRNG chance(/*seed=*/7);  // for what a battle leaves open; a duel leaves nothing
   const bridge::Session players =
       readDuel(duel).moduleInput(*anna.client->session, chance, /*onSteam=*/false);
   const bridge::Session referees = server::sessionOf(*rules, duel);
@@ -467,7 +465,7 @@ struct DuelsTest : BattlesTest {
     EXPECT_EQ(playedDuels(anna), 1);
   }
   // Expects that the server hasn't skipped a turn, found different boards, or counted a player as gone.
-  void expectUndisturbedDuelInServerLog() const {
+  void expectNoFaultOfPlayersInServerLog() const {
     for (const char* fault : {"took too long", "boards differ", "GONE"})
       EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   }
@@ -488,10 +486,10 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
   EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
   const std::uint32_t annasRating = anna.user().rating(), borisRating = boris.user().rating();
   if (wonDuels(anna) > 0) {
-    EXPECT_GE(annasRating, borisRating) << "both began with the same rating, and Anna has won";
+    EXPECT_GT(annasRating, borisRating) << "both began with the same rating, and Anna has won";
   }
   if (wonDuels(boris) > 0) {
-    EXPECT_GE(borisRating, annasRating) << "both began with the same rating, and Boris has won";
+    EXPECT_GT(borisRating, annasRating) << "both began with the same rating, and Boris has won";
   }
 
   for (const Device* player : players()) {
@@ -510,15 +508,15 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   random.seed(seedOfThisRun());                   // other pauses each time the tests run
   int pauses = 0;
   for (; duelIsRunning() && pauses < 100; ++pauses) {
-    // The players pause alternately. If one of them paused twice in the same turn, it would take too long,
-    // and the server would skip it.
+    // The players pause alternately. Two pauses of the same player could be longer than the server waits for
+    // a turn.
     const Device& interruptedPlayer = pauses % 2 == 0 ? boris : anna;
-    const bool isTimeShort = random.next() < 0.5;
-    if (isTimeShort) {
-      // The players think until the 40 s for a turn are about to end, or have just ended. This is the worst
-      // moment for a long pause.
+    const bool playersThinkLong = random.next() < 0.5;
+    if (playersThinkLong) {
+      // The players make no move until the 40 s for a turn are about to end, or have just ended. This is the
+      // worst moment for a long pause.
       wait(randomTime(30s, 45s), /*frame=*/20ms);
-      interruptAtRandom(interruptedPlayer, randomTime(24s, longestPause));
+      interruptAtRandom(interruptedPlayer, randomTime(0.8 * longestPause, longestPause));
     } else {
       bothPlay(randomTime(5s, 20s));
       interruptAtRandom(interruptedPlayer, randomTime(0s, longestPause));
@@ -530,18 +528,25 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
 
   EXPECT_TRUE(waitForResult(anna));
   EXPECT_TRUE(waitForResult(boris));
-  expectUndisturbedDuelInServerLog();
+  expectNoFaultOfPlayersInServerLog();
   EXPECT_THAT(anna.log, testing::IsEmpty());
   EXPECT_THAT(boris.log, testing::IsEmpty());
 }
 
 // Neither player makes a move. The first one to skip three turns loses.
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
-  anna.user().setBonusHP();
   expectDuelToEndByItself();
-  EXPECT_FALSE(anna.user().hasBonusHP()) << "the bonus health is only for one duel";
-  EXPECT_TRUE(waitUntil([&] { return playedDuels(boris) == 1; }));
+  EXPECT_TRUE(waitForResult(boris));
   EXPECT_EQ(wonDuels(anna) + wonDuels(boris), 1) << "one of the players should win";
+}
+
+TEST_F(DuelsTest, bonusHealthIsOnlyForOneDuel) {
+  anna.user().setBonusHP();
+  wait(5s);  // a duel only begins when both players have loaded it
+  retreat(anna);
+  ASSERT_TRUE(waitForResult(anna));
+  ASSERT_TRUE(waitForResult(boris));
+  EXPECT_FALSE(anna.user().hasBonusHP());
 }
 
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
@@ -551,7 +556,8 @@ TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
     wait(2s);
   });
   tap(anna, "GOT IT");  // closes the notice that the result is late
-  EXPECT_TRUE(waitUntil([&] { return playedDuels(anna) > 0; }));
+  EXPECT_TRUE(waitForResult(anna));
+  EXPECT_TRUE(waitForResult(boris));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
@@ -571,14 +577,13 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   int restarts = 0;
   for (; duelIsRunning() && restarts < 100; ++restarts) {
     bothPlay(randomTime(5s, 20s));
-    resumeAnswers();  // ends the loss of handshakes after the previous restart
 
-    // Often, the server stops before it could forward the last moves to one of the players.
+    // Often, the server stops before it has forwarded the last moves to one of the players.
     const bool losesLastMoves = random.next() < 0.7;
     if (losesLastMoves) {
       delayAnswersTo(restarts % 2 == 0 ? boris : anna);
       bothPlay(randomTime(0s, 10s));
-      delayedAnswers.clear();  // these never arrive
+      delayedAnswers.clear();  // so that they are never sent
     }
     stopServer();
     bothPlay(randomTime(0s, 30s));
@@ -593,7 +598,7 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
 
   EXPECT_TRUE(waitForResult(anna));
   EXPECT_TRUE(waitForResult(boris));
-  expectUndisturbedDuelInServerLog();
+  expectNoFaultOfPlayersInServerLog();
   EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
 }
 
@@ -618,7 +623,8 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   wait(1s);
   bothPlay(8s);
-  const std::string duelId = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
+  const std::string duelId =  // of the only running duel
+      server->database.idsAfter(Table::runningDuels, /*id=*/"", /*amount=*/1).at(0);
   const Record earlierState = server->database.find(Table::runningDuels, duelId).value();
   bothPlay(10s);
   stopServer();
@@ -626,44 +632,46 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheServerForgetsMoves) {
   startServer();
 
   for (int seconds = 0; seconds < 300 && duelIsRunning(); ++seconds) bothPlay(1s);
-  expectUndisturbedDuelInServerLog();
+  expectNoFaultOfPlayersInServerLog();
   for (const Device* player : players()) {
     EXPECT_FALSE(isInBattle(*player)) << "the duel should come to an end";
     EXPECT_TRUE(waitForText(*player, "The duel didn't take place: nobody has won or lost."));
   }
 }
 
-// Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
-// arrives.
-TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
-  const char* challengeButton = "CHALLENGE\nOF LUCK";
-  const auto sealIsReady = [&] { return anna.user().whitePortalSealReady(); };
-  ASSERT_TRUE(sealIsReady());
-  skipLesson(anna);
-  anna.client->navigator.showPortal();
-  wait(1s);  // the screen slides in first
+// The portal, in which a challenge can be fought once its seal is ready
+struct PortalTest : BattlesTest {
+  PortalTest() {
+    skipLesson(anna);
+    anna.client->navigator.showPortal();
+    wait(1s);  // the screen slides in first
+  }
+  void startChallenge() { tap(anna, "CHALLENGE\nOF LUCK"); }
+  bool sealIsReady() const { return anna.user().whitePortalSealReady(); }  // of this challenge
+};
 
-  // A battle that ends while it is loading doesn't use up the seal.
-  tap(anna, challengeButton);
+TEST_F(PortalTest, portalChallengeThatEndsWhileLoadingKeepsItsSeal) {
+  startChallenge();
   anna.client->battles.end({.retreat = true});
   wait(1s);
   EXPECT_TRUE(sealIsReady());
+}
 
-  // The player retreats from the next challenge, but the server's answer gets lost.
-  tap(anna, challengeButton);
+// A retreat loses the challenge and uses up its seal. The server's answer to the report of the retreat gets
+// lost, so the game repeats the report.
+TEST_F(PortalTest, retreatFromAPortalChallengeUsesUpItsSeal) {
+  startChallenge();
   ASSERT_TRUE(waitForBattle(anna));
   loseNextAnswersToCommands(std::numeric_limits<int>::max());
   retreat(anna);
   ASSERT_TRUE(waitForButton(anna, "GOT IT")) << "the player should be told that there is no answer";
-  resumeAnswers();
-  EXPECT_TRUE(sealIsReady()) << "the game doesn't know the answer yet";
+  EXPECT_TRUE(sealIsReady()) << "the game can't know yet that the server has used up the seal";
 
-  // The retreat is reported again, and this time the answer arrives. Until then, the seal may have been used
-  // up, so the player can't begin another challenge.
+  resumeAnswers();
   tap(anna, "GOT IT");
-  tap(anna, challengeButton);
+  startChallenge();
   EXPECT_TRUE(waitUntil([&] { return !sealIsReady(); })) << "the retreat should use up the seal";
-  EXPECT_TRUE(lobbyIsShown(anna)) << "the tap shouldn't begin another challenge";
+  EXPECT_TRUE(lobbyIsShown(anna)) << "another challenge shouldn't begin without a seal";
   EXPECT_TRUE(waitForButton(anna, "OK")) << "a dialog should show the defeat";
 }
 
@@ -687,10 +695,11 @@ TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
 TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   skipLesson(anna);
 
-  // The player has used up all attempts, as the game and the server know.
+  // The player has used up all attempts, and has to wait until they are renewed. Both the game and the server
+  // know this.
   User& user = anna.user();
   while (user.raidTrials() > 0) user.consumeRaidTrial();
-  const double renewalTime = user.raidRenewalEndTime();  // in seconds of the player's game clock
+  const double renewalTime = user.raidRenewalEndTime();  // seconds
   editPlayerOnServer(user.qvuid(), [&](server::Player& player) {
     player.user()["raid_trials"] = 0;
     player.user()["raid_trials_reset_ms"] = renewalTime * 1000;
@@ -704,9 +713,9 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   wait(1s);
   EXPECT_FALSE(isInBattle(anna)) << "no attempt is left";
 
-  tap(anna, "OK");
+  tap(anna, "OK");  // closes the notice that no attempt is left
   wait(1s);
-  tap(anna, "SPEED UP");
+  tap(anna, "SPEED UP");  // pays for new attempts
   EXPECT_TRUE(waitUntil([&] { return user.raidPossible(); }));
   EXPECT_EQ(anna.emeralds(), emeralds - price);
 }
@@ -882,12 +891,12 @@ struct DungeonTest : LobbyFixture {
   }
 };
 
-TEST_F(DungeonTest, dungeonRunOffersAHeroOfTheClansElement) {
+// Each clan belongs to an element, such as fire. Heroes are named after theirs.
+TEST_F(DungeonTest, heroOfTheClansElementIsOfferedFirst) {
   const Clan& clan = *ruth->client->session->user_clan();
   const std::string_view clansElement = CardElementType::names[clan.faction].en;
-  const Record run = configurationOfRun();
-  EXPECT_EQ(run["heroes"][0], clansElement);
-  EXPECT_GT(run["hp"].get<double>(), 0) << "the hero should be alive";
+  const Record heroes = configurationOfRun()["heroes"];
+  EXPECT_EQ(heroes[0], clansElement);
 }
 
 TEST_F(DungeonTest, dungeonBossGuardsTheRecipeOfItsOwnCard) {
@@ -895,8 +904,8 @@ TEST_F(DungeonTest, dungeonBossGuardsTheRecipeOfItsOwnCard) {
   EXPECT_EQ(run["boss"], "c_red_ifrit");
 }
 
-// The bosses of the dungeon guard these recipes.
-TEST_F(LobbyFixture, recipeOfEveryFusedCardCanBeShown) {
+// In the dungeon, players find recipes for all cards that are fused twice.
+TEST_F(LobbyFixture, recipeOfEveryTwiceFusedCardCanBeShown) {
   newPlayersAre = "rich";
   restartServer();
   Device& ruth = startAndLogIn("ruth");
@@ -917,17 +926,18 @@ TEST_F(DungeonTest, dungeonRunIsPaidWithEmeralds) {
   EXPECT_EQ(ruth->emeralds(), emeralds - price);
 }
 
-// The lobby calculates the hero's health from the player's units, and the server the difficulty. It must
-// count the same units, and the difficulty grows more slowly than the health.
+// The hero's health is the total power of the player's units, and the difficulty depends on it. The lobby
+// calculates the health, and the server the difficulty, so both must count the same units.
 TEST_F(DungeonTest, dungeonRunIsAsDifficultAsTheHeroIsStrong) {
   const double heroHealth = configurationOfRun()["hp"];
+  EXPECT_GT(heroHealth, 0);
   ruth->client->navigator.enterDungeon();
   ASSERT_TRUE(waitForBattle(*ruth));
 
-  const double growth = 0.45;  // as on the server
   // Ruth has the heroes of fire and air, of which the latter is stronger.
   const double factorOfRuthsBestHero = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
-  const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, growth);
+  const double exponent = 0.45;  // below 1, so that the difficulty grows more slowly than the health
+  const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, exponent);
   EXPECT_NEAR(savedPlayer(*ruth)["dungeon"]["difficulty"], difficulty, 1e-9);
 }
 

@@ -65,7 +65,7 @@ struct LeavingTest : BadConnectionFixture {
     tap(*device, middle + distance * Viewport(*device->application).scale());
   }
 
-  // Closes the game while the server answers its last requests.
+  // Closes the game as usual: the server still answers its last requests.
   void closeGameProperly() {
     const runtime::Listener serving =
         device->application->stage.frame.add([this](double) { server->turn(0); });
@@ -115,7 +115,7 @@ struct KindOfBattle {
   // Compares the player's records on the server before and after the battle. Expects that the battle is
   // counted once, with this result.
   void (*expectRecorded)(const Record& before, const Record& after, bool isWon);
-  const char* rewardDialog;  // which the next start shows after a victory; null if there may be no reward
+  const char* rewardDialog;  // which the next start shows after a victory; null if the reward depends on luck
   friend void PrintTo(const KindOfBattle& battle, std::ostream* stream) { *stream << battle.name; }
 };
 
@@ -141,8 +141,8 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     startGameOn(system);
     SCOPED_TRACE(system + (isWon ? ", won" : ", lost"));
     battle.expectRecorded(before, savedPlayer(), isWon);
-    const bool bringsReward = isWon && battle.rewardDialog;  // null for the dungeon, where it depends on luck
-    if (bringsReward) {
+    const bool isRewardCertain = isWon && battle.rewardDialog != nullptr;
+    if (isRewardCertain) {
       const auto isRewardShown = [&] {
         const gui::Symbol* dialog = client->frame.modalDialog();
         return dialog && dialog->name == battle.rewardDialog;
@@ -222,8 +222,8 @@ TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
   }
 }
 
-// The player has completed a quest, but not collected its reward of 5 emeralds. The server pays it when the
-// next day begins.
+// The sample player has completed a quest, but not collected its reward of 5 emeralds. The server pays it
+// when the next day begins, a few hours after the start of the test.
 TEST_F(LeavingTest, ResumedPhoneKnowsTheRewardOfYesterdaysQuest) {
   startGameOn("Android");
   const std::uint32_t emeralds = user().hardCurrency();
@@ -248,24 +248,24 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
 }
 
 // Each explored cell costs an exploration point.
-TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
+TEST_F(LeavingTest, ExploredCellsAreKeptWhenThePlayerLeavesTheGame) {
   startGameOn("Android");
   const std::uint32_t points = user().explorationPoints();
   showMap();
   tapCell(cellBelowCastle);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 
-  // The player leaves the game for a moment.
+  // The game reports the cell at once when the player leaves. Otherwise it would do so after 3 s.
   device->goToBackground();
-  device->returnToForeground();
-  const auto isMapSaved = [&] { return savedPlayer().contains("worldmap"); };
-  EXPECT_TRUE(waitUntil(isMapSaved));
+  wait(1s);
+  EXPECT_TRUE(savedPlayer().contains("worldmap"));
 
-  // This time, the system ends the game while the player is away.
+  // The next time, the system ends the game before the server has received the report.
+  device->returnToForeground();
   tapCell(cellAboveCastle);
   killGameInBackground();
   startGameOn("Android");
-  EXPECT_EQ(user().explorationPoints(), points - 2) << "the next start should report the second cell";
+  EXPECT_EQ(user().explorationPoints(), points - 2) << "the next start should report the second cell, too";
 }
 
 // The game reports explored cells once the player has explored nothing for 3 s.
@@ -327,7 +327,8 @@ TEST_F(RevivedBossTest, ARevivedBossStaysUntilItIsBeaten) {
   EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; })) << "a beaten boss should be dead";
 }
 
-// The player loses, and closes the game. The defeat is reported when the map is opened again.
+// For each revival, a boss can only be fought until one side has won. So it is also dead after the player's
+// defeat. The player closes the game, and the defeat is reported when the map is opened again.
 TEST_F(RevivedBossTest, ARevivedBossIsDeadAgainAfterItHasWon) {
   reviveBoss();
   startBossFight();
@@ -390,9 +391,9 @@ struct ExploredElsewhereTest : LeavingTest {
     editPlayerOnServer(
         [&](server::Player& player) { player.record["worldmap"] = Record::array({savedCell}); });
   }
-  // A tap on a cell with a boss would start a fight.
-  void expectNoBossAfterTap() {
-    tapCell(cellBelowCastle);
+  // Taps the cell, which would start a fight with a boss.
+  void expectNoBossIn(core::OffsetCoord cell) {
+    tapCell(cell);
     wait(2s);
     EXPECT_FALSE(client->battles.running()) << "the cell should have no boss";
   }
@@ -405,10 +406,10 @@ TEST_F(ExploredElsewhereTest, ResumedPhoneKnowsTheCellExploredOnAnotherDevice) {
   wait(5s);
 
   tapCell(cellBelowCastle);
-  EXPECT_EQ(user().explorationPoints(), points) << "the cell is explored already";
-  wait(4s);
-  expectNoBossAfterTap();
-  EXPECT_EQ(user().explorationPoints(), points);
+  EXPECT_EQ(user().explorationPoints(), points) << "the phone should know that the cell is explored";
+  wait(4s);  // if the phone had explored the cell, it would have reported it by now
+  expectNoBossIn(cellBelowCastle);
+  EXPECT_EQ(user().explorationPoints(), points) << "neither tap should cost a point";
 }
 
 TEST_F(ExploredElsewhereTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
@@ -416,12 +417,13 @@ TEST_F(ExploredElsewhereTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   EXPECT_EQ(user().explorationPoints(), points - 1) << "the phone can't know yet that the cell is explored";
 
   wait(4s);  // the phone reports the cell, and learns that it was explored before
-  expectNoBossAfterTap();
+  expectNoBossIn(cellBelowCastle);
   EXPECT_EQ(user().explorationPoints(), points) << "the used point should be returned";
 }
 
-// The server removes players who have left from the queue. Otherwise the next player would wait for them.
-TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
+// The player quits while searching for an opponent. When the server knows that a player has left, it also
+// removes them from the queue. Otherwise the next player would wait for them.
+TEST_F(LeavingTest, QuittingDuringASearchEndsTheSession) {
   startGameOn("Linux");
   const std::string player = user().qvuid();
   client->matchmaking.search();

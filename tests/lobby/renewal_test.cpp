@@ -118,7 +118,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
   // The answer comes too late for the client, which then renews the player's data to learn the result.
   void takeOfferAndLoseAnswer() {
-    actWithLateAnswer([&] { takeOffer(); });
+    actAndLoseAnswer([&] { takeOffer(); });
     syncWithServer();
     const bool noticeIsShown = &topView() == &client->dialogs.get<Dialog_NoticeMsgBox>();
     if (noticeIsShown) {
@@ -132,6 +132,9 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
       wait(1s);
       openView();
     }
+  }
+  void buyBoosterAndLoseAnswer() {
+    actAndLoseAnswer([&] { buyBooster(); });
   }
   // Returns the paid amount of each resource. Resources that the offer doesn't cost are left out.
   std::map<std::string, std::uint32_t> takeOfferAndReturnPrice() {
@@ -155,7 +158,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
     }
     return numbers;
   }
-  // Calls `act`, which sends a request. Returns whether the server carries it out.
+  // Calls `act`, which sends a request. Returns whether the server carries it out within 30 s.
   bool serverCarriesOut(const std::function<void()>& act) {
     const std::set<std::string> earlierRequests = finishedRequests();
     act();
@@ -200,9 +203,7 @@ TEST_P(OffersTest, PriceShownAfterALostAnswerIsPaid) {
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   logInWithPlenty("rosa");
   openView();
-  const auto buyBoosterAndLoseAnswer = [&] { actWithLateAnswer([&] { buyBooster(); }); };
-  ASSERT_TRUE(serverCarriesOut(buyBoosterAndLoseAnswer));
-
+  ASSERT_TRUE(serverCarriesOut([&] { buyBoosterAndLoseAnswer(); }));
   EXPECT_TRUE(serverCarriesOut([&] { takeOffer(); })) << "the first tap should take the offer";
 }
 
@@ -229,7 +230,7 @@ struct ForgeTest : RenewalTest {
     // An attempt may fail, so this is repeated until one succeeds. The client learns of each failure.
     const Record oldLevel = levelOnServer();
     for (int attempt = 0; attempt < 30 && levelOnServer() == oldLevel; ++attempt) {
-      actWithLateAnswer([&] { tap("btn_upgrade"); });
+      actAndLoseAnswer([&] { tap("btn_upgrade"); });
       wait(500ms);
       const bool hasFailed = levelOnServer() == oldLevel;
       if (hasFailed) syncWithServer();
@@ -339,7 +340,7 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   };
 
   openAltar();
-  actWithLateAnswer([&] {
+  actAndLoseAnswer([&] {
     tap("btn_upgrade");
     wait(500ms);
   });
@@ -350,8 +351,9 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
       << "two upgrades would lead to level 3";
 }
 
-// The player has a message with a gift of 50 emeralds.
 struct MailboxTest : RenewalTest {
+  static constexpr std::uint32_t gift = 50;  // emeralds, in the player's first message
+
   void openMailbox() {
     client->navigator.showMailbox();
     wait(1s);
@@ -380,9 +382,10 @@ struct MailboxTest : RenewalTest {
   }
 };
 
+// The player opens a message with a gift. Then another message arrives.
 TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
   openMailbox();
-  tap("btn_read");  // opens the message with the gift
+  tap("btn_read");
   wait(1s);
   sendMessage();
   renewSession();
@@ -390,13 +393,12 @@ TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
 
   // Accepting the gift deletes its message, but the answer gets lost.
   const std::uint32_t emeralds = user().hardCurrency();
-  const std::uint32_t gift = 50;
-  actWithLateAnswer([&] { tap("btn_accept"); });
+  actAndLoseAnswer([&] { tap("btn_accept"); });
   client->requests.cancelUnanswered();  // so only the renewed data show that the gift was accepted
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + gift);
   EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_Mailbox>()) << "the deleted message should close";
-  EXPECT_EQ(subjectOfFirstMessage(), "[Accepted]") << "the open list should still have a row for it";
+  EXPECT_EQ(subjectOfFirstMessage(), "[Accepted]") << "an open list keeps the rows of deleted messages";
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new message isn't in the open list yet";
 
   tap("btn_close");
@@ -613,7 +615,7 @@ struct PaymentTest : RenewalTest {
   }
 };
 
-TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
+TEST_F(PaymentTest, PaymentThatIsReportedTwiceIsDeliveredOnce) {
   constexpr std::uint32_t emeraldsInSmallestPack = 50;
   const std::uint32_t emeralds = user().hardCurrency();
   for (const char* report : {"first report", "repeated report"}) {

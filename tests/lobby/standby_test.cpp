@@ -72,7 +72,7 @@ struct StandbyTest : ViewsFixture {
   bool bonusIsOffered() const {
     return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>();
   }
-  void closeBonus() {
+  void closeBonusIfOffered() {
     if (!bonusIsOffered()) return;
     client->frame.closeModalDialog(*client->frame.modalDialog());
     wait(1s);
@@ -112,14 +112,14 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
     void (*open)(Client&);
-    bool stays_open;  // otherwise, the home screen is shown after the standby
+    bool stays_open;  // if not, the home screen is shown after the standby
   };
   const View views[] = {
       {"at_home", [](Client&) {}, false},
       {"miner", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); }, true},
       // This view doesn't even open, because the arsenal is being upgraded.
       {"builder", [](Client& client) { client.navigator.showBuilding(BuildingType::ARSENAL, {}); }, false},
-      // This player is expelled from the clan.
+      // The clan hall closes, because this player is expelled from the clan.
       {"fellow", [](Client& client) { client.navigator.showClanHall(); }, false},
       {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, true},
       {"hunter", [](Client& client) { client.navigator.showTrophies({}); }, true},
@@ -143,7 +143,8 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (const View& view : views) view.open(*phones[view.player]->client);
   wait(3s);
 
-  // The server changes two players. Their phones only learn of it after the standby.
+  // The quester gets emeralds, which the top panel shows, and the fellow is expelled from the clan. Their
+  // phones only learn of it after the standby.
   editPlayerOnServer(phones["quester"]->user().qvuid(),
                      [](server::Player& player) { player.gain("hardcurrency", 100); });
   editPlayerOnServer(phones["fellow"]->user().qvuid(), [&](server::Player& player) {
@@ -156,7 +157,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     selectPhone(*phones[view.player]);
     EXPECT_FALSE(failureNoticeIsShown());
     const std::string top_panel = textOfTopPanel();
-    closeBonus();
+    closeBonusIfOffered();
     shown_texts[view.player] = top_panel + textOf(topView());
     EXPECT_EQ(homeIsShown(), !view.stays_open) << view.player;
   }
@@ -181,7 +182,7 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
     logIn("buyer" + std::to_string(i));
     coins_before[device] = coinsOnServer();
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-    wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
+    wait(3s + i * 400ms);  // so that the phones don't poll the server at the same moments
   }
   const auto buyOnAllPhones = [&] {
     for (const auto& phone : devices) {
@@ -226,31 +227,32 @@ const Standby standbys[] = {
 INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
-// The phone is only used for a moment each morning, for three days.
+// The phone is only used for a moment each morning, for three days. The bonus waits until the player is on
+// the home screen and doesn't touch it.
 TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useConnectionWithLatency(300ms);
   logIn("anna");
-  const std::uint32_t bonuses_before =
-      toUnsigned(runtime::member(savedPlayer(), "bonuses"));  // how many the player has received
+  const auto receivedBonuses = [&] { return toUnsigned(runtime::member(savedPlayer(), "bonuses")); };
+  const std::uint32_t bonuses_before = receivedBonuses();
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
     standBy(24h);
     reconnect();
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus should only open on the home screen";
 
-    constexpr runtime::Point finger{640, 5};
-    device->application->stage.press(finger);
+    constexpr runtime::Point besideAllButtons{640, 5};
+    device->application->stage.press(besideAllButtons);
     client->frame.leaveScreen();  // back to the home screen
     wait(500ms);
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus shouldn't open while a finger is down";
 
-    device->application->stage.release(finger);
+    device->application->stage.release(besideAllButtons);
     ASSERT_TRUE(waitUntil([&] { return bonusIsOffered(); }));
     wait(1s);
     tap("btn_take");
     wait(2s);
     closeDialogs();
-    EXPECT_EQ(savedPlayer()["bonuses"], bonuses_before + day);
+    EXPECT_EQ(receivedBonuses(), bonuses_before + day);
 
     interruptConnection();  // the client then renews the player's data
     wait(6s);
@@ -280,13 +282,14 @@ TEST_F(StandbyTest, TheNextDaysBonusIsOfferedDuringTheGame) {
   EXPECT_TRUE(waitUntil([&] { return bonusIsOffered(); })) << "the new day's bonus should be offered";
 }
 
-// When VIP ends, a subscription extends it for another month. The client asks the server once whether there
-// is one. It has to wait a second first: here, its clock is ahead, so VIP hasn't ended on the server yet.
+// When the paid month is over, VIP ends, unless the player has a subscription: then another month begins. The
+// client asks the server once which is the case. It must not ask too early: its clock is ahead here, so VIP
+// ends almost a second later on the server.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
-  client->loop.clock.advance(/*seconds=*/0.9);  // so small an error of the clock isn't corrected
+  client->loop.clock.advance(/*seconds=*/0.9);  // the client doesn't correct so small an error
   for (const bool is_subscribed : {true, false}) {
     editPlayerOnServer([&](server::Player& player) {
-      const double end = player.now + 3000;  // in 3 s
+      const double end = player.now + 3000;  // the month is over in 3 s
       player.session()["vip_ends_ms"] = end;
       player.user().erase("vip_bonus_days");  // otherwise these would extend VIP
       player.record.erase("subscription");
@@ -353,8 +356,9 @@ TEST_F(TimersTest, ClientLearnsWhenTheNewDayEnds) {
   login.next_day_time = inTwoSeconds();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(5s);
-  EXPECT_TRUE(std::isfinite(login.next_day_time)) << "it is only infinite until the server has answered";
-  EXPECT_GT(login.next_day_time, inTwoSeconds()) << "the new day has just begun";
+  const double hoursUntilNextDay = (login.next_day_time - client->loop.clock.now()) / 3600;
+  EXPECT_GT(hoursUntilNextDay, 1) << "the server should have sent the real end of the day";
+  EXPECT_LE(hoursUntilNextDay, 24) << "the server should have sent the real end of the day";
 }
 
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
@@ -434,12 +438,14 @@ TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
     Seconds standby;
     const char* new_message;
   };
-  for (const auto& [standby, new_message] :
-       {Case{8h, "The war begins at noon"}, Case{8h, "The war begins now"}, Case{20s, "We have won"}}) {
+  const Case cases[] = {{8h, "The war begins at noon"},  // the chat hasn't been opened yet
+                        {8h, "The war begins now"},      // it has been opened, and the session ends
+                        {20s, "We have won"}};           // the session continues
+  for (const auto& [standby, new_message] : cases) {
     standBy(standby);
     writeToClan(leader, new_message);
     reconnect();
-    closeBonus();
+    closeBonusIfOffered();
     EXPECT_TRUE(hasUnreadMessage()) << new_message;
 
     const std::string text = readClanChat();
@@ -539,7 +545,7 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
   const std::uint32_t coins = coinsOnServer();
-  actWithLateAnswer([&] { tap("btn_buy"); });
+  actAndLoseAnswer([&] { tap("btn_buy"); });
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
   const std::uint32_t coins_after_purchase = coinsOnServer();
 

@@ -53,14 +53,6 @@ struct ViewsFixture : BadConnectionFixture {
     ASSERT_TRUE(control) << name << " in\n" << textOf(topView());
     tap(*device, *control);
   }
-  // Sends a request and waits for its answer. The client then also knows the results of requests whose
-  // answers were late.
-  void syncWithServer() {
-    answers.clear();
-    sendRequest("time.sync", Record::object());
-    ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
-    wait(1s);
-  }
   // Logs in a player who can pay for every offer, in a week with the warlock's event.
   void logInWithPlenty(const std::string& name) {
     closeGame();
