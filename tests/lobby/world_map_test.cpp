@@ -182,7 +182,7 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
 // `showWorldMap` and `reenterWorldMap` open the map, or return to it if it is open already.
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   client.navigator.reenterWorldMap();
-  wait(20ms);
+  runFrame();
   client.navigator.showWorldMap();  // while the map is still loading
   ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
   client.navigator.reenterWorldMap();
