@@ -67,6 +67,7 @@ TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
 
   addCopyOfFirstUnit(anna, screen);
   EXPECT_EQ(anna.user().currentDeck().serialize(), deckBefore);
+  EXPECT_TRUE(hasSentAllChanges(anna.user())) << "there should be nothing to save";
   const auto isRed = [&] {
     const auto redPart = numberOfUnits.style().color >> 16;  // 0 to 0xFF
     return redPart > 0xF0;
@@ -133,7 +134,7 @@ TEST_F(CardsTest, ATapOnACardShowsIt) {
 
   wait(1s);
   tap(anna, anna.client->dialogs.get<Dialog_CardInfo>().btn_close);
-  EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_CardInfo>(anna); }));
+  EXPECT_TRUE(waitUntil([&] { return !anna.client->frame.modalDialog(); }));
 }
 
 TEST_F(CardsTest, ADragOnACardScrollsTheDeck) {

@@ -187,6 +187,10 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   EXPECT_EQ(anna.user().honor(), honor + 2 * honorPerAction);
   tapAndWait(anna, "OK");
   EXPECT_TRUE(hint(anna).starts_with("Your orders are given"));
+
+  waitForNextTurn();
+  tap(anna, battlefield(anna).btn_next);  // skips the past turn
+  EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "she should be able to move again";
 }
 
 // Returns the war's music if the device plays it, otherwise null.
@@ -388,9 +392,13 @@ TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
   EXPECT_EQ(fetchWar(*otto, id)->players[ottosIndex].debuff(), 0u)
       << "opponents shouldn't see the action before the turn ends";
 
+  enterBattlefield(*otto, id);
+  waitForNextTurn();
+  EXPECT_TRUE(waitForText(*otto, "0/1")) << "his open battlefield should show the past turn from its start";
+  leaveBattlefield(*otto);
+
   // After the turn, Otto and Vera see what has happened in it: the damage appears when they go from its start
   // to its end.
-  waitForNextTurn();
   for (Device* device : {otto, vera}) {
     enterBattlefield(*device, id);
     EXPECT_TRUE(textIsShown(*device, "0/1")) << "the past turn should be shown from its start";

@@ -178,6 +178,7 @@ TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   EXPECT_TRUE(showsOnly<Screen_Lobby>(otto));
 
   ottoJoinsClan();  // which is possible again
+  EXPECT_EQ(clanOf(otto)->members->size(), 2u) << "he should be a member only once";
 }
 
 TEST_F(ClansTest, LeaderCanExpelAMemberWhoIsOffline) {

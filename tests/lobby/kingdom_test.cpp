@@ -272,7 +272,7 @@ struct WrongClock : runtime::Clock {
 };
 
 // The clock of the player's device is wrong by a day. After the login, it jumps to the opposite error. The
-// parameter is its error at the login, in milliseconds.
+// parameter is its error at the first login, in milliseconds.
 struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
   static constexpr double day = 86400e3;  // milliseconds
   std::shared_ptr<WrongClock> wrongClock = std::make_shared<WrongClock>();
@@ -284,7 +284,7 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
     logIn("new");
   }
   void letDevicesClockJump() {
-    wrongClock->error = -GetParam();
+    wrongClock->error = -wrongClock->error;
     wait(3s);  // the lobby takes the jump for standby, and reconnects
   }
   // Begins to upgrade the castle, which takes five minutes.
@@ -304,6 +304,15 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
   double secondsLeftOfUpgrade() {
     return *building("bld_castle").upgrade_end_time - client->loop.clock.now();
   }
+  void expectSameUpgradeTimeAfterAJumpOfTheClock() {
+    const double secondsLeftBefore = secondsLeftOfUpgrade();
+    letDevicesClockJump();  // takes 3 s
+    EXPECT_NEAR(secondsLeftOfUpgrade(), secondsLeftBefore - 3, 1);
+    const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
+        building("bld_castle"), client->loop.clock.now());
+    EXPECT_EQ(priceOfSpeedup, 3)
+        << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
+  }
 };
 
 TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
@@ -313,17 +322,12 @@ TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
               HasSubstr("will be finished in 5M"))
       << "the time shouldn't be rounded up to 6 minutes";
   EXPECT_NEAR(secondsLeftOfUpgrade(), 300, 2);
-
-  letDevicesClockJump();  // takes 3 s
-  EXPECT_NEAR(secondsLeftOfUpgrade(), 297, 2);
-  const std::uint32_t priceOfSpeedup = client->session->server_vars.buildingUpgradeSpeedupPrice(
-      building("bld_castle"), client->loop.clock.now());
-  EXPECT_EQ(priceOfSpeedup, 3)
-      << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
+  expectSameUpgradeTimeAfterAJumpOfTheClock();
 
   const double secondsLeftBefore = secondsLeftOfUpgrade();
   logIn("new");  // again, which takes a few seconds
   EXPECT_NEAR(secondsLeftOfUpgrade(), secondsLeftBefore, 10);
+  expectSameUpgradeTimeAfterAJumpOfTheClock();
 }
 
 TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {

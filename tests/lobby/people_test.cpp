@@ -112,17 +112,20 @@ TEST_F(PeoplePlay, PlayersReadAndAnswerChatLines) {
   EXPECT_EQ(chatInput(ben), "x") << "a single character shouldn't be sent, but stay in the input";
 }
 
+// Ben's lines are replies to Anna.
 TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
+  say(anna, "Hello, everybody");
   openChat(ben);
+  startReplyingTo(ben, "anna");
   say(ben, "Hi!");
 
   block(anna, "ben");
   EXPECT_TRUE(chatShows(anna, "ben [banned]"));
-  EXPECT_FALSE(chatShows(anna, "Hi!"));
+  EXPECT_FALSE(chatShows(anna, "Reply to anna: Hi!"));
   say(ben, "Can you hear me?");
-  EXPECT_FALSE(chatShows(anna, "Can you hear me?"));
+  EXPECT_FALSE(chatShows(anna, "Reply to anna: Can you hear me?"));
 
   openBlockedPlayersTab(anna);
   click(anna, unblockButton(anna, "ben"));
@@ -130,7 +133,7 @@ TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   EXPECT_TRUE(anna.user().chatBanlist().empty());
   openAllPlayersTab(anna);
   say(ben, "And now?");
-  EXPECT_TRUE(chatShows(anna, "Hi!\nCan you hear me?\nAnd now?"))
+  EXPECT_TRUE(chatShows(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
       << "all of Ben's lines should be shown, including those that were hidden";
 }
 
@@ -152,6 +155,9 @@ TEST_F(PeoplePlay, ScrollingTheChatDoesntClickTheButtonBelowTheFinger) {
   stage.release(end);
   wait(600ms);
   EXPECT_FALSE(findButton(stage, "YES")) << "the game shouldn't ask whether to unblock Ben";
+
+  click(anna, unblockButton(anna, "ben"));
+  EXPECT_TRUE(findButton(stage, "YES")) << "a click should still work";
 }
 
 // Each new line scrolls the list to it, even if the list is still scrolling to the previous line.

@@ -89,6 +89,7 @@ struct ShopPlay : LobbyFixture {
 };
 
 TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
+  constexpr std::uint32_t emeraldsInPackage = 50;
   Device& device = logIn();
   openBank(device);
   startPayment(device, "0.99 $");
@@ -99,7 +100,9 @@ TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
   EXPECT_FALSE(gameIgnoresTaps(device)) << "the player should be able to go on";
   EXPECT_EQ(device.emeralds(), initialEmeralds);
 
-  startPayment(device, "0.99 $");  // fails if the store doesn't open again
+  pay(device, "0.99 $");
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS")) << "the next payment should work";
+  EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
 }
 
 // The package for $9.99 contains 500 emeralds, 30% more for free, and a gift. One dialog shows the emeralds,
@@ -174,6 +177,7 @@ TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   EXPECT_GT(receivedScrolls, 0);
 
   waitUntilAllCardsAreShown(device);
+  device.client->frame.refill();  // an update of the player's data, which shouldn't change the scrolls
   device.client->frame.closeScreen(device.client->screens.get<Screen_Booster>());
   ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
   const auto& reward = device.client->dialogs.get<Dialog_CollectedResources>();
@@ -253,7 +257,7 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
 }
 
 // The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
-// since the game only deletes them when the server has confirmed them.
+// since the game only deletes them when the server has confirmed them. A third receipt is incomplete.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   constexpr std::uint32_t paidEmeralds = 50 + 50;
   Device& device = logIn();
@@ -265,9 +269,12 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
     const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
     std::ofstream(receipts / (id + ".receipt")) << receipt;
   }
+  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
 
   Device& restarted = logIn();
-  EXPECT_TRUE(is_empty(receipts)) << "confirmed receipts should be deleted";
+  EXPECT_TRUE(exists(receipts / "torn.receipt.refused")) << "an incomplete receipt should be set aside";
+  EXPECT_FALSE(exists(receipts / "r1.receipt")) << "confirmed receipts should be deleted";
+  EXPECT_FALSE(exists(receipts / "r2.receipt")) << "confirmed receipts should be deleted";
   for (const char* payment : {"first payment", "second payment"}) {  // each has a dialog of its own
     SCOPED_TRACE(payment);
     ASSERT_TRUE(waitForText(restarted, "YOUR EMERALDS"));
@@ -284,13 +291,6 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   Device& restartedAgain = logIn();
   EXPECT_EQ(restartedAgain.emeralds(), initialEmeralds + paidEmeralds) << "nothing should be delivered again";
   EXPECT_FALSE(textIsShown(restartedAgain, "YOUR EMERALDS"));
-}
-
-TEST_F(ShopPlay, IncompleteReceiptIsSetAside) {
-  std::filesystem::create_directories(receipts);
-  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
-  logIn();
-  EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
 }
 
 // The player can't pay for a booster, and buys a chest of coins first. The purchase of the booster continues
@@ -436,8 +436,7 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(device.emeralds(), initialEmeralds + 1);
 
-  wait(1s);
-  closeGame(device);
+  closeGame(device);  // while it is still confirming the delivery to the server
   Device& restarted = logIn();
   EXPECT_EQ(restarted.emeralds(), initialEmeralds + 1);
 }
@@ -505,12 +504,16 @@ TEST_F(SubscriptionPlay, ReturningToTheVipPageSendsNoRequest) {
   device.client->frame.leaveScreen();  // back to the VIP page
   EXPECT_FALSE(device.client->frame.player_waits)
       << "the player should be able to open other screens at once";
+  EXPECT_EQ(device.client->screens.get<Screen_Shop>().activeCategory(), ShopItemType::CATEGORY_VIP)
+      << "the VIP page should be open again";
 }
 
 TEST_F(SubscriptionPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
   constexpr double day = 24 * 3600e3;  // milliseconds
   Device& device = logIn();
   subscribe(device);
+  device.client->frame.leaveScreen();
+  openShop(device, ShopItemType::CATEGORY_VIP);  // now offers to cancel the subscription
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(1s);
     tap(device, button);
