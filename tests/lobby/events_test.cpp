@@ -164,7 +164,9 @@ TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLater) {
   EXPECT_EQ(removedGoblins, 1) << "the goblin should disappear from the map";
   EXPECT_FALSE(findGoblin()) << "the attempt was used up";
 
-  click(riddle().btn_close);
+  clickRightAnswer();
+  ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
+  closeWonShards();
   waitForNextAttempt();
   EXPECT_TRUE(findGoblin());
 }
@@ -174,6 +176,7 @@ TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   clickRightAnswer();
   ASSERT_TRUE(waitUntil([&] { return verdictIsShown(); }));
   EXPECT_EQ(savedShards(), 2) << "the server should save the prize before the player sees it";
+  expectSameAfterNewLogin(client());  // the player's other data should be saved, too
   wait(3s);
   EXPECT_TRUE(riddleIsOpen()) << "the verdict should be shown for three seconds";
 
@@ -333,7 +336,8 @@ TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
     EXPECT_EQ(savedShards(), ownedShards()) << "the server should save the prize before the player sees it";
 
     client().navigator.showBank({}, {});
-    client().frame.leaveScreen();  // back to the game
+    expectSameAfterNewLogin(client());  // the price should be saved, too
+    client().frame.leaveScreen();       // back to the game
     ASSERT_TRUE(waitForCups());
     chooseMiddleCup();
     wait(4s);

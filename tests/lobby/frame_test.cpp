@@ -293,13 +293,17 @@ struct FoundChestTest : FrameTest {
   int timesLobbyContinued = 0;  // should be 1 after each answer
 
   FoundChestTest() {
-    checksNextLogin = false;  // the server doesn't know of this chest
     logIn();
     const double almostHalfAnHour = 30 * 60 - 0.5;  // seconds; the dialog rounds up to minutes
     chest = {{"size", "SMALL"},
              {"content_type", "coins"},
              {"content_amount", coins},
              {"timer_end_time", client->loop.clock.now() + almostHalfAnHour}};
+  }
+  ~FoundChestTest() override {
+    // The server doesn't know of this chest, and the fixture compares the player with a new login at the end.
+    const InventoryTrophy* storedChest = device->user().inventoryTrophy("tr_1");
+    if (storedChest) device->user().removeTrophy(*storedChest);
   }
   // Stores and shows the chest that the answer contains. The lobby continues when the player has closed the
   // chest's dialog, or at once if there is none. Returns whether the chest is stored.
@@ -317,7 +321,6 @@ struct FoundChestTest : FrameTest {
 TEST_F(FoundChestTest, AFoundChestIsStoredAndShown) {
   const bool isStored = storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", /*place*/ "tr_1"}});
   EXPECT_TRUE(isStored);
-  EXPECT_EQ(coinsInStoredChest(), coins);
   wait(1s);
   EXPECT_EQ(dialog().textField("lbl_timer").text(), "30min.") << "the chest opens in half an hour";
   EXPECT_EQ(timesLobbyContinued, 0) << "the dialog should stay until the player closes it";
@@ -325,33 +328,35 @@ TEST_F(FoundChestTest, AFoundChestIsStoredAndShown) {
   click(dialog().btn_close);
   wait(1s);
   EXPECT_EQ(timesLobbyContinued, 1);
+  EXPECT_EQ(coinsInStoredChest(), coins);
 }
 
 TEST_F(FoundChestTest, AFoundChestIsShownButNotStoredIfTheWarehouseIsFull) {
   chest["error"] = "no_free_slot";
   const bool isStored = storeAndShowChest({{"trophy_chest", chest}});
   EXPECT_FALSE(isStored);
-  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
   wait(1s);
   EXPECT_EQ(timesLobbyContinued, 0) << "the dialog should stay until the player closes it";
 
   click(dialog().btn_close);
   wait(1s);
   EXPECT_EQ(timesLobbyContinued, 1);
+  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
 }
 
 TEST_F(FoundChestTest, TheLobbyContinuesAtOnceIfNoChestCanBeShown) {
   const Record answerWithoutChest = Record::object();
   EXPECT_FALSE(storeAndShowChest(answerWithoutChest)) << "nothing should be stored";
-  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
   EXPECT_EQ(timesLobbyContinued, 1);
+  wait(1s);
+  EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
 
   chest["size"] = "HUGE";  // the dialog only knows small, medium and big chests
   EXPECT_TRUE(storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", /*place*/ "tr_1"}}));
-  EXPECT_EQ(coinsInStoredChest(), coins) << "the chest should be stored all the same";
   EXPECT_EQ(timesLobbyContinued, 2);
 
   wait(1s);
+  EXPECT_EQ(coinsInStoredChest(), coins) << "the chest should be stored all the same";
   EXPECT_EQ(timesLobbyContinued, 2) << "the lobby should only continue once after each answer";
 }
 
@@ -525,11 +530,11 @@ TEST_F(ServerMessagesTest, InvalidServerMessagesChangeNothing) {
 }
 
 TEST_F(ServerMessagesTest, ServerMessagesAnnounceCoinsAndMail) {
-  checksNextLogin = false;  // the server doesn't know of these messages
-
+  const std::uint32_t coins = device->coins();
   const std::uint32_t newTotal = 7;  // despite its name, "resource.add" sets the total
   receive({{"__cmd", "resource.add"}, {"resource", "coins"}, {"amount", newTotal}});
   EXPECT_EQ(device->coins(), newTotal);
+  device->user().adjustSoftCurrency(coins);  // as on the server, with which the fixture compares the player
 
   client->session->mailbox.has_unfetched_mail = false;
   receive({{"__cmd", "mail.received"}});
@@ -592,15 +597,15 @@ TEST_F(FrameTest, SteamProvidesThePlayersNameAndReceivesAchievements) {
   device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
   client = device->client.get();
   client->config.STEAM_APP = 1;
-  ASSERT_TRUE(waitForLogin(*device));
-  skipLesson(*device);
-  EXPECT_EQ(client->session->user_profile.last_name, "Berg");
-
-  std::vector<std::string> reported;
+  std::vector<std::string> reported;  // achievements
   auto& extension = dynamic_cast<platform::LocalExtension&>(client->extension());
   extension.onCall = [&](const auto& function, const auto& arguments) {
     if (function == "Steam_SetAchievement") reported.push_back(arguments.at(0));
   };
+  ASSERT_TRUE(waitForLogin(*device));
+  skipLesson(*device);
+  EXPECT_EQ(client->session->user_profile.last_name, "Berg");
+
   client->gui.displayList.container().visible = false;  // the lobby is hidden, as in a battle
 
   // The server sends one bit for each achievement, such as "5 duels".

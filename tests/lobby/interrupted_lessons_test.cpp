@@ -291,8 +291,7 @@ TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   changeToGoogle();
   EXPECT_EQ(device->user().qvuid(), "ga@g1");
   EXPECT_EQ(runningLesson(), longLesson);
-  EXPECT_TRUE(waitUntil([&] { return stepIsShown(openDeck); }))
-      << "the player has to open the deck again before reading about it";
+  EXPECT_TRUE(stepIsShown(openDeck)) << "the player has to open the deck again before reading about it";
 }
 
 // Controls that lessons point at
@@ -346,9 +345,9 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   client->frame.refill();  // lets the shop check whether the lesson's card was bought
   wait(500ms);
   const Screen_Shop& shop = client->screens.get<Screen_Shop>();
+  client->tutorial.skip();  // until then, the lesson blocks taps on other controls
   ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open, since the card isn't new";
 
-  client->tutorial.skip();  // until then, the lesson blocks taps on other controls
   const gui::Button& catalysts = *shop.buttons_by_category[1];  // the second button, after boosters
   tap(*device, catalysts);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)
@@ -362,8 +361,8 @@ TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   playUntilStep(closeCoinsDialog);
   doNextStep();
   for (int frame = 0; frame < 3000 && !stepIsShown(readAboutFirstMiner); ++frame) {
-    client->frame.refill();  // fills the list, like all open views
     runFrame();
+    client->frame.refill();  // fills the list, like all open views
   }
   EXPECT_TRUE(stepIsShown(readAboutFirstMiner));
 }

@@ -215,8 +215,12 @@ TEST_F(StartTest, gameCanBeClosedAfterAFaultOfTheLobby) {
   Device& anna = startGame("anna");
   anna.client->adverts = std::make_unique<FailingAdverts>();
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
+  wait(100ms);
   EXPECT_THAT(anna.log, ElementsAre(testing::HasSubstr("no adverts today")));
+
   closeGame(anna);  // destroys the unfinished lobby, which shouldn't crash
+  const Device& annaAfterRestart = startGame("anna");
+  EXPECT_TRUE(waitUntil([&] { return annaAfterRestart.application->isReady; })) << "the lobby should open";
 }
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {

@@ -185,6 +185,11 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   runFrame();
   client.navigator.showWorldMap();  // while the map is still loading
   ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+  client.navigator.showWorldMap();  // while it is open
+  leaveMap();
+
+  client.navigator.reenterWorldMap();
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
   client.navigator.reenterWorldMap();
   wait(1s);
 
@@ -225,9 +230,9 @@ TEST_F(WorldMapTest, mineKeepsItsCoinsIfTheMapCantBeSaved) {
 // reached.
 TEST_F(WorldMapTest, loadingScreenClosesIfTheServerFails) {
   openMap();
+  stopServer();
   tap(map.btn_add_expts);  // opens the shop
   ASSERT_TRUE(waitForScreen<Screen_Shop>(device));
-  stopServer();
   wait(1s);
   tap(client.screens.get<Screen_Shop>().btn_back);
   EXPECT_TRUE(loadingScreenIsOpen());
@@ -248,7 +253,8 @@ TEST_F(WorldMapTest, secondAttemptToEmptyAMineSucceeds) {
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
   closeFinds();
-  EXPECT_FALSE(failureNoticeIsShown(device)) << "the server shouldn't reject the second attempt";
+  const Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
+  EXPECT_FALSE(notice.stage()) << "the server shouldn't reject the second attempt";
 
   const std::uint32_t coinsWithLoot = device.coins();
   tapCell(northOfCastle);
@@ -330,9 +336,9 @@ TEST_F(WorldMapTest, bossResultsShowTheWonRunesAndOfferOneVideoForCoins) {
   wait(1s);
   tap(device, "YES");  // starts the video, which takes some seconds
   ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
+  wait(1s);
   EXPECT_EQ(device.coins(), coins + coinsForVideo);
 
-  wait(1s);
   tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   wait(1s);
   EXPECT_FALSE(videoButton.enabled()) << "each victory should only offer one video";
@@ -456,18 +462,19 @@ TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
 }
 
 TEST_F(BossFightTest, playerHasSixCardsAndAllUpgradesInBossFights) {
-  checksNextLogin = false;  // the server doesn't know of these upgrades
   const BattleData fight = fightAgainst({.power = 1});
   EXPECT_EQ(playerOf(fight).hand.size(), 6u);
 
   const std::string card = user().currentDeck().allUnitCardIds().front();
   const std::uint32_t upgradedLevel = 2;
   user().inventoryCard(card)->setLevel(upgradedLevel);
-  user().setBonusHP();  // as if bought in the library
-  const BattleData nextFight = fightAgainst({.power = 1});
   const DeckPreset::Cards levelsOfUpgradedCards = {{card, upgradedLevel}};
-  EXPECT_EQ(playerOf(nextFight).card_levels, levelsOfUpgradedCards);
-  EXPECT_EQ(playerOf(nextFight).hp, playerOf(fight).hp + 1) << "the bonus is one health point";
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, levelsOfUpgradedCards);
+  user().inventoryCard(card)->setLevel(0);  // as on the server, with which the fixture compares the player
+
+  user().setBonusHP();  // as if bought in the library
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, playerOf(fight).hp + 1)
+      << "the bonus is one health point";
 }
 
 }  // namespace
