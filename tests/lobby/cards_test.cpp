@@ -105,7 +105,8 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
 }
 
 // When the player changes to another app, the phone may end the game at any time. So the deck is saved at
-// once, although its screen is still open.
+// once, although its screen is still open. Here, the player takes a knight out of the deck, and changes to
+// another app. Then the player returns at once, and puts the knight back.
 TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   Device& anna = logInWithPlenty();
   openDeck(anna, DeckCategory::UNIT);
@@ -114,14 +115,13 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   const std::string deckWithoutKnight = deck.serialize();
   anna.goToBackground();
 
-  // The player takes the knight back before the server has answered.
+  anna.returnToForeground();  // before the server has answered
   deck.setCardsNumber("c_red_knight", 1);
   const std::string deckWithKnight = deck.serialize();
   EXPECT_TRUE(waitUntil([&] { return savedDeck() == deckWithoutKnight; }));
   wait(500ms);
-  EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the answer only confirms the first change";
+  EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the deck with the knight should still have to be saved";
 
-  anna.returnToForeground();
   anna.goToBackground();
   EXPECT_TRUE(waitUntil([&] { return savedDeck() == deckWithKnight; }));
 }
@@ -167,7 +167,7 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   EXPECT_TRUE(dialog.btn_obtain_info.visible) << "the dialog should now offer to explain how to get the card";
 
   closeDialogs(anna);
-  anna.client->frame.leaveScreen();  // saves the deck
+  anna.client->frame.leaveScreen();  // saves the deck; then the fixture compares it with a new login
   wait(1s);
 }
 
@@ -217,11 +217,12 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
 // The player fuses cards into a new one, called Naga, on a phone that is connected to a social network.
 TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   restartServerForPlayersLike("rich");
-  Record answers = answersOfDevice("vkontakte");
-  answers["VK_share"] = "";  // the network accepts the post
-  Device& anna = startAndLogIn("anna", "Android", answers);
+  Record answersOfNetwork = answersOfDevice("vkontakte");
+  answersOfNetwork["VK_share"] = "";  // accepts posts; without this entry, they would fail
+  Device& anna = startAndLogIn("anna", "Android", answersOfNetwork);
   wait(2s);
-  Record post;  // what the game sends to the network
+  // A text, the picture's title, its address on the web, an unused value, and the pictures from the game
+  Record post;
   auto& phone = dynamic_cast<platform::LocalExtension&>(anna.client->extension());
   phone.onCall = [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
     if (name == "VK_share") post = arguments;

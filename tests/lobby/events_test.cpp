@@ -38,8 +38,12 @@ struct EventsTest : LobbyFixture {
     skipLesson(*device);
     wait(1s);
   }
+  void logInWithoutEvent() { startEvent("PAUSE"); }
   void wait(Milliseconds duration) { LobbyFixture::wait(duration, /*frame=*/50ms); }
+  // Waits until the player can ask a goblin again, or play the warlock's game again.
   void waitForNextAttempt() { wait(secondsBetweenAttempts * 1s + 2s); }
+  // Expects that the server has saved the player's data as the game shows them.
+  void expectAllDataSaved() { expectSameAfterNewLogin(client()); }
   // Sets the game's clock to the end of the event.
   void endEvent() { client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time); }
   void click(const runtime::DisplayObject& control) { tap(*device, control); }
@@ -70,44 +74,56 @@ struct EventsTest : LobbyFixture {
   static bool isShard(const std::string& item) { return item.starts_with("shrd_"); }
 };
 
-constexpr OffsetCoord firstExploredCell{30, 30};
+constexpr OffsetCoord emptyCell{30, 30};
 
-// Returns the saved cells of a world map on which this many cells are explored. All of them have been used,
-// except that the first one can be empty.
-std::vector<std::uint32_t> mapWithExploredCells(std::uint32_t count, bool isFirstOneEmpty = true) {
+// Returns the saved cells of a world map on which this many cells are explored. Nothing is left in them, but
+// none counts as empty, because each has contained something.
+std::vector<std::uint32_t> mapWithoutEmptyCell(std::uint32_t exploredCells) {
   const Cell used{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER};
-  const Cell empty{.state = Cell::STATE_DISCOVERED};
   std::vector<std::uint32_t> words;  // each contains a cell and its coordinates
-  for (std::uint32_t i = 0; i < count; ++i) {
-    const std::uint32_t column = firstExploredCell.col + i % 5, row = firstExploredCell.row + i / 5;
+  for (std::uint32_t i = 0; i < exploredCells; ++i) {
+    const std::uint32_t column = emptyCell.col + i % 5, row = emptyCell.row + i / 5;
     words.push_back(CellWord::PackCellWithCoords(used.storageValue(), column, row));
   }
+  return words;
+}
+
+// Returns the same map, on which only `emptyCell` is empty.
+std::vector<std::uint32_t> mapWithOneEmptyCell(std::uint32_t exploredCells) {
+  const Cell empty{.state = Cell::STATE_DISCOVERED};
+  std::vector<std::uint32_t> words = mapWithoutEmptyCell(exploredCells);
   // Later words replace earlier ones with the same coordinates.
-  if (isFirstOneEmpty) {
-    words.push_back(
-        CellWord::PackCellWithCoords(empty.storageValue(), firstExploredCell.col, firstExploredCell.row));
-  }
+  words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), emptyCell.col, emptyCell.row));
   return words;
 }
 
 TEST_F(EventsTest, aGoblinAppearsOnTheEmptyCellOfAKnownMap) {
   startEvent("GOBLINS");
   Goblins goblins(client());
-  const auto goblin = goblins.chooseGoblin(mapWithExploredCells(25));
+  const auto goblin = goblins.chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25));
   ASSERT_TRUE(goblin);
-  EXPECT_EQ(goblin->cell.col, firstExploredCell.col);
-  EXPECT_EQ(goblin->cell.row, firstExploredCell.row);
+  EXPECT_EQ(goblin->cell.col, emptyCell.col);
+  EXPECT_EQ(goblin->cell.row, emptyCell.row);
+
+  EXPECT_FALSE(goblins.chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/24)))
+      << "at least 25 cells should have to be explored";
+  EXPECT_FALSE(goblins.chooseGoblin(mapWithoutEmptyCell(/*exploredCells=*/25)));
+}
+
+// There is a goblin for each of the four elements. They take turns, one hour each.
+TEST_F(EventsTest, anotherGoblinAppearsEveryHour) {
+  startEvent("GOBLINS");
+  const auto goblin = Goblins(client()).chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25));
+  ASSERT_TRUE(goblin);
   constexpr int elements = 4;
-  EXPECT_EQ(goblin->element, currentHour(*client().session) % elements) << "the element changes every hour";
+  EXPECT_EQ(goblin->element, currentHour(*client().session) % elements);
+}
 
-  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(24))) << "goblins need 25 explored cells";
-  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(25, /*isFirstOneEmpty=*/false)))
-      << "no cell is empty";
-
+TEST_F(EventsTest, noGoblinAppearsBeforeThePlayersNextAttempt) {
+  startEvent("GOBLINS");
   const double inAMinute = client().loop.clock.now() + 60;
-  user().resetWeeklyEventCooldown(inAMinute);
-  EXPECT_FALSE(goblins.chooseGoblin(mapWithExploredCells(25)))
-      << "the next attempt is only possible in a minute";
+  user().resetWeeklyEventCooldown(/*nextAttempt=*/inAMinute);
+  EXPECT_FALSE(Goblins(client()).chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25)));
 }
 
 // The player meets a goblin, who asks a riddle. It has to be answered within 30 s.
@@ -119,11 +135,14 @@ struct RiddlesTest : EventsTest {
     startEvent("GOBLINS");
     goblins = std::make_unique<Goblins>(client());
   }
-  // Returns the goblin that appears on the world map; not set if there is none.
-  std::optional<CustomObject> findGoblin() { return goblins->chooseGoblin(mapWithExploredCells(25)); }
+  // Returns the goblin that the player would meet on the next visit to the world map; not set if there is
+  // none.
+  std::optional<CustomObject> goblinOnNextVisit() {
+    return goblins->chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25));
+  }
   // Asks the goblin for its riddle, and waits for 1 s after it is shown.
   void meetGoblin() {
-    const auto goblin = findGoblin();
+    const auto goblin = goblinOnNextVisit();
     ASSERT_TRUE(goblin);
     goblins->requestRiddle(*goblin, /*removeGoblin=*/[&] { ++removedGoblins; });
     ASSERT_TRUE(waitForDialog<Dialog_Riddle>(*device));
@@ -159,16 +178,17 @@ struct RiddlesTest : EventsTest {
   }
 };
 
+// After a riddle, the player has to wait for the next attempt.
 TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLater) {
   meetGoblin();
   EXPECT_EQ(removedGoblins, 1) << "the goblin should disappear from the map";
-  EXPECT_FALSE(findGoblin()) << "the attempt was used up";
+  EXPECT_FALSE(goblinOnNextVisit()) << "no other goblin should appear before the next attempt";
 
   clickRightAnswer();
   ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
   closeWonShards();
   waitForNextAttempt();
-  EXPECT_TRUE(findGoblin());
+  EXPECT_TRUE(goblinOnNextVisit());
 }
 
 TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
@@ -176,9 +196,9 @@ TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   clickRightAnswer();
   ASSERT_TRUE(waitUntil([&] { return verdictIsShown(); }));
   EXPECT_EQ(savedShards(), 2) << "the server should save the prize before the player sees it";
-  expectSameAfterNewLogin(client());  // the player's other data should be saved, too
+  expectAllDataSaved();
   wait(3s);
-  EXPECT_TRUE(riddleIsOpen()) << "the verdict should be shown for three seconds";
+  EXPECT_TRUE(riddleIsOpen()) << "the player should have more than three seconds to read the verdict";
 
   ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
   wait(1s);
@@ -325,19 +345,20 @@ TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
   EXPECT_FALSE(waitingTimeIsShown()) << "there won't be another attempt";
 }
 
-// The player opens the bank after paying for the game, before choosing a cup.
+// When the player pays, the server decides at random whether the game is won, whichever cup is chosen later.
+// Before choosing one, the player visits the bank.
 TEST_F(WarlockTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   bool hasWon = false;
   for (int i = 0; i < mostAttempts && !hasWon; ++i) {
     const std::uint32_t shardsBefore = ownedShards();
     pay();
     wait(200ms);
-    hasWon = ownedShards() > shardsBefore;  // the prize is already added, but not shown yet
-    EXPECT_EQ(savedShards(), ownedShards()) << "the server should save the prize before the player sees it";
+    hasWon = ownedShards() > shardsBefore;  // won shards are already added, but not shown yet
+    EXPECT_EQ(savedShards(), ownedShards()) << "the server should save them before the player sees them";
 
     client().navigator.showBank({}, {});
-    expectSameAfterNewLogin(client());  // the price should be saved, too
-    client().frame.leaveScreen();       // back to the game
+    expectAllDataSaved();
+    client().frame.leaveScreen();  // back to the game
     ASSERT_TRUE(waitForCups());
     chooseMiddleCup();
     wait(4s);
@@ -358,8 +379,8 @@ TEST_F(WarlockTest, closingTheWarlocksGameBeforeChoosingACupEndsTheAttempt) {
 }
 
 TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
-  checksNextLogin = false;  // the server doesn't know of these shards
-  startEvent("WARLOCK");
+  checksNextLogin = false;  // a new login wouldn't return these shards, which the server doesn't know of
+  logInWithoutEvent();
   const std::uint32_t allShards = client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
   gainAndShowShards(client(), "c_red_general", allShards);
   wait(1s);
@@ -375,7 +396,7 @@ TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
 
 TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {
   constexpr std::uint32_t coinsInChest = 1500;
-  startEvent("PAUSE");  // a week without an event
+  logInWithoutEvent();
   const Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();
   wait(1s);

@@ -129,16 +129,19 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   EXPECT_EQ(coins(), coinsBefore - price) << "the upgrade should be paid once";
 }
 
-TEST_F(KingdomTest, ClansMasonryAndMinersImproveAMine) {
+// Without a masonry, the gold mine would produce its coins in 120 minutes.
+TEST_F(KingdomTest, MasonryOfTheClanMakesMinesTenPercentFaster) {
   logIn("rich");
   client->navigator.showBuilding("bld_goldmine", {});
   wait(1s);
   const Dialog_BuildingInfo& mineInfo = client->dialogs.get<Dialog_BuildingInfo>();
-  EXPECT_THAT(mineInfo.textField("lbl_desc").text(), HasSubstr("in 108 minutes"))
-      << "the masonry of the player's clan should save 10% of 120 minutes";
+  EXPECT_THAT(mineInfo.textField("lbl_desc").text(), HasSubstr("in 108 minutes"));
   closeDialogs();
+}
 
-  // Five workers are in the mine. The player sends a miner to the free place in its first row.
+// Five workers are in the gold mine. The player sends a miner to the free place in its first row.
+TEST_F(KingdomTest, MinersIncreaseTheCoinsOfAMine) {
+  logIn("rich");
   client->navigator.showMine("bld_goldmine");
   wait(1s);
   const Screen_Mine& mine = client->screens.get<Screen_Mine>();
@@ -149,7 +152,7 @@ TEST_F(KingdomTest, ClansMasonryAndMinersImproveAMine) {
   tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);  // a miner
   EXPECT_TRUE(waitUntil([&] { return idleMiners() == idleMinersBefore - 1; }));
   EXPECT_EQ(mine.textField("lbl_mined_value").text(), "2 049")
-      << "700 coins, 10% more for each of 6 workers, then 22% more for the rank, and 50% more with VIP";
+      << "700 coins without workers, * 1.6 with six workers, * 1.22 for the player's rank, * 1.5 with VIP";
   tap(mine.btn_back);
 }
 
@@ -283,10 +286,13 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
     deviceClock = wrongClock;
     logIn("new");
   }
+  // In milliseconds. The fixture's clock is that of the server; devices have `wrongClock`.
+  double serverTime() const { return clock->unixTime(); }
   void letDevicesClockJump() {
     wrongClock->error = -wrongClock->error;
     wait(3s);  // the lobby takes the jump for standby, and reconnects
   }
+  void restartGame() { logIn("new"); }
   // Begins to upgrade the castle, which takes five minutes.
   void startUpgrade() {
     client->navigator.showBuilding("bld_castle", {});
@@ -304,7 +310,7 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
   double secondsLeftOfUpgrade() {
     return *building("bld_castle").upgrade_end_time - client->loop.clock.now();
   }
-  void expectSameUpgradeTimeAfterAJumpOfTheClock() {
+  void expectSameUpgradeTimeAfterDevicesClockJumps() {
     const double secondsLeftBefore = secondsLeftOfUpgrade();
     letDevicesClockJump();  // takes 3 s
     EXPECT_NEAR(secondsLeftOfUpgrade(), secondsLeftBefore - 3, 1);
@@ -315,19 +321,21 @@ struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {
   }
 };
 
+// The clock of the player's device is wrong by a day, and jumps during an upgrade, which takes 5 minutes. The
+// game should still show the right time that is left.
 TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
-  client->loop.clock.advance(-0.9);  // the game's own clock may be up to a second behind the server's
+  client->loop.clock.advance(-0.9);  // what the game takes for the server's time may be up to a second late
   startUpgrade();
   EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
               HasSubstr("will be finished in 5M"))
       << "the time shouldn't be rounded up to 6 minutes";
   EXPECT_NEAR(secondsLeftOfUpgrade(), 300, 2);
-  expectSameUpgradeTimeAfterAJumpOfTheClock();
+  expectSameUpgradeTimeAfterDevicesClockJumps();
 
   const double secondsLeftBefore = secondsLeftOfUpgrade();
-  logIn("new");  // again, which takes a few seconds
+  restartGame();  // takes a few seconds
   EXPECT_NEAR(secondsLeftOfUpgrade(), secondsLeftBefore, 10);
-  expectSameUpgradeTimeAfterAJumpOfTheClock();
+  expectSameUpgradeTimeAfterDevicesClockJumps();
 }
 
 TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {
@@ -340,14 +348,14 @@ TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {
   EXPECT_THAT(age, testing::MatchesRegex("[0-9]S")) << "the mail should be some seconds old, such as 2S";
 }
 
-// A clan's leader can be replaced after 14 days without a visit.
+// A clan's leader can be replaced after 14 days without a visit. The clock of the player's device is wrong by
+// a day, which shouldn't matter.
 TEST_P(WrongClockTest, AbsenceOfLeadersFollowsTheServersClock) {
   letDevicesClockJump();
-  const double serverTime = clock->unixTime();
   Clan clan(*client->session);
-  clan.last_leader_visit = serverTime - 13.5 * day;
+  clan.last_leader_visit = serverTime() - 13.5 * day;
   EXPECT_FALSE(clan.leaderAbsentTooLong());
-  clan.last_leader_visit = serverTime - 14.5 * day;
+  clan.last_leader_visit = serverTime() - 14.5 * day;
   EXPECT_TRUE(clan.leaderAbsentTooLong());
 }
 

@@ -36,24 +36,27 @@ struct ReplayTest : ItemsFixture {
   runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, /*uuid=*/"id", duel.dump()); }
 };
 
-// The server records the levels of a player's cards in one text, "grinds". Replays need them by kind of card.
+// The server records the levels of a player's cards in one text, "grinds". Replays need them by kind of card,
+// and for units a level for each of the four corners. Corners without power can't be upgraded, and have level
+// 0. The monk only has power in the first and the last corner.
 TEST_F(ReplayTest, RecordedCardLevelsAreSortedByKindOfCard) {
   duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2;w_red_hatchet:4;sp_red_smash:1";
   const runtime::RecordPtr prepared = prepare();
   const Record& levels = (*prepared)["p1_init_grinds"];
-  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
-      << "units have a level for each corner; only the monk's first and last corner have power";
+  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}));
   EXPECT_EQ(levels["spells"], Record({{"d_red_arrow", 2}}));
   EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 4}}));
   EXPECT_EQ(levels["special"], Record({{"sp_red_smash", 1}}));
 }
 
+// Units have a level for each of the four corners. The monk's second and third corner always have level 0,
+// because they have no power that could be upgraded.
 TEST_F(ReplayTest, FaultyCardLevelsOfARecordedDuelAreAccepted) {
   duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;w_red_hatchet:x;nothing:4";
   const runtime::RecordPtr prepared = prepare();
   const Record& levels = (*prepared)["p1_init_grinds"];
-  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))  // for each corner; two have no power
-      << "the last level of a repeated card counts";
+  EXPECT_EQ(levels["units"], Record({{"c_red_monk", {3, 0, 0, 3}}}))
+      << "the last level of a repeated card should count, which is 3";
   EXPECT_EQ(levels["weapons"], Record({{"w_red_hatchet", 0}})) << "a level that isn't a number counts as 0";
   EXPECT_EQ(levels["special"], Record({{"nothing", 4}})) << "unknown cards are added to the special ones";
 }
@@ -90,9 +93,10 @@ TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
   EXPECT_EQ(*preparedAgain, *prepared);
 }
 
-// The record doesn't contain the players' decks. So both get the cards of their first hand, and all cards in
-// the log, even the opponent's. These do no harm, since replays take the played cards from the log.
-TEST_F(ReplayTest, ReplayDecksContainEveryCardThatWasPlayed) {
+// The record doesn't contain the players' decks. So both get one copy of each card in their first hand, and
+// of each card in the log, whoever has played, discarded or drawn it. The opponent's cards do no harm, since
+// replays take the played cards from the log.
+TEST_F(ReplayTest, ReplayDecksContainTheFirstHandAndAllCardsInTheLog) {
   duel["p1_init_hand"] = "c_red_monk,d_red_arrow";
   duel["p2_init_hand"] = "c_blue_sprite";
   duel["log"] = playedCard(/*player=*/0, "c_red_monk", /*drawn=*/"w_red_hatchet") +
@@ -110,7 +114,8 @@ TEST_F(ReplayTest, ReplayStartsLikeTheRecordedDuel) {
   EXPECT_THAT(replay.players[0].hand, ElementsAre("c_red_monk", "d_red_arrow"));
   EXPECT_EQ(replay.players[1].hp, 4u);
   EXPECT_EQ(replay.seed, 7u);
-  EXPECT_EQ(replay.myIndex("se@keeper"), 0u) << "spectators see the duel from the first player's side";
+  const std::string spectator = "se@keeper";
+  EXPECT_EQ(replay.myIndex(spectator), 0u) << "spectators should see the duel from the first player's side";
 }
 
 TEST_F(ReplayTest, ErrorNamesTheFaultyFieldOfAReplay) {

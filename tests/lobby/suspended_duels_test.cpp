@@ -184,7 +184,8 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
 }
 
 // A resumed device usually logs in by itself, and takes over the account from the player's other devices. But
-// here, the player has just begun a raid on the phone, and the phone must have told the server in time.
+// the server rejects this login while the player is in a battle on another device: here, in a raid on the
+// phone. The server only knows of the raid from the phone's polls.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
@@ -196,11 +197,13 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   ASSERT_TRUE(waitForBattle(phone));
 
   wake(tablet);
-  EXPECT_TRUE(waitForLogout(tablet));
+  EXPECT_TRUE(waitForLogout(tablet)) << "the server should know of the raid, and reject the tablet's login";
   EXPECT_TRUE(phone.client->battles.running()) << "the raid should continue";
 }
 
-// The phone is put away during a duel, which is then suspended.
+// A player can only be logged in on one device. A resumed device logs in by itself, and takes over the
+// account from the other one, unless a duel is being played there. Here, the player puts the phone away
+// during a duel, which is then suspended, and continues on the tablet.
 TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = logIn("tablet");
   sleep(tablet, 1min);
@@ -210,9 +213,8 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   wake(tablet);
   EXPECT_FALSE(isLoggedOut(tablet)) << "the tablet should be usable while the phone is on standby";
 
-  // When the phone is resumed, it continues the duel.
   wake(phone);
-  EXPECT_TRUE(waitForLogout(tablet));
+  EXPECT_TRUE(waitForLogout(tablet)) << "the phone should take over the account, and continue the duel";
   const std::string shownResult = playDuel(phone);
   ASSERT_TRUE(waitForLobby(phone));
   EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));

@@ -167,6 +167,11 @@ struct PlainServerTest : TutorialTest {
       exchange->answer(messages.dump());
     };
   }
+  // Ends the running duel, and reports the victory to the server.
+  void winDuel() {
+    const runtime::RecordPtr reportToServer = runtime::share({{"result", "victory"}});
+    client.battles.end({.victory = true, .extra = reportToServer});
+  }
   static void reduceToBasicProtocol(Record& data) {
     const bool isUnknownRequest = data.value("__error", "") == "unknown_request";
     if (isUnknownRequest) data.erase("__noncritical");  // now the error ends the session
@@ -192,24 +197,23 @@ struct PlainServerTest : TutorialTest {
   }
 };
 
-// All answers of the server are reduced to the fields of the basic protocol.
+// Our server adds some fields to its answers that the protocol doesn't require. The game must also work with
+// servers that don't send them, so they are removed here.
 TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   playFirstDuel();
   expectAndCloseReward(rewardOfFirstDuel);
   ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); })) << "the next lesson should begin";
   skipLesson(device);
 
-  // The player plays some random cards of a duel against a bot. Then the test ends the duel with a victory.
   const User& user = device.user();
   EXPECT_TRUE(user.firstDuelVictoryRewardAvailable())
       << "the lesson's duel shouldn't count as the day's first victory, which is rewarded";
-  client.matchmaking.search();
+  client.matchmaking.search();  // finds a bot, since no other player is online
   ASSERT_TRUE(waitForBattle(device));
   runtime::Random random(/*seed=*/7);
-  playAtRandom(device, random, /*taps=*/200);
+  playAtRandom(device, random, /*taps=*/200);  // some turns, which the server has to answer, too
   ASSERT_TRUE(client.battles.running());
-  const runtime::RecordPtr reportToServer = runtime::share({{"result", "victory"}});
-  client.battles.end({.victory = true, .extra = reportToServer});
+  winDuel();
   EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable())
       << "the reward for the day's first victory should be used up";

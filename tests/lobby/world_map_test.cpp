@@ -73,6 +73,8 @@ struct WorldMapTest : WithAdverts {
     client.options.worldmap_encounter_generators = chances;
   }
   bool mapIsShown() { return screenIsShown<Screen_WorldMap>(device); }
+  // Whether the player is told that a request is being processed, or that it has failed
+  bool requestNoticeIsShown() { return client.dialogs.get<Dialog_Process>().stage() != nullptr; }
   bool loadingScreenIsOpen() { return client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()); }
   void openMap() {
     client.navigator.showWorldMap();
@@ -179,7 +181,8 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   EXPECT_TRUE(savedMap->contains("storage")) << "this field is missing if no cell is explored";
 }
 
-// `showWorldMap` and `reenterWorldMap` open the map, or return to it if it is open already.
+// The map can be requested in two ways: `showWorldMap` begins a visit, and `reenterWorldMap` continues it
+// after another view. If the map is already open, both only return to it.
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   client.navigator.reenterWorldMap();
   runFrame();
@@ -187,23 +190,34 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
   client.navigator.showWorldMap();  // while it is open
   leaveMap();
+  EXPECT_TRUE(waitForScreen<Screen_Lobby>(device)) << "no second map should be open below the first";
 
   client.navigator.reenterWorldMap();
   ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
   client.navigator.reenterWorldMap();
   wait(1s);
+  tap(map.btn_back);
+  wait(1s);
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "no second map should be open below the first";
+  EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
+}
 
-  // The shop covers the map. It has the lobby's panel at the top, and the map hasn't.
+// The player opens the shop above the map. The shop has the lobby's panel at the top, and the map hasn't.
+TEST_F(WorldMapTest, requestingTheMapClosesTheShopAboveIt) {
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
+  client.navigator.reenterWorldMap();
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+  wait(1s);
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   EXPECT_TRUE(lobbysTopPanel.visible);
+
   client.navigator.showWorldMap();
   EXPECT_TRUE(mapIsShown()) << "the map shouldn't be loaded again";
   EXPECT_FALSE(lobbysTopPanel.visible);
 
   tap(map.btn_back);
   wait(1s);
-  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "no second map should be open below the first";
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device)) << "neither the shop nor a second map should be open";
   EXPECT_TRUE(lobbysTopPanel.visible);
   EXPECT_THAT(device.log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
@@ -253,8 +267,7 @@ TEST_F(WorldMapTest, secondAttemptToEmptyAMineSucceeds) {
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return device.coins() > coins; }));
   closeFinds();
-  const Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
-  EXPECT_FALSE(notice.stage()) << "the server shouldn't reject the second attempt";
+  EXPECT_FALSE(requestNoticeIsShown()) << "the server shouldn't reject the second attempt";
 
   const std::uint32_t coinsWithLoot = device.coins();
   tapCell(northOfCastle);
@@ -262,8 +275,8 @@ TEST_F(WorldMapTest, secondAttemptToEmptyAMineSucceeds) {
   EXPECT_EQ(device.coins(), coinsWithLoot) << "after the second attempt, the mine should be empty";
 }
 
-// Leaving the map saves the explored cell, but the server only answers after the player was told of a
-// failure.
+// When the player leaves the map, the client sends the explored cell to the server. There is no answer, so
+// the player is told of a failure. Then the map closes, and the client sends the cell again.
 TEST_F(WorldMapTest, exploredCellCostsOnePointIfItIsSavedLate) {
   openMap();
   const std::uint32_t points = user().explorationPoints();
@@ -274,11 +287,11 @@ TEST_F(WorldMapTest, exploredCellCostsOnePointIfItIsSavedLate) {
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
   wait(2s);  // by then, the late answer has arrived
-  EXPECT_EQ(user().explorationPoints(), points - 1);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "the late answer shouldn't change the points again";
 }
 
 TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
-  checksNextLogin = false;  // the server doesn't know that the points are used up
+  checksNextLogin = false;  // the server doesn't know that the points are used up, and would return them
   openMap();
   user().consumeExplorationPoints(user().explorationPoints());
 
@@ -286,15 +299,16 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   EXPECT_GT(map.expts_flash, 0) << "the number of exploration points should flash";
 
   tap(map.btn_back);
-  EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
+  EXPECT_FALSE(mapIsShown()) << "the map should close at once, since there is no discovered cell to be saved";
 }
 
-// The player doesn't tap in the fight. After three missed turns, the side with more health wins. This is the
-// player, because a boss so near the castle is weak.
+// When the player taps the boss, the client first has to load the player's data again. Then the fight begins.
+// The player doesn't tap in it. After three missed turns, the side with more health wins. This is the player,
+// because a boss so near the castle is weak.
 TEST_F(WorldMapTest, oneTapOnABossStartsAFightThatLeadsBackToTheMap) {
   saveDiscoveredCells({{northOfCastle, bossWithRunes}});
   openMap();
-  client.requests.renewSession();  // makes the next request wait for the player's new data
+  client.requests.renewSession();  // the client loads the player's data before the next request
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForBattle(device)) << "the fight should begin without a second tap";
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
@@ -360,8 +374,8 @@ struct BossRevivalTest : WorldMapTest {
     defeatBoss();
     closeResults();
   }
-  // Revives the defeated boss for a point, which begins another fight.
-  void reviveBoss() {
+  // Pays a point to revive the defeated boss. If the server answers, this begins another fight.
+  void reviveBossToFightAgain() {
     tapCell(northOfCastle);
     wait(1s);
     tap(device, "YES");
@@ -380,21 +394,22 @@ struct BossRevivalTest : WorldMapTest {
 TEST_F(BossRevivalTest, revivalOfABossIsPaidOnce) {
   const std::uint32_t revivalPoints = user().ressurectionPoints();
   pauseServer();
-  reviveBoss();
+  reviveBossToFightAgain();
   closeFailureNotice();
   resumeServer();
   leaveMap();
 
   openMap();
-  reviveBoss();
+  reviveBossToFightAgain();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
 }
 
 // A fight uses up the player's bonus health. But players who fight too often get no reward for a victory, and
-// then they keep the bonus health, too.
+// then they keep the bonus health, too. The client only learns this from the server's answer. Until then, it
+// shows the player without the bonus health.
 TEST_F(BossRevivalTest, unrewardedVictoryKeepsTheBonusHealth) {
-  reviveBoss();
+  reviveBossToFightAgain();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   editPlayerOnServer(user().qvuid(), [](server::Player& player) {
     player.user()["bonus_hp"] = 1;
@@ -407,9 +422,9 @@ TEST_F(BossRevivalTest, unrewardedVictoryKeepsTheBonusHealth) {
   client.battles.end({.victory = true});
   ASSERT_TRUE(waitForDialog<Dialog_NoticeMsgBox>(device))
       << "the player should be told that the victory isn't rewarded";
-  EXPECT_FALSE(user().hasBonusHP()) << "the client has already deducted it";
+  EXPECT_FALSE(user().hasBonusHP()) << "the client should deduct it first, as after each fight";
   EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }))
-      << "the client should load the player's data again, since the server hasn't deducted it";
+      << "then the client should load it again from the server, which hasn't deducted it";
 }
 
 // Tests what the lobby passes to the battle module for a fight.
@@ -427,18 +442,19 @@ struct BossFightTest : WorldMapTest {
   static const BattleData::Player& bossOf(const BattleData& fight) { return fight.players[1]; }
 };
 
-TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
-  const BattleData nearFight = fightAgainst({.power = 0});
-  EXPECT_EQ(bossOf(nearFight).hp, 2u);
+// The power of a boss is 0 beside the castle, and 1 in the map's corners.
+TEST_F(BossFightTest, powerfulBossesHaveMoreHealthAndMakeNoMistakes) {
+  const BattleData weakestFight = fightAgainst({.power = 0});
+  EXPECT_EQ(bossOf(weakestFight).hp, 2u);
   const std::string simpleCards = "c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;";  // five of each
-  EXPECT_THAT(bossOf(nearFight).deck, testing::StartsWith(simpleCards));
-  EXPECT_THAT(bossOf(nearFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
-  EXPECT_EQ(nearFight.board, "mode_boss1") << "fights near the castle always have this board";
-  EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3) << "the weakest boss should often make mistakes";
+  EXPECT_THAT(bossOf(weakestFight).deck, testing::StartsWith(simpleCards));
+  EXPECT_THAT(bossOf(weakestFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
+  EXPECT_EQ(weakestFight.board, "mode_boss1") << "fights near the castle always have this board";
+  EXPECT_DOUBLE_EQ(weakestFight.stupid_move_chance, 0.3) << "the weakest boss should often make mistakes";
 
-  const BattleData farFight = fightAgainst({.power = 1});
-  EXPECT_EQ(bossOf(farFight).hp, 8u);
-  EXPECT_EQ(farFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
+  const BattleData strongestFight = fightAgainst({.power = 1});
+  EXPECT_EQ(bossOf(strongestFight).hp, 8u);
+  EXPECT_EQ(strongestFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
 }
 
 // At half the greatest power, a boss has 3 health points and cards of different levels.
@@ -470,11 +486,14 @@ TEST_F(BossFightTest, playerHasSixCardsAndAllUpgradesInBossFights) {
   user().inventoryCard(card)->setLevel(upgradedLevel);
   const DeckPreset::Cards levelsOfUpgradedCards = {{card, upgradedLevel}};
   EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, levelsOfUpgradedCards);
-  user().inventoryCard(card)->setLevel(0);  // as on the server, with which the fixture compares the player
+  user().inventoryCard(card)->setLevel(0);  // as on the server, since the fixture compares it at the end
+}
 
+TEST_F(BossFightTest, bonusHealthIsOnePointInBossFights) {
+  const BattleData fight = fightAgainst({.power = 1});
   user().setBonusHP();  // as if bought in the library
-  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, playerOf(fight).hp + 1)
-      << "the bonus is one health point";
+  const BattleData fightWithBonus = fightAgainst({.power = 1});
+  EXPECT_EQ(playerOf(fightWithBonus).hp, playerOf(fight).hp + 1);
 }
 
 }  // namespace
