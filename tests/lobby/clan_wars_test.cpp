@@ -130,6 +130,23 @@ struct ClanWarsPlay : LobbyFixture {
     const std::string timer = battlefield(device).textField("wg_actions.wg_timer_block.lbl_timer").text();
     return std::stod(timer.substr(timer.rfind(':') + 1));
   }
+  // Closes the dialog that shows the honor for an action.
+  void closeReward(Device& device) { tapAndWait(device, "OK"); }
+  // Whether the battlefield lets the player give orders, instead of only showing the war
+  static bool actionsAreShown(const Device& device) {
+    return battlefield(device).displayObject("wg_actions").visible;
+  }
+  // The battlefield shows the past turns first. Players who take part can go on to the current one.
+  void skipPastTurns(Device& device) { tapAndWait(device, "YOUR TURN"); }
+  // Stays on the battlefield until the last turn is over, and then lets the game show the war's result.
+  void waitForResult(Device& device) {
+    waitForTurns(turnsOfAWar);
+    EXPECT_TRUE(waitUntil([&] { return !device.user().activeClanWar; }));
+    skipPastTurns(device);
+    EXPECT_TRUE(waitForText(device, "YES"))
+        << "the game should ask whether the player wants to see the result";
+    tapAndWait(device, "YES");
+  }
 
   // The war's record
 
@@ -156,18 +173,26 @@ struct ClanWarsPlay : LobbyFixture {
   }
 };
 
+// A clan gets a war when enough of its members have requested one. Here, one member is enough.
+TEST_F(ClanWarsPlay, OpenListOfWarsOffersARequestedWarWhenItBegins) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  requestWar(anna);
+  EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1")) << "Anna's request is the only one that is needed";
+
+  waitForWar(anna);
+  tapAndWait(anna, "PLAY...");
+  ASSERT_TRUE(battlefieldIsShown(anna));
+  EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible)
+      << "maps should be shown without the lobby's top bar";
+}
+
 // In each turn, players can move, weaken an enemy and strengthen an ally once. Here, Anna is the only fighter
 // of her clan, and the server plays the only enemy.
 TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   startServer("rich");
   Device& anna = logIn("anna");
-  requestWar(anna);
-  EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1"));
-  const std::string id = waitForWar(anna);
-  tapAndWait(anna, "PLAY...");  // the list has updated itself and now has this button
-  ASSERT_TRUE(battlefieldIsShown(anna));
-  EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
-
+  const std::string id = startWar(anna);
   const OffsetCoord enemy = enemyCell(*fetchWar(anna, id));
   const std::uint32_t honor = anna.user().honor();
   tapCell(anna, enemy);
@@ -177,7 +202,7 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   tapAndWait(anna, "WEAKEN");
   tapCell(anna, enemy);
   EXPECT_EQ(anna.user().honor(), honor + honorPerAction);
-  tapAndWait(anna, "OK");
+  closeReward(anna);
   EXPECT_FALSE(actionIsPossible(anna, "WEAKEN")) << "each action is possible once in a turn";
 
   tapAndWait(anna, "MOVE");
@@ -185,7 +210,7 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   EXPECT_EQ(anna.user().honor(), honor + honorPerAction) << "the enemy's cell is too far away";
   tapCellsUntilOneIsAccepted(anna);
   EXPECT_EQ(anna.user().honor(), honor + 2 * honorPerAction);
-  tapAndWait(anna, "OK");
+  closeReward(anna);
   EXPECT_TRUE(hint(anna).starts_with("Your orders are given"));
 
   waitForNextTurn();
@@ -236,26 +261,26 @@ TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
   EXPECT_TRUE(battlefieldIsShown(anna));
 }
 
-TEST_F(ClanWarsPlay, FinishedWarShowsItsResultAndAReplay) {
+TEST_F(ClanWarsPlay, OpenBattlefieldLeadsToTheResultWhenTheWarIsOver) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  waitForTurns(turnsOfAWar);
-  EXPECT_TRUE(waitUntil([&] { return !anna.user().activeClanWar; }));
-
-  // The battlefield is still open, and shows the past turns. This button skips them. Then the battlefield
-  // offers to show the result, since there is no further turn.
-  tapAndWait(anna, "YOUR TURN");
-  EXPECT_TRUE(waitForText(anna, "YES"));
-  tapAndWait(anna, "YES");
+  waitForResult(anna);
   EXPECT_TRUE(screenIsShown<Screen_ClanWarInfo>(anna));
   const std::string annasClan = "WOLVES", enemyClan = fetchWar(anna, id)->clan2_tag;
   EXPECT_TRUE(textIsShown(anna, annasClan + " VICTORY!") || textIsShown(anna, enemyClan + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible)
       << "nothing should lead back to the battlefield that the player has just left";
+}
+
+// The clan's log lists the wars that are over.
+TEST_F(ClanWarsPlay, ReplayOfAFinishedWarStartsWithTheFirstTurn) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  startWar(anna);
+  waitForResult(anna);
   tapAndWait(anna, "BACK");
 
-  // The clan's log offers a replay, which starts with the first turn.
   anna.client->navigator.showClanHall();
   wait(1s);
   tap(anna, anna.client->screens.get<Panel_LobbyTop>().btn_clanlog);
@@ -263,7 +288,7 @@ TEST_F(ClanWarsPlay, FinishedWarShowsItsResultAndAReplay) {
   tapAndWait(anna, "WATCH");  // shows the result
   tapAndWait(anna, "WATCH");  // starts the replay
   ASSERT_TRUE(battlefieldIsShown(anna));
-  EXPECT_FALSE(battlefield(anna).displayObject("wg_actions").visible) << "the war is over";
+  EXPECT_FALSE(actionsAreShown(anna)) << "the war is over";
   EXPECT_FALSE(battlefield(anna).btn_prev.enabled()) << "there is no turn before the first one";
   tap(anna, battlefield(anna).btn_latest);
   EXPECT_FALSE(battlefield(anna).btn_latest.enabled()) << "the last turn is already shown";
@@ -353,11 +378,15 @@ struct TwoClansPlay : ClanWarsPlay {
     tapAndWait(*otto, "OK");  // closes the notice that the war has begun
     return otto->user().activeClanWar.value();
   }
-  // Sends any request. Its answer also updates the player's clan, whose treasury changes at a war's end. The
-  // fixture compares it with a new login.
+  // Sends any request. Its answer also updates the player's clan.
   void updateClan(Device& device) {
     device.client->server.Request("time.sync", Record::object(), [](const auto&) {});
     wait(500ms);
+  }
+  // Returns by how much Otto is weakened, as far as this player may know it.
+  std::uint32_t knownWeakeningOfOtto(Device& player, const std::string& war) {
+    constexpr std::size_t ottosIndex = 1;  // in the war's list of players
+    return fetchWar(player, war)->players[ottosIndex].debuff();
   }
   // Whether the battlefield shows how much damage Anna's clan has done
   static bool damageByAnnasClanIsShown(const Device& device) {
@@ -381,16 +410,15 @@ TEST_F(TwoClansPlay, WarBeginsAsSoonAsTheSecondClanRequestsIt) {
   EXPECT_TRUE(textIsShown(*vera, "WATCH...")) << "the open hall should have learned of the new war";
 }
 
-TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
+// Anna and Otto fight for two clans. Vera is in Anna's clan, but only watches.
+TEST_F(TwoClansPlay, OtherPlayersSeeActionsAfterTheTurn) {
   const std::string id = startWar();
   enterBattlefield(*anna, id);
   tapAndWait(*anna, "WEAKEN");
   tapCell(*anna, enemyCell(*fetchWar(*anna, id)));
-  tapAndWait(*anna, "OK");
-  constexpr std::size_t ottosIndex = 1;  // in the war's list of players
-  EXPECT_GT(fetchWar(*anna, id)->players[ottosIndex].debuff(), 0u);
-  EXPECT_EQ(fetchWar(*otto, id)->players[ottosIndex].debuff(), 0u)
-      << "opponents shouldn't see the action before the turn ends";
+  closeReward(*anna);
+  EXPECT_GT(knownWeakeningOfOtto(*anna, id), 0u);
+  EXPECT_EQ(knownWeakeningOfOtto(*otto, id), 0u) << "opponents shouldn't see the action before the turn ends";
 
   enterBattlefield(*otto, id);
   waitForNextTurn();
@@ -406,8 +434,8 @@ TEST_F(TwoClansPlay, OpponentsSeeActionsAfterTheTurn) {
     tap(*device, battlefield(*device).btn_next);
     EXPECT_TRUE(damageByAnnasClanIsShown(*device));
   }
-  EXPECT_TRUE(battlefield(*otto).displayObject("wg_actions").visible);
-  EXPECT_FALSE(battlefield(*vera).displayObject("wg_actions").visible) << "she only watches";
+  EXPECT_TRUE(actionsAreShown(*otto)) << "he can act in the new turn";
+  EXPECT_FALSE(actionsAreShown(*vera)) << "she only watches";
 }
 
 // Otto takes part in the war, and keeps the list of wars open. Vera only watches the battlefield.
@@ -427,6 +455,9 @@ TEST_F(TwoClansPlay, OpenViewsFollowTheWarUntilItEnds) {
   waitForTurns(turnsOfAWar - 2);  // two are already over
   EXPECT_TRUE(waitForText(*otto, "REQUEST"))
       << "when the war is over, the open list should offer to request one";
+
+  // The war has changed the treasury of Vera's clan. Her game learns of it with the next answer from the
+  // server, and is then compared with a new login.
   updateClan(*vera);
 }
 

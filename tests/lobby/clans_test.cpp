@@ -167,13 +167,14 @@ TEST_F(ClansTest, AltarRaisesACardAndResetsAnother) {
 TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   annaCreatesClan();
   ottoJoinsClan();
-  otto->user().activeClanWarRegistration = "Night Owls";  // as if the clan had requested a war
+  const std::string clan = clanOf(otto)->tag;
+  otto->user().activeClanWarRegistration = clan;  // as if he had requested to fight in its next war
   tapAndWait(otto, "CLAN");
   EXPECT_TRUE(showsOnly<Screen_ClanInfo>(otto));
   tapAndWait(otto, "LEAVE...");
   tapAndWait(otto, "YES");
   tapAndWait(otto, "OK");
-  EXPECT_FALSE(otto->user().activeClanWarRegistration) << "the request belongs to the clan that he has left";
+  EXPECT_FALSE(otto->user().activeClanWarRegistration) << "he can't fight for the clan that he has left";
   EXPECT_FALSE(otto->user().clanTag);
   EXPECT_TRUE(showsOnly<Screen_Lobby>(otto));
 

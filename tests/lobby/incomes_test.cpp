@@ -14,7 +14,6 @@
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_trophies.h"
-#include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
@@ -85,7 +84,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     closeDialogs(*anna);
     return shownCoins;
   }
-  // Wins the battle after 30 s, since the server rejects faster victories.
+  // Wins the battle after 30 s. The server rejects victories in less than 15 s.
   void winBattle(const runtime::RecordPtr& extra = {}) {
     wait(30s, /*frame=*/100ms);
     ASSERT_TRUE(client->battles.running());
@@ -97,6 +96,25 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     ASSERT_TRUE(waitForBattle(*anna));
     // How far Anna got, of 21. Only the challenge of power uses this.
     winBattle(runtime::share({{"progress", 20}}));
+  }
+  // Anna and Boris fight a duel, until he gives up. Victories are only rewarded if the winner has played a
+  // card and fought for 15 s. So both tap at random on their cards and the board, for longer than that.
+  void winDuel() {
+    for (Device* player : {anna, boris}) player->client->matchmaking.search();
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
+    runtime::Random random(/*seed=*/3);
+    for (int i = 0; i < 150; ++i) {  // for at least 36 s, since each tap takes 0.12 s or longer
+      playAtRandom(*anna, random, /*taps=*/1);
+      playAtRandom(*boris, random, /*taps=*/1);
+    }
+    ASSERT_TRUE(boris->client->battles.running());
+    retreat(*boris);
+  }
+  // Returns the coins that a victory in a duel brings to players with VIP.
+  std::uint32_t coinsForVictoryWithVip() const {
+    const Record& coinsByLeague = rules->value("rules.duel.coins.victory");
+    const std::uint32_t coins = runtime::toUnsigned(coinsByLeague.at(anna->user().league()));
+    return client->session->server_vars.earnedCoins(coins, GetParam().rank, /*vip=*/true, /*in_duel=*/true);
   }
 };
 
@@ -159,31 +177,19 @@ TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
   EXPECT_EQ(anna->coins(), coinsBeforeReward + shownForQuest);
 }
 
-// Boris gives up after 30 s, so Anna wins. Players without VIP also see what they would have gained with it.
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t coinsBefore = anna->coins();
-  for (Device* player : {anna, boris}) player->client->matchmaking.search();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
-  runtime::Random random(/*seed=*/3);
-  for (int taps = 0; taps < 300; ++taps) {
-    for (Device* player : {anna, boris}) {
-      tap(*player, host::randomTap(random, /*onlyCards=*/true));
-    }
-    wait(100ms, /*frame=*/20ms);
+  winDuel();
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*anna));
+  if (!GetParam().hasVip) {
+    const Dialog_DuelResults& results = client->dialogs.get<Dialog_DuelResults>();
+    const std::uint32_t shownWithVip = numberIn(results.textField("wg_vip_reason.lbl_coins_value").text());
+    EXPECT_EQ(shownWithVip, coinsForVictoryWithVip())
+        << "players without VIP should also see what they would have gained with it";
   }
-  ASSERT_TRUE(boris->client->battles.running());
-  retreat(*boris);
+
   const std::uint32_t shownCoins = closeResults<Dialog_DuelResults>("lbl_coins_value");
   EXPECT_EQ(anna->coins(), coinsBefore + shownCoins);
-  if (GetParam().hasVip) return;
-
-  const std::uint32_t rewardOfVictory =
-      runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(anna->user().league()));
-  const std::uint32_t rewardWithVip = anna->client->session->server_vars.earnedCoins(
-      rewardOfVictory, GetParam().rank, /*vip=*/true, /*in_duel=*/true);
-  const Dialog_DuelResults& results = anna->client->dialogs.get<Dialog_DuelResults>();
-  EXPECT_EQ(numberIn(results.textField("wg_vip_reason.lbl_coins_value").text()), rewardWithVip)
-      << "Anna has won, so she should see a victory's reward with VIP";
 }
 
 INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,

@@ -34,6 +34,20 @@ struct PeoplePlay : LobbyFixture {
     tap(device, control);
     wait(600ms);
   }
+  // Opens a mine, and clicks its first place where nobody works. A dialog then asks who shall work there.
+  void clickFreePlaceInMine(Device& device, const std::string& mine) {
+    device.client->navigator.showMine(mine);
+    wait(1s);
+    const gui::Symbol& firstRow = *device.client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
+    for (const char* place : {"wg_slot1", "wg_slot2", "wg_slot3", "wg_slot4", "wg_slot5"}) {
+      gui::Button& assign = firstRow.button(std::string(place) + ".btn_add_friend");
+      if (!assign.visible) continue;
+      click(device, assign);
+      wait(1s);
+      return;
+    }
+    FAIL() << "somebody works in each place of " << mine;
+  }
   // Sets the clock of the server and of all devices to this Unix time, in milliseconds.
   void setClock(double time) { clock->startedAt += time - clock->unixTime(); }
 
@@ -284,7 +298,7 @@ TEST_F(MailPlay, MailThatNoLongerExistsCanBeDeleted) {
 
 // The server's first season is the month in which it started, and the test's clock shows November 2023.
 TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
-  checksNextLogin = false;  // the test changes the players' ratings on the server
+  checksNextLogin = false;  // it would show Ben's new rating, which his running game doesn't know
   logIn("anna");
   Device& ben = logIn("ben");
   constexpr int highestRating = 3000;  // all others have less
@@ -351,26 +365,17 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
 // Anna and Ben are friends on Facebook.
 TEST_F(PeoplePlay, AFriendCanWorkInOnlyOneMine) {
   logIn("ben", "Android", answersOfDevice("facebook_ben"));
-  wait(2s);
   Device& anna = logIn("anna", "Android", answersOfDevice("facebook_anna"));
-  // Opens the mine, and the dialog that assigns somebody to this place, which is free.
-  const auto openFreePlace = [&](const char* mine, int place) {
-    anna.client->navigator.showMine(mine);
-    wait(1s);
-    const gui::Symbol& firstRow = *anna.client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-    click(anna, firstRow.button("wg_slot" + std::to_string(place) + ".btn_add_friend"));
-    wait(1s);
-  };
   gui::Button& assignFriend = anna.client->dialogs.get<Dialog_AssignMiner>().btn_assign_friend;
 
-  openFreePlace("bld_goldmine", /*place=*/5);
+  clickFreePlaceInMine(anna, "bld_goldmine");
   EXPECT_TRUE(assignFriend.enabled());
   click(anna, assignFriend);
   wait(1s);
   tap(anna, "YES");
   wait(1s);
 
-  openFreePlace("bld_catalystmine", /*place=*/2);
+  clickFreePlaceInMine(anna, "bld_catalystmine");
   EXPECT_FALSE(assignFriend.enabled()) << "Ben already works in the gold mine";
 }
 

@@ -65,6 +65,15 @@ struct ShopPlay : LobbyFixture {
     connection = std::make_unique<Connection>(port.number);
     restartServer();  // tells devices to connect to the address of `connection`
   }
+  // Puts the receipt of a payment for 50 emeralds on Anna's device, as the store does.
+  void saveReceipt(const std::string& id, const std::string& player) const {
+    const std::string payer = "io;" + player + ";USD;99";  // the player's network and id, and 99 cents
+    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
+    std::ofstream(receipts / (id + ".receipt")) << receipt;
+  }
+  // Returns how many purchases of emeralds Anna's device has reported to analytics.
+  long reportedPurchases() const { return std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"); }
+
   // As soon as a player has paid on Steam, the server stops answering for a second.
   void pauseServerAfterPayments(const Device& device) {
     auto& steam = dynamic_cast<platform::LocalExtension&>(device.client->extension());
@@ -119,7 +128,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
   wait(1s);
-  expectSameAfterNewLogin(*device.client);  // both have received the same gift
+  expectSameAfterNewLogin(*device.client);  // the server has saved the same gift
   tap(device, "OK");
   ASSERT_TRUE(waitForText(device, "GIFT"));
   wait(1s);
@@ -147,7 +156,7 @@ TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   expectSameAfterNewLogin(*device.client);  // the server has delivered the same items
 }
 
-// Boosters are packs of random cards, which are shown one by one when the player has bought the pack.
+// Boosters are packs of random golden cards, which are shown one by one when the player has bought the pack.
 struct BoosterPlay : ShopPlay {
   // Buys the shop's first booster, and waits until its cards are about to be shown.
   void buyBooster(Device& device) {
@@ -159,16 +168,24 @@ struct BoosterPlay : ShopPlay {
     const gui::Button& backButton = device.client->screens.get<Screen_Booster>().btn_back;
     ASSERT_TRUE(waitUntil([&] { return backButton.enabled() && device.client->frame.isIdle(); }));
   }
+  // Returns the files of all sounds and music that the device is playing.
+  static std::vector<std::string> playingSounds(const Device& device) {
+    std::vector<std::string> names;
+    for (const auto& channel : device.application->mixer.playing()) names.push_back(channel->sound().name());
+    return names;
+  }
 };
 
-// Golden cards exist in two forms: usual copies are used up when they are played, but a black one stays.
-// Players with the black one need no usual copies, and get scrolls in place of those in a booster. This
-// player has all cards in black.
+// Golden cards are used up when they are played, unless the player has turned them black. Nobody needs a
+// second copy of a black card, so the player gets scrolls for it. This player already has all golden cards in
+// black, and gets scrolls for each card of the booster.
 TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
-    const Record oneBlackCopy{{"N", 1}, {"L", 1}};  // level 1 means black
+    constexpr int copies = 1, black = 1;  // golden cards have level 0, and black ones level 1
+    const Record oneBlackCopy{{"N", copies}, {"L", black}};
+    const std::vector<std::string>& goldenCards = rules->items.special_cards;
     Record& ownedItems = settings["players"]["rich"]["user"]["inv_items"]["items"];
-    for (const std::string& card : rules->items.special_cards) ownedItems[card] = oneBlackCopy;
+    for (const std::string& card : goldenCards) ownedItems[card] = oneBlackCopy;
   });
   Device& device = logIn();
   const std::uint32_t scrollsBefore = device.user().scrolls();
@@ -188,15 +205,15 @@ TEST_F(BoosterPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
 TEST_F(BoosterPlay, RedrawingAnOpenBoosterDoesntRepeatItsMusic) {
   Device& device = logIn();
   buyBooster(device);
+  EXPECT_THAT(playingSounds(device), testing::Contains(testing::HasSubstr("booster.wav")));
   waitUntilAllCardsAreShown(device);
-  wait(3s);
+  EXPECT_THAT(playingSounds(device), testing::Each(testing::HasSubstr("lobby.mp3")))
+      << "the booster's music should be over";
 
   device.client->frame.refill();  // draws it again
   wait(20ms);
-  for (const auto& channel : device.application->mixer.playing()) {
-    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
-        << "only the lobby's music should play";
-  }
+  EXPECT_THAT(playingSounds(device), testing::Each(testing::HasSubstr("lobby.mp3")))
+      << "only the lobby's music should play";
 }
 
 TEST_F(ShopPlay, EmeraldsBoughtOnSteamAreDelivered) {
@@ -264,11 +281,8 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   const std::string player = device.client->session->user_profile.uid;
   closeGame(device);
   std::filesystem::create_directories(receipts);
-  for (const std::string id : {"r1", "r2"}) {
-    const std::string payer = "io;" + player + ";USD;99";  // the player's network and id, and 99 cents
-    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
-    std::ofstream(receipts / (id + ".receipt")) << receipt;
-  }
+  saveReceipt("r1", player);
+  saveReceipt("r2", player);
   std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
 
   Device& restarted = logIn();
@@ -281,8 +295,7 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
     wait(1s);
     EXPECT_EQ(restarted.emeralds(), initialEmeralds + paidEmeralds)
         << "both payments should be delivered at once";
-    EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"), 2)
-        << "both payments should be reported before the dialogs are closed";
+    EXPECT_EQ(reportedPurchases(), 2) << "both payments should be reported before the dialogs are closed";
     tap(restarted, "OK");
     wait(1s);
   }
@@ -293,11 +306,15 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   EXPECT_FALSE(textIsShown(restartedAgain, "YOUR EMERALDS"));
 }
 
-// The player can't pay for a booster, and buys a chest of coins first. The purchase of the booster continues
-// when the player leaves the page with the chests.
+// The player has 100 coins, but a booster costs 400. So the player buys a chest of 1000 coins first. The
+// purchase of the booster continues when the player leaves the page with the chests.
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
+  restartServerWith([](Record& settings) {
+    Record& player = settings["players"]["rich"]["user"];
+    player["free_soft_currency"] = 100;
+    player["paid_soft_currency"] = 0;
+  });
   Device& device = logIn();
-  device.user().adjustSoftCurrency(/*total=*/100);  // only changes the client's balance
   int timesShopWasLeft = 0;
   openShop(device, ShopItemType::CATEGORY_BOOSTERS, /*onClose=*/[&] { ++timesShopWasLeft; });
   buyFirstItem(device);
@@ -508,12 +525,13 @@ TEST_F(SubscriptionPlay, ReturningToTheVipPageSendsNoRequest) {
       << "the VIP page should be open again";
 }
 
+// The player cancels the subscription, resumes it, and cancels it again. Only the last choice counts.
 TEST_F(SubscriptionPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
   constexpr double day = 24 * 3600e3;  // milliseconds
   Device& device = logIn();
   subscribe(device);
   device.client->frame.leaveScreen();
-  openShop(device, ShopItemType::CATEGORY_VIP);  // now offers to cancel the subscription
+  openShop(device, ShopItemType::CATEGORY_VIP);
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(1s);
     tap(device, button);
