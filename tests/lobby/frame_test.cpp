@@ -31,6 +31,10 @@ struct FrameTest : LobbyFixture {
     return *client;
   }
   void click(runtime::DisplayObject& control) { tap(*device, control); }
+  // The server reports all achievements that the player has earned so far, with one bit for each.
+  void receiveAchievements(std::uint32_t achievements) {
+    client->session->latest_server_achmask = achievements;
+  }
   // Whether the game has asked to end its program. If it hasn't, the next frame ends it with another exit
   // code.
   bool programHasEnded() {
@@ -153,7 +157,15 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
   EXPECT_THAT(answers, ElementsAre(false));
 }
 
-// Screens are centered and 16:9 at most. The panel above them reaches the display's right edge.
+// Returns where the panel ends on the display.
+double rightEdgeOf(const Panel_LobbyTop& panel) {
+  // The buttons on the panel's right are a group whose origin is at the panel's right edge. They are to the
+  // left of this origin.
+  const runtime::DisplayObject& buttons = panel.wg_rhs;
+  return panel.x + buttons.x * panel.scaleX;
+}
+
+// Screens are centered and 16:9 at most. The panel above them uses the whole width.
 TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
   logIn();
   const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
@@ -170,10 +182,7 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
     EXPECT_DOUBLE_EQ(screenWidth, display.screenWidth);
     const double margins = display.width - display.screenWidth;
     EXPECT_DOUBLE_EQ(screen.x, margins / 2) << "the screen should be centered";
-    // These buttons have negative coordinates, so the position of their group is the panel's right edge.
-    const runtime::DisplayObject& rightAlignedButtons = panel.wg_rhs;
-    const double panelRight = panel.x + rightAlignedButtons.x * panel.scaleX;
-    EXPECT_DOUBLE_EQ(panelRight, display.width);
+    EXPECT_DOUBLE_EQ(rightEdgeOf(panel), display.width) << "the panel should reach the display's right edge";
   }
 }
 
@@ -362,19 +371,22 @@ TEST_F(FoundChestTest, TheLobbyContinuesAtOnceIfNoChestCanBeShown) {
 
 // The dialog has room for one resource. If a reward has several, emeralds come first.
 TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
-  checksNextLogin = false;  // the server doesn't know of this reward
   logIn();
-  wait(1s);  // until the server knows that the lesson was skipped; closing the game would wait for it
-  const int totalEmeralds = 12;
-  const Record reward = {
-      {"hardcurrency", totalEmeralds}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}};
+  const std::uint32_t emeraldsOnServer = device->emeralds();
+  const int emeraldsGained = 5, coinsGained = 100, newTotalOfEmeralds = 12;
+  const Record reward = {{"hardcurrency_gain", emeraldsGained},
+                         {"hardcurrency", newTotalOfEmeralds},
+                         {"softcurrency_gain", coinsGained}};
   processAndShowQuestReward(*client, /*title=*/"", /*text=*/"", reward);
 
-  EXPECT_EQ(device->emeralds(), totalEmeralds);
+  EXPECT_EQ(device->emeralds(), newTotalOfEmeralds);
   const auto& dialog = client->dialogs.get<Dialog_QuestRewards>();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5") << "the player gains 5 emeralds";
-  const runtime::Image& wg_icon = dialog.child("wg_icon");
-  EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
+  const runtime::Image& icon = dialog.child("wg_icon");
+  EXPECT_EQ(icon.texture, client->gui.picture("icon_emerald"));
+
+  // The server doesn't know of this reward, and the fixture compares the player with a new login at the end.
+  device->user().adjustHardCurrency(emeraldsOnServer);
 }
 
 // Rich players have earned a pennant, which is worth 5 emeralds, and a flag, worth 15, but they haven't
@@ -414,13 +426,10 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   logIn("Android");
   constexpr std::uint32_t looterPennant = 0b0001, collectorPennant = 0b1000;
-  const auto receiveFromServer = [&](std::uint32_t achievements) {  // one bit for each achievement
-    client->session->latest_server_achmask = achievements;
-    wait(100ms);
-  };
 
   client->navigator.showAchievements(device->user());
-  receiveFromServer(looterPennant);
+  receiveAchievements(looterPennant);
+  wait(100ms);
   const gui::Button& collectRewardsOfFirstRow =
       client->dialogs.get<Dialog_Achievements>().button("wg_row1.btn_collect");
   EXPECT_TRUE(collectRewardsOfFirstRow.enabled()) << "the open list should offer the pennant's reward";
@@ -430,27 +439,34 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   const std::string cardInBooster = client->items.special_cards.front();
   showSpecialCards(*client, booster, {cardInBooster});  // starts the animation
-  receiveFromServer(looterPennant | collectorPennant);
+  receiveAchievements(looterPennant | collectorPennant);
+  wait(100ms);
   const gui::Button& back = client->screens.get<Screen_Booster>().btn_back;
   EXPECT_FALSE(back.enabled()) << "the booster should still be opening";
 }
 
 // Other players
 
-// A new player looks up Marta, a VIP player with the rank of a marquess, in the clan WOLVES.
-TEST_F(FrameTest, PlayerLookupShowsRankAndClanAndIsCached) {
-  newPlayersAre = "rich";
-  restartServer();
-  const std::string martasId = startAndLogIn("marta").user().qvuid();
-  newPlayersAre = "new";
-  restartServer();
-  logIn("Android");
-  int lookupsEnded = 0;
-  const auto lookUpMarta = [&] {
-    const runtime::Done on_close = client->completion([&] { ++lookupsEnded; });
-    client->navigator.fetchAndShowPlayerLookup(martasId, on_close);
-  };
+// A new player looks up Marta.
+struct PlayerLookupTest : FrameTest {
+  std::string martasId;
+  int lookupsEnded = 0;  // a lookup ends when its dialog has closed
 
+  PlayerLookupTest() {
+    newPlayersAre = "rich";  // makes Marta a VIP with the rank of a marquess, in the clan WOLVES
+    restartServer();
+    martasId = startAndLogIn("marta").user().qvuid();
+    newPlayersAre = "new";
+    restartServer();
+    logIn("Android");
+  }
+  void lookUpMarta() {
+    client->navigator.fetchAndShowPlayerLookup(martasId, client->completion([&] { ++lookupsEnded; }));
+  }
+};
+
+// Marta is a VIP player with the rank of a marquess, in the clan WOLVES.
+TEST_F(PlayerLookupTest, PlayerLookupOnlyShowsWhatIsPublic) {
   lookUpMarta();
   ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device)) << testing::PrintToString(device->log);
   const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
@@ -460,13 +476,17 @@ TEST_F(FrameTest, PlayerLookupShowsRankAndClanAndIsCached) {
   EXPECT_FALSE(dialog.btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
   EXPECT_EQ(client->session->cached_users.at(martasId)->softCurrency(), 0)
       << "balances of others are private";
-  click(dialog.btn_close);
+}
+
+TEST_F(PlayerLookupTest, SecondLookupOfAPlayerNeedsNoServer) {
+  lookUpMarta();
+  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
+  click(client->dialogs.get<Dialog_PlayerLookup>().btn_close);
   EXPECT_EQ(lookupsEnded, 1);
 
   stopServer();
   lookUpMarta();
-  EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device))
-      << "the second time, the data should come from the cache";
+  EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device)) << "the player's data should come from the cache";
 }
 
 TEST_F(FrameTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
@@ -479,15 +499,16 @@ TEST_F(FrameTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
 
 // The end of a session
 
-// Anna starts the game in a second window while two boxes are open in the first one.
+// Anna starts the game in a second window, which covers the first one. There, two boxes are open, and the
+// reason for the session's end has to be shown above them.
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   logIn();
-  client->requests.showNoticeBox(/*title=*/"", "an older notice",
-                                 [] { FAIL() << "the older notice wasn't closed by the player"; });
-  client->requests.showDefaultBox(/*title=*/"", "and a question above it");
+  const auto onNoticeClosed = [] { FAIL() << "the player hasn't closed the notice"; };
+  client->requests.showNoticeBox(/*title=*/"", "a notice", onNoticeClosed);
+  client->requests.showDefaultBox(/*title=*/"", "a question above the notice");
   wait(2s);
 
-  device->goToBackground();  // the new window covers the game
+  device->goToBackground();
   startGame("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &box; }));
@@ -553,7 +574,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   constexpr std::uint32_t looterPennant = 0b01, looterFlag = 0b10;
   bool& isLobbyVisible = client->gui.displayList.container().visible;
   isLobbyVisible = false;  // as in a battle
-  client->session->latest_server_achmask = looterPennant | looterFlag;
+  receiveAchievements(looterPennant | looterFlag);
   wait(1s);
   EXPECT_EQ(shownNotice(), "") << "battles shouldn't be disturbed";
 
@@ -596,7 +617,7 @@ TEST_F(FrameTest, SteamProvidesThePlayersNameAndReceivesAchievements) {
   const Record steamUser = {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}};
   device = &startGame("anna", "Linux", /*answers=*/{{"GetPlatformID", "sm"}, {"UserLoggedIn", steamUser}});
   client = device->client.get();
-  client->config.STEAM_APP = 1;
+  client->config.STEAM_APP = 1;  // the game's id on Steam; without it, achievements aren't reported there
   std::vector<std::string> reported;  // achievements
   auto& extension = dynamic_cast<platform::LocalExtension&>(client->extension());
   extension.onCall = [&](const auto& function, const auto& arguments) {
@@ -607,13 +628,10 @@ TEST_F(FrameTest, SteamProvidesThePlayersNameAndReceivesAchievements) {
   EXPECT_EQ(client->session->user_profile.last_name, "Berg");
 
   client->gui.displayList.container().visible = false;  // the lobby is hidden, as in a battle
-
-  // The server sends one bit for each achievement, such as "5 duels".
-  const int achievementsOfEachCategory = 3, categoriesBeforeDuelists = 4;
-  const int firstOfDuelists = categoriesBeforeDuelists * achievementsOfEachCategory;
-  client->session->latest_server_achmask = 1U << firstOfDuelists;
+  constexpr std::uint32_t duelistBadge = 0b1'000'000'000'000;
+  receiveAchievements(duelistBadge);
   wait(1s);
-  EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
+  EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1")) << "this is the badge's id on Steam";
 }
 
 // The mixer repeats the music on the channel on which it has begun. If the jukebox started it again on a new

@@ -71,6 +71,13 @@ struct LessonFixture : LobbyFixture {
   void playUntilLessonEnds() {
     while (client->frame.tutorialRuns()) doNextStep();
   }
+  // Ends the long lesson as if the player had just done its last step. Calls `continueLobby` when the player
+  // has closed the dialog with the reward, or at once if there is no reward to show.
+  void finishLongLesson(const std::function<void()>& continueLobby) {
+    const int allSteps = 46;
+    client->tutorial.endStage();                                             // hides the lesson
+    client->tutorial.finalizeTutorial(longLesson, allSteps, continueLobby);  // asks the server for the reward
+  }
   bool stepIsShown(unsigned step) const {
     return client->tutorial.stepRuns() && client->tutorial.steps_done() == step;
   }
@@ -244,9 +251,11 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
 // A phone that is logged in to Google. So its player has two accounts: one of Google, and one of the phone
 // itself.
 struct LessonsOfTwoAccountsTest : LessonFixture {
+  const std::string googlePlayer = "ga@g1";  // the id of Google's account
+
   // Logs in with the account that was used last; the first time, with Google's.
   void startPhone() {
-    const Record google{{"Login", networkSignature("ga@g1")},
+    const Record google{{"Login", networkSignature(googlePlayer)},
                         {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
     logIn("phone", "Android", google);
   }
@@ -289,7 +298,7 @@ TEST_F(LessonsOfTwoAccountsTest, EachAccountContinuesItsOwnLesson) {
   skipRunningLesson();
 
   changeToGoogle();
-  EXPECT_EQ(device->user().qvuid(), "ga@g1");
+  EXPECT_EQ(device->user().qvuid(), googlePlayer);
   EXPECT_EQ(runningLesson(), longLesson);
   EXPECT_TRUE(stepIsShown(openDeck)) << "the player has to open the deck again before reading about it";
 }
@@ -313,27 +322,26 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   EXPECT_TRUE(waitUntil([&] { return stepIsShown(upgradeUnit); })) << "the lesson should continue";
 }
 
-// The player has finished the lesson on another device, and has 1000 coins more since then. When the lesson
-// also ends on this device, it only receives the new balance, and no reward.
+// The player has already finished this lesson on another device, and has earned 1000 coins there. This device
+// learns of these coins when the lesson ends here, too, but they aren't the lesson's reward.
 TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   enterLesson("anna", longLesson);
+  const std::uint32_t coins = device->coins();
   editPlayerOnServer(device->user().qvuid(), [](server::Player& anna) {
     anna.addItem(longLesson);  // marks the lesson as finished
     anna.gain("softcurrency", 1000);
   });
 
   bool hasLobbyContinued = false;
-  // Called when the player has closed the reward's dialog, or at once if there is none.
-  const auto continueLobby = [&] { hasLobbyContinued = true; };
-  client->tutorial.endStage();
-  client->tutorial.finalizeTutorial(longLesson, /*steps_done=*/46, continueLobby);
+  finishLongLesson(/*continueLobby=*/[&] { hasLobbyContinued = true; });
   ASSERT_TRUE(waitUntil([&] { return hasLobbyContinued || client->frame.modalDialog(); }));
   EXPECT_TRUE(hasLobbyContinued) << "no dialog should show the 1000 coins as the lesson's reward";
+  EXPECT_EQ(device->coins(), coins + 1000);
 }
 
-// In this lesson, the player buys a golden card. The shop then closes, because the lesson continues
-// elsewhere. But here, the game is restarted after the purchase, and the player visits the shop again.
-TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
+// In this lesson, the player buys a card in the shop, which then closes by itself, because the lesson
+// continues elsewhere. Here, the player restarts the game after the purchase, and opens the shop again.
+TEST_F(LessonFixture, ShopStaysOpenIfTheLessonsCardWasBoughtEarlier) {
   enterLesson("anna", longLesson);
   const unsigned lookAtPurchasedCard = 13;  // a step of the lesson
   playUntilStep(lookAtPurchasedCard);
@@ -342,29 +350,30 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
 
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(500ms);
-  client->frame.refill();  // lets the shop check whether the lesson's card was bought
+  client->frame.refill();  // lets the shop check whether the card has been bought since it opened
   wait(500ms);
-  const Screen_Shop& shop = client->screens.get<Screen_Shop>();
-  client->tutorial.skip();  // until then, the lesson blocks taps on other controls
-  ASSERT_EQ(client->frame.screen(), &shop) << "the shop should stay open, since the card isn't new";
+  ASSERT_TRUE(screenIsShown<Screen_Shop>(*device));
 
+  skipLesson(*device);  // because lessons block taps on all other controls
+  const Screen_Shop& shop = client->screens.get<Screen_Shop>();
   const gui::Button& catalysts = *shop.buttons_by_category[1];  // the second button, after boosters
   tap(*device, catalysts);
-  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS)
-      << "the shop should respond to taps again after the lesson";
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS) << "the shop should respond to taps";
 }
 
-// The list of miners is filled again in each frame, which replaces the miner at whom the lesson points.
+// The mine's screen replaces its list of miners whenever the player's data have changed. Here, this happens
+// just before the lesson points at the first miner in the list. A lesson that waited for the old list would
+// never continue.
 TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   enterLesson("anna", goldMineLesson);
   const unsigned closeCoinsDialog = 6, readAboutFirstMiner = 7;  // steps of the lesson
   playUntilStep(closeCoinsDialog);
+
+  // Called when the lobby announces that the lesson can continue, which it does after this call.
+  const auto replaceList = [&](std::string_view, const runtime::DisplayObject&) { client->frame.refill(); };
+  const runtime::Listener listener = client->frame.moments.add(replaceList);
   doNextStep();
-  for (int frame = 0; frame < 3000 && !stepIsShown(readAboutFirstMiner); ++frame) {
-    runFrame();
-    client->frame.refill();  // fills the list, like all open views
-  }
-  EXPECT_TRUE(stepIsShown(readAboutFirstMiner));
+  EXPECT_TRUE(waitUntil([&] { return stepIsShown(readAboutFirstMiner); }));
 }
 
 }  // namespace

@@ -9,8 +9,9 @@ namespace {
 using testing::ElementsAre;
 
 struct StartTest : LobbyFixture {
-  // Answers of a phone on which the player is logged in to Google as "g1"; for `startGame`.
-  const Record googleLogin = {{"Login", networkSignature("ga@g1")},
+  const std::string googlePlayer = "ga@g1";  // the id of Google's account
+  // Answers of a phone on which the player is logged in to Google; for `startGame`.
+  const Record googleLogin = {{"Login", networkSignature(googlePlayer)},
                               {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   // Answers of a phone on which Facebook accepts the login, but returns a profile that can't be read.
   const Record facebookWithoutProfile = {{"FB_login", "signature"}, {"FB_userloggedin", "?"}};
@@ -133,7 +134,7 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
 
   restartServerWithSecrets(networkSecrets);
   EXPECT_TRUE(waitForLogin(phone));
-  EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "no new account of the device was created";
+  EXPECT_EQ(phone.user().qvuid(), googlePlayer) << "no new account of the device should be created";
 }
 
 // While the player is logged in, the server gets another secret for checking the logins of social networks.
@@ -252,7 +253,7 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   const std::vector<UserAccountBundle>& accounts = phone.client->launcher.accounts();
   ASSERT_EQ(accounts.size(), 4u) << "the phone's own, Google, VKontakte and Facebook";
   const UserAccountBundle &phonesOwn = accounts.front(), &facebook = accounts.back();
-  EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "Google's account is preferred to the device's own";
+  EXPECT_EQ(phone.user().qvuid(), googlePlayer) << "Google's account is preferred to the device's own";
 
   const std::weak_ptr<GameSession> googleSession = phone.client->session;
   const bool hasChangedToPhonesOwn = switchAccount(phone, phonesOwn);

@@ -45,6 +45,15 @@ struct WaysTest : LobbyFixture {
     device->application->stage.release(place);
     wait(190ms);
   }
+  // Taps this place 30 times, about three times a second.
+  void tapThirtyTimes(const runtime::Point& place) {
+    for (int taps = 0; taps < 30; ++taps) {
+      device->application->stage.press(place);
+      wait(100ms);
+      device->application->stage.release(place);
+      wait(250ms);
+    }
+  }
   // Returns a callback for the closing of a screen, which adds this name to `closed`.
   runtime::Done whenClosed(const std::string& name) {
     return client->completion([this, name] { closed.push_back(name); });
@@ -68,16 +77,30 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
   client->navigator.showBank(whenClosed("bank"), {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, whenClosed("shop"));
   client->navigator.showBank(whenClosed("second bank"), {});
-  client->navigator.showBank(whenClosed("the same bank"), {});  // is on top already
 
   click(screens.get<Screen_Bank>().btn_back);
-  EXPECT_THAT(closed, ElementsAre("the same bank", "second bank"));
+  EXPECT_THAT(closed, ElementsAre("second bank"));
   EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
 
   click(screens.get<Screen_Shop>().btn_back);
   click(screens.get<Screen_Bank>().btn_back);
-  EXPECT_THAT(closed, ElementsAre("the same bank", "second bank", "shop", "bank"));
+  EXPECT_THAT(closed, ElementsAre("second bank", "shop", "bank"));
   EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
+// The player opens the bank, from there the shop, and from there the bank again. The last step is requested
+// twice, but the second request finds the bank open already.
+TEST_F(WaysTest, BackClosesAScreenOnceEvenIfItWasRequestedTwice) {
+  client->navigator.showBank({}, {});
+  client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  client->navigator.showBank(whenClosed("first request"), {});
+  client->navigator.showBank(whenClosed("second request"), {});
+
+  click(client->screens.get<Screen_Bank>().btn_back);
+  EXPECT_EQ(screen(), &client->screens.get<Screen_Shop>());
+  EXPECT_THAT(closed, ElementsAre("second request", "first request"))
+      << "the callbacks of both requests should be called, the latest one first";
   EXPECT_THAT(device->log, IsEmpty());
 }
 
@@ -127,8 +150,9 @@ TEST_F(WaysTest, QuickTapsInDifferentPlacesAllCount) {
   }
 }
 
-// After fusing, the place of the FUSE button has the new card's button, and then one that upgrades the card
-// for coins.
+// The player taps FUSE again and again. After the fusion, the next taps in the same place would upgrade the
+// new card for coins. But when the view has changed, the game ignores further taps in the same place until
+// the player stops tapping for a moment.
 TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
   const std::uint32_t coins = device->coins();
@@ -136,16 +160,10 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   showFusing(*client, card, *device->user().fuseRecipe(card), {});
   wait(1s);
 
-  const runtime::Point fuseButton = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
-  for (int taps = 0; taps < 30; ++taps) {
-    device->application->stage.press(fuseButton);
-    wait(100ms);
-    device->application->stage.release(fuseButton);
-    wait(250ms);
-  }
+  tapThirtyTimes(client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center());
   EXPECT_TRUE(device->user().inventoryCard(card.id)) << "the player should own the card";
-  EXPECT_EQ(device->coins(), coins - price);
-  EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
+  EXPECT_EQ(device->coins(), coins - price) << "the player should only pay for the fusion";
+  EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>()) << "the upgrade's screen shouldn't open";
 }
 
 // A player without coins wants to buy a booster, and goes to the shop's page that sells coins. The purchase
