@@ -123,9 +123,10 @@ struct BattlesTest : DelayedAnswers {
   static int playedDuels(const Device& player) { return static_cast<int>(player.user().stats.duels_played); }
   static int wonDuels(const Device& player) { return static_cast<int>(player.user().stats.duel_victories); }
   // Waits until the player knows the result of the first duel. If it is late, a notice says so, which the
-  // player closes. Returns false if there is no result after a minute.
-  bool waitForResult(Device& player) {
-    for (int frame = 0; frame < 6000 && playedDuels(player) == 0; ++frame) {
+  // player closes. Returns false if there is no result within the limit.
+  bool waitForResult(Device& player, Milliseconds limit = 30s) {
+    const double end = clock->milliseconds() + limit.count();
+    while (playedDuels(player) == 0 && clock->milliseconds() < end) {
       runFrame();
       if (buttonIsShown(player, "GOT IT")) tap(player, "GOT IT");
     }
@@ -231,7 +232,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   playAtRandom(anna, random, /*taps=*/40);
   pauseServer(40s);  // in the tunnel, the phone gets no answers
   for (int taps = 0; taps < 4000 && isInBattle(anna); ++taps) playAtRandom(anna, random, /*taps=*/1);
-  ASSERT_TRUE(waitForResult(anna));
+  ASSERT_TRUE(waitForResult(anna, /*limit=*/60s)) << "by then, the phone is out of the tunnel";
   EXPECT_EQ(playedDuels(anna), 1);
 
   const std::string result = savedPlayer(anna)["duel"]["answer"]["result"];  // such as "P1_VICTORY"
@@ -288,7 +289,8 @@ TEST_F(BattlesTest, resultsOfTwoDuelsAreShownOneAfterTheOther) {
     anna.client->duels.showUnseenResults(duel, runtime::share(Record(answer)));
   };
   receiveResult("first duel", "DRAW");
-  receiveResult("second duel", "P2_VICTORY");
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
+  receiveResult("second duel", "P2_VICTORY");  // while the first result is open
 
   const gui::Button& closeButton = anna.client->dialogs.get<Dialog_DuelResults>().btn_close;
   wait(2s);
@@ -536,7 +538,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
 // Neither player makes a move. The first one to skip three turns loses.
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   expectDuelToEndByItself();
-  EXPECT_TRUE(waitForResult(boris));
+  EXPECT_TRUE(waitUntil([&] { return playedDuels(boris) == 1; }));
   EXPECT_EQ(wonDuels(anna) + wonDuels(boris), 1) << "one of the players should win";
 }
 
@@ -556,7 +558,8 @@ TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
     wait(2s);
   });
   tap(anna, "GOT IT");  // closes the notice that the result is late
-  EXPECT_TRUE(waitForResult(anna));
+  EXPECT_TRUE(waitUntil([&] { return playedDuels(anna) == 1; }))
+      << "the result should arrive without another notice";
   EXPECT_TRUE(waitForResult(boris));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
@@ -655,6 +658,8 @@ TEST_F(PortalTest, portalChallengeThatEndsWhileLoadingKeepsItsSeal) {
   anna.client->battles.end({.retreat = true});
   wait(1s);
   EXPECT_TRUE(sealIsReady());
+  startChallenge();
+  EXPECT_TRUE(waitForBattle(anna)) << "the player should be able to try again";
 }
 
 // A retreat loses the challenge and uses up its seal. The server's answer to the report of the retreat gets

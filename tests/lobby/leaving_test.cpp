@@ -125,7 +125,7 @@ struct FightTest : LeavingTest, testing::WithParamInterface<KindOfBattle> {};
 // server must record this result. The player hasn't seen the reward yet, so the next start has to show it.
 TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   const KindOfBattle& battle = GetParam();
-  random.seed(7);  // with this seed, most battles are won
+  random.seed(1);  // with this seed, one of the two raids is usually won, and one lost
   for (const std::string system : {"Linux", "Android"}) {
     startGameOn(system);
     const Record before = savedPlayer();
@@ -196,7 +196,7 @@ INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(kindsOfBattle),
 // again, it must contain the reward. The server ends the player's session after 30 s of standby, and a new
 // day begins after some hours.
 TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
-  random.seed(7);  // with this seed, most raids are won
+  random.seed(18);  // with this seed, the first raid is usually lost, and the others are won
   startGameOn("Android");
   for (const Milliseconds standby : std::initializer_list<Milliseconds>{20s, 25min, 9h}) {
     const std::uint32_t coins = user().softCurrency();
@@ -218,6 +218,8 @@ TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
     wait(1s);
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
+    EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeraldsOnServer(); }))
+        << "the client should also know the player's emeralds";
     wait(1s);
   }
 }

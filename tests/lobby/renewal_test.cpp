@@ -36,6 +36,7 @@ struct Offer {
   const char* name;
   void (*openView)(Client&);
   const char* button;             // takes the offer; "" if opening the view does
+  bool closesView = false;        // whether the home screen is shown once the offer is taken
   const char* confirmation = "";  // the button that confirms it, if any
   bool isTakenByOpeningItsView() const { return *button == '\0'; }
   bool needsConfirmation() const { return *confirmation != '\0'; }
@@ -47,7 +48,7 @@ const Offer offers[] = {
     {"collecting from a mine", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); },
      "btn_collect"},
     {"a building", [](Client& client) { client.navigator.showBuilding(BuildingType::WAREHOUSE, {}); },
-     "btn_upgrade"},
+     "btn_upgrade", /*closesView=*/true},
     {"the forge", [](Client& client) { showCardUpgrade(client, "c_red_musketer", {}); }, "btn_upgrade"},
     {"the library", [](Client& client) { client.navigator.showLibrary(); }, "btn_buy"},
     {"packages", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_PACKS, {}); },
@@ -64,20 +65,22 @@ const Offer offers[] = {
     {"achievements", [](Client& client) { client.navigator.showAchievements(client.session->user); },
      "btn_collect"},
     {"the egg", [](Client& client) { client.navigator.showBank({}, {}); }, "wg_dragonegg"},
-    {"a skill", [](Client& client) { showUnitSkillUpgrade(client, "c_red_musketer", {}); }, "btn_unlock"},
+    {"a skill", [](Client& client) { showUnitSkillUpgrade(client, "c_red_musketer", {}); }, "btn_unlock",
+     /*closesView=*/true},
     {"a card",
      [](Client& client) {
        const InventoryCard* card = client.session->user.inventoryCard("c_red_musketer");
        client.navigator.showCardInfo({.sku = &card->sku(), .item = card});
      },
      "btn_increase_limit"},
-    {"keys", [](Client& client) { client.navigator.showTrophies({}); }, "btn_speedup", "btn_yes"},
+    {"keys", [](Client& client) { client.navigator.showTrophies({}); }, "btn_speedup", /*closesView=*/false,
+     "btn_yes"},
     {"the altar",
      [](Client& client) {
        const InventoryCard* card = client.session->user.inventoryCard("c_red_musketer");
        client.navigator.showClanAltar(dynamic_cast<const InventoryUnitCard&>(*card), {});
      },
-     "btn_sacrifice", "btn_yes"},
+     "btn_sacrifice", /*closesView=*/false, "btn_yes"},
     {"fusing",
      [](Client& client) {
        const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
@@ -85,15 +88,19 @@ const Offer offers[] = {
      },
      "btn_fuse"},
     {"the dungeon", [](Client& client) { client.navigator.showGameModeSelection(); }, "btn_dungeon"},
-    {"a faster upgrade", [](Client&) {}, "btn_speedup"},
-    {"the friends' quest", [](Client& client) { client.navigator.showReferralProgram(); }, "btn_take"},
+    {"a faster upgrade", [](Client&) {}, "btn_speedup", /*closesView=*/true},
+    {"the friends' quest", [](Client& client) { client.navigator.showReferralProgram(); }, "btn_take",
+     /*closesView=*/true},
     {"raids", [](Client& client) { client.navigator.searchRaid(); }, "btn_select"},
     {"the arena", [](Client& client) { client.navigator.showArena(); }, "btn_makebet"},
     {"the warlock", [](Client& client) { client.navigator.showWarlock(); }, "btn_gamble"},
-    {"mail", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", "btn_accept"},
-    {"a quest", [](Client& client) { client.navigator.showQuestTracker("daily_duel_victories"); }, ""},
+    {"mail", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", /*closesView=*/false,
+     "btn_accept"},
+    {"a quest", [](Client& client) { client.navigator.showQuestTracker("daily_duel_victories"); }, "",
+     /*closesView=*/true},
     {"the secret chest", [](Client& client) { client.navigator.showSecretChest(); }, "btn_open"},
-    {"the daily bonus", [](Client& client) { showDailyBonus(client, client.completion([] {})); }, "btn_take"},
+    {"the daily bonus", [](Client& client) { showDailyBonus(client, client.completion([] {})); }, "btn_take",
+     /*closesView=*/true},
 };
 
 // Tests each offer of the list above.
@@ -132,6 +139,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
       wait(1s);
       openView();
     }
+    EXPECT_EQ(homeIsShown(), GetParam().closesView);
   }
   void buyBoosterAndLoseAnswer() {
     actAndLoseAnswer([&] { buyBooster(); });
@@ -175,11 +183,10 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   openView();
   takeOfferAndLoseAnswer();
   const std::string shownText = textOf(topView());
-  const bool viewHasClosed = homeIsShown();  // as some views do when the offer is taken
 
   closeGame();
   logIn("vera");
-  if (!viewHasClosed) openView();
+  if (!GetParam().closesView) openView();
   EXPECT_EQ(shownText, textOf(topView()));
 }
 
@@ -205,6 +212,7 @@ TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   openView();
   ASSERT_TRUE(serverCarriesOut([&] { buyBoosterAndLoseAnswer(); }));
   EXPECT_TRUE(serverCarriesOut([&] { takeOffer(); })) << "the first tap should take the offer";
+  wait(3s);  // before the fixture compares the player's data with those of a new login
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](const auto& offer) {

@@ -129,6 +129,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (const View& view : views) {
     logIn(view.player);
     phones[view.player] = device;
+    wait(4s, /*frame=*/100ms);  // so that the phones don't poll the server at the same moments
   }
 
   // An upgrade of each player's arsenal will end during the standby.
@@ -589,6 +590,7 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
   const Case cases[] = {{20s, 2.5},     // two: the client reconnects, and sends the request
                         {10min, 4.5}};  // four: the server has ended the session, so it also logs in again
   for (const auto& [standby, limit] : cases) {
+    wait(10s);  // before the standby, the phone isn't used
     standBy(standby);
     connection->restore();
     EXPECT_LT(countRoundTrips(), limit) << "after " << standby.count() << " s of standby";
