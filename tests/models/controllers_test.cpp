@@ -271,6 +271,7 @@ TEST_F(BoundTransformsTest, boundMatrixAndBoundPartsRemoveEachOther) {
 
   blending.bindExternalTransform(POSITION, &twoAlongX);
   EXPECT_EQ(poseAfter10s(blending).wholeMatrix, nullptr) << "the position should remove the matrix";
+  EXPECT_TRUE(poseAfter10s(blending).isMoved);
   EXPECT_EQ(poseAfter10s(blending).position, twoAlongX);
 
   blending.bindExternalTransform(POSITION, nullptr);
