@@ -546,6 +546,7 @@ TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
   const std::string id = beginWar(anna, otto);
 
   lobby::ClanWar war = fetchWar(anna, id);
+  EXPECT_EQ(war.turn, 1u);
   EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
   EXPECT_TRUE(war.map_raw) << "clients need the map";
   weaken(anna, war, ottosFighter);

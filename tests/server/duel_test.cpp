@@ -1029,7 +1029,7 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   letLongTimePass(55min);
   EXPECT_EQ(fight(/*times=*/10), 10);
 
-  letLongTimePass(10min);
+  letLongTimePass(6min);
   EXPECT_EQ(fight(/*times=*/35), mostPaidAnHour - 10)
       << "the ten fights count, but not the first one, which was more than an hour ago";
 }
