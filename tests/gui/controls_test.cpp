@@ -208,8 +208,9 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   EXPECT_EQ(firstMark.x, 0.1 * lineLength) << "a tenth of the line should stay free at each end";
   EXPECT_EQ(secondMark.x, 0.5 * lineLength) << "the second of three marks should be in the middle";
 
-  tap(firstMark);  // has no effect, since the first page is already open
-  tap(secondMark);
+  const auto tapLineAt = [&](double x) { tap({100 + x, 500}); };  // the line begins at (100, 500)
+  tapLineAt(firstMark.x);  // has no effect, since the first page is already open
+  tapLineAt(secondMark.x);
   EXPECT_THAT(openedPages, ElementsAre(std::pair(20, 1))) << "pages should be in the order of their numbers";
   EXPECT_FALSE(static_cast<const Button&>(secondMark).enabled()) << "its page is now open";
 }

@@ -141,14 +141,18 @@ TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
 }
 
 TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
-  for (const char* path : {"/a", "/page"}) {  // a picture, and a web page, which can't be shown
+  for (const bool isPicture : {true, false}) {
+    const char* path = isPicture ? "/a" : "/page";  // a web page can't be shown, so callbacks get null
     SCOPED_TRACE(path);
     runtime::Container parent;
     parent.addChild(makeWidgetFor(path));
     auto& widget = static_cast<ImageLoaderWidget&>(parent.childAt(0));
     int callsAfterRemoval = 0;
     widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { parent.removeChildren(); });
-    widget.onLoad([&](const runtime::PicturePtr& /*picture*/) { ++callsAfterRemoval; });
+    widget.onLoad([&](const runtime::PicturePtr& picture) {
+      ++callsAfterRemoval;
+      EXPECT_EQ(picture != nullptr, isPicture);
+    });
 
     const auto remainingWidget = makeWidgetFor(path);  // waits for the same address
     awaitEndOfLoading(*remainingWidget);
