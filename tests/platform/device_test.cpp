@@ -178,29 +178,35 @@ TEST_F(DeviceTest, analyticsActionsAreOnlyReportedOnAndroid) {
 // Odnoklassniki is a social network.
 TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginWhileTheFirstIsPending) {
   startGame("Android", {{"OK_login", succeeds}});
-  std::optional<bool> isFirstSuccessful, isSecondSuccessful;
-  backend->OdnoklassnikiLogin([&](bool loggedIn) { isFirstSuccessful = loggedIn; });
-  backend->OdnoklassnikiLogin([&](bool loggedIn) { isSecondSuccessful = loggedIn; });
-  EXPECT_EQ(isSecondSuccessful, false) << "it should fail at once";
+  Strings answers;
+  const auto logIn = [&](const std::string& name) {
+    backend->OdnoklassnikiLogin([&answers, name](bool isSuccessful) {
+      answers.push_back(name + (isSuccessful ? " succeeds" : " fails"));
+    });
+  };
+  logIn("first login");
+  logIn("second login");
+  EXPECT_THAT(answers, testing::ElementsAre("second login fails")) << "it should fail at once";
 
   runLoopTurn();  // the device answers the first login
-  EXPECT_EQ(isFirstSuccessful, true);
+  EXPECT_THAT(answers, testing::ElementsAre("second login fails", "first login succeeds"));
 }
 
 // The device answers calls of "users.getInfo", and rejects all others. A pending login mustn't matter.
 TEST_F(DeviceTest, odnoklassnikiCallReturnsFalseIfTheDeviceRejectsIt) {
   const Record profile{{"uid", 5}};
   startGame("Android", {{"OK_login", succeeds}, {"OK_request", {{"users.getInfo", profile}}}});
-  backend->OdnoklassnikiLogin([](bool) {});
   std::vector<Record> results;
   const auto onResult = [&](const Record& result) { results.push_back(result); };
+  backend->OdnoklassnikiLogin(onResult);
 
   const bool isSent = backend->OdnoklassnikiApiCall(onResult, "users.getInfo", {{"uids", 5}});
   EXPECT_TRUE(isSent);
   const bool isRejectedCallSent = backend->OdnoklassnikiApiCall(onResult, "unknown", Record::object());
   EXPECT_FALSE(isRejectedCallSent);
   runLoopTurn();
-  EXPECT_EQ(results, std::vector{profile}) << "the rejected call should have no result";
+  EXPECT_THAT(results, testing::ElementsAre(true, profile))
+      << "first the successful login; the rejected call should have no result";
 }
 
 // A device whose identity and answers are in files
@@ -386,13 +392,13 @@ TEST_F(DeviceTest, vkontakteFriendListsAreFetchedOnlyOnce) {
   const Record lists{{"apps.getFriendsList", playing}, {"apps.getFriendsList invite", invitable}};
   startGame("Android", {{"VK_userloggedin", uidAndProof("7", "proof")}, {"VK_request", lists}});
   VkontakteMobileAPI vk(*device, config);
-  std::size_t numFriends = 0, numPlayingFriends = 0;
-  vk.requestFriendList([&](const auto& friends) { numFriends = friends->size(); },
-                       ISocialNetworkAPI::noLimit);
-  vk.requestAppFriendList([&](const auto& friends) { numPlayingFriends = friends->size(); }, /*max_count=*/1);
+  std::vector<std::size_t> numFriends;  // in each answer
+  const auto onAnswer = [&](const auto& friends) { numFriends.push_back(friends->size()); };
+  vk.requestFriendList(onAnswer, ISocialNetworkAPI::noLimit);
+  vk.requestAppFriendList(onAnswer, /*max_count=*/1);
   runLoopTurn();
-  EXPECT_EQ(numFriends, 3u) << "the two who play and the one who can be invited";
-  EXPECT_EQ(numPlayingFriends, 1u) << "only one friend was requested";
+  EXPECT_THAT(numFriends, testing::ElementsAre(3, 1))
+      << "first the two who play and the one who can be invited, then only one, as requested";
 
   const auto isSentToVkontakte = [](const std::string& call) { return call.starts_with("VK_request"); };
   const auto numFetchedLists = std::count_if(calls.begin(), calls.end(), isSentToVkontakte);

@@ -174,7 +174,7 @@ TEST(Picture, OnlyPixelsThatCanBePaintedAgainAreFreed) {
   EXPECT_EQ(timesPainted, 2);
 
   timesPainted = 0;
-  readAndFreeTwice(Picture(1, 1, paint, /*repaintsAfterFreeing=*/false));
+  readAndFreeTwice(Picture(1, 1, paint));  // by default, a picture is only painted once
   EXPECT_EQ(timesPainted, 1) << "its pixels should stay";
 }
 

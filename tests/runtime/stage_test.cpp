@@ -149,7 +149,9 @@ TEST_F(StageTest, PointerReachesThePlaceOfTheReleaseFirst) {
   stage.press({5, 5});
   runTurn();
   stage.move({15, 5});
-  runTurn();
+  EXPECT_THAT(eventsOfNextTurn(), ElementsAre("left: out at 15", "right: over at 15",  //
+                                              "right: move at 15", "stage: move at 15"))
+      << "the pressed object shouldn't keep the pointer";
 
   stage.release({5, 5});
   EXPECT_THAT(eventsOfNextTurn(), ElementsAre("right: out at 5", "left: over at 5",         //
