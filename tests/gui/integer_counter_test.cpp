@@ -16,10 +16,10 @@ TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
     const char* reason;
   } moments[] = {
       {0, 1000, 1000, "it begins at 1000"},
-      {0, 3000, 1000, "it has just begun to count to 3000"},
-      {0.3, 3000, 1200, "it begins slowly, with 10% of the way after 0.3 s"},
-      {0.2, 3000, 2000, "it is halfway after 0.5 s"},
-      {0, threeBillion, 3000, "a new target completes the old one"},
+      {0, 3001, 1000, "it has just begun to count to 3001"},
+      {0.3, 3001, 1200, "it begins slowly, with 10% of the way after 0.3 s"},
+      {0.2, 3001, 2000, "it is halfway after 0.5 s, at 2000.5, which is rounded down"},
+      {0, threeBillion, 3001, "a new target completes the old one"},
       {1, threeBillion, threeBillion, "it arrives after a second"},
       {0, 100, threeBillion, "it has just begun to count down"},
       {5, 100, 100, "it stays at its target"},

@@ -252,6 +252,7 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   const runtime::Point wide{200, 100}, tall{100, 200}, square{200, 200};
   const Case cases[] = {
       {wide, /*area=*/{100, 100}, {0, 25, 100, 50}, "a wide picture gets the area's width"},
+      {wide, /*area=*/{25, 25}, {0, (25 - 12.5) / 2, 25, 12.5}, "places and sizes may be fractions"},
       {wide, /*area=*/{200, 50}, {0, -25, 200, 100}, "a wide picture may be taller than its area"},
       {tall, /*area=*/{100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"},
       {square, /*area=*/{100, 50}, {25, 0, 50, 50}, "a square picture gets the height of a wide area"},

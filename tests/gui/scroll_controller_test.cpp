@@ -233,9 +233,10 @@ TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   const runtime::DisplayObject& bar = verticalScrollBar();
   EXPECT_EQ(bar.alpha, 0);
   pressFinger();
-  moveFingerUp(80);
+  moveFingerUp(30);
   EXPECT_EQ(bar.alpha, 1);
-  EXPECT_EQ(bar.y, 10) << "a tenth of its way, which is 100, since the list is scrolled by 80 of 800";
+  EXPECT_DOUBLE_EQ(bar.y, 100 * 30 / 800.0)
+      << "the bar's whole way is 100, and the list is scrolled by 30 of 800";
 
   liftFinger();
   coastToRest();
