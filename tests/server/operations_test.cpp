@@ -105,7 +105,11 @@ TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
 TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
   constexpr double hour = 60 * 60e3;  // milliseconds
   editPlayer("anna", [](Record& player) { player["session"]["next_day_time_ms"] = 24 * hour; });
+  setQuestProgress("daily_duels", 1);
+  skipTime(2.7h);  // until 00:55
   logIn("anna");
+  EXPECT_EQ(savedSession("anna")["daily_quests"]["daily_duels"][questProgress], 1)
+      << "today's quests should go on until the day ends";
   const double registration = savedUser("anna")["reg_date"];
   const double endOfDay = registration + double(savedSession("anna")["next_day_time_ms"]);
   EXPECT_EQ(std::fmod(endOfDay, 24 * hour), 1 * hour) << "the time since midnight";
@@ -430,7 +434,7 @@ TEST_F(DungeonTest, BossAndChestAreInDifferentRooms) {
 
 TEST_F(DungeonTest, DungeonRunWithoutAnyTimeGivesNoLoot) {
   joinAnyClan();
-  for (int i = 0; i < 20; ++i) {  // some runs have a boss, some a chest, and some both
+  for (int i = 0; i < 100; ++i) {  // some runs have a boss, some a chest, and some both
     enter();
     const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);  // at the same moment
     EXPECT_EQ(loot["mobs_reward"], 0);
@@ -1200,6 +1204,7 @@ TEST_F(RevivedBossTest, RevivedBossesNearTheCastleGiveLittleHonor) {
 TEST_F(RevivedBossTest, RevivalIsPaidOnceIfItsAnswerGotLost) {
   ASSERT_FALSE(isRejected(revive()));
   EXPECT_FALSE(isRejected(revive())) << "the player has no point for a second revival";
+  EXPECT_EQ(loadMap()["revived"], Record::array({deadBoss})) << "the boss should be revived only once";
 }
 
 // Maps contain revived bosses as dead ones, and list them as "revived", so that clients show them alive.

@@ -398,14 +398,16 @@ TEST_F(WaitingLineTest, PartsThatHaveWaitedForAMinuteComeFirst) {
 
 // Otherwise a player could create an account for each request.
 TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
-  addRequest("ben", {.msPerPart = 60, .address = "busy"});
+  for (const char* account : {"ben", "carl", "dora"}) {
+    addRequest(account, {.msPerPart = 20, .address = "busy"});
+  }
   serveAll();
 
   addRequest("ben", {.msPerPart = 2, .address = "busy"});
   addRequest("eve", {.msPerPart = 2, .address = "busy"});
   addLogin({.msPerPart = 2, .address = "busy"});
   addRequest("lisa", {.msPerPart = 2, .address = "another"});
-  EXPECT_EQ(serveAll(), "lisa eve login ben") << "Ben comes last, since he has used the time himself";
+  EXPECT_EQ(serveAll(), "lisa eve login ben") << "Ben comes last, since he has used some of the time himself";
 }
 
 // The time that logins have used delays later requests from their address, and other logins even more.
@@ -432,8 +434,8 @@ TEST_F(WaitingLineTest, TimeUsedByAnAddressIsForgottenBeforeThatOfAnAccount) {
 
 // Each client can cause 20 kB of log lines in an hour.
 TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
-  const std::string emptyList = "[]";  // is rejected
-  for (int i = 0; i < 1000; ++i) post(emptyList);
+  // Empty lists are rejected. The log names their lengths, which vary so that its lines do, too.
+  for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
   EXPECT_EQ(serverLog.back(), "Log limit reached; no more lines this hour about this machine");
   std::size_t logSize = 0;
   for (const std::string& line : serverLog) logSize += line.size();
@@ -444,7 +446,7 @@ TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   server->turn(0);
   EXPECT_THAT(serverLog.back(),
               HasSubstr("lines were omitted, the last one: Rejected a request from this machine"));
-  post(emptyList);
+  post("[]");
   EXPECT_THAT(serverLog.back(), StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
