@@ -35,6 +35,7 @@ TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   const CardCell& cell = *unitCell(topLeft);
   const auto picture = std::make_shared<runtime::Picture>(/*width=*/360, /*height=*/360);
   auto* button = game->make<UIButton>(cell.x, cell.y, std::make_shared<runtime::Texture>(picture));
+  button->isMorvShape = true;  // a diamond, like the cells
   int clicks = 0;
   button->callback = [&] { ++clicks; };
   game->scene.Add(button, game->scene.unitsContainer);
@@ -44,7 +45,7 @@ TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   const runtime::Point finger = game->scene.toStage(cell.position());
   const runtime::Point movedFinger = finger + runtime::Point{30, 0};  // still on the button
   application.stage.press(finger);
-  runFrame();
+  wait(0.5);  // a slow tap should count, too
   application.stage.move(movedFinger);
   runFrame();
   EXPECT_FALSE(isBoardDragged);

@@ -55,10 +55,16 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   EXPECT_FALSE(imp->HasAction("berserk")) << "the unit shouldn't count as marked any more";
 }
 
+TEST_F(UnitTest, unitCountsAsWeakenedBeforeItsCornersFall) {
+  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(upperLeft));  // next to the imp
+  rain->UpdateState(game->callback([] {}));  // lowers the corners half a second later
+  EXPECT_TRUE(imp->inflictedDebuffs["water"]);
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
+}
+
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(upperLeft));  // next to the imp
   letAct(*rain);
-  EXPECT_TRUE(imp->inflictedDebuffs["water"]);
   EXPECT_THAT(imp->params, ElementsAreArray(allLoweredBy(blueRainPower, redImpCorners)));
 
   letAct(*rain);

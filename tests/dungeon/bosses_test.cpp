@@ -156,11 +156,13 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
 TEST_F(BossesTest, phoenixHasItsUsualPowerWhileItRises) {
   Unit& phoenix = addBoss("phoenix");
   letAttack(phoenix);              // its first attack prepares it for rising
-  phoenix.DecreaseHP(bossHealth);  // it begins to rise, which takes longer than this test
+  phoenix.DecreaseHP(bossHealth);  // it begins to rise
   for (int attack = 0; attack < 200; ++attack) {
     BossAttack(phoenix, room().callback([] {}));
     ASSERT_EQ(phoenix.power, bossPower) << "no attack should be deadly yet";
   }
+  wait(4);
+  EXPECT_EQ(phoenix.health, bossHealth * 3 / 10) << "the phoenix should have risen in spite of its attacks";
 }
 
 // With its fifth attack, the ifrit lights a fire on each support cell beside the hero. Here there are two.

@@ -106,6 +106,7 @@ TEST_F(PoolTest, removedObjectKeepsItsPicturesIfItIsInThePool) {
   spark->Recycle();
   game->scene.Remove(spark);
   EXPECT_EQ(spark->numChildren(), 1);
+  EXPECT_EQ(takeSpark(), spark) << "the object should still be in the pool";
 }
 
 // Other objects may still point to the pictures.
@@ -201,7 +202,11 @@ TEST_F(GameTest, callbackRunsOnlyOnce) {
 
 TEST_F(GameTest, callbackThatWasCalledIsNotReported) {
   openBattle();
-  game->callback([] {})();  // is called, and then destroyed
+  {
+    const Done done = game->callback([] {});
+    const Done copy = done;
+    copy();
+  }  // destroys both
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
