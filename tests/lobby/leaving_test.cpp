@@ -115,7 +115,7 @@ struct KindOfBattle {
   // Compares the player's records on the server before and after the battle. Expects that the battle is
   // counted once, with this result.
   void (*expectRecorded)(const Record& before, const Record& after, bool isWon);
-  const char* rewardDialog;  // which the next start shows after a victory; null if the reward depends on luck
+  const char* rewardDialog;  // which the next start shows after a victory; null if it is never won
   friend void PrintTo(const KindOfBattle& battle, std::ostream* stream) { *stream << battle.name; }
 };
 
@@ -141,8 +141,8 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     startGameOn(system);
     SCOPED_TRACE(system + (isWon ? ", won" : ", lost"));
     battle.expectRecorded(before, savedPlayer(), isWon);
-    const bool isRewardCertain = isWon && battle.rewardDialog != nullptr;
-    if (isRewardCertain) {
+    const bool isRewardExpected = isWon && battle.rewardDialog != nullptr;
+    if (isRewardExpected) {
       const auto isRewardShown = [&] {
         const gui::Symbol* dialog = client->frame.modalDialog();
         return dialog && dialog->name == battle.rewardDialog;
@@ -188,13 +188,13 @@ const KindOfBattle kindsOfBattle[] = {
          [](const Record&, const Record& after, bool) {
            EXPECT_FALSE(after.contains("dungeon")) << "the run's end should have been reported";
          },
-     .rewardDialog = nullptr}};
+     .rewardDialog = nullptr}};  // the strong enemies always win
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(kindsOfBattle),
                          [](const auto& battle) { return std::string(battle.param.name); });
 
-// The phone goes on standby while it shows the result of a raid. As soon as the player can use the lobby
-// again, it must contain the reward. The server ends the player's session after 30 s of standby, and a new
-// day begins after some hours.
+// The phone goes on standby while it shows the result of a raid. This closes the result, as a tap would. As
+// soon as the player can use the lobby again, it must contain the reward. The server ends the player's
+// session after 30 s of standby, and a new day begins after some hours.
 TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
   random.seed(18);  // with this seed, the first raid is usually lost, and the others are won
   startGameOn("Android");
@@ -372,17 +372,19 @@ TEST_F(LeavingTest, LeavingTheGameAfterAnUnreadableLoginCausesNoError) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// The phone shows the map when the player explores the cell below the castle on another device. If the phone
-// found a boss there afterwards, the server wouldn't know it, and a victory would bring no reward.
+// The phone shows the map when the player explores the cell below the castle on another device, and finds
+// nothing there. If the phone then explored the cell, too, it would find a boss. But the server wouldn't know
+// this boss, and a victory would bring no reward.
 struct ExploredElsewhereTest : LeavingTest {
-  std::uint32_t points = 0;  // exploration points of the player; exploring a cell costs one
+  std::uint32_t pointsAtFirst = 0;  // the player's exploration points; exploring a cell costs one
 
   ExploredElsewhereTest() {
     startGameOn("Android");
+    // Each cell that this phone explores contains a boss.
     constexpr std::uint32_t certain = 10000;
     client->options.worldmap_encounter_generators = {/*nothing*/ 0, /*resource*/ 0, /*boss*/ certain,
                                                      /*chest*/ 0};
-    points = user().explorationPoints();
+    pointsAtFirst = user().explorationPoints();
     showMap();
     exploreCellOnOtherDevice();
   }
@@ -393,8 +395,8 @@ struct ExploredElsewhereTest : LeavingTest {
     editPlayerOnServer(
         [&](server::Player& player) { player.record["worldmap"] = Record::array({savedCell}); });
   }
-  // Taps the cell, which would start a fight with a boss.
-  void expectNoBossIn(core::OffsetCoord cell) {
+  // If the cell contained a boss, the tap would start a fight.
+  void tapCellAndExpectNoBoss(core::OffsetCoord cell) {
     tapCell(cell);
     wait(2s);
     EXPECT_FALSE(client->battles.running()) << "the cell should have no boss";
@@ -408,19 +410,20 @@ TEST_F(ExploredElsewhereTest, ResumedPhoneKnowsTheCellExploredOnAnotherDevice) {
   wait(5s);
 
   tapCell(cellBelowCastle);
-  EXPECT_EQ(user().explorationPoints(), points) << "the phone should know that the cell is explored";
+  EXPECT_EQ(user().explorationPoints(), pointsAtFirst) << "the phone should know that the cell is explored";
   wait(4s);  // if the phone had explored the cell, it would have reported it by now
-  expectNoBossIn(cellBelowCastle);
-  EXPECT_EQ(user().explorationPoints(), points) << "neither tap should cost a point";
+  tapCellAndExpectNoBoss(cellBelowCastle);
+  EXPECT_EQ(user().explorationPoints(), pointsAtFirst) << "the second tap should cost no point, either";
 }
 
 TEST_F(ExploredElsewhereTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   tapCell(cellBelowCastle);
-  EXPECT_EQ(user().explorationPoints(), points - 1) << "the phone can't know yet that the cell is explored";
+  EXPECT_EQ(user().explorationPoints(), pointsAtFirst - 1)
+      << "the phone can't know yet that the cell is explored";
 
   wait(4s);  // the phone reports the cell, and learns that it was explored before
-  expectNoBossIn(cellBelowCastle);
-  EXPECT_EQ(user().explorationPoints(), points) << "the used point should be returned";
+  tapCellAndExpectNoBoss(cellBelowCastle);
+  EXPECT_EQ(user().explorationPoints(), pointsAtFirst) << "the used point should be returned";
 }
 
 // The player quits while searching for an opponent. When the server knows that a player has left, it also

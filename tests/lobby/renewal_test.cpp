@@ -271,41 +271,48 @@ TEST_F(ForgeTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   EXPECT_EQ(core::FormatPrice(paid), newPrice);
 }
 
-// The server can't be reached at the first attempt, so the client repeats the upgrade. The second attempt is
-// only accepted at the price that was shown.
-TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
-  const std::string player = user().qvuid();
+// The player upgrades the warehouse while the server can't be reached, so the client sends the request again
+// later. If the price has changed by then, the server rejects it.
+TEST_F(RenewalTest, RepeatedUpgradeIsOnlyAcceptedAtTheShownPrice) {
   const auto openWarehouse = [&] {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
     wait(1s);
   };
   const auto shownPrice = [&] { return client->dialogs.get<Dialog_BuildingInfo>().upgrade->price; };
-  const auto upgradeWithoutServer = [&] {
+  const auto tapUpgradeWithoutServer = [&] {
     stopServer();
     tap("btn_upgrade");
     wait(500ms);
-    startServer();
   };
+  const auto upgradeOnOtherDevice = [&] {
+    editPlayerOnServer([](server::Player& player) {
+      itemsOf(player)[BuildingType::WAREHOUSE]["L"] = 3;  // the level, which was 2
+    });
+  };
+  const auto waitForRepeatedRequest = [&] { wait(5s); };
 
-  // Before the second attempt, the warehouse is upgraded on another device, so the next level costs more.
+  // Before the client repeats the request, the player upgrades the warehouse on another device. The next
+  // level costs more.
   openWarehouse();
   const std::uint32_t oldPrice = shownPrice();
   std::uint32_t coins = coinsOnServer();
-  upgradeWithoutServer();
-  editPlayerOnServer(player, [](server::Player& owner) { itemsOf(owner)[BuildingType::WAREHOUSE]["L"] = 3; });
-  wait(5s);
+  tapUpgradeWithoutServer();
+  startServer();
+  upgradeOnOtherDevice();
+  waitForRepeatedRequest();
   const std::uint32_t paidAfterChange = coins - coinsOnServer();
-  EXPECT_EQ(paidAfterChange, 0u) << "the second attempt should be rejected";
+  EXPECT_EQ(paidAfterChange, 0u) << "the upgrade should be rejected";
 
   // Now the price stays the same.
   openWarehouse();
   const std::uint32_t newPrice = shownPrice();
   EXPECT_GT(newPrice, oldPrice) << "the dialog should show the price of the next level";
   coins = coinsOnServer();
-  upgradeWithoutServer();
-  wait(5s);
+  tapUpgradeWithoutServer();
+  startServer();
+  waitForRepeatedRequest();
   const std::uint32_t paidWithoutChange = coins - coinsOnServer();
-  EXPECT_EQ(paidWithoutChange, newPrice) << "the second attempt should be accepted";
+  EXPECT_EQ(paidWithoutChange, newPrice) << "the upgrade should be accepted";
 }
 
 // The player buys a rank in the clan's shop, but is expelled before the server handles the request.
@@ -366,6 +373,17 @@ struct MailboxTest : RenewalTest {
     client->navigator.showMailbox();
     wait(1s);
   }
+  void openFirstMessage() {
+    tap("btn_read");
+    wait(1s);
+  }
+  // Accepts the gift of the open message. The client only learns of it when the session is renewed.
+  void acceptGiftAndLoseAnswer() {
+    actAndLoseAnswer([&] { tap("btn_accept"); });
+    client->requests.cancelUnanswered();
+  }
+  // Whether the lobby's mail button has an exclamation mark
+  bool newMailIsAnnounced() const { return client->session->mailbox.has_unfetched_mail; }
   std::string subjectOfFirstMessage() const { return textOfFirstRow("lbl_subject"); }
   // Ends with its unit: "S" for seconds, or "M" for minutes
   std::string ageOfFirstMessage() const { return textOfFirstRow("lbl_date"); }
@@ -390,28 +408,34 @@ struct MailboxTest : RenewalTest {
   }
 };
 
-// The player opens a message with a gift. Then another message arrives.
+// The player reads a message with a gift when another message arrives.
 TEST_F(MailboxTest, OpenMailStaysOpenUnlessItIsDeleted) {
   openMailbox();
-  tap("btn_read");
-  wait(1s);
+  openFirstMessage();
   sendMessage();
   renewSession();
   EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_EMail>()) << "the open message should stay open";
 
-  // Accepting the gift deletes its message, but the answer gets lost.
   const std::uint32_t emeralds = user().hardCurrency();
-  actAndLoseAnswer([&] { tap("btn_accept"); });
-  client->requests.cancelUnanswered();  // so only the renewed data show that the gift was accepted
+  acceptGiftAndLoseAnswer();  // the server deletes the message
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + gift);
   EXPECT_EQ(&topView(), &client->dialogs.get<Dialog_Mailbox>()) << "the deleted message should close";
-  EXPECT_EQ(subjectOfFirstMessage(), "[Accepted]") << "an open list keeps the rows of deleted messages";
-  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new message isn't in the open list yet";
+}
+
+// While the list of messages is open, no row appears or disappears.
+TEST_F(MailboxTest, NewMailIsListedWhenTheMailboxIsOpenedAgain) {
+  openMailbox();
+  openFirstMessage();
+  sendMessage();
+  acceptGiftAndLoseAnswer();  // the server deletes the message
+  renewSession();
+  EXPECT_EQ(subjectOfFirstMessage(), "[Accepted]") << "the deleted message should keep its row";
+  EXPECT_TRUE(newMailIsAnnounced()) << "the new message isn't in the list yet";
 
   tap("btn_close");
   openMailbox();
-  EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
+  EXPECT_FALSE(newMailIsAnnounced()) << "the new message is in the list now";
   EXPECT_EQ(subjectOfFirstMessage(), "Attention, please!") << "the new message should be the first";
 }
 
@@ -425,10 +449,10 @@ TEST_F(MailboxTest, SessionRenewalUpdatesTheAgesOfMessages) {
   EXPECT_THAT(ageOfFirstMessage(), testing::EndsWith("M")) << "its age should be shown in minutes";
 }
 
-// New players can earn this reward at once. That must also be true for a client whose clock is behind the
-// server's: if the renewed data said "available from now on", it would have to wait.
+// New players can earn this reward at once. The renewed data mustn't make it available only from the server's
+// current time on: a client whose clock is behind would then have to wait.
 TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
-  newPlayersAre = "new";  // without a victory, unlike the sample player "rich"
+  newPlayersAre = "new";  // these haven't won yet
   restartServer();
   closeGame();
   logIn("nora");
@@ -452,12 +476,16 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   const std::uint32_t coinsForVictory =
       user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
 
-  stopServer();
-  for (int i = 0; i < victories; ++i) {
-    wait(20s);  // the time that a battle takes
+  const auto winPracticeBattle = [&] {
+    wait(20s);  // Battles take this long. This one isn't played, but won at once.
     client->local_battles.launchPractice();
     wait(100ms);
     client->battles.end({.victory = true, .has_loaded = true});
+  };
+
+  stopServer();
+  for (int i = 0; i < victories; ++i) {
+    winPracticeBattle();
     closeFailureNotice();
     wait(1s);
   }
@@ -568,8 +596,8 @@ TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE)) << "the player should own the mine";
 }
 
-// In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card. The first
-// player loses no message, the second one those of all purchases, and the third one that of the saved deck.
+// In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card. Depending
+// on the parameter, requests or answers get lost. Each player must have paid as much as one who loses none.
 TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   playLesson("tut_complex");
   const std::uint32_t coinsWithoutLoss = user().softCurrency();
@@ -577,13 +605,16 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   const std::set<unsigned> purchases = {LongLesson::buyBooster, LongLesson::buildForge,
                                         LongLesson::upgradeUnit, LongLesson::buildLaboratory,
                                         LongLesson::fuseUnit};
-  playLesson("tut_complex", /*stepsWithLoss=*/purchases, /*lossesPerRequest=*/3);
-  EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
+  const auto expectAllBoughtAndPaidOnce = [&] {
+    EXPECT_TRUE(user().hasAnyUpgradedUnits());
+    EXPECT_TRUE(user().hasAnyFusedUnits());
+    EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
+  };
 
+  playLesson("tut_complex", /*stepsWithLoss=*/purchases, /*lossesPerRequest=*/3);
+  expectAllBoughtAndPaidOnce();
   playLesson("tut_complex", /*stepsWithLoss=*/{LongLesson::saveDeck});
-  EXPECT_TRUE(user().hasAnyUpgradedUnits());
-  EXPECT_TRUE(user().hasAnyFusedUnits());
-  EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
+  expectAllBoughtAndPaidOnce();
 }
 
 // When the message of a step gets lost, the player leaves the screen and goes home. `playLesson` expects that
@@ -610,13 +641,13 @@ INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Values(Lost::request, Lo
 
 // The server learns of payments late, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
-  // The store reports a payment to the server, and the client renews the player's data. Another call for the
-  // same product, such as "emeralds.0", repeats the report of the same payment.
-  void reportPayment(const char* product) {
+  // The store reports a payment for a product, such as "emeralds.0", to the server, and the client renews the
+  // player's data. Each payment has an id of its own.
+  void reportPayment(const char* product, const char* paymentId = "payment 1") {
     std::string payload = user().qvuid() + ";USD;99";
     std::ranges::replace(payload, '@', ';');  // the player "fb@12345" has the payload "fb;12345;USD;99"
     server->game().runTransaction([&] {
-      server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
+      server::bookPayment(server->game(), {{"id", paymentId}, {"product", product}, {"payload", payload}});
     });
     client->requests.renewSession();
     wait(3s);
@@ -627,7 +658,7 @@ TEST_F(PaymentTest, PaymentThatIsReportedTwiceIsDeliveredOnce) {
   constexpr std::uint32_t emeraldsInSmallestPack = 50;
   const std::uint32_t emeralds = user().hardCurrency();
   for (const char* report : {"first report", "repeated report"}) {
-    reportPayment("emeralds.0");
+    reportPayment("emeralds.0", /*paymentId=*/"payment 1");
     EXPECT_EQ(user().hardCurrency(), emeralds + emeraldsInSmallestPack) << report;
   }
 

@@ -68,6 +68,18 @@ struct StandbyTest : ViewsFixture {
   // The player's data as the server has sent them: another record after each renewal
   const runtime::RecordPtr& sessionData() const { return client->session->login->SESSION_DATA_RAW; }
 
+  // Sets on the server how long the player's paid month of VIP still lasts. With a subscription, another
+  // month follows.
+  void setVipTimeLeft(Milliseconds time_left, bool is_subscribed) {
+    editPlayerOnServer([&](server::Player& player) {
+      const double end = player.now + time_left.count();
+      player.session()["vip_ends_ms"] = end;
+      player.user().erase("vip_bonus_days");  // otherwise these would extend VIP
+      player.record.erase("subscription");
+      if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
+    });
+  }
+
   // The daily bonus
   bool bonusIsOffered() const {
     return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>();
@@ -102,12 +114,28 @@ struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
     connection->restore();
     wait(GetParam().until_right);
   }
+  void upgradeArsenalUntilMiddleOfStandby() {
+    const Seconds time_left = GetParam().duration / 2;
+    editPlayerOnServer(
+        [&](server::Player& player) { setUpgradeTimeLeft(player, "bld_arsenal", time_left.count()); });
+    client->requests.renewSession();
+  }
+  // Changes on the server, without the client's knowledge
+  void giveEmeralds(const Device& phone) {
+    editPlayerOnServer(phone.user().qvuid(),
+                       [](server::Player& player) { player.gain("hardcurrency", 100); });
+  }
+  void expelFromClan(const Device& phone) {
+    editPlayerOnServer(phone.user().qvuid(), [&](server::Player& player) {
+      server::leaveClan(server->game(), player, "MEMBER_KICK");
+    });
+  }
   // Returns the texts above the open view, such as the player's coins.
   std::string textOfTopPanel() const { return textOf(client->screens.get<Panel_LobbyTop>()); }
 };
 
-// Each of seven players has another view open during standby, while their data change on the server. What the
-// views show afterwards is compared with what they show after a new login.
+// Each of seven players has another view open during standby, while their data change on the server. The
+// views must then show the same as after a new login. `textOf` leaves out remaining times, which differ.
 TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
@@ -117,7 +145,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   const View views[] = {
       {"at_home", [](Client&) {}, false},
       {"miner", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); }, true},
-      // This view doesn't even open, because the arsenal is being upgraded.
+      // The arsenal is being upgraded, so this view closes at once. It mustn't appear when the upgrade ends.
       {"builder", [](Client& client) { client.navigator.showBuilding(BuildingType::ARSENAL, {}); }, false},
       // The clan hall closes, because this player is expelled from the clan.
       {"fellow", [](Client& client) { client.navigator.showClanHall(); }, false},
@@ -132,32 +160,24 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     wait(4s, /*frame=*/100ms);  // so that the phones don't poll the server at the same moments
   }
 
-  // An upgrade of each player's arsenal will end during the standby.
   for (const auto& [player, phone] : phones) {
     selectPhone(*phone);
-    editPlayerOnServer([&](server::Player& owner) {
-      setUpgradeTimeLeft(owner, "bld_arsenal", GetParam().duration.count() / 2);
-    });
-    client->requests.renewSession();
+    upgradeArsenalUntilMiddleOfStandby();
   }
   wait(2s);
   for (const View& view : views) view.open(*phones[view.player]->client);
   wait(3s);
 
-  // The quester gets emeralds, which the top panel shows, and the fellow is expelled from the clan. Their
-  // phones only learn of it after the standby.
-  editPlayerOnServer(phones["quester"]->user().qvuid(),
-                     [](server::Player& player) { player.gain("hardcurrency", 100); });
-  editPlayerOnServer(phones["fellow"]->user().qvuid(), [&](server::Player& player) {
-    server::leaveClan(server->game(), player, "MEMBER_KICK");
-  });
+  // The phones only learn of these changes after the standby.
+  giveEmeralds(*phones["quester"]);  // shown by the top panel
+  expelFromClan(*phones["fellow"]);
   standByAndReconnect();
 
   std::map<std::string, std::string> shown_texts;  // by player
   for (const View& view : views) {
     selectPhone(*phones[view.player]);
     EXPECT_FALSE(failureNoticeIsShown());
-    const std::string top_panel = textOfTopPanel();
+    const std::string top_panel = textOfTopPanel();  // read at once, since closing the bonus takes a second
     closeBonusIfOffered();
     shown_texts[view.player] = top_panel + textOf(topView());
     EXPECT_EQ(homeIsShown(), !view.stays_open) << view.player;
@@ -165,7 +185,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
 
   closeGame();  // on all phones
   for (const View& view : views) {
-    logIn(view.player);
+    logIn(view.player);  // also closes the daily bonus
     if (view.stays_open) view.open(*client);
     wait(3s);
     EXPECT_EQ(shown_texts[view.player], textOfTopPanel() + textOf(topView())) << view.player;
@@ -283,19 +303,14 @@ TEST_F(StandbyTest, TheNextDaysBonusIsOfferedDuringTheGame) {
   EXPECT_TRUE(waitUntil([&] { return bonusIsOffered(); })) << "the new day's bonus should be offered";
 }
 
-// When the paid month is over, VIP ends, unless the player has a subscription: then another month begins. The
-// client asks the server once which is the case. It must not ask too early: its clock is ahead here, so VIP
-// ends almost a second later on the server.
+// When the paid month is over, VIP ends, unless the player has a subscription: then the server begins another
+// month. The client asks the server once which is the case.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
+  // On the client, the month is over 0.9 s earlier than on the server. If the client asked at once, the
+  // server wouldn't have extended the subscription yet.
   client->loop.clock.advance(/*seconds=*/0.9);  // the client doesn't correct so small an error
   for (const bool is_subscribed : {true, false}) {
-    editPlayerOnServer([&](server::Player& player) {
-      const double end = player.now + 3000;  // the month is over in 3 s
-      player.session()["vip_ends_ms"] = end;
-      player.user().erase("vip_bonus_days");  // otherwise these would extend VIP
-      player.record.erase("subscription");
-      if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
-    });
+    setVipTimeLeft(3s, is_subscribed);
     client->requests.renewSession();
     ASSERT_TRUE(waitForSync(*device));
     EXPECT_TRUE(user().vipAccountActive()) << "VIP hasn't ended yet";
@@ -343,13 +358,15 @@ TEST_F(TimersTest, SpeedUpDialogClosesWhenItsChestCanBeOpened) {
   EXPECT_EQ(&topView(), &chests) << "the dialog should close";
 }
 
-// The first victory of a day is rewarded with emeralds.
+// The first victory of a day is rewarded with 5 emeralds. The player looks at the kinds of battle.
 TEST_F(TimersTest, RewardForTheNextVictoryAppearsWhenItIsAvailable) {
+  const std::string reward = "lbl_reward: +5\n";
   login.next_firstvictoryreward_time = inTwoSeconds();
   client->navigator.showGameModeSelection();
-  wait(4s);
-  EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr("lbl_reward: +0")))
-      << "the reward should no longer be 0";
+  wait(1s);
+  EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr(reward))) << "it isn't available yet";
+  wait(3s);
+  EXPECT_THAT(textOf(topView()), testing::HasSubstr(reward)) << "now it is available";
 }
 
 // When a day ends, a daily quest that is shown makes the client ask the server for the new day.
