@@ -115,7 +115,7 @@ struct KindOfBattle {
   // Compares the player's records on the server before and after the battle. Expects that the battle is
   // counted once, with this result.
   void (*expectRecorded)(const Record& before, const Record& after, bool isWon);
-  const char* rewardDialog;  // which the next start shows after a victory; null if it is never won
+  const char* rewardDialog;  // shown by the next start after a victory; null if the battle is never won
   friend void PrintTo(const KindOfBattle& battle, std::ostream* stream) { *stream << battle.name; }
 };
 
