@@ -162,8 +162,8 @@ TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
   EXPECT_FALSE(screen.displayObject("wg_timer_block").visible) << "the war is over";
 
   const ClanWar lasting = war();
-  screen.fillup(lasting, /*takes_part=*/true, /*enable_enter=*/true);
-  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible);
+  screen.fillup(lasting, /*takes_part=*/true, /*enable_enter=*/false);
+  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible) << "the player takes part in this war";
   EXPECT_FALSE(screen.textField("lbl_status").visible) << "nobody has won yet";
 }
 

@@ -166,7 +166,7 @@ TEST_F(BayeuxClientTest, FirstPollIsSentAfterTheMessagesThatTheLoginAnnounces) {
 
 // The answer to a poll contains messages, and normally a reply to the poll itself.
 TEST_F(BayeuxClientTest, MessagesAreHandledEvenIfTheReplyToThePollIsMissing) {
-  logIn();
+  logIn({{"ext", {{"ack", false}}}});  // the server doesn't support acknowledgements
   listen("/a");
   expectAndAnswer(aPoll, Record::array({message("/a")}));
   EXPECT_THAT(received, ElementsAre("/a got /a"));
@@ -245,6 +245,12 @@ TEST_F(BayeuxClientTest, LoginReportsTheServersReply) {
 
   ASSERT_TRUE(nextRequest()) << "the client should poll";
   EXPECT_EQ(session->getStatus(), "connected") << "the first poll was sent";
+}
+
+TEST_F(BayeuxClientTest, ConnectedClientCanLogInAgain) {
+  logInAndPoll();
+  logIn();
+  expectAndAnswer(aPoll, pollAnswer);
 }
 
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
