@@ -18,6 +18,7 @@ struct BadConnectionFixture : LobbyFixture {
   }
   // Starts the game on the device of this name, and closes all dialogs that open at the start.
   void logIn(const std::string& name) {
+    lastPlayer_ = name;
     device = &startAndLogIn(name);
     client = device->client.get();
     skipLesson(*device);
@@ -31,6 +32,8 @@ struct BadConnectionFixture : LobbyFixture {
     device->client.reset();
     devices.clear();
   }
+  // After `closeGame`: the same player starts the game again, and logs in.
+  void reopenGame() { logIn(lastPlayer_); }
 
   User& user() { return client->session->user; }  // as the client knows the player
   using LobbyFixture::savedPlayer;
@@ -72,6 +75,9 @@ struct BadConnectionFixture : LobbyFixture {
   }
   static constexpr std::uint32_t boosterPrice = 30;  // emeralds
   void buyBooster() { sendRequest("shop.purchase", {{"sku_id", "booster_2"}}); }
+
+ private:
+  std::string lastPlayer_;  // who has logged in last
 };
 
 }  // namespace lobby

@@ -28,9 +28,6 @@ struct BadConnectionTest : BadConnectionFixture {
   bool awaitAnswers(std::size_t count) {
     return waitUntil([&] { return answers.size() == count; });
   }
-  // To be called at the end of a test in which the player has bought or won something. Only the game's views
-  // apply the answers to the client's data, which the fixture then compares with those of a new login.
-  void updateClientForFinalComparison() { client->requests.renewSession(); }
   // Waits until a battle is running or being loaded. Returns false if that takes more than 30 s.
   bool waitForBattleToLoad() {
     return waitUntil([&] { return client->battles.running(); });
@@ -47,9 +44,14 @@ struct BadConnectionTest : BadConnectionFixture {
   }
 
   // Victories against the computer
+
+  // Reports a victory. The answer contains the player's new number of coins.
   void reportPracticeVictory() {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
-                                 [this](const RecordPtr& answer) { answers.push_back(answer); });
+                                 [this](const RecordPtr& answer) {
+                                   answers.push_back(answer);
+                                   if (answer) client->requests.applyTotals(*answer);
+                                 });
   }
   // Returns the coins for a victory against the computer.
   std::uint32_t practiceReward() {
@@ -74,7 +76,10 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   ASSERT_TRUE(awaitAnswers(/*inAll=*/3));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * boosterPrice) << "after an answer, this is another purchase";
   EXPECT_THAT(device->log, testing::IsEmpty());
-  updateClientForFinalComparison();
+
+  // At the test's end, the fixture compares the client's data with those of a new login. The shop would have
+  // updated them after each purchase. Without it, the client has to fetch them again.
+  client->requests.renewSession();
 }
 
 // The answer to a purchase gets lost. Instead of trying again, the player does something else. The client
@@ -95,8 +100,8 @@ TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
 }
 
 // The server has carried out the purchase, but its answer got lost. Each time that the player tries again,
-// the server can't be reached. An attempt repeats the same purchase if it follows the previous one within a
-// minute, however long all of them take.
+// the server can't be reached. If less than a minute has passed since the last attempt, the client sends the
+// same purchase again, with the same number. The server carries out each number only once.
 TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actAndLoseAnswer([&] { buyBooster(); });
@@ -104,7 +109,7 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
 
   for (int attempt = 0; attempt < 3; ++attempt) {
-    wait(40s, /*frame=*/100ms);  // less than a minute
+    wait(40s, /*frame=*/100ms);  // with the other steps, attempts are less than a minute apart
     stopServer();
     wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
     buyBooster();
@@ -174,7 +179,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) 
   wait(30s);  // far longer than the game waits for an answer
   closeGame();
   resumeServer();  // carries out the request
-  logIn("ruth");
+  reopenGame();
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
 
   client->navigator.enterDungeon();
@@ -188,6 +193,8 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) 
 struct ClosedRunTest : BadConnectionTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
   std::uint32_t emeralds = emeraldsOnServer();
+  // The notice with which the game offers a free run after its start
+  std::string freeRunNotice = "Your run in the dungeon was cut off. You can begin it again for free.";
 
   // Enters the dungeon, and pays for it unless the run is free.
   void enterDungeon() {
@@ -209,20 +216,17 @@ struct ClosedRunTest : BadConnectionTest {
     closeGame();
     device = &startAndLogIn("ruth");
     client = device->client.get();
-    const char* offer = language == "en"
-                            ? "Your run in the dungeon was cut off. You can begin it again for free."
-                            : "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
     wasFreeRunOffered_ = false;
     for (int seconds = 0; seconds < 5; ++seconds) {
       wait(1s);
-      if (textIsShown(*device, offer)) wasFreeRunOffered_ = true;
+      if (textIsShown(*device, freeRunNotice)) wasFreeRunOffered_ = true;
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
     const bool isNewlyFree = nextRunIsFree() && !wasNextRunFree_;
     EXPECT_EQ(wasFreeRunOffered_, isNewlyFree) << "a free run should be offered once";
     wasNextRunFree_ = nextRunIsFree();
   }
-  // Whether the game has offered a free run after the last `restartGame`
+  // Whether the last `restartGame` has shown `freeRunNotice`
   bool freeRunWasOfferedAtStart() const { return wasFreeRunOffered_; }
 
   // As the client knows from its last login
@@ -271,13 +275,14 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
 TEST_F(ClosedRunTest, FreeDungeonRunIsOfferedInThePlayersLanguage) {
   enterDungeon();
   language = "ru";  // of the next start
+  freeRunNotice = "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
   restartGame();
-  EXPECT_TRUE(freeRunWasOfferedAtStart()) << "the offer should be in Russian";
+  EXPECT_TRUE(freeRunWasOfferedAtStart()) << "the notice should be shown in Russian";
 }
 
 TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   enterDungeon();
-  wait(20s);
+  wait(20s);  // the server only rewards one defeated monster for each second of the run
   const std::uint32_t coins = user().softCurrency();
 
   // The player finishes the run while the server doesn't answer, and closes the game.
@@ -287,7 +292,7 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   closeGame();
   resumeServer();
 
-  logIn("ruth");
+  reopenGame();
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; })) << "the loot should bring coins";
   EXPECT_FALSE(nextRunIsFree()) << "a finished run can't be repeated for free";
   EXPECT_FALSE(savedPlayer().contains("dungeon")) << "the run should have ended on the server";
@@ -305,7 +310,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   closeGame();
   resumeServer();
 
-  logIn("ruth");
+  reopenGame();
   ASSERT_TRUE(waitUntil([&] { return nextRunIsFree(); }));
   enterDungeon();
   EXPECT_EQ(paidRuns(), 1u) << "only the interrupted run should be paid";
@@ -320,7 +325,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   // knows the number.
   editPlayerOnServer(player,
                      [](server::Player& owner) { owner.record["dungeon"]["number"] = "of another device"; });
-  logIn("ruth");
+  reopenGame();
   wait(3s);
   EXPECT_FALSE(nextRunIsFree());
 }
@@ -364,14 +369,15 @@ TEST_F(BadConnectionTest, RaidWhoseAnswerGotLostCostsNoAttempt) {
   EXPECT_EQ(user().raidTrials(), attempts - 1) << "the client should know the attempts that are left";
 }
 
-// Ruth searches for an opponent until she is told that the server doesn't answer. Vera, who searches next,
-// must not meet her.
+// Ruth searches for an opponent, but is told that the server doesn't answer. Later, the server handles her
+// request after all. Her game then has to cancel the search. Otherwise, Vera would meet an opponent who is no
+// longer waiting.
 TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   const std::string ruth = user().qvuid();
   actAndLoseAnswer([&] { client->matchmaking.search(); });
   wait(3s);
 
-  logIn("vera");
+  logIn("vera");  // on another device; Ruth's game is still open
   client->matchmaking.search();
   wait(3s);
   EXPECT_FALSE(server->game().duels.fights(ruth)) << "no duel should have begun";
@@ -383,7 +389,11 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
 
   // The server answers after the player has closed the notice of the failure.
-  actAndLoseAnswer([&] { reportPracticeVictory(); });
+  pauseServer();
+  reportPracticeVictory();
+  closeFailureNotice();
+  wait(2s);
+  resumeServer();
   ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
   EXPECT_FALSE(answers[0]) << "the failure should be reported first";
   ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
@@ -400,7 +410,6 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   ASSERT_EQ(answers.size(), 2u) << "null and the answer should follow when the notice is closed";
   EXPECT_TRUE(answers[1]);
   EXPECT_EQ(coinsOnServer(), coins + 2 * reward);
-  updateClientForFinalComparison();
 }
 
 // The server can only be reached after a restart of the game.
@@ -412,7 +421,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedAfterARestartOfTheGame) {
   closeGame();
   startServer();
 
-  logIn("ruth");
+  reopenGame();
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() == coins + reward; }));
   EXPECT_EQ(coinsOnServer(), savedCoins + reward);
 }
@@ -446,7 +455,6 @@ struct FullDiskTest : BadConnectionTest {
     ASSERT_TRUE(awaitAnswers(/*inAll=*/2));
     EXPECT_FALSE(answers[0]) << "the report should fail at first";
     ASSERT_TRUE(answers[1]) << "the report should be repeated automatically";
-    client->requests.applyTotals(*answers[1]);
     EXPECT_EQ(user().softCurrency(), coins + reward);
   }
 };
@@ -476,11 +484,14 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   client->tutorial.finalizeTutorial("tut_goldmine", /*steps_done=*/-1);  // -1: the lesson was skipped
   resumeServer();
 
+  // The data without the lesson arrive within these frames. They mustn't replace the progress for a moment.
   for (int frame = 0; frame < 300; ++frame) {
     runFrame();
     ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << "in frame " << frame;
   }
-  EXPECT_EQ(savedItem("tut_goldmine")["N"], 1) << "the server should have saved the lesson as passed";
+  EXPECT_TRUE(client->requests.trySync()) << "the client should have received the player's data by now";
+  const Record lessonsOnServer = savedItem("tut_goldmine")["N"];  // a passed lesson is saved as an item
+  EXPECT_EQ(lessonsOnServer, 1) << "the server should have saved the lesson as passed";
 }
 
 // The connection dialog shows that the player has to wait for the server, and later that it doesn't answer.
@@ -704,7 +715,6 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
 // A starting game first shows results that the player hasn't seen. Later it also shows those of the last
 // duel, unless that was the same one. If the start is slow, the player has closed the results by then.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
-  endDuelOnServer("first", victory);
   client->duels.showUnseenResults("first", runtime::share(Record(victory)));
   ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*device));
   wait(1s);
@@ -712,10 +722,12 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   const auto areResultsOpen = [&] { return dialogIsOpen<Dialog_DuelResults>(*device); };
   ASSERT_TRUE(waitUntil([&] { return !areResultsOpen(); }));
 
-  bool hasStartContinued = false;  // at once, or after the player has closed the results
+  endDuelOnServer("first", victory);  // so the server also returns these results as those of the last duel
+  bool hasStartContinued = false;
   client->duels.showLastDuel("first", /*on_close=*/[&] { hasStartContinued = true; });
-  EXPECT_TRUE(waitUntil([&] { return hasStartContinued || areResultsOpen(); }));
-  EXPECT_TRUE(hasStartContinued) << "the results shouldn't be shown again";
+  EXPECT_TRUE(waitUntil([&] { return hasStartContinued; }))
+      << "the start shouldn't wait until the player closes the same results again";
+  EXPECT_FALSE(areResultsOpen());
 }
 
 // Returns a mine with coins beside the castle, in the form in which maps are saved.

@@ -100,6 +100,14 @@ struct BattlesTest : DelayedAnswers {
     anna.client->battles.bootstrapGameplayModule(std::move(data),
                                                  [&](const BattleEnd& end) { reportedEnds.push_back(end); });
   }
+  // Reports more moves than the next login can send in one request. Their contents don't matter.
+  void reportMovesOfALongDuel() {
+    for (int turn = 0; turn < 100; ++turn) {
+      Record move = {{"command", "turn"}, {"turn", turn}};
+      for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;  // makes it longer
+      anna.client->requests.report("duel.commands", std::move(move));
+    }
+  }
   // Ends the duel against a bot that Anna is playing. Only the battle knows its result, and reports it.
   void winAgainstBot() {
     const Record result = {{"result", "victory"}};
@@ -132,6 +140,16 @@ struct BattlesTest : DelayedAnswers {
     }
     return playedDuels(player) > 0;
   }
+  // Expects that the server has received the moves of all turns in Anna's last duel. Each turn has at least
+  // one move, so the numbers of the recorded turns have no gap.
+  void expectMovesOfAllTurnsOnServer() {
+    const std::vector<int> turns = turnsOfRecordedMoves();
+    EXPECT_GT(turns.size(), 2) << "the duel should have several moves";
+    for (std::size_t i = 1; i < turns.size(); ++i) {
+      const int turnsSinceLastMove = turns[i] - turns[i - 1];  // 0 for another move in the same turn
+      EXPECT_LE(turnsSinceLastMove, 1) << "a turn is missing in " << testing::PrintToString(turns);
+    }
+  }
   // Returns the turn of each move in Anna's last duel, as the server has recorded them, such as 0, 1, 1, 2.
   std::vector<int> turnsOfRecordedMoves() {
     const std::string duelId = savedPlayer(anna)["duel"]["uuid"];
@@ -145,6 +163,8 @@ struct BattlesTest : DelayedAnswers {
   }
 };
 
+// A battle is stopped when its player's session ends. This can happen at any time, such as while the battle
+// asks whether to retreat.
 TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   constexpr int battleFrameRate = 60, lobbyFrameRate = 30;
   for (const char* battle : {"first battle", "second battle, which loads the module again"}) {
@@ -154,7 +174,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
     EXPECT_EQ(anna.application->frameRate, battleFrameRate);
 
     anna.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
-    anna.client->battles.stop();                         // as when the session ends
+    anna.client->battles.stop();
     EXPECT_TRUE(lobbyIsShown(anna));
     EXPECT_TRUE(waitUntil([&] { return !battleModuleIsLoaded(); }));
     EXPECT_EQ(anna.application->frameRate, lobbyFrameRate);
@@ -198,7 +218,8 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
 }
 
 // Right after Anna has begun to search, Boris's connection breaks for 400 ms, as when a phone leaves the
-// range of its Wi-Fi. The players still meet without a delay.
+// range of its Wi-Fi. The players still meet at once. If Boris's game had missed the message about the duel,
+// the server would only search again after 10 s.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   Device& boris = startAndLogIn("boris");
   searchForOpponent(boris);
@@ -209,14 +230,16 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   wait(400ms);
   resumeAnswers();
 
-  wait(5s);
+  wait(5s);  // less than 10 s
   EXPECT_TRUE(isInBattle(anna));
   EXPECT_TRUE(isInBattle(boris));
 }
 
-// The game pauses for two phone calls, and loses its connection in a long tunnel.
+// The game pauses for two phone calls, and loses its connection in a long tunnel. Anna's duel then continues
+// where it was, and the server gets all of its moves.
 TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   const auto answerPhoneCall = [&] {  // only the server runs for five minutes
+    ASSERT_TRUE(isInBattle(anna)) << "the duel should still be running when the phone rings";
     anna.isStopped = true;
     wait(5min, /*frame=*/250ms);
     anna.isStopped = false;
@@ -230,6 +253,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   playAtRandom(anna, random, /*taps=*/60);
   answerPhoneCall();
   playAtRandom(anna, random, /*taps=*/40);
+  ASSERT_TRUE(isInBattle(anna)) << "the duel should still be running when the tunnel begins";
   pauseServer(40s);  // in the tunnel, the phone gets no answers
   for (int taps = 0; taps < 4000 && isInBattle(anna); ++taps) playAtRandom(anna, random, /*taps=*/1);
   ASSERT_TRUE(waitForResult(anna, /*limit=*/60s)) << "by then, the phone is out of the tunnel";
@@ -237,17 +261,11 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
 
   const std::string result = savedPlayer(anna)["duel"]["answer"]["result"];  // such as "P1_VICTORY"
   EXPECT_THAT(result, Not(HasSubstr("GONE"))) << "a player who was away hasn't left the duel";
-
-  // Each turn has at least one move. So if the server has received all moves, it has recorded every turn.
-  const std::vector<int> turns = turnsOfRecordedMoves();
-  EXPECT_GT(turns.size(), 2) << "the duel should have several moves";
-  for (std::size_t i = 1; i < turns.size(); ++i) {
-    const int turnsSinceLastMove = turns[i] - turns[i - 1];  // 0 for another move in the same turn
-    EXPECT_LE(turnsSinceLastMove, 1) << "a turn is missing in " << testing::PrintToString(turns);
-  }
+  expectMovesOfAllTurnsOnServer();
 }
 
-// Anna wins while the server doesn't answer, and closes the game before it could report the victory.
+// Anna wins a long duel while the server doesn't answer, and closes the game. The next start sends the server
+// the reports of this duel, but only as many as fit into one request. The victory must be among them.
 TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   skipLesson(anna);
   wait(1s);
@@ -258,19 +276,12 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   playAtRandom(anna, random, /*taps=*/200);  // the victory only counts if she has played a card
   ASSERT_TRUE(isInBattle(anna));
 
-  // The next login sends the server the unanswered reports, but a long duel has more moves than fit into one
-  // request. These stand for them. The victory, which is reported last, must still be included.
-  for (int turn = 0; turn < 100; ++turn) {
-    Record move = {{"command", "turn"}, {"turn", turn}};
-    for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;  // makes it longer
-    anna.client->requests.report("duel.commands", std::move(move));
-  }
+  reportMovesOfALongDuel();
   winAgainstBot();
   wait(5s);
   closeGame(anna);
   resumeServer();
 
-  // The next start reports the victory, and shows the results.
   Device& restarted = startAndLogIn("anna");
   EXPECT_TRUE(waitForDialog<Dialog_DuelResults>(restarted));
   EXPECT_EQ(wonDuels(restarted), 1);
@@ -337,7 +348,7 @@ std::vector<std::pair<std::string, int>> cardsIn(const bridge::CardCounts& deck)
 }
 
 // If the players' boards differ, a referee on the server plays the duel again. It would judge wrongly if its
-// battle began differently.
+// battle began differently. So the server must read the same from its message about the duel as the players.
 TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   // The players differ in one card and in their health. Otherwise it wouldn't be noticed if they were
   // swapped.
@@ -364,28 +375,28 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
 
   // What the battle module gets from Anna's lobby, and from the server. For both, "my" is Anna's side, and
   // "enemy" is Boris's.
-  runtime::PRNG chance(/*seed=*/7);  // for what a battle leaves open; a duel leaves nothing
-  const bridge::Session players =
+  runtime::PRNG chance(/*seed=*/7);  // chooses what the message leaves open, which is nothing here
+  const bridge::Session annasBattle =
       readDuel(duel).moduleInput(*anna.client->session, chance, /*onSteam=*/false);
-  const bridge::Session referees = server::sessionOf(*rules, duel);
+  const bridge::Session refereesBattle = server::sessionOf(*rules, duel);
 
-  EXPECT_EQ(referees.map_filename, players.map_filename);
-  EXPECT_EQ(referees.map_setting, players.map_setting);
-  EXPECT_EQ(referees.initial_seed, players.initial_seed);
-  EXPECT_EQ(referees.turn_timeout, players.turn_timeout);
-  EXPECT_EQ(referees.first_turn_is_mine, players.first_turn_is_mine);
+  EXPECT_EQ(refereesBattle.map_filename, annasBattle.map_filename);
+  EXPECT_EQ(refereesBattle.map_setting, annasBattle.map_setting);
+  EXPECT_EQ(refereesBattle.initial_seed, annasBattle.initial_seed);
+  EXPECT_EQ(refereesBattle.turn_timeout, annasBattle.turn_timeout);
+  EXPECT_EQ(refereesBattle.first_turn_is_mine, annasBattle.first_turn_is_mine);
 
-  EXPECT_EQ(referees.my_hp, players.my_hp);
-  EXPECT_EQ(referees.my_grinds, players.my_grinds);
-  EXPECT_EQ(referees.my_skilled_units, players.my_skilled_units);
-  EXPECT_EQ(referees.my_hand, players.my_hand);
-  EXPECT_EQ(cardsIn(referees.my_cards), cardsIn(players.my_cards));
+  EXPECT_EQ(refereesBattle.my_hp, annasBattle.my_hp);
+  EXPECT_EQ(refereesBattle.my_grinds, annasBattle.my_grinds);
+  EXPECT_EQ(refereesBattle.my_skilled_units, annasBattle.my_skilled_units);
+  EXPECT_EQ(refereesBattle.my_hand, annasBattle.my_hand);
+  EXPECT_EQ(cardsIn(refereesBattle.my_cards), cardsIn(annasBattle.my_cards));
 
-  EXPECT_EQ(referees.enemy_hp, players.enemy_hp);
-  EXPECT_EQ(referees.enemy_grinds, players.enemy_grinds);
-  EXPECT_EQ(referees.enemy_skilled_units, players.enemy_skilled_units);
-  EXPECT_EQ(referees.enemy_hand, players.enemy_hand);
-  EXPECT_EQ(cardsIn(referees.enemy_cards), cardsIn(players.enemy_cards));
+  EXPECT_EQ(refereesBattle.enemy_hp, annasBattle.enemy_hp);
+  EXPECT_EQ(refereesBattle.enemy_grinds, annasBattle.enemy_grinds);
+  EXPECT_EQ(refereesBattle.enemy_skilled_units, annasBattle.enemy_skilled_units);
+  EXPECT_EQ(refereesBattle.enemy_hand, annasBattle.enemy_hand);
+  EXPECT_EQ(cardsIn(refereesBattle.enemy_cards), cardsIn(annasBattle.enemy_cards));
 }
 
 TEST_F(BattlesTest, practiceTurnLastsHalfAnHour) {
@@ -481,17 +492,17 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
   random.seed(3);
   for (int seconds = 0; seconds < 1200 && !bothHaveResults(); ++seconds) bothPlay(1s);
   ASSERT_TRUE(bothHaveResults());
-  const std::string& loggedResult = serverLog.back();
-  EXPECT_THAT(loggedResult, Not(HasSubstr("GONE"))) << "the duel should be played to its end";
-  EXPECT_THAT(loggedResult, Not(HasSubstr("RETREAT"))) << "the duel should be played to its end";
+  const std::string& loggedResult = serverLog.back();  // such as "Duel UUID of se@anna and se@boris: DRAW"
+  EXPECT_THAT(loggedResult, Not(HasSubstr("GONE"))) << "no player should have lost the connection";
+  EXPECT_THAT(loggedResult, Not(HasSubstr("RETREAT"))) << "no player should have given up";
 
-  EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
-  const std::uint32_t annasRating = anna.user().rating(), borisRating = boris.user().rating();
-  if (wonDuels(anna) > 0) {
-    EXPECT_GT(annasRating, borisRating) << "both began with the same rating, and Anna has won";
-  }
-  if (wonDuels(boris) > 0) {
-    EXPECT_GT(borisRating, annasRating) << "both began with the same rating, and Boris has won";
+  const bool isDraw = loggedResult.ends_with("DRAW");
+  const int victories = wonDuels(anna) + wonDuels(boris);  // as each player's own game counts them
+  EXPECT_EQ(victories, isDraw ? 0 : 1) << "both games should know the same result";
+  if (!isDraw) {
+    const bool hasAnnaWon = wonDuels(anna) == 1;
+    const Device &winner = hasAnnaWon ? anna : boris, &loser = hasAnnaWon ? boris : anna;
+    EXPECT_GT(winner.user().rating(), loser.user().rating()) << "both began with the same rating";
   }
 
   for (const Device* player : players()) {
@@ -510,8 +521,8 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   random.seed(seedOfThisRun());                   // other pauses each time the tests run
   int pauses = 0;
   for (; duelIsRunning() && pauses < 100; ++pauses) {
-    // The players pause alternately. Two pauses of the same player could be longer than the server waits for
-    // a turn.
+    // The players pause alternately. The server waits 100 s for a turn: that is enough for the 40 s that a
+    // player has, and for one pause, but not always for two pauses of the same player.
     const Device& interruptedPlayer = pauses % 2 == 0 ? boris : anna;
     const bool playersThinkLong = random.next() < 0.5;
     if (playersThinkLong) {
@@ -584,14 +595,14 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
     // Often, the server stops before it has forwarded the last moves to one of the players.
     const bool losesLastMoves = random.next() < 0.7;
     if (losesLastMoves) {
-      delayAnswersTo(restarts % 2 == 0 ? boris : anna);
+      delayAnswersTo(restarts % 2 == 0 ? boris : anna);  // until the server stops
       bothPlay(randomTime(0s, 10s));
       delayedAnswers.clear();  // so that they are never sent
     }
     stopServer();
     bothPlay(randomTime(0s, 30s));
     startServer();
-    // Both players reconnect at once. The first two attempts get no answer, so they have to be repeated.
+    // Both players reconnect at once. The first two of all their attempts get no answer, and are repeated.
     loseNextAnswersToHandshakes(2);
     bothPlay(randomTime(0s, 10s));  // the server may restart again before both players are back
   }
@@ -642,7 +653,7 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheServerForgetsMoves) {
   }
 }
 
-// The portal, in which a challenge can be fought once its seal is ready
+// The portal, in which a complete seal opens a challenge. Each attempt uses up the seal.
 struct PortalTest : BattlesTest {
   PortalTest() {
     skipLesson(anna);
@@ -650,32 +661,35 @@ struct PortalTest : BattlesTest {
     wait(1s);  // the screen slides in first
   }
   void startChallenge() { tap(anna, "CHALLENGE\nOF LUCK"); }
-  bool sealIsReady() const { return anna.user().whitePortalSealReady(); }  // of this challenge
+  bool hasSeal() const { return anna.user().whitePortalSealReady(); }  // for this challenge
 };
 
+// Anna needs a complete seal for the challenge, and each attempt uses it up. But a battle that ends before it
+// has been loaded doesn't count as an attempt.
 TEST_F(PortalTest, portalChallengeThatEndsWhileLoadingKeepsItsSeal) {
   startChallenge();
+  EXPECT_TRUE(lobbyIsShown(anna)) << "the battle should still be loading";
   anna.client->battles.end({.retreat = true});
   wait(1s);
-  EXPECT_TRUE(sealIsReady());
+  EXPECT_TRUE(hasSeal());
   startChallenge();
   EXPECT_TRUE(waitForBattle(anna)) << "the player should be able to try again";
 }
 
 // A retreat loses the challenge and uses up its seal. The server's answer to the report of the retreat gets
-// lost, so the game repeats the report.
+// lost, so the game repeats the report. Until it is answered, Anna can't start another challenge.
 TEST_F(PortalTest, retreatFromAPortalChallengeUsesUpItsSeal) {
   startChallenge();
   ASSERT_TRUE(waitForBattle(anna));
   loseNextAnswersToCommands(std::numeric_limits<int>::max());
   retreat(anna);
   ASSERT_TRUE(waitForButton(anna, "GOT IT")) << "the player should be told that there is no answer";
-  EXPECT_TRUE(sealIsReady()) << "the game can't know yet that the server has used up the seal";
+  EXPECT_TRUE(hasSeal()) << "the game can't know yet that the server has used up the seal";
 
   resumeAnswers();
   tap(anna, "GOT IT");
-  startChallenge();
-  EXPECT_TRUE(waitUntil([&] { return !sealIsReady(); })) << "the retreat should use up the seal";
+  startChallenge();  // this tap only makes the game wait for the answer about the retreat
+  EXPECT_TRUE(waitUntil([&] { return !hasSeal(); })) << "the retreat should use up the seal";
   EXPECT_TRUE(lobbyIsShown(anna)) << "another challenge shouldn't begin without a seal";
   EXPECT_TRUE(waitForButton(anna, "OK")) << "a dialog should show the defeat";
 }
@@ -909,9 +923,9 @@ TEST_F(DungeonTest, dungeonBossGuardsTheRecipeOfItsOwnCard) {
   EXPECT_EQ(run["boss"], "c_red_ifrit");
 }
 
-// In the dungeon, players find recipes for all cards that are fused twice.
+// Such cards are made from other cards. The game can only show how if the server's settings contain a recipe.
 TEST_F(LobbyFixture, recipeOfEveryTwiceFusedCardCanBeShown) {
-  newPlayersAre = "rich";
+  newPlayersAre = "rich";  // these players have passed the first lessons, which would block the taps
   restartServer();
   Device& ruth = startAndLogIn("ruth");
   const AllItemsDatabase& items = ruth.client->items;
@@ -931,8 +945,9 @@ TEST_F(DungeonTest, dungeonRunIsPaidWithEmeralds) {
   EXPECT_EQ(ruth->emeralds(), emeralds - price);
 }
 
-// The hero's health is the total power of the player's units, and the difficulty depends on it. The lobby
-// calculates the health, and the server the difficulty, so both must count the same units.
+// The server calculates the difficulty by this rule: factor of the player's best hero * health ^ 0.45. The
+// health is the total power of the player's units. The lobby calculates it, too, for the hero in the battle,
+// so both must count the same units.
 TEST_F(DungeonTest, dungeonRunIsAsDifficultAsTheHeroIsStrong) {
   const double heroHealth = configurationOfRun()["hp"];
   EXPECT_GT(heroHealth, 0);
@@ -941,8 +956,7 @@ TEST_F(DungeonTest, dungeonRunIsAsDifficultAsTheHeroIsStrong) {
 
   // Ruth has the heroes of fire and air, of which the latter is stronger.
   const double factorOfRuthsBestHero = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
-  const double exponent = 0.45;  // below 1, so that the difficulty grows more slowly than the health
-  const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, exponent);
+  const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, 0.45);
   EXPECT_NEAR(savedPlayer(*ruth)["dungeon"]["difficulty"], difficulty, 1e-9);
 }
 
