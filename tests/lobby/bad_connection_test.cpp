@@ -108,16 +108,18 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() < emeralds; }));
   const std::uint32_t emeraldsAfterPurchase = emeraldsOnServer();
 
-  for (int attempt = 0; attempt < 3; ++attempt) {
-    wait(40s, /*frame=*/100ms);  // with the other steps, attempts are less than a minute apart
+  // The notice of a failure appears after 7 s. So the attempts are less than a minute apart.
+  const auto waitForNextAttempt = [&] { wait(45s, /*frame=*/100ms); };
+  for (const Milliseconds withoutConnection : {0s, 1s, 2s}) {
+    waitForNextAttempt();
     stopServer();
-    wait(attempt * 1s);  // in some cases, the game notices the lost connection before the next tap
+    wait(withoutConnection);  // if this is long enough, the game notices it before the player tries again
     buyBooster();
     closeFailureNotice();
     startServer();
-    wait(10s);  // the client connects again, and fetches the player's data
   }
 
+  waitForNextAttempt();
   buyBooster();  // this time, the server answers
   wait(2s);
   EXPECT_EQ(emeraldsOnServer(), emeraldsAfterPurchase) << "all attempts should count as one purchase";
