@@ -53,12 +53,29 @@ struct BayeuxClientTest : Peer {
   Record expectAndReply(bool successful, const Record& more = Record::object()) {
     const Exchange exchange = nextRequest();
     const Record message = runtime::parse(exchange->body)[0];
-    Record reply = {{"id", message["id"]}, {"channel", message["channel"]}, {"successful", successful}};
-    if (message.contains("subscription")) reply["subscription"] = message["subscription"];
+    Record reply = replyTo(message, successful);
     reply.update(more);
     exchange->answer(Record::array({reply}).dump());
     deliverMessages();
     return message;
+  }
+  // Expects a request with any number of messages to channels, and accepts them all. Returns the messages.
+  Record serverAcceptsAll() {
+    const Exchange exchange = nextRequest();
+    EXPECT_TRUE(exchange) << "there was no request";
+    if (!exchange) return Record::array({Record::object()});
+    EXPECT_EQ(exchange->path, "/bayeux/");
+    const Record messages = runtime::parse(exchange->body);
+    Record replies = Record::array();
+    for (const Record& message : messages) replies.push_back(replyTo(message, /*successful=*/true));
+    exchange->answer(replies.dump());
+    deliverMessages();
+    return messages;
+  }
+  static Record replyTo(const Record& message, bool successful) {
+    Record reply = {{"id", message["id"]}, {"channel", message["channel"]}, {"successful", successful}};
+    if (message.contains("subscription")) reply["subscription"] = message["subscription"];
+    return reply;
   }
   static Record loginReply() {
     return {{"channel", "/meta/handshake"},
@@ -72,11 +89,7 @@ struct BayeuxClientTest : Peer {
     reply.update(more);
     return Record::array({reply});
   }
-  // The answer to a request with messages to this channel
-  static Record accepted(const char* channel) {
-    return Record::array({{{"channel", channel}, {"successful", true}}});
-  }
-  const Record pollAnswer = accepted("/meta/connect");
+  const Record pollAnswer = Record::array({{{"channel", "/meta/connect"}, {"successful", true}}});
   static Record message(const char* channel) { return {{"channel", channel}, {"data", 1}}; }
 
   // Logs in. `more` is added to the server's reply.
@@ -95,17 +108,23 @@ struct BayeuxClientTest : Peer {
 TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->handshake({});
   session->publish("/a", {{"x", 1}});
-  session->publish("/b", nullptr);
+  session->publish("/b", {{"x", 2}});
   const auto room = session->subscribe("/room", [](const auto&) {});
   expectAndAnswer(aLogin, loginAccepted());
 
-  const Record sent = expectAndAnswer(aMessage, accepted("/a"));
-  ASSERT_EQ(sent.size(), 3u);
-  const Record &toA = sent[0], &toB = sent[1], &subscription = sent[2];
-  EXPECT_EQ(toA["clientId"], "c") << "the client's id in the answer to the login";
-  EXPECT_FALSE(toB.contains("data")) << "this message was published without data";
-  EXPECT_FALSE(toB.contains("ext")) << "only data is signed";
-  EXPECT_EQ(subscription["subscription"], "/room");
+  const Record sent = serverAcceptsAll();
+  ASSERT_EQ(sent.size(), 3u) << "two messages and the subscription";
+  EXPECT_EQ(sent[0]["clientId"], "c") << "the client's id in the answer to the login";
+  EXPECT_EQ(sent[2]["subscription"], "/room");
+}
+
+// The client signs the data of its messages. Only the signature would be in the field "ext".
+TEST_F(BayeuxClientTest, MessageWithoutDataIsNotSigned) {
+  logInAndPoll();
+  session->publish("/b", nullptr);
+  const Record message = serverAccepts();
+  EXPECT_FALSE(message.contains("data"));
+  EXPECT_FALSE(message.contains("ext"));
 }
 
 // The server only offers a type of connection that the client doesn't support, so the login fails for good.
@@ -134,11 +153,11 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
     session->sendTogether(publishToBAndThrow);  // logs the error instead of passing it on
     session->publish("/c", 3);
   });
-  const Record sentTogether = expectAndAnswer(aMessage, accepted("/a"));
+  const Record sentTogether = serverAcceptsAll();
   EXPECT_EQ(sentTogether.size(), 3u);
 
   session->publish("/d", 4);
-  const Record sentAlone = expectAndAnswer(aMessage, accepted("/d"));
+  const Record sentAlone = serverAcceptsAll();
   EXPECT_EQ(sentAlone.size(), 1u) << "messages are no longer held back";
 }
 
@@ -206,7 +225,8 @@ TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   }
 }
 
-// The client's clock only advances in `wait`, so a request without it is sent without a delay.
+// No time passes on the client's clock here, since the test doesn't call `wait`. So the client only polls
+// again because of `retryNow`.
 TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayAfterALostPoll) {
   logIn();
   expectAndFail(aPoll);
@@ -217,8 +237,8 @@ TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayAfterALostPoll) {
   expectAndAnswer(aPoll, pollAnswer);
 }
 
-// `retryNow` skips the delay before the next poll, but not this one. The client's clock only advances in
-// `wait`, so a request without it is sent without a delay.
+// `retryNow` is meant for servers that couldn't be reached. This one has answered, so it isn't asked more
+// often than usual. The client repeats the first rejected login at once, and the second one after a delay.
 TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
   const auto rejected = [](const char* channel) {
     const Record advice = {{"reconnect", "handshake"}};  // the client should log in again
@@ -226,12 +246,12 @@ TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
   };
   logIn();
   expectAndAnswer(aPoll, rejected("/meta/connect"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // the client logs in again at once
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));  // this time, it waits for a second
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));
+  expectAndAnswer(aLogin, rejected("/meta/handshake"));
 
   session->retryNow();
   deliverMessages();
-  EXPECT_THAT(requestsAtServer, IsEmpty());
+  EXPECT_THAT(requestsAtServer, IsEmpty()) << "the client should still wait before the third login";
   wait(1s);
   expectAndAnswer(aLogin, loginAccepted());
 }
@@ -311,17 +331,17 @@ TEST_F(BayeuxClientTest, SessionEndsEvenIfTheServerRejectsThat) {
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error) << "the session has ended";
 }
 
-// The server accepts the login, but advises not to connect. So the client cancels the message that it has
-// held back during the login.
+// The server accepts the login, but advises not to connect. So the client ends the session, and cancels the
+// message that it has held back during the login.
 TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession) {
-  listen("/meta/publish");
+  listen("/meta/publish");  // receives the replies to all published messages
   session->handshake({});
   session->publish("/a", 1);
   expectAndAnswer(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
 
   EXPECT_TRUE(session->isDisconnected());
   EXPECT_THAT(requestsAtServer, IsEmpty());
-  EXPECT_THAT(received, IsEmpty()) << "a canceled message gets no reply";
+  EXPECT_THAT(received, IsEmpty()) << "a cancelled message gets no reply, not even a failure";
 }
 
 TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
@@ -403,10 +423,10 @@ TEST_F(BayeuxClientTest, MessagesThatWaitForARequestAreSentTogether) {
   logInAndPoll();
 
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
-  const Record sentFirst = expectAndAnswer(aMessage, accepted("/a"));
+  const Record sentFirst = serverAcceptsAll();
   EXPECT_EQ(sentFirst.size(), 1u) << "the first message is sent at once";
 
-  const Record sentTogether = expectAndAnswer(aMessage, accepted("/b"));
+  const Record sentTogether = serverAcceptsAll();
   ASSERT_EQ(sentTogether.size(), 2u) << "the others waited for the answer to the first request";
   EXPECT_EQ(sentTogether[1]["stamp"], true) << "extensions should change each message";
 }

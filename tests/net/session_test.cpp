@@ -6,23 +6,24 @@ using testing::ElementsAre, testing::IsEmpty;
 
 // The connection, seen from the server: what the client sends, in which order, and how it recovers.
 struct SessionTest : Peer {
+  static constexpr char balancerPath[] = "/pavlyte_release/selector/";
   net::HTTP http{application, client};
-  std::shared_ptr<net::BayeuxServerBackend> connection = std::make_shared<net::BayeuxServerBackend>(
-      application, client, http,
-      net::BayeuxServerConfig{.BALANCER_URL = url("/pavlyte_release/selector/"),
-                              .NODE_URL = {},
-                              .SERVER_PROTOCOL = "pavlyte_release",
-                              .LOGIN_PLATFORM_ID = "gp",
-                              .NATIVE_PLATFORM_ID = {},
-                              .STAGING_APP = false,
-                              .VIEWER_ID = "anna",
-                              .AUTH_DATA = {},
-                              .TRAFFIC_MARK = {},
-                              .REFERRER_UID = {},
-                              .LANG_CODE = "en",
-                              .APP_VERSION = "1.2.3"});
+  const net::BayeuxServerConfig config{.BALANCER_URL = url(balancerPath),
+                                       .NODE_URL = {},
+                                       .SERVER_PROTOCOL = "pavlyte_release",
+                                       .LOGIN_PLATFORM_ID = "gp",
+                                       .NATIVE_PLATFORM_ID = {},
+                                       .STAGING_APP = false,
+                                       .VIEWER_ID = "anna",
+                                       .AUTH_DATA = {},
+                                       .TRAFFIC_MARK = {},
+                                       .REFERRER_UID = {},
+                                       .LANG_CODE = "en",
+                                       .APP_VERSION = "1.2.3"};
+  std::shared_ptr<net::BayeuxServerBackend> connection =
+      std::make_shared<net::BayeuxServerBackend>(application, client, http, config);
   // All answers and events that the connection has reported to its owner, such as "connected" or "time.sync
-  // failed". After a reconnection, it also notifies its listeners.
+  // failed". After a reconnection, it also notifies the parts of the game that repeat lost requests.
   std::vector<std::string> reports;
   bool retriesRejectedLogin = false;  // what the connection's owner answers when a login was rejected
   std::vector<runtime::Listener> listeners;
@@ -30,13 +31,19 @@ struct SessionTest : Peer {
   void SetUp() override {
     listeners.push_back(connection->notifications.add(
         [this](const Record& push) { reports.push_back("push " + runtime::toText(push["__cmd"])); }));
-    listeners.push_back(connection->reconnections.add([this] { reports.push_back("listeners notified"); }));
+    listeners.push_back(
+        connection->reconnections.add([this] { reports.push_back("lost requests can be repeated"); }));
     connection->start([this](bool again) { reports.push_back(again ? "connected again" : "connected"); },
                       [this](const std::string& error) {
                         reports.push_back("login rejected: " + error);
                         return retriesRejectedLogin;
                       });
-    nextRequest()->answer("0({\"node_url\":\"" + url("") + "\"})");
+    balancerNamesServer(url(""));
+  }
+
+  // Answers the client's question which server to use.
+  void balancerNamesServer(const std::string& address) {
+    nextRequest()->answer("0({\"node_url\":\"" + address + "\"})");  // JSONP: a record in a function call
   }
 
   // Returns the message in the next request, which `serverAnswers` then answers. Logins, polls and logouts
@@ -54,6 +61,15 @@ struct SessionTest : Peer {
   void serverAnswers(const Exchange& request, const std::vector<Record>& messages) {
     request->answer(Record(messages).dump());
     deliverMessages();
+  }
+  void serverAnswersWithCookie(const std::string& cookie, const Record& message,
+                               const char* header = "Set-Cookie") {
+    currentRequest->headers[header] = cookie;  // these are the answer's headers
+    serverAnswers({message});
+  }
+  std::string cookiesInNextPoll() {
+    serverReceives(aPoll);
+    return currentRequest->header("Cookie");
   }
 
   static Record loginAccepted() {
@@ -92,7 +108,7 @@ struct SessionTest : Peer {
     return {{"channel", channel}, {"data", data}};
   }
 
-  // Logs in. The server has answered the first poll, but not the second one.
+  // Logs in. The server has answered the first poll, but not the second one: see `serverDelivers`.
   Exchange openPoll;
   void logIn() {
     serverReceives(aLogin);
@@ -102,6 +118,11 @@ struct SessionTest : Peer {
     reports.clear();
     serverReceives(aPoll);
     openPoll = currentRequest;
+  }
+  // Sends messages to the client. They arrive with the answer to the poll that has been open since `logIn`.
+  void serverDelivers(std::vector<Record> messages) {
+    messages.insert(messages.begin(), pollAnswer(/*ack=*/1));
+    serverAnswers(openPoll, messages);
   }
   // Returns a callback that adds an answer to `reports`, such as `time.sync {"a":2}`, or "time.sync failed".
   net::AnswerCallback reportAnswer(const std::string& name) {
@@ -129,42 +150,47 @@ struct SessionTest : Peer {
 // Other connections first ask the balancer which server to use.
 TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   serverReceives(aLogin);  // from the fixture's connection, which isn't tested here
-  net::BayeuxServerConfig config = connection->config;
-  config.NODE_URL = url("");  // the known server
-  config.REFERRER_UID = "ben";
-  net::BayeuxServerBackend direct(application, client, http, config);
+  net::BayeuxServerConfig configWithServer = config;
+  configWithServer.NODE_URL = url("");
+  configWithServer.REFERRER_UID = "ben";
+  net::BayeuxServerBackend direct(application, client, http, configWithServer);
   direct.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
 
   const Record login = serverReceives(aLogin);  // its first request, without a question to the balancer
   EXPECT_EQ(login["ext"]["authentication"]["referrer"], "ben") << "the player who has invited this one";
 }
 
-// The balancer tells the client which server to use. Here, it names one without https. That is only allowed
-// for this machine, 127.0.0.1, but the server belongs to example.com.
+// The client asks the balancer which server to use. Servers without https are only allowed on this machine,
+// 127.0.0.1, but this one belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   serverReceives(aLogin);  // from the fixture's connection, which has already got a safe server
-  net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
+  net::BayeuxServerBackend secondConnection(application, client, http, config);
   secondConnection.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
 
-  // The balancer answers with JSONP: a record in the call of a function.
-  const Exchange questionToBalancer = nextRequest();
-  questionToBalancer->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
+  balancerNamesServer("http://127.0.0.1.example.com");
   deliverMessages();
   wait(2s);  // the delay before the client asks again
   const Exchange next = nextRequest();
   ASSERT_TRUE(next);
-  EXPECT_EQ(next->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
+  EXPECT_EQ(next->path, balancerPath) << "instead of logging in, the client should ask for another server";
 }
 
-TEST_F(SessionTest, LoginContainsThePlayerAndTheDevice) {
+TEST_F(SessionTest, LoginDescribesThePlayerAndTheClient) {
   const Record login = serverReceives(aLogin);
   EXPECT_EQ(login["id"], "1");
   EXPECT_EQ(login["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
   EXPECT_EQ(login["supportedConnectionTypes"], Record::array({"long-polling"}));
   EXPECT_EQ(login["ext"]["ack"], true) << "the client acknowledges messages";
-  EXPECT_EQ(login["ext"]["authentication"],
-            runtime::parse(R"({"pid":"gp","pid_native":null,"uid":"anna","timezone_offset_min":0,
-                              "traffic_mark":"default","lang":"en","auth":null,"app_version":"1.2.3"})"));
+
+  const Record player = {{"pid", "gp"},            // the platform of the player's account
+                         {"pid_native", nullptr},  // the device's platform; not set in the fixture's `config`
+                         {"uid", "anna"},          // the player's id
+                         {"timezone_offset_min", 0},   // UTC
+                         {"traffic_mark", "default"},  // not set in `config`
+                         {"lang", "en"},               // language
+                         {"auth", nullptr},            // proof of the player's identity; not set in `config`
+                         {"app_version", "1.2.3"}};
+  EXPECT_EQ(login["ext"]["authentication"], player);
 }
 
 TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
@@ -195,8 +221,7 @@ TEST_F(SessionTest, OnlyTheFirstAnswerToARequestCounts) {
   EXPECT_TRUE(sentRequest["ext"]["sig"].is_string()) << "requests are signed";
 
   serverAnswers({requestAccepted()});
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, {{"a", 2}}),
-                           answerTo(firstRequest, {{"a", 3}})});
+  serverDelivers({answerTo(firstRequest, {{"a", 2}}), answerTo(firstRequest, {{"a", 3}})});
   EXPECT_THAT(reports, ElementsAre(R"(time.sync {"a":2,"__cbid":0})"));
 }
 
@@ -219,38 +244,27 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   EXPECT_EQ(takeNextRequest(), "e");
 }
 
-// The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
+// The client stores the cookies "BAYEUX_BROWSER" and "__cfduid". It ignores a cookie if no attribute, such as
+// "Path=/", follows the value.
 TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
-  const auto addToAnswer = [&](const char* header, const char* value) {
-    currentRequest->headers[header] = value;  // these are the answer's headers
-  };
-  const auto cookiesInRequest = [&] { return currentRequest->header("Cookie"); };
   serverReceives(aLogin);
-  addToAnswer("set-cookie", "BAYEUX_BROWSER=b1; Path=/");  // headers may have lower case letters
-  serverAnswers({loginAccepted()});
+  serverAnswersWithCookie("BAYEUX_BROWSER=b1; Path=/", loginAccepted(), /*header=*/"set-cookie");
+  EXPECT_EQ(cookiesInNextPoll(), "BAYEUX_BROWSER=b1") << "the header may have lower case letters";
 
-  serverReceives(aPoll);
-  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1");
-  addToAnswer("Set-Cookie", "__cfduid=g; Secure");
-  serverAnswers({pollAnswer(/*ack=*/0)});
+  serverAnswersWithCookie("__cfduid=g; Secure", pollAnswer(/*ack=*/0));
+  EXPECT_EQ(cookiesInNextPoll(), "BAYEUX_BROWSER=b1;__cfduid=g");
 
-  serverReceives(aPoll);
-  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1;__cfduid=g");
-  addToAnswer("Set-Cookie", "BAYEUX_BROWSER=b2");  // ignored, because it has no attributes
-  serverAnswers({pollAnswer(/*ack=*/1)});
-
-  serverReceives(aPoll);
-  EXPECT_EQ(cookiesInRequest(), "BAYEUX_BROWSER=b1;__cfduid=g");
+  serverAnswersWithCookie("BAYEUX_BROWSER=b2", pollAnswer(/*ack=*/1));
+  EXPECT_EQ(cookiesInNextPoll(), "BAYEUX_BROWSER=b1;__cfduid=g") << "b2 has no attribute, so it is ignored";
 }
 
-// The delay grows by a second with each failure, up to 5 s. Random jitter takes away up to half of it.
+// The client polls the server for messages. After a failure, it waits before the next poll: a second longer
+// each time, up to 5 s. Random jitter takes away up to half of this delay.
 TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
-  sendRequest("early");
-  serverReceives(aMessage);  // isn't answered
   Exchange poll = openPoll;
 
-  // These count as failures because they contain no reply to the poll, whatever their HTTP status.
+  // None of these answers contains a reply to the poll, so they all count as failures.
   const struct {
     const char* invalidAnswer;
     Milliseconds longestDelay;
@@ -270,21 +284,36 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
     wait(longestDelay / 2 + 200ms);
     const Record nextPoll = serverReceives(aPoll);
     EXPECT_EQ(nextPoll["advice"]["timeout"], 0) << "the server should answer immediately";
-    EXPECT_EQ(nextPoll["ext"]["ack"], 0) << "the number in the last valid answer";
+    EXPECT_EQ(nextPoll["ext"]["ack"], 0)
+        << "still the number from the login, since invalid answers aren't acknowledged";
     poll = currentRequest;
   }
-  EXPECT_THAT(reports, ElementsAre("early failed"))
-      << "the request is lost with the connection, and the notification is ignored, since the server will send "
-         "it again";
-  EXPECT_FALSE(sendRequest("late").sent()) << "the connection is still lost";
 
-  reports.clear();
   serverAnswers(poll, {pollAnswer(/*ack=*/1)});
-  EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
+  EXPECT_THAT(reports, ElementsAre("connected again", "lost requests can be repeated"))
+      << "the notification in the last invalid answer is ignored, since the server will send it again";
 }
 
-// The server rejects a poll, and advises a new login. This advice mustn't apply to the new session, although
-// the server gives no other advice there.
+// The connection counts as lost from a failed poll until the next successful one.
+TEST_F(SessionTest, RequestsFailWhileTheConnectionIsLost) {
+  logIn();
+  sendRequest("early");
+  serverReceives(aMessage);  // isn't answered
+
+  openPoll->answer("", /*status=*/500);
+  deliverMessages();
+  EXPECT_THAT(reports, ElementsAre("early failed"));
+  wait(1s);  // the delay before the next poll
+  serverReceives(aPoll);
+  EXPECT_FALSE(sendRequest("late").sent()) << "this poll isn't answered yet";
+
+  reports.clear();
+  serverAnswers({pollAnswer(/*ack=*/1)});
+  EXPECT_THAT(reports, ElementsAre("connected again", "lost requests can be repeated"));
+}
+
+// The server rejects a poll, and advises the client to log in again. The client should do that only once, and
+// then poll, even if the server doesn't advise anything else.
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
   serverAnswers({pollRejected()});
@@ -294,12 +323,12 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   Record loginAcceptedWithoutAdvice = loginAccepted();
   loginAcceptedWithoutAdvice.erase("advice");
   serverAnswers({loginAcceptedWithoutAdvice});
-  const Record poll = serverReceives(aPoll);
+  const Record poll = serverReceives(aPoll);  // instead of another login
   EXPECT_EQ(poll["ext"]["ack"], -1) << "the new session has no messages to acknowledge yet";
 
   serverAnswers({pollAnswer(/*ack=*/0)});
-  EXPECT_THAT(reports, ElementsAre("connected again", "listeners notified"));
-  serverReceives(aPoll);
+  EXPECT_THAT(reports, ElementsAre("connected again", "lost requests can be repeated"));
+  serverReceives(aPoll);  // the client continues to poll
 }
 
 TEST_F(SessionTest, DeniedOrConflictingLoginIsRetriedAfterADelay) {
@@ -343,7 +372,7 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   const Record answerToA = answerTo(firstRequest, {{"__error", "x"}, {"__noncritical", true}});
   const Record answerToB = answerTo(secondRequest, {{"__error", "x"}, {"__noncritical", 1}});
   const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerToA, answerToB, conflict});
+  serverDelivers({answerToA, answerToB, conflict});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a failed", "push server.error", "b failed"))
@@ -357,7 +386,7 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
 TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
   const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
-  serverAnswers({pollAnswer(/*ack=*/1), conflict, conflict});
+  serverDelivers({conflict, conflict});
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
   serverReceives(aLogout);
 }
@@ -383,8 +412,8 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   expectNoRequestWithin(60s);
 }
 
-// Two messages are sent to the channel "/fetch", on which the server answers three times. It confirms each
-// message at once, but sends its answers later, together with the answer to the poll.
+// Two senders use the channel "/fetch". The first answer on this channel is for the first sender, and the
+// second one for the second sender. Subscribers of a channel, here "/room", get all of its messages.
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
   auto room = connection->subscribeChannel(
@@ -395,26 +424,27 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   for (const char* name : {"first", "second"}) {
     connection->serverPublish("/fetch", {{"x", 1}}, reportAnswer(name));
     serverReceives(aMessage);
-    serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});
+    serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});  // only confirms that it has arrived
   }
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), message("/fetch", 1), message("/room", 2),
-                           message("/fetch", 3), message("/fetch", 4)});
-  EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3")) << "nobody waits for the third answer";
+  serverDelivers({message("/fetch", 1), message("/room", 2), message("/fetch", 3), message("/fetch", 4)});
+  EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3"))
+      << "4 is the third answer on \"/fetch\", so no sender is left for it";
 
   serverReceives(aPoll);
   room.reset();  // unsubscribes
   EXPECT_EQ(serverReceives(aMessage)["channel"], "/meta/unsubscribe");
 }
 
-// The answers to two requests arrive together, and the first one's callback destroys the connection.
+// The answers to the requests "a" and "b" arrive together. The callback of "a" destroys the connection, which
+// should still log out, without waiting until the server has confirmed "b".
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   connection->enqueueRequest("a", {}, [&](const runtime::RecordPtr&) { connection.reset(); });
   serverConfirmsRequest();
   sendRequest("b");
-  serverReceives(aMessage);  // isn't confirmed, so this is still being sent when the connection ends
+  serverReceives(aMessage);  // isn't confirmed
 
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest), answerTo(secondRequest)});
+  serverDelivers({answerTo(firstRequest), answerTo(secondRequest)});
   EXPECT_FALSE(connection);
   EXPECT_THAT(reports, IsEmpty()) << "the answer to \"b\" shouldn't be reported any more";
   const Record logout = serverReceives(aLogout);
@@ -434,12 +464,13 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { reports.push_back("mask " + std::to_string(mask)); }
 };
 
+// The game sends its requests with a `net::Server`, which uses the connection in `transport`.
 TEST_F(SessionTest, RequestsAreOnlySentWhileAConnectionIsUsed) {
   core::GameClock time;
   News news(reports);
   net::Server server(time, news);
-  logIn();
-  EXPECT_FALSE(server.Request("early", {}).sent()) << "the server has no connection yet";
+  logIn();  // with the fixture's connection
+  EXPECT_FALSE(server.Request("early", {}).sent()) << "`transport` isn't set yet";
 
   server.transport = connection;
   EXPECT_TRUE(server.Request("time.sync", {}).sent());
@@ -481,7 +512,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   values["__ph"] = nullptr;     // honor; null means 0
   values["__ct"] = 7;           // coins in the clan's treasury
   values["__a"] = 5;            // a mask of achievements
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, values)});
+  serverDelivers({answerTo(firstRequest, values)});
   EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"));
   EXPECT_EQ(time.now(), 90) << "seconds";
 }
@@ -497,7 +528,7 @@ TEST_F(SessionTest, SenderCanIgnoreAnAnswerAndItsNews) {
   serverConfirmsRequest();
 
   const Record timeAndMail = {{"__g_time", 500'000}, {"__m", true}};
-  serverAnswers(openPoll, {pollAnswer(/*ack=*/1), answerTo(firstRequest, timeAndMail)});
+  serverDelivers({answerTo(firstRequest, timeAndMail)});
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_EQ(time.now(), 90);
 }
