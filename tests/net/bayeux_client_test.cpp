@@ -115,6 +115,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   const Record sent = serverAcceptsAll();
   ASSERT_EQ(sent.size(), 3u) << "two messages and the subscription";
   EXPECT_EQ(sent[0]["clientId"], "c") << "the client's id in the answer to the login";
+  EXPECT_EQ(sent[1]["channel"], "/b");
   EXPECT_EQ(sent[2]["subscription"], "/room");
 }
 
