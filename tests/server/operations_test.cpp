@@ -184,10 +184,10 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
     return anna.request("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", columns}});
   };
   constexpr int firstRow = 0, earnedRow = 3, rowCount = 6;
-  // Each of the eight categories, such as duels, has three achievements, which are saved as three bits.
-  const auto firstAchievementOf = [](int category) { return 1 << 3 * category; };
-  const int inColumn0 = firstAchievementOf(/*category=*/4), inColumn1 = firstAchievementOf(5);  // of row 3
-  editUser("anna", {{"achievements", inColumn0 | inColumn1}});
+  // The player has earned two achievements. Each is saved as a bit, and has a fixed place in the rows.
+  constexpr int firstForDuels = 1 << 12;  // in row 3, column 0
+  constexpr int firstForRaids = 1 << 15;  // in row 3, column 1
+  editUser("anna", {{"achievements", firstForDuels | firstForRaids}});
 
   const struct {
     Record columns;
@@ -545,6 +545,8 @@ struct RaidOperationsTest : OperationsTest {
     return anna.request("raid: finish",
                         {{"retreat", false}, {"victory", isVictory}, {"signature", signature}});
   }
+  // The levels of a bot's cards, by card. Cards with level 0 are missing.
+  static Record cardLevelsOf(const Record& bot) { return bot["grinds"]; }
   int savedAttempts() { return savedUser("anna")["raid_trials"]; }
   void useAllAttempts() {
     for (int i = 0; i < mostAttempts; ++i) beginRaid(findVictims()[0], /*slot=*/0);
@@ -653,7 +655,7 @@ TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
       EXPECT_EQ(bot["league"], league);
       EXPECT_EQ(bot["units"], Record({"c_red_exorcist"})) << "this lists only units that not everybody has";
 
-      const Record& levels = bot["grinds"];  // by card
+      const Record levels = cardLevelsOf(bot);
       EXPECT_EQ(levels["c_red_musketer"], highestLevel);
       EXPECT_GE(levels["c_red_exorcist"], exorcistLevel);
       EXPECT_LE(levels["c_red_exorcist"], exorcistLevel + 1);
@@ -661,15 +663,13 @@ TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
   }
 }
 
-// All of the attacker's cards have level 0. Bots get them, too, but some have level 1.
+// The player's cards all have level 0. Bots have the same cards, but some of them have level 1: about 10% of
+// the first bot's cards, 30% of the second one's, and 50% of the third one's.
 TEST_F(RaidOperationsTest, RaidedBotsInLaterSlotsAreStronger) {
-  std::size_t improvedCards[3] = {};  // by slot
-  for (int i = 0; i < 20; ++i) {
+  std::size_t improvedCards[3] = {};  // how many cards had level 1, by slot
+  for (int i = 0; i < 20; ++i) {      // the improved cards are random
     const Record bots = findVictims();
-    for (std::size_t slot = 0; slot < 3; ++slot) {
-      const Record& levels = bots[slot]["grinds"];  // only of cards above level 0
-      improvedCards[slot] += levels.size();
-    }
+    for (std::size_t slot = 0; slot < 3; ++slot) improvedCards[slot] += cardLevelsOf(bots[slot]).size();
   }
   EXPECT_LT(improvedCards[0], improvedCards[1]);
   EXPECT_LT(improvedCards[1], improvedCards[2]);
@@ -703,7 +703,7 @@ TEST_F(RaidOperationsTest, PlayersWhoLoseSixRaidsMeetWeakerBots) {
   for (int i = 0; i < 20; ++i) {
     const Record bots = findVictims();
     for (const Record& bot : bots) {
-      const int level = bot["grinds"]["c_red_exorcist"];  // "grinds" has the levels of the bot's cards
+      const int level = cardLevelsOf(bot)["c_red_exorcist"];
       EXPECT_LE(level, attackersLevel);
       if (level < attackersLevel) ++weakerBots;
     }
@@ -711,56 +711,79 @@ TEST_F(RaidOperationsTest, PlayersWhoLoseSixRaidsMeetWeakerBots) {
   EXPECT_GT(weakerBots, 0);
 }
 
+// If the answer to the beginning of a raid gets lost, the client reports this with its next request. The
+// server then ends the raid, and refunds the attempt.
 struct InterruptedRaidTest : RaidOperationsTest {
   const Record victim = findVictims()[0];
-  int raidsBegun = 0;
+  int raidsBegun = 0;  // Clients number these requests, so that they can report a lost answer later.
 
-  // Begins a raid, and claims that the previous one got no answer.
-  void beginRaidAfterLostAnswer(Client& client) {
-    const std::string previousRaid = std::to_string(raidsBegun);
+  void beginRaid(Client& client, const Record& lostAnswers = nullptr) {
     ++raidsBegun;
     const Record raid = {{"qvuid", victim["qvuid"]}, {"index", 0}};
-    client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun),
-                                                     /*givenUpNumbers=*/Record::array({previousRaid})));
+    client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun), lostAnswers));
+  }
+  Record numberOfLastRaid() { return Record::array({std::to_string(raidsBegun)}); }
+  void reportLostAnswer(Client& client) {
+    client.request("raid: search_candidates", numbered({}, "search", numberOfLastRaid()));
+  }
+  // Begins another raid, and reports with the same request that the answer to the last one got lost.
+  void reportLostAnswerAndBeginRaid(Client& client) { beginRaid(client, numberOfLastRaid()); }
+
+  // Reports a lost answer after each raid, until no attempt is left.
+  void useAllAttemptsInInterruptedRaids() {
+    constexpr int refunds = 2;
+    beginRaid(anna);
+    for (int raid = 2; raid <= mostAttempts + refunds; ++raid) reportLostAnswerAndBeginRaid(anna);
   }
 };
 
-// Players who lose a raid could claim that an answer got lost, to get the attempt back.
+// Players who are losing a raid could claim that an answer got lost, to get the attempt back.
 TEST_F(InterruptedRaidTest, OnlyTwoRaidAttemptsAreRefundedAfterLostAnswers) {
-  for (const char* raid : {"first raid", "second raid, after a refund", "third raid, after another refund"}) {
-    beginRaidAfterLostAnswer(anna);
-    EXPECT_EQ(savedAttempts(), mostAttempts - 1) << raid;
+  beginRaid(anna);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1);
+
+  for (const char* refundedRaid : {"first raid", "second raid"}) {
+    reportLostAnswerAndBeginRaid(anna);
+    EXPECT_EQ(savedAttempts(), mostAttempts - 1)
+        << "the " << refundedRaid << " is refunded, and the next one costs an attempt";
   }
-  beginRaidAfterLostAnswer(anna);
+  reportLostAnswerAndBeginRaid(anna);
   EXPECT_EQ(savedAttempts(), mostAttempts - 2) << "the third raid isn't refunded";
-
-  const int attemptsLeft = mostAttempts - 2;
-  for (int i = 0; i < attemptsLeft; ++i) beginRaidAfterLostAnswer(anna);
-  EXPECT_EQ(savedAttempts(), 0);
-  int warnings = 0;
-  for (const std::string& line : serverLog) {
-    if (line.find("interrupted more raids") != line.npos) ++warnings;
-  }
-  EXPECT_EQ(warnings, 1) << "the log needs only one warning";
-
-  skipTime(waitForAttempts);  // restores all attempts
-  Client& newSession = logIn("anna");
-  for (const char* raid : {"first raid", "second raid, after a refund"}) {
-    beginRaidAfterLostAnswer(newSession);
-    EXPECT_EQ(savedAttempts(), mostAttempts - 1) << raid << ": there are new refunds";
-  }
 }
 
-// Players have to wait for new attempts when they have used the last one.
+TEST_F(InterruptedRaidTest, ServerLogsOnceThatItNoLongerRefundsAPlayersRaids) {
+  useAllAttemptsInInterruptedRaids();
+  EXPECT_EQ(savedAttempts(), 0);
+
+  int warnings = 0;
+  for (const std::string& line : serverLog) {
+    const bool isWarning = line.find("interrupted more raids than a bad connection explains") != line.npos;
+    if (isWarning) ++warnings;
+  }
+  EXPECT_EQ(warnings, 1);
+}
+
+// When players have used all attempts, they have to wait for new ones.
+TEST_F(InterruptedRaidTest, LostAnswersAreRefundedAgainAfterTheWaitForNewRaidAttempts) {
+  useAllAttemptsInInterruptedRaids();
+  skipTime(waitForAttempts);
+  Client& newSession = logIn("anna");  // the former one has ended meanwhile
+
+  reportLostAnswerAndBeginRaid(newSession);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "all attempts were restored, and this raid costs one";
+  reportLostAnswerAndBeginRaid(newSession);
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "the raid before this one is refunded";
+}
+
+// When players have used the last attempt, they have to wait for new ones.
 TEST_F(InterruptedRaidTest, RefundedRaidAttemptEndsTheWaitingTime) {
   const auto isWaiting = [&] { return savedUser("anna").contains("raid_trials_reset_ms"); };
   editUser("anna", {{"raid_trials", 1}});
-  anna.request("raid: choose_opponent", numbered({{"qvuid", victim["qvuid"]}, {"index", 0}}, "raid"));
-  ASSERT_TRUE(isWaiting());
+  beginRaid(anna);
+  ASSERT_TRUE(isWaiting()) << "this was the last attempt";
 
-  // The client gives up the request "raid", since it got no answer. This refunds the attempt.
-  anna.request("raid: search_candidates", numbered({}, "search", /*givenUpNumbers=*/Record::array({"raid"})));
-  EXPECT_EQ(savedAttempts(), 1);
+  reportLostAnswer(anna);
+  EXPECT_EQ(savedAttempts(), 1) << "the attempt is refunded";
   EXPECT_FALSE(isWaiting());
 }
 
@@ -834,6 +857,13 @@ struct WorldMapOperationsTest : OperationsTest {
     bool explore(std::size_t field, const Cell& found = explored) {
       return report({{field, found}}, PaidPoints(1));
     }
+    // The player explores `count` empty fields, and reports them together. Returns whether the server has
+    // accepted this.
+    bool exploreTogether(std::size_t firstField, std::uint32_t count) {
+      Changes changes;
+      for (std::size_t i = 0; i < count; ++i) changes.emplace_back(firstField + i, explored);
+      return report(changes, PaidPoints(count));
+    }
     Record send(const Changes& changes, Record request) {
       std::vector<std::string> queue;  // position, cell, position, cell ...
       for (const auto& [field, cell] : changes) {
@@ -868,6 +898,10 @@ struct WorldMapOperationsTest : OperationsTest {
 };
 
 TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
+  const Changes twoFields = {{0, explored}, {1, explored}};
+  EXPECT_FALSE(device.report(twoFields, PaidPoints(1))) << "two fields cost two points";
+  EXPECT_FALSE(device.report(twoFields, PaidPoints(1000))) << "players never have so many points";
+
   int exploredFields = 0;
   for (std::size_t field = 0; field < 40; ++field) {  // more fields than a player has points
     if (device.explore(field)) ++exploredFields;
@@ -922,70 +956,82 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEmeraldsAreRejected) {
   EXPECT_LT(fieldsWithEmeralds, 15u);
 }
 
-// At most 29% of the fields should have a boss, which is 32 of these 110. Some players have more luck.
+// On average, at most 29% of the fields have a boss. That would be 32 of these 110 fields. Since some players
+// have more luck, the server accepts up to 53.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyBossesAreRejected) {
   giveManyExplorationPoints();
-  const auto findAnyBoss = [&](std::size_t field) {
-    for (const std::uint32_t reward : {0, 1, 2, 3}) {  // the limit is for bosses with any reward
-      if (device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward))) return true;
+  // The player claims to have found a boss. If this is rejected, another reward of the boss shouldn't help.
+  const auto claimBoss = [&](std::size_t field) {
+    for (const std::uint32_t reward : {0, 1, 2, 3}) {
+      const bool isAccepted = device.explore(field, exploredWith(Cell::ENCOUNTER_BOSS, reward));
+      if (isAccepted) return true;
     }
     return false;
   };
-  int foundBosses = 0;
+  int acceptedBosses = 0;
   for (std::size_t field = 0; field < 110; ++field) {
-    const bool isAccepted = findAnyBoss(field);
+    const bool isAccepted = claimBoss(field);
     if (isAccepted) {
-      ++foundBosses;
+      ++acceptedBosses;
     } else {
       device.explore(field);  // without a boss, so that the next fields can be reached
     }
   }
-  EXPECT_LT(foundBosses, 60);
+  EXPECT_LT(acceptedBosses, 60) << "the limit should be about 53";
 }
 
 // When a field is explored, those beside it become reachable, or a boss locks them. The fields beside these
 // become misty. All others are foggy.
 TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr std::size_t first = 0, second = 6, third = 18;  // fields in a row, beginning beside the castle
-  constexpr Cell boss = exploredWith(Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE);
-  constexpr Cell unexploredBoss{.state = Cell::STATE_DISCOVERABLE,
-                                .content = Cell::CONTENT_ENCOUNTER,
-                                .encounter = Cell::ENCOUNTER_BOSS};
-  constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
-                              .content = Cell::CONTENT_CASTLE,
-                              .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
+  constexpr PaidPoints enoughPoints{2};                     // for two explored fields
+  EXPECT_TRUE(device.report({{first, explored}, {second, reachable}, {third, misty}, {second, explored}},
+                            enoughPoints))
+      << "each explored field is beside another one";
 
-  const Changes oneAfterTheOther = {
-      {first, explored}, {second, reachable}, {third, misty}, {second, explored}};
-  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2))) << "each explored field is beside another one";
-  const Record savedMap = savedPlayer("anna")["worldmap"];
-  EXPECT_TRUE(device.report(oneAfterTheOther, PaidPoints(2))) << "a repeated report is accepted";
-  EXPECT_EQ(savedPlayer("anna")["worldmap"], savedMap) << "a repeated report changes nothing";
-
-  const struct {
-    const char* what;
-    Changes changes;  // in this order
-    PaidPoints points;
-  } rejected[] = {
-      {"in the wrong order", {{second, explored}, {first, explored}}, PaidPoints(2)},
-      {"without enough points", {{first, explored}, {second, explored}}, PaidPoints(1)},
-      {"with more points than players can have", {{first, explored}, {second, explored}}, PaidPoints(1000)},
-      {"far away", {{third, explored}}, PaidPoints(1)},
-      {"reachable beside an unexplored field", {{second, reachable}}, PaidPoints(1)},
-      {"locked beside an unexplored field", {{second, lockedByBoss}}, PaidPoints(1)},
-      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, PaidPoints(1)},
-      {"fog, which exploring never causes", {{second, foggy}}, PaidPoints(1)},
-      {"a boss in a field that was explored without one",
-       {{first, explored}, {first, reachable}, {first, boss}},
-       PaidPoints(2)},
-      {"a find before it is explored", {{first, unexploredBoss}}, PaidPoints(1)},
-      {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, PaidPoints(1)},
-      {"a second castle", {{first, secondCastle}}, PaidPoints(1)},
-  };
-  for (const auto& [what, changes, points] : rejected) {
+  const std::pair<const char*, Changes> rejected[] = {
+      {"explored in the wrong order", {{second, explored}, {first, explored}}},
+      {"explored far away", {{third, explored}}},
+      {"reachable beside an unexplored field", {{second, reachable}}},
+      {"locked beside an unexplored field", {{second, lockedByBoss}}},
+      {"mist beside unexplored fields", {{second, misty}, {third, misty}}},
+      {"fog, which exploring never causes", {{second, foggy}}}};
+  for (const auto& [what, changes] : rejected) {
     resetMap();
     Device newDevice{anna};
-    EXPECT_FALSE(newDevice.report(changes, points)) << what;
+    EXPECT_FALSE(newDevice.report(changes, enoughPoints)) << what;
+  }
+}
+
+// Clients repeat a report if they get no answer.
+TEST_F(WorldMapOperationsTest, RepeatedExplorationReportChangesNothing) {
+  constexpr std::size_t first = 0, second = 6, third = 18;  // fields in a row, beginning beside the castle
+  const Changes changes = {{first, explored}, {second, reachable}, {third, misty}, {second, explored}};
+  device.report(changes, PaidPoints(2));
+  const Record savedMap = savedPlayer("anna")["worldmap"];
+
+  EXPECT_TRUE(device.report(changes, PaidPoints(2)));
+  EXPECT_EQ(savedPlayer("anna")["worldmap"], savedMap);
+}
+
+// Players can find a boss when they explore a field, but not before or after that.
+TEST_F(WorldMapOperationsTest, ImpossibleFindsAreRejected) {
+  const Cell boss = exploredWith(Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE);
+  Cell bossInUnexploredField = boss;
+  bossInUnexploredField.state = Cell::STATE_DISCOVERABLE;
+  Cell secondCastle = boss;  // so that nothing but the castle is wrong
+  secondCastle.content = Cell::CONTENT_CASTLE;
+
+  const std::pair<const char*, Changes> rejected[] = {
+      {"a boss in a field that was explored without one, even if the client calls it unexplored in between",
+       {{besideCastle, explored}, {besideCastle, reachable}, {besideCastle, boss}}},
+      {"a boss in an unexplored field", {{besideCastle, bossInUnexploredField}}},
+      {"a dead boss whom nobody has beaten", {{besideCastle, consumed(boss)}}},
+      {"a second castle", {{besideCastle, secondCastle}}}};
+  for (const auto& [what, changes] : rejected) {
+    resetMap();
+    constexpr PaidPoints enoughPoints{2};
+    EXPECT_FALSE(device.report(changes, enoughPoints)) << what;
   }
 }
 
@@ -1050,7 +1096,8 @@ TEST_F(HonestExplorationTest, HonestExplorationIsAccepted) {
   EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000) << "most of the 3 * 64 * 64 cells can be explored";
 }
 
-// Players have at most 20 points. One regenerates every ten minutes.
+// Exploring a field costs a point. Players have at most 20 points, and one regenerates every ten minutes.
+// Clients may report later which fields the player has explored since the map was loaded.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
   // Players' clocks start at their registration.
   const auto advancePlayersClock = [&](std::chrono::minutes time) {
@@ -1058,13 +1105,13 @@ TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores
     editUser("anna", {{"reg_date", registered - Milliseconds(time).count()}});
   };
   for (std::size_t field = 0; field < 20; ++field) EXPECT_TRUE(device.explore(field));
-
   advancePlayersClock(20 * 10min);  // restores all 20 points
-  loadMap();                        // the player begins to explore
+
+  loadMap();
   advancePlayersClock(25min);
-  // The player may have used all 20 points at the beginning, and those that have regenerated since.
-  EXPECT_FALSE(device.report({{20, explored}}, PaidPoints(20 + 3)));
-  EXPECT_TRUE(device.report({{20, explored}}, PaidPoints(20 + 2)));
+  EXPECT_FALSE(device.exploreTogether(/*firstField=*/20, /*count=*/23)) << "only two points have regenerated";
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/20, /*count=*/22))
+      << "the player may have used 20 points at once, and later the two that have regenerated since";
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
@@ -1116,10 +1163,11 @@ TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
 }
 
 struct BossOnMapTest : WorldMapOperationsTest {
-  // Reports a victory over this boss, which guards a tome. `power` is what the client claims, from 0 to 1.
-  Record beatBoss(const Cell& boss, double power = 0.5) {
+  // Reports a victory over this boss, which guards a tome. The client also sends how strong the boss was,
+  // from 0 to 1.
+  Record beatBoss(const Cell& boss, double claimedPower = 0.5) {
     return device.consume(besideCastle, boss,
-                          {{"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", power}});
+                          {{"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", claimedPower}});
   }
   // Saves that the player has had 40 fights at this time, in milliseconds since the player's registration.
   void saveFortyFightsAt(double time) {
@@ -1138,34 +1186,39 @@ TEST_F(BossOnMapTest, BeatenBossIsPaidAndCountsForAQuest) {
 
 TEST_F(BossOnMapTest, BossesArePaidFortyTimesAnHour) {
   device.explore(besideCastle, bossWithTome);
-  const double sinceRegistration = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
-  saveFortyFightsAt(sinceRegistration);  // just now
+  const double now = clock->unixTime() - savedUser("anna")["reg_date"].get<double>();
+  saveFortyFightsAt(now);
   EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "fights_too_often");
-
-  constexpr double inManyYears = 1e15;  // milliseconds; as the system clock showed when it was ahead
-  saveFortyFightsAt(inManyYears);
-  EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "") << "these fights don't count";
 }
 
-// The strongest bosses are far away from the castle, and give 600 coins. A client claims that it has beaten
-// one of them beside the castle.
+// If the server's clock was ahead for a while, fights were saved with a time in the future. They would
+// otherwise count until then.
+TEST_F(BossOnMapTest, FightsInTheFarFutureDontCountForTheHourlyLimit) {
+  device.explore(besideCastle, bossWithTome);
+  constexpr double inManyYears = 1e15;  // milliseconds
+  saveFortyFightsAt(inManyYears);
+  EXPECT_EQ(errorOf(beatBoss(bossWithTome)), "");
+}
+
+// Bosses give more coins the farther they are from the castle: about 60 beside it, and 600 in the corners of
+// the map. It doesn't matter which boss it is, or how strong it was according to the client.
 TEST_F(BossOnMapTest, BossesNearTheCastleGiveFewCoins) {
   Cell otherBoss = bossWithTome;
-  constexpr std::uint32_t otherBossesNumber = 5;
-  otherBoss.encounter_value |= otherBossesNumber << 2;  // the lower two bits are the reward
+  constexpr std::uint32_t anyOtherBoss = 5;        // there are 32, with the numbers 0 to 31
+  otherBoss.encounter_value |= anyOtherBoss << 2;  // the lower two bits are the reward
   device.explore(besideCastle, otherBoss);
 
-  constexpr double highestPower = 1;
-  const int coins = beatBoss(otherBoss, highestPower)["softcurrency_gain"];
+  const int coins = beatBoss(otherBoss, /*claimedPower=*/1)["softcurrency_gain"];
   EXPECT_LT(coins, 100);
 }
 
+// The player has beaten a boss beside the castle, and has one point to revive it for another fight.
 struct RevivedBossTest : BossOnMapTest {
   // The boss's cell after its defeat, by which clients identify a revived boss
   const std::uint32_t deadBoss = numberOf(besideCastle, consumed(bossWithTome));
 
   RevivedBossTest() {
-    editUser("anna", {{"respts_extra", 1}});  // for one revival
+    editUser("anna", {{"respts_extra", 1}});  // the revival point
     device.explore(besideCastle, bossWithTome);
     beatBoss(bossWithTome);
   }
@@ -1176,18 +1229,24 @@ struct RevivedBossTest : BossOnMapTest {
   Record reviveForExplorationPoint() {
     return device.send({{besideCastle, explored}}, {{"expts_used", 1}, {"respt_used", false}});
   }
+  // Reports a victory over a revived boss.
   Record beatRevived(std::uint32_t boss) {
     return anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
   }
+  // Like `beatRevived`, but doesn't say which boss. This means the one that was revived last.
+  Record beatLastRevived() { return anna.request("worldmap: consume_ressurected_boss"); }
 };
+
+TEST_F(RevivedBossTest, RevivingABossCostsARevivalPoint) {
+  EXPECT_TRUE(isRejected(reviveForExplorationPoint()));
+  EXPECT_FALSE(isRejected(revive()));
+}
 
 TEST_F(RevivedBossTest, BossesHaveToBeRevivedForAnotherFight) {
   EXPECT_TRUE(isRejected(beatRevived(deadBoss))) << "the boss is dead";
-  EXPECT_TRUE(isRejected(anna.request("worldmap: consume_ressurected_boss")))
-      << "without a cell, this means the boss that was revived last, but there is none";
-  EXPECT_TRUE(isRejected(reviveForExplorationPoint())) << "reviving a boss costs a revival point";
-  ASSERT_FALSE(isRejected(revive()));
+  EXPECT_TRUE(isRejected(beatLastRevived())) << "no boss was revived";
 
+  revive();
   const std::uint32_t emptyCell = numberOf(besideCastle, explored);
   EXPECT_TRUE(isRejected(beatRevived(emptyCell))) << "this is not the revived boss";
   EXPECT_FALSE(isRejected(beatRevived(deadBoss)));
@@ -1270,7 +1329,8 @@ TEST_F(RepeatedPurchaseTest, RepeatedRequestIsRejectedIfItsAnswerIsNoLongerCache
   EXPECT_EQ(savedEmeralds("anna"), emeralds - price) << "nothing is bought twice";
 }
 
-// Searching for victims changes nothing, so the server runs this request again if the client repeats it.
+// If an answer doesn't arrive, clients repeat the request with the same number, or give it up with the next
+// request. Searching for victims changes nothing, so the server runs it again each time.
 TEST_F(OperationsTest, HarmlessRequestsCanBeRepeatedUntilTheyAreGivenUp) {
   const auto search = [&] { return anna.request("raid: search_candidates", numbered({}, "search")); };
   EXPECT_TRUE(search().contains("candidates"));
