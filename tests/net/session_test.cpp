@@ -305,11 +305,15 @@ TEST_F(SessionTest, RequestsFailWhileTheConnectionIsLost) {
   EXPECT_THAT(reports, ElementsAre("early failed"));
   wait(1s);  // the delay before the next poll
   serverReceives(aPoll);
+  currentRequest->answer("", /*status=*/500);
+  deliverMessages();
+  wait(2s);  // the delay after the second failure
+  serverReceives(aPoll);
   EXPECT_FALSE(sendRequest("late").sent()) << "this poll isn't answered yet";
 
-  reports.clear();
   serverAnswers({pollAnswer(/*ack=*/1)});
-  EXPECT_THAT(reports, ElementsAre("connected again", "lost requests can be repeated"));
+  EXPECT_THAT(reports, ElementsAre("early failed", "connected again", "lost requests can be repeated"))
+      << "\"early\" should fail only once, and \"late\" wasn't sent";
 }
 
 // The server rejects a poll, and advises the client to log in again. The client should do that only once, and
