@@ -335,6 +335,25 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   EXPECT_THAT(device->log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
+// Ruth offers a duel in the arena, where Vera sees it.
+TEST_F(RenewalTest, SessionRenewalKeepsTheOffersInTheArena) {
+  client->navigator.showArena();
+  wait(1s);
+  tap("btn_makebet");
+  wait(1s);
+
+  logIn("vera");
+  client->navigator.showArena();
+  wait(1s);
+  const std::string shownOffers = textOf(topView());
+  EXPECT_THAT(shownOffers, testing::HasSubstr("btn_accept")) << "Vera should be able to accept Ruth's offer";
+
+  client->requests.renewSession();
+  ASSERT_TRUE(waitForSync(*device));
+  wait(1s);
+  EXPECT_EQ(textOf(topView()), shownOffers);
+}
+
 // The player leads a clan whose altar has level 1, and upgrades it. The answer gets lost, so the player taps
 // the button again. This still means the same upgrade.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
