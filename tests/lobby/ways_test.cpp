@@ -92,15 +92,21 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
 // The player opens the bank, from there the shop, and from there the bank again. The last step is requested
 // twice, but the second request finds the bank open already.
 TEST_F(WaysTest, BackClosesAScreenOnceEvenIfItWasRequestedTwice) {
-  client->navigator.showBank({}, {});
-  client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  ScreensAndPanels& screens = client->screens;
+  client->navigator.showBank(whenClosed("bank"), {});
+  client->navigator.showShop(ShopItemType::CATEGORY_VIP, whenClosed("shop"));
   client->navigator.showBank(whenClosed("first request"), {});
   client->navigator.showBank(whenClosed("second request"), {});
 
-  click(client->screens.get<Screen_Bank>().btn_back);
-  EXPECT_EQ(screen(), &client->screens.get<Screen_Shop>());
+  click(screens.get<Screen_Bank>().btn_back);
+  EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
   EXPECT_THAT(closed, ElementsAre("second request", "first request"))
       << "the callbacks of both requests should be called, the latest one first";
+
+  click(screens.get<Screen_Shop>().btn_back);
+  click(screens.get<Screen_Bank>().btn_back);
+  EXPECT_THAT(closed, ElementsAre("second request", "first request", "shop", "bank"));
+  EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
   EXPECT_THAT(device->log, IsEmpty());
 }
 
