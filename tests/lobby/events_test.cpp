@@ -339,6 +339,7 @@ TEST_F(WarlockTest, theWarlocksGameCanBePaidAgainAfterAServerFailure) {
 }
 
 TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
+  user().resetWeeklyEventCooldown(/*nextAttempt=*/0);  // as if the player had played before
   endEvent();
   showGame();
   EXPECT_FALSE(canPay());
