@@ -91,9 +91,12 @@ TEST_F(BadConnectionTest, NextRequestUpdatesTheClientAfterALostAnswer) {
   actAndLoseAnswer([&] { buyBooster(); });
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the client can't know yet that the booster was paid";
 
-  syncWithServer();  // any other request
+  answers.clear();
+  sendRequest("time.sync", Record::object());  // any other request
+  ASSERT_TRUE(awaitAnswers(/*inAll=*/1));
   EXPECT_EQ(emeraldsOnServer(), emeralds - boosterPrice) << "the server should have carried out the purchase";
-  EXPECT_EQ(user().hardCurrency(), emeralds - boosterPrice) << "now the client should know it, too";
+  EXPECT_EQ(user().hardCurrency(), emeralds - boosterPrice)
+      << "the client should know it as soon as the other request is answered";
   EXPECT_EQ(firstCard(), firstCardBefore)
       << "the update should keep the card objects, since views have pointers to them";
   EXPECT_THAT(device->log, testing::IsEmpty());
