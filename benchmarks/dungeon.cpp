@@ -21,7 +21,7 @@ void playRuns(benchmark::State& state) {
   const duel::Library library(applicationFolder());
   double seconds = 0;
   std::uint64_t seed = 1;
-  for (auto _ : state) seconds += crawl::playRun(library, seed++, crawl::Style::plain, {}).seconds;
+  for (auto _ : state) seconds += crawl::playRun(library, seed++, crawl::Style::sensible, {}).seconds;
   state.counters["times_real_time"] = benchmark::Counter(seconds, benchmark::Counter::kIsRate);
 }
 BENCHMARK(playRuns)->Unit(benchmark::kMillisecond)->Iterations(200);
