@@ -3,7 +3,10 @@
 execute_process(COMMAND ${PROGRAM} --gtest_list_tests OUTPUT_VARIABLE names COMMAND_ERROR_IS_FATAL ANY)
 
 # The lines of suites, such as "DuelTest.", aren't indented. Those of their tests are.
-string(REGEX MATCHALL "\n[^ \n]+\\." suites "${names}")
+string(REGEX MATCHALL "\n[^ \n]+\\." suites "\n${names}")
+if(NOT suites)
+  message(FATAL_ERROR "${PROGRAM} lists no tests")
+endif()
 set(commands "")
 foreach(line ${suites})
   string(REGEX REPLACE "\n(.+)\\." "\\1" suite ${line})

@@ -161,7 +161,8 @@ TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
   const std::string beforeFirstFile = "loading.start", afterFirstFile = "loading.resource_loaded";
   for (const std::string& command : {beforeFirstFile, afterFirstFile}) {
     assets = {};  // empties the cache, so that the battle loads its files again
-    destroyDuringAndExpectCleanup(/*kind=*/"practice", command);
+    const std::set<std::string> commands = destroyDuringAndExpectCleanup(/*kind=*/"practice", command);
+    EXPECT_THAT(commands, testing::Contains(command)) << "the battle should be destroyed during this command";
   }
 }
 

@@ -40,11 +40,8 @@ struct BadConnectionFixture : LobbyFixture {
   Record savedPlayer() const { return savedPlayer(*device); }
   using LobbyFixture::savedItem;
   Record savedItem(const std::string& id) const { return savedItem(*device, id); }
-  std::uint32_t emeraldsOnServer() {
-    const Record user = savedPlayer()["user"];
-    return runtime::toUnsigned(user["free_hard_currency"]) +
-           runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
-  }
+  using LobbyFixture::emeraldsOnServer;
+  std::uint32_t emeraldsOnServer() const { return emeraldsOnServer(*device); }
   using LobbyFixture::editPlayerOnServer;
   void editPlayerOnServer(const std::function<void(server::Player& player)>& edit) {
     editPlayerOnServer(user().qvuid(), edit);

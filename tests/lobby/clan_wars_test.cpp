@@ -25,9 +25,7 @@ struct ClanWarsPlay : LobbyFixture {
   // Starts a server with short wars. New accounts resemble this sample player: "rich" is in a clan, "founder"
   // isn't.
   void startServer(const std::string& players) {
-    newPlayersAre = players;
-    hasDailyBonus = false;
-    restartServerWith([](Record& settings) {
+    restartServerForPlayersLike(players, [](Record& settings) {
       settings.merge_patch(Record::parse(std::ifstream(projectFolder() / "tests/server/short_war.json")));
       settings["rules"]["clanwar"]["turn_seconds"] = turnSeconds;
     });

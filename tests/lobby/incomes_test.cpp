@@ -51,20 +51,13 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && boris->isLoggedIn(); }));
     client = anna->client.get();
     wait(1s);
-    closeDialogs(*anna);
-    closeDialogs(*boris);
+    tapCloseButtons(*anna);
+    tapCloseButtons(*boris);
   }
   using LobbyFixture::tap;
   void tap(const runtime::DisplayObject& control) {
     tap(*anna, control);
     wait(1s);
-  }
-  // Taps the close button of each open dialog.
-  void closeDialogs(Device& device) {
-    for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
-      tap(device, device.client->frame.modalDialog()->button("btn_close"));
-      wait(1s);
-    }
   }
   // Reads a number as views show it: "+8 784" is 8784.
   static std::uint32_t numberIn(std::string text) {
@@ -81,7 +74,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     if (!isShown) return 0;
     const std::uint32_t shownCoins = numberIn(results.textField(label).text());
     EXPECT_GT(shownCoins, 0);
-    closeDialogs(*anna);
+    tapCloseButtons(*anna);
     return shownCoins;
   }
   // Wins the battle after 30 s. The server rejects victories in less than 15 s.
@@ -156,7 +149,7 @@ TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
   wait(1s);
   const std::uint32_t promisedByQuest =
       numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
-  closeDialogs(*anna);
+  tapCloseButtons(*anna);
 
   const std::uint32_t coinsBeforeRaid = anna->coins();
   client->navigator.searchRaid();

@@ -28,22 +28,12 @@ struct KingdomTest : LobbyFixture {
   // Logs in as Anna, again if the game is running. `like`: the sample player whose data a new account gets
   void logIn(const std::string& like) {
     if (device) device->client.reset();
-    if (like != newPlayersAre) {
-      newPlayersAre = like;
-      hasDailyBonus = false;
-      restartServerWith();
-    }
+    if (like != newPlayersAre) restartServerForPlayersLike(like);
     device = &startAndLogIn("anna");
     client = device->client.get();
     skipLesson(*device);
     wait(1s);
-    closeDialogs();
-  }
-  // Taps the close button of each open dialog.
-  void closeDialogs() {
-    for (int i = 0; i < 20 && client->frame.modalDialog(); ++i) {
-      tap(client->frame.modalDialog()->button("btn_close"));
-    }
+    tapCloseButtons(*device);
   }
   using LobbyFixture::tap;
   void tap(runtime::DisplayObject& control) {
@@ -120,7 +110,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - price; }));
   EXPECT_TRUE(building("bld_castle").upgrading());
   wait(1s);
-  closeDialogs();
+  tapCloseButtons(*device);
 
   device->client.reset();       // closes the game
   wait(5min, /*frame=*/250ms);  // the duration of the upgrade
@@ -136,7 +126,7 @@ TEST_F(KingdomTest, MasonryOfTheClanMakesMinesTenPercentFaster) {
   wait(1s);
   const Dialog_BuildingInfo& mineInfo = client->dialogs.get<Dialog_BuildingInfo>();
   EXPECT_THAT(mineInfo.textField("lbl_desc").text(), HasSubstr("in 108 minutes"));
-  closeDialogs();
+  tapCloseButtons(*device);
 }
 
 // Five workers are in the gold mine. The player sends a miner to the free place in its first row.
@@ -170,14 +160,14 @@ TEST_F(KingdomTest, TrophyChestsPayCoinsAndOpenEarlierWithKeys) {
   EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + coinsWithVip; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1")) << "the chest should be gone";
   wait(1s);
-  closeDialogs();
+  tapCloseButtons(*device);
 
   const std::uint32_t keysBefore = user().chestkeys();
   tap(trophies.button("wg_slot2.wg_speedup.btn_speedup"));
   tap(*device, "YES");
   EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keysBefore; }));
   wait(1s);
-  closeDialogs();
+  tapCloseButtons(*device);
   EXPECT_TRUE(trophies.displayObject("wg_slot2.btn_collect").visible) << "the second chest should be open";
   tap(trophies.btn_back);
 }
@@ -191,7 +181,7 @@ TEST_F(KingdomTest, LibrarySellsARuneButNoSecondHeart) {
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
   const Screen_Library& library = client->screens.get<Screen_Library>();
   tap(library.button("wg_slot_hp.btn_buy"));
-  closeDialogs();
+  tapCloseButtons(*device);
   EXPECT_EQ(user().scrolls(), scrolls) << "the heart shouldn't be sold";
 
   tap(library.button("wg_slot_runes.btn_buy"));
@@ -340,7 +330,7 @@ TEST_P(WrongClockTest, UpgradeTimeFollowsTheServersClock) {
 
 TEST_P(WrongClockTest, AgeOfMailFollowsTheServersClock) {
   letDevicesClockJump();
-  closeDialogs();
+  tapCloseButtons(*device);
   receiveMail();
   client->navigator.showMailbox();
   wait(1s);

@@ -144,11 +144,12 @@ struct LobbyFixture : testing::Test {
     startServer();
   }
   // Restarts the server. Accounts that are created from now on resemble this sample player, such as "rich".
-  // The dialog of the daily bonus won't cover the views under test.
-  void restartServerForPlayersLike(const std::string& sample) {
+  // The dialog of the daily bonus won't cover the views under test. `change`: see restartServerWith
+  void restartServerForPlayersLike(
+      const std::string& sample, const std::function<void(Record& settings)>& change = [](Record&) {}) {
     newPlayersAre = sample;
     hasDailyBonus = false;
-    restartServerWith();
+    restartServerWith(change);
   }
   // Restarts the server with other settings: `change` edits a copy of its files.
   void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
@@ -188,6 +189,14 @@ struct LobbyFixture : testing::Test {
   Record savedPlayer(const Device& device) const {
     const std::string player = device.user().qvuid();
     return server->database.find(server::Database::Table::players, player).value();
+  }
+  // Free emeralds were won or received as gifts; the others were bought.
+  std::uint32_t freeEmeraldsOnServer(const Device& device) const {
+    return runtime::toUnsigned(savedPlayer(device)["user"]["free_hard_currency"]);
+  }
+  std::uint32_t emeraldsOnServer(const Device& device) const {
+    const Record boughtEmeralds = savedPlayer(device)["user"]["paid_hard_currency"];
+    return freeEmeraldsOnServer(device) + runtime::toUnsigned(boughtEmeralds);
   }
   // Returns the player's saved record of a card, a building or another item: "N" is the number of copies, "L"
   // the level, and "U" the end of an upgrade, in seconds of the player's game clock.
@@ -369,6 +378,13 @@ struct LobbyFixture : testing::Test {
     Frame& frame = device.client->frame;
     while (frame.modalDialog()) {
       frame.closeModalDialog(*frame.modalDialog());
+      wait(1s);
+    }
+  }
+  // Taps the close button of each open dialog.
+  void tapCloseButtons(Device& device) {
+    for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
+      tap(device, device.client->frame.modalDialog()->button("btn_close"));
       wait(1s);
     }
   }

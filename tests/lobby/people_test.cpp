@@ -16,9 +16,8 @@ namespace {
 
 struct PeoplePlay : LobbyFixture {
   PeoplePlay() {
-    newPlayersAre = "rich";
-    hasDailyBonus = false;
-    restartServerWith([](Record& settings) { settings["players"]["rich"]["user"]["chat_banlist"] = ""; });
+    restartServerForPlayersLike(
+        "rich", [](Record& settings) { settings["players"]["rich"]["user"]["chat_banlist"] = ""; });
   }
   // Starts the game on this device, and gives its player the same name as the device.
   Device& logIn(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {

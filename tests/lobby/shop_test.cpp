@@ -86,15 +86,6 @@ struct ShopPlay : LobbyFixture {
       return openStore(name, arguments, onPaid);
     };
   }
-
-  // Free emeralds were won or received as gifts; the others were bought.
-  std::uint32_t freeEmeraldsOnServer(const Device& device) const {
-    return runtime::toUnsigned(savedPlayer(device)["user"]["free_hard_currency"]);
-  }
-  std::uint32_t emeraldsOnServer(const Device& device) const {
-    const Record boughtEmeralds = savedPlayer(device)["user"]["paid_hard_currency"];
-    return freeEmeraldsOnServer(device) + runtime::toUnsigned(boughtEmeralds);
-  }
 };
 
 TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
