@@ -331,8 +331,8 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
 
   const unsigned vertexBuffer = vertices.upload();
   glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
-  constexpr unsigned mostAttributes = 8;  // that a shader can have
-  for (unsigned stream = 0; stream < mostAttributes; ++stream) glDisableVertexAttribArray(stream);
+  constexpr unsigned maxShaderAttributes = 8;
+  for (unsigned stream = 0; stream < maxShaderAttributes; ++stream) glDisableVertexAttribArray(stream);
   for (const auto& [stream, semantic] : shader.attributes) {
     bindAttribute(stream, *declaration.find(semantic), declaration.vertexSizeInBytes());
   }
@@ -385,8 +385,8 @@ unsigned ManagedContext3D::createProgram() const {
 
   glUseProgram(program);  // since glUniform1i changes the program in use
   for (const std::size_t stage : pixelShader_.source->textureStages) {
-    const std::string name = "stage" + std::to_string(stage);  // of the texture in the shader's code
-    const int location = glGetUniformLocation(program, name.c_str());
+    const std::string nameInShader = "stage" + std::to_string(stage);
+    const int location = glGetUniformLocation(program, nameInShader.c_str());
     glUniform1i(location, static_cast<int>(stage));
   }
   return program;
@@ -421,7 +421,7 @@ void ManagedContext3D::bindTextures() {
 // The options are for a new texture. One that exists is returned as it is.
 template <class Source, class... TextureOptions>
 TexturePtr ManagedContext3D::findOrCreateTexture(const Source& source, TextureOptions... options) {
-  // Forgets textures that nobody uses any more.
+  // Removes the entries of destroyed textures.
   std::erase_if(textureCache_, [](const auto& entry) {
     const auto& [address, texture] = entry;
     return texture.expired();

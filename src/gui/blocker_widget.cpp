@@ -20,8 +20,8 @@ BlockerWidget::BlockerWidget() {
   leftStage_ = leftStage().add([this] { blocksSiblings_.remove(); });
 }
 
-// Called when the widget reaches the stage. The parent's listeners get no more pointer events of siblings
-// that are above this widget, such as a dialog. The siblings themselves still get them.
+// Called when the widget is added to the stage. From then on, pointer events of siblings above this widget,
+// such as a dialog, aren't passed on to the parent's listeners.
 void BlockerWidget::blockSiblings() {
   const auto stopUnlessFromBelow = [this](runtime::PointerEvent& event) {
     runtime::Container& parent = *this->parent();

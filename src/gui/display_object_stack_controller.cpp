@@ -452,14 +452,14 @@ void DisplayObjectStackController::setDarkness(double strength) {
   const int numChildren = darkBackground_->numChildren();
   const bool hasSnapshot = numChildren > 1;
   if (hasSnapshot) {
-    constexpr double phase2 = 0.15, phase3 = 0.85;  // where these phases begin
-    const double fadeIn = core::remap_to_unit(strength, /*zeroAt=*/0, /*oneAt=*/phase2);
-    const double fadeOut = core::remap_to_unit(strength, /*zeroAt=*/1, /*oneAt=*/phase3);
+    constexpr double startOfPhase2 = 0.15, startOfPhase3 = 0.85;
+    const double fadeIn = core::remap_to_unit(strength, /*zeroAt=*/0, /*oneAt=*/startOfPhase2);
+    const double fadeOut = core::remap_to_unit(strength, /*zeroAt=*/1, /*oneAt=*/startOfPhase3);
     runtime::DisplayObject& snapshot = darkBackground_->childAt(0);
     snapshot.alpha = core::discretize(std::min(fadeIn, fadeOut), 1. / 64);
-    const bool isContentVisible = strength <= phase2 || strength >= phase3;
+    const bool isContentVisible = strength <= startOfPhase2 || strength >= startOfPhase3;
     gui_.displayList.getAtZOrder(contentLayer_)->visible = isContentVisible;
-    darkness = core::remap_to_unit(strength, /*zeroAt=*/phase2, /*oneAt=*/phase3);
+    darkness = core::remap_to_unit(strength, /*zeroAt=*/startOfPhase2, /*oneAt=*/startOfPhase3);
   }
   runtime::DisplayObject& darkArea = darkBackground_->childAt(numChildren - 1);
   darkArea.alpha = core::discretize(darkness, 1. / 32);  // in steps, so that slow fades change it less often

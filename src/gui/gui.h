@@ -62,7 +62,7 @@ class Gui {
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);
   void forgetUnusedPictures();  // frees pictures that no view uses any more
   std::vector<runtime::TexturePtr> loadedPictures() const;
-  long loadedPixels() const;  // of all loaded pictures together
+  long loadedPixels() const;  // the number of pixels in all loaded pictures
   runtime::FontPtr font;
   const Looks looks;
   Layouts layouts;

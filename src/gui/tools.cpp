@@ -109,10 +109,10 @@ static bool areAlmostEqual(const Matrix& one, const Matrix& other, double thresh
   const auto isNear = [threshold](double number, double otherNumber) {
     return std::abs(number - otherNumber) <= threshold;
   };
-  const bool haveSameAxes =
-      isNear(one.a, other.a) && isNear(one.b, other.b) && isNear(one.c, other.c) && isNear(one.d, other.d);
+  const bool haveSameXAxis = isNear(one.a, other.a) && isNear(one.b, other.b);
+  const bool haveSameYAxis = isNear(one.c, other.c) && isNear(one.d, other.d);
   const bool haveSamePlace = isNear(one.tx, other.tx) && isNear(one.ty, other.ty);
-  return haveSameAxes && haveSamePlace;
+  return haveSameXAxis && haveSameYAxis && haveSamePlace;
 }
 
 bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double threshold) {

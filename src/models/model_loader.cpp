@@ -162,7 +162,7 @@ void ModelLoader::onScopeClosed(Tag tag) {
       return closeMaterial();
     case TAG_SUBMATERIAL:
       ASSERT(curr_mtl);
-      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);  // whose element continues now
+      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);  // the parent's element continues now
       return;
     case TAG_SAMPLER:
       return closeSampler();

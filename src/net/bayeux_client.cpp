@@ -115,9 +115,9 @@ void BayeuxClient::sendHeldMessages() {
     const std::size_t count = std::min(heldMessages_.size(), maxMessagesPerRequest);
     const auto first = heldMessages_.begin();
     const auto afterLast = first + static_cast<std::ptrdiff_t>(count);
-    const std::vector<Record> messages(first, afterLast);
+    std::vector<Record> messages(first, afterLast);
     heldMessages_.erase(first, afterLast);
-    send(Record(messages));
+    send(Record(std::move(messages)));
   }
 }
 
@@ -511,7 +511,7 @@ Subscription BayeuxClient::subscribe(const std::string& channel, Callback callba
 
 void BayeuxClient::unsubscribe(const Subscription& subscription, Callback onReply, const RecordPtr& props) {
   expectSession();
-  const auto found = std::ranges::find(listeners_, subscription);  // which points to the listener
+  const auto found = std::ranges::find(listeners_, subscription);  // a subscription points to its listener
   if (found == listeners_.end()) return;
   const std::shared_ptr<Listener> listener = *found;  // a copy, since `remove` erases the list's element
   remove(listener, std::move(onReply), props);

@@ -21,7 +21,8 @@ static constexpr std::size_t numberIndex = 0, operationIndex = 1, answerIndex = 
 // Returns the number of a request, which clients send as a text. Throws a Refusal if it is invalid.
 static std::string requireRequestNumber(const Record& value) {
   const std::string number = toText(value);
-  const bool hasSeparator = number.find(separator) != std::string::npos;  // which joins the saved numbers
+  // The separator isn't allowed, since it joins the saved numbers.
+  const bool hasSeparator = number.find(separator) != std::string::npos;
   const bool isValid = value.is_string() && number.size() <= longestNumber && !hasSeparator;
   rejectUnless(isValid, "invalid request number");
   return number;

@@ -39,7 +39,7 @@ Record Arena::answerWithFault(const std::string& player, const std::string& faul
   return {{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
 }
 
-// Throws a Refusal if the player has too few coins for this bet.
+// Throws a Refusal if the player has too few coins for this bet, or is in a duel for another one.
 void Arena::rejectUnlessAffordable(const std::string& player, std::uint32_t bet) {
   rejectUnless(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
   rejectUnless(game_.player(player).total("softcurrency") >= bet, "not enough");

@@ -29,7 +29,8 @@ class Chat {
   // tag of a clan.
   static constexpr std::string_view channelPrefix = "/chat/";
   static constexpr char events[] = "events";
-  bool mayRead(const Player& player, std::string_view channel) const;  // whether the player is in the channel
+  // Everybody may read the public channels, but only members that of a clan.
+  bool mayRead(const Player& player, std::string_view channel) const;
   // Handles a message from a player. On "CHANNEL/say" it is a new line for the channel; on "CHANNEL/fetch"
   // the answer contains the channel's latest lines.
   runtime::Record handleMessage(Player& player, std::string_view path, const runtime::Record& data);

@@ -399,7 +399,7 @@ static Record countVolunteers(const Request& request) {
 static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
   const std::optional<std::size_t> fighter = war.find(request.sender);
-  std::optional<std::uint32_t> team;  // whose plans the player may see; not set for spectators
+  std::optional<std::uint32_t> team;  // the player's own team; not set for spectators
   if (fighter) team = war.fighters()[*fighter].team;
   Record description = war.describe(team);
   for (Record& player : description["snapshot"]["players_info"]) {

@@ -66,7 +66,8 @@ void runInParallel(size_t count, const std::function<void(size_t)>& call) {
       call(index);
     }
   };
-  const unsigned numThreads = std::max(1u, std::thread::hardware_concurrency());  // which is 0 if unknown
+  const unsigned numCores = std::thread::hardware_concurrency();  // 0 if unknown
+  const unsigned numThreads = std::max(1u, numCores);
   std::vector<std::jthread> threads;
   for (unsigned i = 0; i < numThreads; ++i) threads.emplace_back(work);
   // The destructors of the threads wait until all work is done.

@@ -163,7 +163,7 @@ class Typeface {
   unsigned firstGlyphOfText() {
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(buffer_, &count);
-    return glyphs[0].codepoint;  // which is an index after shaping
+    return glyphs[0].codepoint;  // after shaping, this is the index of the glyph
   }
 
   // Returns the width of the text in the buffer, in pixels.

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <stdexcept>
-#include <utility>
 #include <vector>
 
 #include "files.h"

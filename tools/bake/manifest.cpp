@@ -124,7 +124,7 @@ Picture readLook(Picture picture, const std::string& size, const std::string& lo
       picture.light = std::stoul(word, nullptr, /*base=*/16);
     } else if (!picture.room && word == "tinted") {
       picture.tinted = true;
-    } else if (word != "svg") {  // which needs no flag
+    } else if (word != "svg") {  // "svg" needs no flag
       throw std::runtime_error("'" + word + "' is an unknown way to draw");
     }
   }

@@ -352,8 +352,8 @@ void tapLog(Stage& stage, Stage::Team team) {
 
 void describeLoggedCard(Stage& stage) {
   stage.RunUntilFirstTurn();
-  const Game& game = stage.game();
-  stage.game().gui.Log(*game.gui.myHub->list[5]);
+  Game& game = stage.game();
+  game.gui.Log(*game.gui.myHub->list[5]);
   stage.Run(/*seconds=*/0.1);
   tapLog(stage, Stage::PLAYER);
   stage.Run(/*seconds=*/1);

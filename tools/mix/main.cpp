@@ -145,7 +145,9 @@ class Measuring {
       Decoder::Pair& sample = all[i];
       sample.left += mix.music[i].left;
       sample.right += mix.music[i].right;
-      peak = std::max({peak, std::abs(double(sample.left)), std::abs(double(sample.right))});
+      const double left = std::abs(sample.left);
+      const double right = std::abs(sample.right);
+      peak = std::max({peak, left, right});
     }
 
     const double seconds = double(all.size()) / SAMPLE_RATE;

@@ -247,7 +247,8 @@ Triangles allTrianglesOf(const pugi::xml_node& mesh, const Skeleton& skeleton) {
 }
 
 std::string packPositionAndNormal(const Vertex& vertex) {
-  return floats({vertex.pos.x, vertex.pos.y, vertex.pos.z}) + packNormal(vertex.normal);
+  const std::string position = floats({vertex.pos.x, vertex.pos.y, vertex.pos.z});
+  return position + packNormal(vertex.normal);
 }
 
 // Packs a vertex animation. Each vertex contains its place in a frame and in the next one.

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
-
 #include <set>
 #include <sstream>
 #include <stdexcept>

@@ -6,7 +6,6 @@
 #include <map>
 #include <pugixml.hpp>
 #include <random>
-#include <tuple>
 
 #include "card_view.h"
 #include "panel_view.h"

@@ -50,7 +50,7 @@ Strategy Mind::ChooseStrategy() {
     if (!tried(TryToUseWeapon)) return TryToUseWeapon;
   }
 
-  // Attacking is tried before defending at random, otherwise after it.
+  // Chance decides whether attacking is tried before or after defending.
   const bool hasTriedToDefend = tried(TryToDefend);  // without finding a move
   if (!tried(TryToAttack)) {
     if (hasTriedToDefend || useDifficultCheck()) return TryToAttack;

@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double showingTime = 1000;    // milliseconds at the middle of the screen
-constexpr double uprightingSpeed = 10;  // share of the remaining rotation per second
+constexpr double uprightingSpeed = 10;  // easing rate, per second
 
 }  // namespace
 

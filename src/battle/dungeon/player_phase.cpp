@@ -160,8 +160,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
   const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
-    // Lets the traps act if the hero can't attack. This must happen before the hits below, because spikes
-    // that come out now hurt him at once.
+    // If the hero can't attack, the traps act now. Spikes that they extend can hit him below.
     EndWalk();
   } else {
     Step(remainingPath);
@@ -253,9 +252,8 @@ bool Phases::isNextElement(const CardCell& cell) const {
   return cell.element == cellElements[nextElement];
 }
 
-// Called when the hero hasn't stepped on the right element. He has to start again with the first one.
+// After a wrong step, the hero has to visit the elements again, beginning with the first one.
 void Phases::ResetElements() {
-  // The elements that he has found so far were glowing.
   for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
   nextElementIndex_ = 0;
 }

@@ -169,8 +169,8 @@ void Taps::TurnOffCellsGlow() {
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
 void Taps::MarkTargets(const CardObject* selected) {
   const bool isPlayable = selected && canPlayNow(*selected);
-  const bool isSpecial = isPlayable && selected->cardInfo->id == CardInfo::ID_SPECIAL;
-  const bool isWeapon = isPlayable && selected->cardInfo->id == CardInfo::ID_WEAPON;
+  const bool isSpecial = isPlayable && selected->cardInfo->kind() == CardInfo::ID_SPECIAL;
+  const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
   for (CardObject* card : game_.scene.cards) {
     const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {

@@ -84,7 +84,7 @@ void LocalBattles::showPracticeReward(const Record& answer) {
     });
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 int LocalBattles::campaign_stage() const {

@@ -229,7 +229,7 @@ void Portal::showCoins(std::uint32_t trial, std::uint32_t coins) {
     client_.frame.closeOnClick(dialog.btn_close, dialog);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 // Shows the card that the player has won, or its shards.
@@ -254,7 +254,7 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
     }
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 // Fills the dialog with the card that the player has won, or its shards.
@@ -299,7 +299,7 @@ void Portal::showDefeat() {
     client_.frame.closeOnClick(dialog.btn_close, dialog);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 }  // namespace lobby

@@ -230,7 +230,7 @@ void Raid::showResults(const Record& answer, bool victory) {
     client_.frame.closeOnClick(dialog.btn_close, dialog, showChest);
     client_.frame.showModalDialog(dialog);
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 }  // namespace lobby

@@ -366,7 +366,7 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
       client_.frame.showModalDialog(dialog);
     }
   };
-  client_.frame.showInTurn(dialog, show);  // waits while the dialog shows something else
+  client_.frame.showInTurn(dialog, show);
 }
 
 // Shows the filled dialog. After it, the player may be asked to rate the game.

@@ -1,7 +1,6 @@
 #include "lobby/dialogs/dialog_lfg_progress.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/formats.h"
 #include "gui/gui.h"

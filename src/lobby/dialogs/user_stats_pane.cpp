@@ -123,7 +123,7 @@ static StatsPage adventuresPage(const PlayerStats& stats, const core::Language& 
 static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits(const User& player,
                                                                                  const GameSession& session) {
   std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
-  const std::uint32_t highest_tier = player.league() + 1;  // that the league admits
+  const std::uint32_t highest_tier = player.league() + 1;  // the league admits no cards of higher tiers
   for (const std::string& id : session.items.unit_cards) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
     const bool isAdmitted = card && card->sku().tier <= highest_tier;

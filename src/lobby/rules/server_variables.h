@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
 #include "runtime/record.h"
 
@@ -125,7 +126,8 @@ struct ServerVariables {
 
   // Players
   Amounts league_thresholds;  // rating at which each league above the first begins
-  std::array<std::uint32_t, 15> military_rank_softcurrency_mod{};        // by rank: percent more coins
+  std::array<std::uint32_t, MilitaryRankType::NUM_RANKS>
+      military_rank_softcurrency_mod{};                                  // by rank: percent more coins
   std::array<std::array<std::uint32_t, 3>, 8> achievement_thresholds{};  // by category and tier
   std::vector<DailyBonus> dailybonus_tab;                                // by day
 

@@ -40,7 +40,7 @@ class Screen_ClanCreate : public Screen {
   Button &btn_faction_prev_ = child("btn_faction_prev"), &btn_faction_next_ = child("btn_faction_next");
   TextField &lbl_faction_name_ = child("lbl_faction_name"), &lbl_faction_info_ = child("lbl_faction_info");
   runtime::Random random_;
-  std::array<std::uint32_t, 3> insignia_indices_{};  // which stripe, shield and symbol
+  std::array<std::uint32_t, 3> insignia_indices_{};  // of the stripe, the shield and the symbol
   std::uint32_t insignia_code_ = 0, faction_id_ = 0;
 };
 

@@ -347,6 +347,11 @@ void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   addAndShowSpecialCards(client_, booster, cards, /*on_close=*/showScrolls);
 }
 
+// Returns a callback that shows the trophy chest that some purchases also bring.
+static std::function<void()> trophyChestCallback(Client& client, const RecordPtr& answer) {
+  return [&client, answer] { checkAndShowNewTrophyChest(client, *answer); };
+}
+
 void Shop::addCatalysts(const InventorySKU& sku, const RecordPtr& answer) {
   const std::uint32_t catalysts = toUnsigned(member(*answer, "resulting_catalysts"));
   if (catalysts == 0) return;
@@ -354,10 +359,8 @@ void Shop::addCatalysts(const InventorySKU& sku, const RecordPtr& answer) {
   const std::string_view text =
       client_.language.tr("Ваши катализаторы прибыли! Они увеличат шанс апгрейда карт.",
                           "Your catalysts have arrived. They will increase the chance of card upgrades.");
-  // Some purchases also bring a trophy chest.
-  const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
   showGainedItem(client_, sku, catalysts, client_.language.tr("КАТАЛИЗАТОР", "CATALYST"), text,
-                 showTrophyChest);
+                 trophyChestCallback(client_, answer));
 }
 
 // Elixirs give exploration points.
@@ -368,9 +371,8 @@ void Shop::addExplorationPoints(const InventorySKU& sku, const RecordPtr& answer
   const std::string_view text = client_.language.tr(
       "Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследования:",
       "You've drunk an invigorating elixir, and your strength is back. Your new exploration points:");
-  // Some purchases also bring a trophy chest.
-  const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
-  showGainedItem(client_, sku, points, client_.language.tr("ЭЛИКСИР", "ELIXIR"), text, showTrophyChest);
+  showGainedItem(client_, sku, points, client_.language.tr("ЭЛИКСИР", "ELIXIR"), text,
+                 trophyChestCallback(client_, answer));
 }
 
 // Shows the coins that the chest contained.
@@ -379,9 +381,7 @@ void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
   const auto& chest = dynamic_cast<const InventoryChestSKU&>(sku);
   const std::uint32_t coins = toUnsigned(member(*answer, "softcurrency_gain"));
   dialog.fillup(client_.icons, chest, coins);
-  // Some purchases also bring a trophy chest.
-  const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
-  client_.frame.closeOnClick(dialog.btn_close, dialog, showTrophyChest);
+  client_.frame.closeOnClick(dialog.btn_close, dialog, trophyChestCallback(client_, answer));
   client_.frame.showModalDialog(dialog);
 }
 
@@ -393,9 +393,7 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   Dialog_PurchasedVIP& dialog = client_.dialogs.get<Dialog_PurchasedVIP>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), is_new_vip);
   activateCategory(ShopItemType::CATEGORY_VIP);
-  // Some purchases also bring a trophy chest.
-  const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
-  client_.frame.closeOnClick(dialog.btn_close, dialog, showTrophyChest);
+  client_.frame.closeOnClick(dialog.btn_close, dialog, trophyChestCallback(client_, answer));
   client_.frame.showModalDialog(dialog);
 }
 

@@ -46,7 +46,8 @@ class DungeonTrap : public Entity {
   bool usesOpenedDelay_ = true;  // which of its two delays a saw waits for next; they alternate
   bool isOut_;                   // true while the trap can hurt the hero
   int lastActionTurn_ = -1;      // the last turn in which the trap moved, shot or was inactive
-  int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that nobody is hurt in the first turn
+  // The turn in which the trap last hit the hero. The initial 0 prevents hits in the first turn, turn 0.
+  int hitTurnID_ = 0;
   std::size_t pathIndex_ = 0;  // the cell of the path where a saw is, or to which it is moving
   Done letNextTrapAct_;        // set while a saw moves, otherwise empty
   EffectHandle sparks_;        // shown while a saw moves

@@ -193,7 +193,8 @@ void AddKerbPiece(Game& game, const runtime::Texture& kerb, runtime::Point tile,
   // The kerb's picture is cut into three columns and three rows. The middle ones are as wide as the tile.
   constexpr double size = Game::MORV_SIZE;
   const double border = (kerb.width() - size) / 2;
-  const double starts[] = {0, border, border + size};  // of columns and rows, within the picture
+  // Columns and rows have the same measures, since the picture is a square.
+  const double starts[] = {0, border, border + size};
   const double lengths[] = {border, size, border};
   const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1], lengths[row + 1]};
   const auto picture = std::make_shared<runtime::Texture>(kerb, piece);

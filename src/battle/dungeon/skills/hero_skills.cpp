@@ -76,8 +76,8 @@ void EndCharge(Unit& hero, const Done& done) {
   done();
 }
 
-// The hero runs in the direction of the tapped cell until something blocks the way, even if he runs past the
-// cell. `stride` leads from one cell to the next.
+// The hero runs to the tapped cell and beyond it, until something blocks the way. `stride` is the distance
+// from one cell to the next.
 void Charge(Unit& hero, runtime::Point stride, const Done& done) {
   const CardCell* next = hero.room.cellAt(hero.position() + stride);
   if (!next) return EndCharge(hero, done);             // the room ends here
