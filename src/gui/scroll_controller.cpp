@@ -302,6 +302,7 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
   if (page != currentPage_) {
     currentPage_ = page;
     pageChange.dispatch(gui_.application.errors);  // calls the listeners, and logs their errors
+    if (!content_) return;                         // a listener has removed the content
   }
 
   const Rectangle content = *contentRect();

@@ -258,6 +258,12 @@ TEST_F(Scroll, shortSwipeScrollsToTheNextPage) {
   EXPECT_EQ(controller.currentPage(), (Point{0, 1})) << "the page below the first one";
 }
 
+TEST_F(Scroll, listCanBeRemovedWhenItsPageChanges) {
+  const auto listener = controller.pageChange.add([&] { controller.removeScrollControll(); });
+  controller.setCurrentPage({0, 1});
+  EXPECT_FALSE(list->scrollRectangle) << "the whole list should be visible, without scrolling to the page";
+}
+
 TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
   const auto other = std::make_shared<runtime::Container>();
   controller.addScrollControl(*other, *container);
