@@ -90,7 +90,8 @@ TEST(Matrix4, scaleIsRemovedFromAMatrix) {
 // If a turned square is stretched, its angles change: it is skewed.
 TEST(Matrix4, scaleAndSkewAreRemovedFromAMatrix) {
   const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
-  Matrix4 matrix = Matrix4(turn).appendScale(2, 3, 4);
+  // Without the second turn, the matrix's columns would still be perpendicular to each other.
+  Matrix4 matrix = Matrix4(turn).appendScale(2, 3, 4).multiply(turn);
 
   Matrix4::OrthogonalizeInplace(matrix);
 
