@@ -8,6 +8,7 @@
 #include "core/numbers.h"
 #include "model_writer.h"
 #include "models/animation.h"
+#include "models/bezier_spline3d.h"
 
 namespace packing {
 
@@ -43,11 +44,10 @@ Vector3 pointOnCurve(const Knot (&knots)[4], double time) {
   const Vector3 tangentAtBegin = (end.value - previous.value) * (span / (end.time - previous.time));
   const Vector3 tangentAtEnd = (following.value - begin.value) * (span / (following.time - begin.time));
 
+  BezierFunction3D curve;
+  curve.setFromEnds(begin.value, tangentAtBegin, end.value, tangentAtEnd);
   const double t = (time - begin.time) / span;  // 0 at the beginning, 1 at the end
-  const double t2 = t * t;
-  const double t3 = t2 * t;
-  return begin.value * (2 * t3 - 3 * t2 + 1) + tangentAtBegin * (t3 - 2 * t2 + t) +
-         end.value * (3 * t2 - 2 * t3) + tangentAtEnd * (t3 - t2);
+  return curve.getValue(t);
 }
 
 // The poses of a node at some moments of a loop
