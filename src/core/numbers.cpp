@@ -10,13 +10,13 @@
 
 namespace core {
 
-// Returns 0 for A, 1 for B, and a fraction for values between them.
-double remap_to_unit(double value, double A, double B, bool clamp_source_value) {
-  ASSERT(A != B);
-  const double lowest = std::min(A, B);  // A may be the larger one
-  const double highest = std::max(A, B);
+// Returns 0 at `zeroAt`, 1 at `oneAt`, and a fraction for values between them.
+double remap_to_unit(double value, double zeroAt, double oneAt, bool clamp_source_value) {
+  ASSERT(zeroAt != oneAt);
+  const double lowest = std::min(zeroAt, oneAt);  // `zeroAt` may be the larger one
+  const double highest = std::max(zeroAt, oneAt);
   if (clamp_source_value) value = std::clamp(value, lowest, highest);
-  return (value - A) / (B - A);
+  return (value - zeroAt) / (oneAt - zeroAt);
 }
 
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {

@@ -6,9 +6,10 @@
 
 namespace core {
 
-// Maps A..B to C..D. Values outside A..B are clamped first, unless the last argument is false.
+// These map A..B to C..D, and zeroAt..oneAt to 0..1. Values outside the first range are clamped first, unless
+// the last argument is false.
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value = true);
-double remap_to_unit(double value, double A, double B, bool clamp_source_value = true);
+double remap_to_unit(double value, double zeroAt, double oneAt, bool clamp_source_value = true);
 double discretize(double value, double fraction);  // rounds towards zero, to a multiple of fraction
 double fractionalPart(double value);               // distance from the next lower whole number
 double lerp(double a, double b, double t);

@@ -64,8 +64,8 @@ bridge::Session randomSession(const Record& scenario, const Library& library, st
   session.first_turn_is_mine = random() % 2 == 0;
 
   const Record& givenValues = runtime::member(scenario, "session");
-  const bool hasOwnCards = !runtime::member(givenValues, "enemy_cards").is_null();
-  if (!hasOwnCards) session.enemy_cards = session.my_cards;
+  const bool hasEnemysCards = !runtime::member(givenValues, "enemy_cards").is_null();
+  if (!hasEnemysCards) session.enemy_cards = session.my_cards;
   if (session.my_hand.empty()) session.my_hand = dealHand(session.my_cards, random);
   if (session.enemy_hand.empty()) session.enemy_hand = dealHand(session.enemy_cards, random);
   return session;

@@ -56,14 +56,14 @@ void DungeonTrap::EndPenalty() {
 // The dungeon phase
 
 void DungeonTrap::UpdateState(Done done) {
-  const int turn = room_.mode.turn;      // `done` may begin the next one
-  const bool isMoving = !path_.empty();  // false for spikes, and for a saw that stays where it is
+  const int turn = room_.mode.turn;     // `done` may begin the next one
+  const bool hasPath = !path_.empty();  // false for spikes, and for a saw that stays where it is
   if (!isActived_) {
     lastActionTurn_ = turn;  // so that the trap's delay begins when it is activated
     done();
   } else if (!isMelee) {
     Shoot(turn, done);
-  } else if (isMoving) {
+  } else if (hasPath) {
     Move(turn, done);
   } else {
     done();  // first, because the next trap doesn't have to wait for spikes

@@ -59,17 +59,17 @@ void TakeStep(StatusEffect& effect) {
 
 StatusEffect* StatusEffects::find(Status kind, const CardObjectUnitDungeon& owner) {
   for (StatusEffect& effect : effects_) {
-    const bool isOwners = &effect.owner == &owner;
-    if (isOwners && effect.kind == kind && !effect.isOver) return &effect;
+    const bool isOnUnit = &effect.owner == &owner;
+    if (isOnUnit && effect.kind == kind && !effect.isOver) return &effect;
   }
   return nullptr;
 }
 
 bool StatusEffects::isDisabled(const CardObjectUnitDungeon& unit) const {
   for (const StatusEffect& effect : effects_) {
-    const bool isOwners = &effect.owner == &unit;
+    const bool isOnUnit = &effect.owner == &unit;
     const bool disablesOwner = ruleOf(effect.kind).disablesOwner;
-    if (isOwners && disablesOwner && !effect.isOver) return true;
+    if (isOnUnit && disablesOwner && !effect.isOver) return true;
   }
   return false;
 }
