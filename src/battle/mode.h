@@ -85,7 +85,8 @@ class Mode {
 
   // Skills and special cards
   virtual void GiveSkill(CardObjectUnit& unit) = 0;  // adds the skill for the unit's name, if there is one
-  // Called when a card leaves the board. Ends the card's skill, unless the skill still has to act.
+  // Called when a card with a skill has been removed from a hand or from the board. Ends the skill, unless it
+  // still has to act.
   virtual void EndSkill(CardObject& card) = 0;
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
   // Lets the skill act at the end of the resolution, even if its card has been removed by then.

@@ -17,7 +17,8 @@ void RenderContext::setViewProj(const Matrix4& view, const Matrix4& proj) {
 void RenderContext::setWorld(const Matrix4& mat) {
   mworld = mat;
   inv_mworld = Matrix4(mat).invert();
-  // With the transposed inverse, normals stay perpendicular to surfaces even if the scale isn't uniform.
+  // Normals are only turned. If a mesh is stretched along one axis, normals that are slanted to this axis are
+  // no longer exactly perpendicular to the surface.
   const Matrix4 transposed = Matrix4(inv_mworld).transpose3x3();
   w4normal = Matrix4::RemoveScaling(transposed);
   Matrix4::OrthogonalizeInplace(w4normal);

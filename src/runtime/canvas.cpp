@@ -288,7 +288,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   add(quad, {.color = color, .alpha = alpha, .page = page, .isOpaque = hidesAllBefore});
 }
 
-// Whether the current object has no transparency, clip, blend mode or filter.
+// Whether the current object has no transparency, clip, blend mode, shine or filter.
 bool Canvas::isDrawnPlainly() const {
   const bool isFilterInput = layer_ != 0;
   const bool isClipped = state_.clip != Frame::wholeTarget;

@@ -104,7 +104,7 @@ Matrix Container::matrix() const {
   return matrix * scrolling;
 }
 
-// The bounds of all visible children together; not set if there are none.
+// The scroll rectangle, or else the bounds of all visible children together. Not set if there are neither.
 std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
   if (scrollRectangle) return toSpace.boundsOf(*scrollRectangle);
   std::optional<Rectangle> all;

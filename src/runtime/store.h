@@ -25,7 +25,7 @@ class Store {
 
   Application& application_;
   std::filesystem::path file_;
-  RecordPtr values_;  // an object, or null if it is empty
+  RecordPtr values_;  // never a null pointer; the record is null before the first value
 };
 
 }  // namespace runtime

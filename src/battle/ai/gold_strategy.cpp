@@ -17,7 +17,7 @@ namespace {
 using Units = std::vector<CardObjectUnit*>;
 using Cells = std::vector<CardCell*>;
 
-// Whether the unit can be the target of a golden card
+// Whether the unit can be the target of a golden card, apart from antimagic, which TryToUseGold checks later
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
 }

@@ -132,8 +132,8 @@ void Taps::StageTouched(Entity* tapped) {
   game_.mode->UseCard(tapped);
 }
 
-// Returns the selected card, because selecting a card also makes it the last clicked entity. Returns null if
-// the player has clicked something else since then.
+// Returns the card that was last selected or clicked, which may also be on the board. Returns null if the
+// player has clicked something else since then.
 const CardObject* Taps::lastClickedCard() const {
   return dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
 }

@@ -182,7 +182,8 @@ const CardInfo* UICardsHub::DrawFromDeck(const CardInfo* wanted) {
   return wanted;
 }
 
-// Adds this card to the hand, or one from the deck if `cardInfo` is null. Returns null if the deck has none.
+// Adds this card to the hand, or one from the deck if `cardInfo` is null. Returns null if the deck has no
+// suitable card.
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
   const CardInfo* drawn = DrawFromDeck(cardInfo);
   if (!drawn) return nullptr;

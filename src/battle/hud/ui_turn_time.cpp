@@ -150,7 +150,7 @@ void UITurnTime::Resume() {
 }
 
 // Called every second, and when the clock starts. Shows the remaining time, and calls `onTimeUp_` when there
-// is none left.
+// is none left or the battle has ended.
 void UITurnTime::Tick() {
   const double elapsedSeconds = (game.application.clock->milliseconds() - countdownBegan_) / 1000;
   const double exactSecondsLeft = countdownFrom_ - elapsedSeconds;

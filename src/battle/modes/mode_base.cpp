@@ -252,7 +252,7 @@ void ModeBase::CheckComparingResults(CardObjectUnit*) {
 
 void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
-// Called when a card with a skill leaves the board.
+// Called when a card with a skill has been removed from a hand or from the board.
 void ModeBase::EndSkill(CardObject& card) {
   // Some skills have saved a part of their effect for the end of the resolution. They end after that.
   const bool willActLater = resolution_.isSaved(*card.skill);

@@ -104,7 +104,7 @@ void ModeRaid::LayEnemyCards() {
   }
 }
 
-// Called when all cards of a side are placed, and again when the second board is built.
+// Called when the enemy's cards are placed, and after each round's fight.
 void ModeRaid::NextTurn() {
   ModeBase::NextTurn();
   const bool isRoundOver = isPlayerTurn;  // the enemy has the first turn of each round

@@ -84,13 +84,13 @@ void Resolution::CountDownLastingEffects() {
   mode_.EFFECTS_COUNTERS = remainingCounters;
 }
 
-// Called after the last step of a pass.
+// Called at the end of a pass, which may be before its last step.
 void Resolution::EndPassOnceUnitsHaveFallen() {
   areStepsDone_ = true;
   FinishIfDone();
 }
 
-// Called after the last step, and again when a beaten unit has left the board.
+// Called at the end of a pass, and again when a beaten unit has left the board.
 void Resolution::FinishIfDone() {
   if (!areStepsDone_ || isAnyoneFalling()) return;
   isRunning_ = false;
@@ -151,7 +151,7 @@ bool Resolution::actsAt(ActingTime time, const CardObjectUnit& unit) {
   return isBeforeSpells && !isGhost;
 }
 
-// Takes the skill of the unit that was placed last. Returns null if no skill is left.
+// Takes the last skill of `skillsToRun_`. Returns null if no skill is left.
 Skill* Resolution::TakeNextSkill() {
   while (!skillsToRun_.empty()) {
     Skill* skill = skillsToRun_.back();

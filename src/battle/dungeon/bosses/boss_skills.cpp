@@ -44,9 +44,9 @@ void Jump(Unit& unit, CardCell& cell) {
   unit.setPosition(cell.position());
 }
 
-// Each of the following functions is the skill of one boss; the table at the end lists them. Functions with a
-// `done` are attacks: they return false if the boss should make an ordinary attack instead. The others are
-// called before an ordinary attack.
+// Each function that is named after a boss is its skill; the table at the end lists them. The others are
+// helpers. Skills with a `done` are attacks: they return false if the boss should make an ordinary attack
+// instead. Skills without it are called before an ordinary attack.
 
 // Bosses of the first tier
 
