@@ -188,8 +188,9 @@ void Duel::handle(const std::string& command, int side, const Record& request) {
   if (command == "chat") return sendEmote(side, request);
   if (command == "endgame_check") return checkEnd(side, request);
   if (command == "retreat") {
-    if (playing()) return giveUp(side, "RETREAT");
-    return leave(side);
+    const bool canGiveUp = playing() && !serverLostMoves_;
+    if (canGiveUp) return giveUp(side, "RETREAT");
+    return leave(side);  // calls off the duel if moves are lost, since the player may have won with them
   }
   if (command == "fetch_results") {
     if (!setup.againstBot) return leave(side);

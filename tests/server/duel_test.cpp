@@ -784,6 +784,15 @@ TEST_F(DuelTest, LostConnectionIsNoDefeatIfTheServerHasForgottenMoves) {
   EXPECT_EQ(awaitResult(connected), calledOff);
 }
 
+// A power failure has set the server back to the state after the first turn. Both players reconnect, and the
+// second one, who had won, retreats.
+TEST_F(DuelTest, RetreatIsNoDefeatIfTheServerHasForgottenMoves) {
+  finishDuelThatServerForgets();
+  reconnectBothClients();
+  retreat(secondPlayer());
+  EXPECT_EQ(awaitResult(secondPlayer()), calledOff);
+}
+
 // Otherwise, two accounts could win hundreds of duels in seconds.
 TEST_F(DuelTest, VictoryIsOnlyPaidAndSavedAfterAFight) {
   letSecondPlayerRetreatAfter(0s);
