@@ -127,10 +127,12 @@ Record prepareLotterySlots(Game& game, Player& player) {
   const bool areDrawn = slots.size() == lotterySlotCount;
   if (!areDrawn) return drawSlots(game, player);
 
-  const auto wasInSlots = [&](const std::string& card) {
-    return std::ranges::any_of(slots, [&](const Record& value) { return value == card; });
-  };
   Record updatedSlots = Record::object();
+  // Whether the card is among the previous prizes, or has just replaced one of them
+  const auto isTaken = [&](const std::string& card) {
+    const auto isThisCard = [&](const Record& value) { return value == card; };
+    return std::ranges::any_of(slots, isThisCard) || std::ranges::any_of(updatedSlots, isThisCard);
+  };
   for (const auto& [prize, value] : slots.items()) {
     const bool isInRules = prizes.contains(prize);
     if (!isInRules) return drawSlots(game, player);  // the rules have changed since
@@ -142,7 +144,7 @@ Record prepareLotterySlots(Game& game, Player& player) {
 
     // Replaces the card by another one that the player lacks.
     std::vector<std::string> otherCards = cardsFor(player, prize);
-    std::erase_if(otherCards, wasInSlots);
+    std::erase_if(otherCards, isTaken);
     if (otherCards.empty()) return drawSlots(game, player);  // then all prizes are drawn again
     updatedSlots[prize] = otherCards[game.randomBelow(otherCards.size())];
   }

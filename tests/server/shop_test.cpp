@@ -308,6 +308,21 @@ TEST_F(ShopTest, LotteryOnlyReplacesACardThatThePlayerHasGotSince) {
   EXPECT_EQ(newPrizes, prizes) << "the other prizes should be the same";
 }
 
+// In the highest league, two of the prizes are fused units of the highest tier. The player lacks three of
+// these units, and gets both of the offered ones elsewhere.
+TEST_F(ShopTest, LotteryDoesntOfferTheLastMissingCardTwice) {
+  editUser("anna", {{"league", 4}});
+  for (const std::string& card : rules().items.fuse1_cards) giveItem("anna", card, {});
+  for (const char* card : {"c_red_mekka", "c_green_minotaur", "c_yellow_ogre"}) takeItemAway("anna", card);
+  const Record prizes = showLottery();
+  for (const char* prize : {"fused_unit_reachable", "fused_unit_top"}) {
+    giveItem("anna", toText(prizes[prize]), {});
+  }
+
+  const Record newPrizes = showLottery();
+  EXPECT_NE(member(newPrizes, "fused_unit_reachable"), member(newPrizes, "fused_unit_top"));
+}
+
 TEST_F(ShopTest, LotterySpinsWinOneOfTheShownPrizes) {
   editUser("anna", {{"lottery_tickets", 200}});
   Record shownPrizes = showLottery();
