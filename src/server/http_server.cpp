@@ -381,7 +381,7 @@ void HttpServer::receivePart(Exchange& exchange, const char* part, std::size_t s
 
   receivedBytes_ -= exchange.body.size();  // its new size is added below
   if (exchange.isTooLong) {
-    exchange.body = {};
+    std::string().swap(exchange.body);  // frees the memory, which `clear` would keep
   } else {
     exchange.body.append(part, size);
   }
