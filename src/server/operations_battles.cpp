@@ -301,6 +301,7 @@ static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   rejectUnless(trial <= lastTrial, "no such trial");
+  rejectUnless(request["victory"].is_boolean(), "neither a victory nor a defeat");
   rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
   if (trial == 0) {  // the first seal regenerates from now on; others are used up
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;

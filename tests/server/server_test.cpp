@@ -1084,9 +1084,5 @@ TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   }
 
   EXPECT_FALSE(isRejected(reportPracticeVictory(otto))) << "other players should be able to continue";
-  Record after = savedUser("anna");
-  // Except for this: a "portal: challenge_result" without a victory means that the player has lost the trial.
-  // That uses up a seal, which regenerates from then on.
-  after.erase("portal_shard_regen_start_ms");
-  EXPECT_EQ(after, before);
+  EXPECT_EQ(savedUser("anna"), before);
 }
