@@ -150,7 +150,7 @@ std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
   const std::uint32_t reserved = resource.name == ResourceType::COINS ? coinsInBet : 0;
-  rejectUnless(total(name) >= amount + reserved, "not enough");
+  rejectUnless(total(name) >= sumWithoutOverflow(amount, reserved), "not enough");
 
   // What wasn't bought with money is spent first.
   const std::uint32_t notBought = toUnsigned(member(user(), resource.free_key));
