@@ -35,12 +35,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
     for (std::uint32_t tier = 1; tier <= highestTier; ++tier) addMissingFusedUnits(player, tier, cards);
   }
   if (prize == "fused_unit_top") addMissingFusedUnits(player, lobby::CardTierType::TIER5, cards);
-  if (prize == "conquest_card") {
-    const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;  // conquest cards have no tier
-    for (const std::string& card : tierlessUnits) {
-      if (!player.ownsCard(card)) cards.push_back(card);
-    }
-  }
+  if (prize == "conquest_card") cards = player.missingTierlessUnits();  // conquest cards have no tier
   if (prize == "black_card") {
     for (const std::string& card : items.special_cards) {
       if (!player.hasBlack(card)) cards.push_back(card);

@@ -250,13 +250,8 @@ static bool isSealComplete(const Player& player, std::uint32_t trial) {
 // Gives the player shards of a random portal card, and adds them to the answer. Players who own all of these
 // cards get nothing.
 static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Record& answer) {
-  std::vector<std::string> missing;
-  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
-  for (const std::string& card : tierlessUnits) {
-    const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-    const bool isFromPortal = kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL;
-    if (isFromPortal && !player.ownsCard(card)) missing.push_back(card);
-  }
+  const std::vector<std::string> missing =
+      player.missingTierlessUnits(lobby::CardSubtierType::SUBTIER_PORTAL);
   if (missing.empty()) return;
 
   const std::string card = missing[game.randomBelow(missing.size())];

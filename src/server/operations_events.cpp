@@ -15,15 +15,12 @@ namespace server {
 
 // Gives shards of the first loyalty card that the player lacks. Returns the answer, or null if all are owned.
 static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
-  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;
-  for (const std::string& card : tierlessUnits) {
-    const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-    const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
-    if (!isLoyaltyCard || player.ownsCard(card)) continue;
-    giveShards(game, player, card, shards);
-    return {{"card_id", card}, {"shards_gain", shards}};
-  }
-  return nullptr;
+  const std::vector<std::string> missing =
+      player.missingTierlessUnits(lobby::CardSubtierType::SUBTIER_LOYALTY);
+  if (missing.empty()) return nullptr;
+  const std::string& card = missing.front();
+  giveShards(game, player, card, shards);
+  return {{"card_id", card}, {"shards_gain", shards}};
 }
 
 // Pays the daily bonus: in emeralds if it is a card's shards, but the player has all possible cards.

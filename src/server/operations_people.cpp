@@ -253,14 +253,8 @@ static Record takeReferralPrize(const Request& request) {
   rejectUnless(hasReferrer && referrals.size() >= neededReferrals, "not all conditions are met");
   player.addItem(REFPROG_PRIZE_ID);  // marks the prize as collected
 
-  const lobby::AllItemsDatabase& items = request.game.rules.items;
-  std::vector<std::string> missing;
-  const lobby::ItemIds& tierlessUnits = items.cards_by_tier[0].units;
-  for (const std::string& card : tierlessUnits) {
-    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
-    const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
-    if (isLoyaltyCard && !player.ownsCard(card)) missing.push_back(card);
-  }
+  const std::vector<std::string> missing =
+      player.missingTierlessUnits(lobby::CardSubtierType::SUBTIER_LOYALTY);
   if (missing.empty()) return Record::object();
   const std::string card = missing[request.game.randomBelow(missing.size())];
   player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};

@@ -104,6 +104,8 @@ class Player {
   bool hasBlack(const std::string& card) const;
   void removeItem(const std::string& id);      // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
+  // Units without a tier that the player doesn't own: all, or only those of this CardSubtierType
+  std::vector<std::string> missingTierlessUnits(std::optional<std::uint32_t> subtier = {}) const;
   bool addShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
   // Completes an upgrade. Those whose time is up are completed when a player is loaded.
   void completeUpgrade(const std::string& building);

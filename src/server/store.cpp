@@ -291,11 +291,7 @@ void bookPayment(Game& game, const Record& payment) {
 static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
   const lobby::ServerVariables& variables = game.rules.variables;
   goods["lootbox_type"] = size;
-  std::vector<std::string> missingCards;
-  const lobby::ItemIds& tierlessUnits = game.rules.items.cards_by_tier[0].units;  // made of shards
-  for (const std::string& card : tierlessUnits) {
-    if (!player.ownsCard(card)) missingCards.push_back(card);
-  }
+  const std::vector<std::string> missingCards = player.missingTierlessUnits();  // these are made of shards
   if (missingCards.empty()) {
     goods["lootbox_hardcurrency"] = lobby::ServerVariables::itemOrZero(variables.LOOTBOX_EMERALDS, size);
     return;
