@@ -4,11 +4,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <span>
 #include <stdexcept>
 #include <string>
+
+#include "runtime/file.h"
 
 namespace server {
 
@@ -23,16 +24,6 @@ inline void fillWithRandomBytes(std::span<std::uint8_t> bytes) {
 }
 
 inline constexpr std::size_t randomSecretLength = 32;  // hexadecimal digits
-inline std::string randomSecret() {
-  static constexpr char hexDigits[] = "0123456789abcdef";
-  std::array<std::uint8_t, randomSecretLength / 2> bytes{};  // each becomes two digits
-  fillWithRandomBytes(bytes);
-  std::string text;
-  for (const std::uint8_t byte : bytes) {
-    text += hexDigits[byte / 16];
-    text += hexDigits[byte % 16];
-  }
-  return text;
-}
+inline std::string randomSecret() { return runtime::randomHexDigits(); }
 
 }  // namespace server
