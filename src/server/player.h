@@ -134,7 +134,8 @@ class Player {
   // Daily quests. `addQuestProgress` adds the progress in this transaction to an answer, as "quest_update".
   void addQuestProgress(runtime::Record& answer) const;
   runtime::Record collectQuest(const std::string& quest);  // pays its reward, once
-  bool canCollectQuest(const std::string& quest) const;    // false if it isn't complete or was collected
+  // False if the quest isn't complete, was collected, or is still hidden behind another one
+  bool canCollectQuest(const std::string& quest) const;
   // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
   // a share, so `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
   runtime::Record beginDayIfDue();
