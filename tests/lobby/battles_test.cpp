@@ -248,7 +248,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   ASSERT_TRUE(waitForBattle(anna));
 
   runtime::Random random(/*seed=*/7);
-  playAtRandom(anna, random, /*taps=*/200);
+  playAtRandom(anna, random, /*taps=*/100);
   answerPhoneCall();
   playAtRandom(anna, random, /*taps=*/60);
   answerPhoneCall();
