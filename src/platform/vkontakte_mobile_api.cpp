@@ -19,7 +19,7 @@ static constexpr int mostFriends = 5000;  // in an answer of VKontakte
 static constexpr char vkontakteFields[] =
     "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
 
-// Years of 365 days since a date such as "31.12.1990"; 0 for any other text
+// Years of 365 days since a date such as "31.12.1990"; 0 without a year
 static std::int32_t ageSince(const std::string& date) {
   const std::vector<std::string> dayMonthYear = runtime::split(date, ".");
   if (dayMonthYear.size() != 3) return 0;  // some birthdays have no year

@@ -202,7 +202,7 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
 }
 
 // A player can only be logged in on one device. A resumed device logs in by itself, and takes over the
-// account from the other one, unless a duel is being played there. Here, the player puts the phone away
+// account from the other one, unless a battle is being played there. Here, the player puts the phone away
 // during a duel, which is then suspended, and continues on the tablet.
 TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = logIn("tablet");

@@ -429,7 +429,7 @@ void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
 }
 
 // Returns the cells beside the player, except for those of teammates. The player can move there, or strike an
-// enemy.
+// enemy, unless `isAllowed` is false.
 std::vector<ClanWarVisit::Target> ClanWarVisit::neighborCells() const {
   std::vector<Target> cells;
   const auto addCell = [&](int x, int y, const Cell& cell) {

@@ -26,9 +26,10 @@ class Clan : public ClanRecord {
   double update_time = 0;  // when the last record was read, in Unix milliseconds
 
   bool hasFullData() const { return members.has_value(); }
-  ClanMember* findMember(std::string_view qvuid);  // null if the player isn't in this clan
-  bool leaderAbsentTooLong() const;                // if true, another member can take over as leader
-  std::uint32_t membersCapacity() const;           // how many members the clan can have
+  // Returns null if the player isn't in this clan, or if its members aren't known yet.
+  ClanMember* findMember(std::string_view qvuid);
+  bool leaderAbsentTooLong() const;       // if true, another member can take over as leader
+  std::uint32_t membersCapacity() const;  // how many members the clan can have
   void adjustSoftCurrency(std::uint32_t total) { softcurrency = total; }
 
   // Buildings

@@ -20,7 +20,8 @@ class Goblins {
   explicit Goblins(Client& client);
 
   // Chooses a goblin and its place for a new visit to the map. `storage` contains the map's stored cells.
-  // Returns nothing if the player knows little of the map yet, or if no card is left to win.
+  // Returns nothing if there are no goblins this week, if the player has to wait for the next riddle or knows
+  // little of the map yet, or if no card is left to win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
   // Called when the player clicks the goblin. `removeGoblin` removes the goblin from the map.
   void requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin);
