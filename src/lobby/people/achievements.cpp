@@ -90,7 +90,7 @@ void Achievements::addGrantedAchievements() {
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
     const std::uint32_t mask = 1U << bit;
     const bool isNew = (granted & mask) && !(known & mask);
-    if (isNew) addAchievement(bit);
+    if (isNew) announceAchievement(bit);
   }
 
   // Refills only the list of achievements. Refilling other dialogs would interrupt the opening of the booster
@@ -100,7 +100,7 @@ void Achievements::addGrantedAchievements() {
 }
 
 // Queues the achievement's popup, and reports the achievement to analytics and Steam.
-void Achievements::addAchievement(std::uint32_t bit) {
+void Achievements::announceAchievement(std::uint32_t bit) {
   client_.session->achievement_popup_queue.push_back(bit);
   client_.track.AchievementUnlock("ach_" + std::to_string(bit));
   const bool isSteamBuild = client_.config.STEAM_APP != 0;

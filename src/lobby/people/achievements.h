@@ -23,7 +23,7 @@ class Achievements {
   void markAsCollected(std::uint32_t row, const std::vector<std::uint32_t>& columns);
   void showReward(const runtime::Record& answer);
   void addGrantedAchievements();
-  void addAchievement(std::uint32_t bit);
+  void announceAchievement(std::uint32_t bit);
   void popup(unsigned bit);
 
   Client& client_;
