@@ -140,8 +140,7 @@ static void explainShards(Client& client, const InventoryUnitCardSKU& card) {
   client.requests.showNoticeBox(client.language.tr("ОСКОЛКИ", "SHARDS"), text);
 }
 
-// Shows the card's details, without the buttons for upgrading it and turning it into scrolls.
-static void showCompleteCard(Client& client, const InventoryUnitCardSKU& card) {
+void showCompleteCard(Client& client, const InventoryUnitCardSKU& card) {
   client.navigator.showCardInfo({.sku = &card,
                                  .item = client.session->user.inventoryCard(card.id),
                                  .disable_dissipation = true,

@@ -19,6 +19,7 @@ class InventoryItem;
 struct InventoryBoosterSKU;
 struct InventoryCardSKU;
 struct InventorySKU;
+struct InventoryUnitCardSKU;
 
 // Shows an amount of one resource. The caller updates the balance. Without `title` it is "INCOME".
 //   showCollectedResources(client, text, ResourceType::COINS, coins);
@@ -46,6 +47,8 @@ bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
+// Shows the card's details, without the buttons for upgrading it and turning it into scrolls.
+void showCompleteCard(Client& client, const InventoryUnitCardSKU& card);
 // Returns the player's shards of this card; null if the player owns the complete card.
 const InventoryItem* shardsOf(const Client& client, const std::string& card_id);
 

@@ -5,6 +5,7 @@
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_friends.h"
+#include "lobby/rewards.h"
 #include "lobby/screens/screen_lobby.h"
 
 namespace lobby {
@@ -196,10 +197,7 @@ void Friends::onPrizeTaken(const runtime::Record& answer) {
   const auto showCard = [this, card] {
     if (!card) return;
     client_.gui.sounds.Play("win");
-    client_.navigator.showCardInfo({.sku = card,
-                                    .item = client_.session->user.inventoryCard(card->id),
-                                    .disable_dissipation = true,
-                                    .disable_upgrade = true});
+    showCompleteCard(client_, *card);
   };
   client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), showCard, Frame::instantly);
 }
