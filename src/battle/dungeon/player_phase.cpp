@@ -169,13 +169,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   PickUpItems(arrivalCell);
   // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
   // in which the hero has arrived, even if EndWalk has already begun the next one.
-  for (DungeonTrap* trap : room_.traps) {
-    if (!trap->isMelee) continue;
-    trap->HitIfInReach(arrivalTurn);
-    // Traps act one after the other. If EndWalk has set this saw in motion, the next trap is waiting until it
-    // stops, but may act now.
-    trap->LetNextTrapAct();
-  }
+  for (DungeonTrap* trap : room_.traps) trap->HeroHasStepped(arrivalTurn);
 }
 
 // Whether the hero can take the prize now

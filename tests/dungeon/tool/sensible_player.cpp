@@ -69,7 +69,7 @@ bool SensiblePlayer::isWithinRange(int range, int from, int to) const {
 bool SensiblePlayer::hasTrapOn(int cell) const {
   const CardCell* place = cellsOf(player_)[cell];
   for (const DungeonTrap* trap : player_.room().traps) {
-    if (trap->isMelee && player_.room().cellAt(trap->position()) == place) return true;
+    if (trap->isMelee() && player_.room().cellAt(trap->position()) == place) return true;
   }
   return false;
 }

@@ -176,7 +176,7 @@ void Room::AddChest(const RoomObject& chest) {
 }
 
 void Room::AddTrap(const RoomObject& object) {
-  auto* trap = game.make<DungeonTrap>(*this, object);
+  DungeonTrap* trap = MakeTrap(*this, object);
   game.scene.Add(trap, game.scene.cellsContainer);
   traps.insert(traps.begin(), trap);  // at the front, because maps list the traps in reverse turn order
 }
