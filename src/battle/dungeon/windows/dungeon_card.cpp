@@ -89,15 +89,6 @@ void DungeonCard::Added() {
   AddBody();
 }
 
-// Called when the window has closed. Its parts no longer exist then.
-void DungeonCard::Removed() {
-  page_ = nullptr;
-  hint_ = nullptr;
-  skillButtons_.clear();
-  questionMarks_.clear();
-  PanelWindow::Removed();
-}
-
 void DungeonCard::Fill(const Shown& shown) {
   if (page_) {
     panel_->Remove(page_);

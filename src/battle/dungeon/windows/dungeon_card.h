@@ -21,9 +21,6 @@ struct SkillText {
 SkillText skillText(const Game& game, int heroClass, int slot);
 
 class DungeonCard : public PanelWindow {
- public:
-  void Removed() override;
-
  protected:
   explicit DungeonCard(Game& game) : PanelWindow(game) {}
   void Added() override;

@@ -63,15 +63,6 @@ void WindowDungeonCardSelect::AddHireNote() {
   text.setPosition({-textWidth / 2, -height / 2});
 }
 
-// Called when the window has closed. Its parts no longer exist then.
-void WindowDungeonCardSelect::Removed() {
-  arrows_.clear();
-  select_ = nullptr;
-  blackBehindSelect_ = nullptr;
-  hireNote_ = nullptr;
-  DungeonCard::Removed();
-}
-
 bool WindowDungeonCardSelect::canEnter(int type) const {
   const bool isAllowed = runtime::holds(mode_.dungeon.classesAvailable, type);
   const int health = mode_.dungeon.playerStats[type].health();

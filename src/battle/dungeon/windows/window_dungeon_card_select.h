@@ -15,7 +15,6 @@ class WindowDungeonCardSelect : public DungeonCard {
   WindowDungeonCardSelect(Game& game, ModeDungeon& mode);
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
   void StageResized() override;
 

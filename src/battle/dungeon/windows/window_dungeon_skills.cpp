@@ -31,13 +31,6 @@ void WindowDungeonSkills::Added() {
   StageResized();  // places the row of skills
 }
 
-// Called when the window has closed. Its parts no longer exist then.
-void WindowDungeonSkills::Removed() {
-  slots_ = {};
-  chargeFlash_ = nullptr;
-  Window::Removed();
-}
-
 // Called when the size of the screen has changed. Centres the row of skills at the top.
 void WindowDungeonSkills::StageResized() {
   const double scale = rowScale * game.screenScaleFactor;

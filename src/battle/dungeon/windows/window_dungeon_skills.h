@@ -19,7 +19,6 @@ class WindowDungeonSkills : public Window {
   bool countsAsActive() const override { return false; }
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
   void StageResized() override;
 
