@@ -58,10 +58,6 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substi
 void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill();
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
-  if (skill.stat) {
-    int& stat = hero.*skill.stat;  // `skill.stat` is a pointer such as &CardObjectUnitDungeon::block
-    stat = skill.value;
-  }
   if (skill.highlightsBorder) hero.HighlightBorder(true);
   const bool isAuraShown = aura_.running();
   if (skill.aura && !isAuraShown) aura_ = skill.aura(hero);

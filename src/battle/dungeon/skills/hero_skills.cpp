@@ -319,6 +319,11 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
 
 // Skills that only change the hero's values while they are armed
 
+// DungeonSkillsManager::Disarm restores these three chances.
+void BlockMore(Unit& hero) { hero.block = 75; }
+void AlwaysHitCritically(Unit& hero) { hero.crit = 100; }
+void EvadeMore(Unit& hero) { hero.evasion = 50; }
+
 void StartSurvival(Unit& hero) {
   hero.regen = 0.25;  // heals a quarter of the hero's usual health in the next phase
   hero.regenCap = 1;  // but not beyond it
@@ -350,11 +355,7 @@ EffectHandle ShowEvasion(UnitFigure& hero) { return EffectDungeonUltimateEvasion
 
 const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
     // Knight
-    {{{.name = "KnightBlock",
-       .stat = &Unit::block,
-       .value = 75,
-       .highlightsBorder = true,
-       .sound = "card_chaining"},
+    {{{.name = "KnightBlock", .highlightsBorder = true, .sound = "card_chaining", .arm = BlockMore},
       {.name = "KnightCleave", .attack = CleaveAttack},
       {.name = "KnightSurvival", .arm = StartSurvival, .disarm = StopSurvival},
       {.name = "KnightCharge", .walk = ChargeMove}}},
@@ -373,11 +374,10 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
       {.name = "RangerPierce", .aura = EffectDungeonPierceAura, .attack = BowPierceAttack}}},
     // Assassin
     {{{.name = "AssasinFocus",
-       .stat = &Unit::crit,
-       .value = 100,
        .highlightsBorder = true,
-       .sound = "card_weapon_remove"},
-      {.name = "AssasinEvasion", .stat = &Unit::evasion, .value = 50, .aura = ShowEvasion},
+       .sound = "card_weapon_remove",
+       .arm = AlwaysHitCritically},
+      {.name = "AssasinEvasion", .aura = ShowEvasion, .arm = EvadeMore},
       {.name = "AssasinVampiric", .attack = VampiricMeleeAttack},
       {.name = "AssasinAnnihilation",
        .aura = EffectDungeonInstantKillAura,

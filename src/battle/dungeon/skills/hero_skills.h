@@ -13,8 +13,6 @@ struct HeroSkill {
 
   // Effects while the skill is armed. All except the sound and the aura are applied again in each player
   // phase.
-  int CardObjectUnitDungeon::*stat = nullptr;  // the hero's value that is set to `value`, such as `block`
-  int value = 0;
   bool highlightsBorder = false;
   const char* sound = nullptr;  // played when the player arms it
   EffectHandle (*aura)(UnitFigure& hero) = nullptr;
