@@ -33,8 +33,7 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = nobody;  // `nobody` until the player has chosen a hero
-  enum { firstLife, rising, secondLife } phoenixLife = firstLife;  // this boss comes back to life once
+  int heroClass = nobody;            // `nobody` until the player has chosen a hero
   void ChooseHero(int chosenClass);  // enters the first room with a hero of this class
   void TakeWeapon();                 // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);

@@ -98,7 +98,7 @@ SensiblePlayer::Enemy SensiblePlayer::stateOf(const CardObjectUnitDungeon& enemy
   }
 
   // A critical hit does twice the damage. Blades can be blocked, and shots evaded.
-  const int defencePercent = enemy.isMelee ? hero.block : hero.evasion;
+  const int defencePercent = enemy.isMelee() ? hero.block : hero.evasion;
   const double avoidedShare = 0.01 * defencePercent;
   const double averageDamage = enemy.power * (1 + 0.01 * enemy.crit) * (1 - avoidedShare);
   return {.cell = enemy.parentCellID(),

@@ -70,7 +70,6 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
       room(room),
       stat(stat),
       typeID(typeID),
-      isMelee(typeID == knight || typeID == assassin),
       isBoss(card.name == room.mode.dungeon.bossName),
       health(stat.health()),
       power(stat.damage),
@@ -198,8 +197,8 @@ CardObjectUnitDungeon::Hit CardObjectUnitDungeon::RollHit(const CardObjectUnitDu
   hit.damage = static_cast<int>(attacker.power * critFactor * multiplier);
 
   const int defenceDraw = game.random.RandomInt(99);  // decides both about evading and about blocking
-  hit.isEvaded = defenceDraw < evasion && !attacker.isMelee;
-  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee;
+  hit.isEvaded = defenceDraw < evasion && !attacker.isMelee();
+  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee();
   return hit;
 }
 
@@ -252,9 +251,9 @@ CardObjectUnitDungeon::Hit CardObjectUnitDungeon::RollOrdinaryHit(
   hit.damage = static_cast<int>(attacker.power * critFactor * protectionFactor * fireFactor);
 
   // `uevasion` works against all attacks, `evasion` only against shots and spells.
-  const int evasionChance = attacker.isMelee ? uevasion : std::max(uevasion, evasion);
+  const int evasionChance = attacker.isMelee() ? uevasion : std::max(uevasion, evasion);
   hit.isEvaded = defenceDraw < evasionChance;
-  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee;
+  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee();
   return hit;
 }
 

@@ -19,9 +19,9 @@ class CardObjectUnitDungeon : public UnitFigure {
   Room& room;
   const DungeonStat& stat;  // the usual values of the unit's class, restored when a skill ends
   int typeID;               // a DungeonClass
-  bool isMelee;
   const bool isBoss;
   bool isHero() const { return team == 0; }
+  bool isMelee() const { return typeID == knight || typeID == assassin; }
   bool isAlive() const { return health > 0; }
 
   // The unit's current values, which skills can change
@@ -42,6 +42,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   EffectHandle negativeEffect;          // the effect that shows that a boss's skill is active
   // The turn in which a boss last used its skill, or in which the ifrit first attacked; -1 before that
   int skillSince = -1;
+  enum { firstLife, rising, secondLife } phoenixLife = firstLife;  // this boss comes back to life once
   // True if the unit can't act, because of a status effect or because the hero is hidden from it.
   bool isDisabled() const;
   int stepsInPhase() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
