@@ -78,13 +78,13 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOn
   cell('F').element = "ele_fire";
 
   walkTo('W');
-  EXPECT_TRUE(room().roomTreasureBlocked) << "water is the wrong element";
+  EXPECT_TRUE(room().riddle.roomTreasureBlocked()) << "water is the wrong element";
   walkTo('T');
   waitForItemsOfChest();
   EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should stay shut";
 
   walkTo('F');
-  EXPECT_FALSE(room().roomTreasureBlocked) << "fire is the right element";
+  EXPECT_FALSE(room().riddle.roomTreasureBlocked()) << "fire is the right element";
   walkTo('T');
   waitForItemsOfChest();
   EXPECT_THAT(room().consumables, SizeIs(3))

@@ -50,9 +50,6 @@ class Phases {
   bool isAtPrize() const;
   void PickUpItems(const CardCell* cell);
   void EndWalk();
-  void StepOnElement(CardCell& cell);
-  bool isNextElement(const CardCell& cell) const;
-  void ResetElements();
   void Attack(CardObjectUnitDungeon& target);
   void EndAttack(bool wasSkill);
   void CalcHittableEnemies();
@@ -89,8 +86,7 @@ class Phases {
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
   std::size_t nextEnemyIndex_ = 0;
-  std::size_t nextElementIndex_ = 0;  // the element in Room::dungeonKey that the hero should visit next
-  EnemyMarker* marker_ = nullptr;     // null until an enemy has been marked
+  EnemyMarker* marker_ = nullptr;  // null until an enemy has been marked
 };
 
 }  // namespace battle

@@ -4,7 +4,7 @@
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
-#include "battle/dungeon/rooms/notes.h"
+#include "battle/dungeon/rooms/dungeon_trigger.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/units/enemy_marker.h"
@@ -16,8 +16,6 @@ namespace battle {
 namespace {
 
 constexpr double disabledPause = 1000;  // milliseconds
-// CardCell::element of each element, in the order of its number in Room::dungeonKey
-constexpr std::array cellElements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
 
 }  // namespace
 
@@ -198,7 +196,7 @@ void Phases::TakeItems() {
 // Called when the hero has reached the end of his path. He may still attack; if no enemy is within range, the
 // traps' phase begins.
 void Phases::EndWalk() {
-  StepOnElement(*room_.playerUnit->parentCell);
+  room_.riddle.EndWalkOn(*room_.playerUnit->parentCell);
   CalcHittableEnemies();
   const bool canAttack = !hittableEnemies_.empty();
   if (canAttack) {
@@ -213,43 +211,7 @@ void Phases::EndWalk() {
 void Phases::CheckTriggersAndNotes() {
   if (room_.mode.isEnded) return;
   for (const auto& trigger : room_.triggers) trigger->Check();
-  for (const auto& note : room_.notes) note->Check();
-}
-
-// The riddle of the elements
-
-// The hero's walks should end on the four elements in the order that the notes show. A wrong element blocks
-// the chests. The next right one unblocks them; the order needn't be completed for this.
-void Phases::StepOnElement(CardCell& cell) {
-  const bool hasElement = !cell.element.empty();
-  if (!hasElement) return ResetElements();  // the order has to be started again
-
-  const bool isRightElement = isNextElement(cell);
-  room_.roomTreasureBlocked = !isRightElement;
-  if (!isRightElement) {
-    for (const auto& note : room_.notes) note->Execute();  // activates the note's traps
-    return ResetElements();
-  }
-
-  cell.GlowElement(true);
-  ++nextElementIndex_;
-  const bool isOrderComplete = nextElementIndex_ == cellElements.size();
-  if (isOrderComplete) nextElementIndex_ = 0;  // the order begins again
-}
-
-// Whether the cell has the element that the hero should visit next
-bool Phases::isNextElement(const CardCell& cell) const {
-  const std::vector<int>& order = room_.dungeonKey;
-  const bool hasNextElement = nextElementIndex_ < order.size();  // false if the room has no order
-  if (!hasNextElement) return false;
-  const int nextElement = order[nextElementIndex_];  // such as 0 for fire
-  return cell.element == cellElements[nextElement];
-}
-
-// After a wrong step, the hero has to visit the elements again, beginning with the first one.
-void Phases::ResetElements() {
-  for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
-  nextElementIndex_ = 0;
+  for (const auto& note : room_.riddle.notes()) note->Check();
 }
 
 // Attacks

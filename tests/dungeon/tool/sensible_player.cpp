@@ -418,7 +418,7 @@ std::vector<const CardCell*> SensiblePlayer::cellsWithGoals() const {
   for (const EffectDungeonConsumable* item : room.consumables) cells.push_back(room.cellAt(item->position()));
   if (!cells.empty()) return cells;
 
-  const bool hasRiddle = !room.notes.empty();
+  const bool hasRiddle = !room.riddle.notes().empty();
   if (!hasRiddle) {  // riddles are skipped
     for (const DungeonTreasure* chest : room.treasures) {
       if (chest->isOpen()) continue;

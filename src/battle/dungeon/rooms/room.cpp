@@ -8,7 +8,7 @@
 #include "battle/checked_reader.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
-#include "battle/dungeon/rooms/notes.h"
+#include "battle/dungeon/rooms/dungeon_trigger.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/scenery.h"
 #include "battle/dungeon/rooms/treasure.h"
@@ -22,22 +22,6 @@ constexpr int exitTile = 97;  // RoomObject::type of exits
 // Room::dungeonDebuffs contains the positions of these tiles.
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
 constexpr int heroTeam = 0, enemyTeam = 1;
-
-// Sets `order` to the elements in a note's text, such as "key_0312". "key_0000" keeps the order that another
-// note has set.
-void SetElementOrder(std::vector<int>& order, const std::string& puzzle) {
-  const std::size_t underscore = puzzle.find('_');
-  if (underscore == std::string::npos) return;
-  const std::string digits = puzzle.substr(underscore + 1);
-  const bool keepsOrder = digits.empty() || digits == "0000";
-  if (keepsOrder) return;
-
-  order.clear();
-  for (const char digit : digits) {
-    const bool isElement = digit >= '0' && digit <= '3';
-    if (isElement) order.push_back(digit - '0');
-  }
-}
 
 // Returns the classes of enemies that a cell allows. `encounters` has one digit for each class: "0100" only
 // allows mages.
@@ -79,6 +63,7 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
       kind(kind),
       map(map),
       phases(*this),
+      riddle(*this),
       guard_(std::make_shared<Done::Guard>(game.application.errors)),
       calls_(game.timers) {
   try {
@@ -140,9 +125,8 @@ void Room::AddObject(const RoomObject& object) {
     case RoomObject::chest:
       AddChest(object);
       break;
-    case RoomObject::key:  // a note, which may set the order in which the hero must visit the elements
-      SetElementOrder(dungeonKey, object.puzzle);
-      notes.push_back(std::make_unique<DungeonKey>(*this, object));
+    case RoomObject::key:
+      riddle.AddNote(object);
       break;
     case RoomObject::trigger:
       triggers.push_back(std::make_unique<DungeonTrigger>(*this, object));

@@ -8,6 +8,7 @@
 
 #include "battle/done.h"
 #include "battle/dungeon/phases.h"
+#include "battle/dungeon/rooms/riddle.h"
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 #include "battle/dungeon/units/status_effects.h"
 #include "runtime/timer.h"
@@ -15,7 +16,6 @@
 namespace battle {
 
 class CardCell;
-class DungeonKey;
 class DungeonTrap;
 class DungeonTreasure;
 class DungeonTrigger;
@@ -62,11 +62,8 @@ class Room {
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // potions and weapons that the hero can pick up
-  std::vector<std::unique_ptr<DungeonKey>> notes;     // on the floor
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
-  // The order in which the hero must visit the elements. 0 is fire, 1 water, 2 earth and 3 air.
-  std::vector<int> dungeonKey;
-  bool roomTreasureBlocked = false;
+  Riddle riddle;
   // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
   std::vector<runtime::Point> dungeonDebuffs;
   CardCell* prizeCell = nullptr;  // the cell with the prize; the run ends when the hero enters it

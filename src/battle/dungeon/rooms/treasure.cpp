@@ -35,7 +35,7 @@ runtime::Container& DungeonTreasure::AddTwoHalves(const char* picture, double he
 }
 
 void DungeonTreasure::Open() {
-  if (isOpen() || !visible || room_.roomTreasureBlocked) return;
+  if (isOpen() || !visible || room_.riddle.roomTreasureBlocked()) return;
   lid_->removeFromParent();
   lid_ = nullptr;
   auto& glow = make<runtime::Image>(game.texture("treasury_glow")).center();

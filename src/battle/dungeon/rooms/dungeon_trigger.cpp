@@ -1,82 +1,12 @@
-#include "battle/dungeon/rooms/notes.h"
+#include "battle/dungeon/rooms/dungeon_trigger.h"
 
 #include "battle/board/grid.h"
-#include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
-#include "battle/dungeon/rooms/dungeon_trap.h"
+#include "battle/dungeon/rooms/riddle.h"
 #include "battle/dungeon/rooms/treasure.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/text_bank.h"
-#include "battle/hud/window_plask.h"
 #include "runtime/text.h"
 
 namespace battle {
-
-namespace {
-
-// By element: fire, water, earth, air
-constexpr std::array elementHints{TextBank::DUNGEON_KEY_ELE_FIRE, TextBank::DUNGEON_KEY_ELE_WATER,
-                                  TextBank::DUNGEON_KEY_ELE_EARTH, TextBank::DUNGEON_KEY_ELE_AIR};
-
-}  // namespace
-
-// Notes
-
-DungeonKey::DungeonKey(Room& room, const RoomObject& note)
-    : properties(note),
-      room_(room),
-      cell_(room.cellAt({double(note.x), double(note.y)})),
-      isActived_(properties.startActived),
-      isVisible_(properties.startVisible) {
-  ShowPicture();
-}
-
-// Shows or hides the note on its cell.
-void DungeonKey::ShowPicture() {
-  if (!cell_) return;
-  if (!picture_) {
-    picture_ = &cell_->make<runtime::Image>(room_.game.texture("scroll_key")).center();
-    picture_->alpha = 0.8;
-  }
-  picture_->visible = isVisible_;
-}
-
-void DungeonKey::Check() {
-  const bool isHeroHere = cell_ && cell_ == room_.playerUnit->parentCell;
-  if (!isActived_ || !isVisible_ || !isHeroHere) return;
-
-  std::vector<std::string> hints;  // in the order in which the hero must visit the elements
-  for (const int element : room_.dungeonKey) {
-    const bool isComplete = hints.size() == elementHints.size();
-    if (isComplete) break;  // further elements of the map are ignored
-    hints.push_back(room_.game.Text(elementHints[element]));
-  }
-  if (!hints.empty()) ShowHints(hints);
-}
-
-void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
-  room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
-  WindowPlask::Settings box;
-  box.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE);
-  box.descriptionText = runtime::join(hints, " ");
-  box.isInfoPlask = true;  // only one button
-  room_.game.gui.OpenWindow<WindowPlask>(box);
-}
-
-void DungeonKey::Execute() {
-  if (!isActived_ || !isVisible_) return;
-  for (DungeonTrap* trap : room_.traps) {
-    if (properties.actsOn(trap->properties)) trap->ActivateAsPenalty();
-  }
-}
-
-void DungeonKey::Switch(bool togglesActivity, bool togglesVisibility) {
-  if (togglesActivity) isActived_ = !isActived_;
-  if (togglesVisibility) isVisible_ = !isVisible_;
-  ShowPicture();
-}
-
-// Triggers
 
 // Returns the area in which the hero sets off the trigger.
 static runtime::Rectangle zoneOf(const RoomObject& trigger) {
@@ -119,7 +49,7 @@ void DungeonTrigger::Fire() {
   for (DungeonTreasure* chest : room_.treasures) {
     if (properties_.actsOn(chest->properties)) ChangeChest(*chest);
   }
-  for (const auto& note : room_.notes) {
+  for (const auto& note : room_.riddle.notes()) {
     if (properties_.actsOn(note->properties)) note->Switch(togglesActivity, togglesVisibility);
   }
 }

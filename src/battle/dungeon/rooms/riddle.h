@@ -1,0 +1,65 @@
+// The riddle of a room: the hero should end his walks on the elements fire, water, earth and air, in an order
+// that the room's notes show. A wrong element blocks the chests until the next right one, and activates
+// traps.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/dungeon/rooms/dungeon_properties.h"
+
+namespace runtime {
+class DisplayObject;
+}
+
+namespace battle {
+
+class CardCell;
+class Room;
+
+// A note on the floor. It shows the order of the elements when the hero stands on it.
+class DungeonKey {
+ public:
+  DungeonKey(Room& room, const RoomObject& note);
+
+  const DungeonProperties properties;
+  void Check();  // shows the order if the hero stands on the note
+  // Called when the hero has stepped on a wrong element. Activates the note's traps for one cycle.
+  void Execute();
+  void Switch(bool togglesActivity, bool togglesVisibility);  // called when a trigger acts on the note
+
+ private:
+  void ShowHints(const std::vector<std::string>& hints);
+
+  Room& room_;
+  CardCell* const cell_;  // null if the note isn't on a cell
+  bool isActived_, isVisible_;
+  runtime::DisplayObject* picture_ = nullptr;  // on the cell
+};
+
+class Riddle {
+ public:
+  explicit Riddle(Room& room) : room_(room) {}
+
+  void AddNote(const RoomObject& note);
+  const std::vector<std::unique_ptr<DungeonKey>>& notes() const { return notes_; }
+  // The order of the elements. 0 is fire, 1 water, 2 earth and 3 air. Empty if the room has no riddle.
+  const std::vector<int>& dungeonKey() const { return dungeonKey_; }
+
+  void EndWalkOn(CardCell& cell);  // called when the hero has ended his walk on this cell
+  bool roomTreasureBlocked() const { return roomTreasureBlocked_; }  // whether the chests are blocked
+
+ private:
+  void ReadOrder(const std::string& puzzle);
+  bool isNextElement(const CardCell& cell) const;
+  void StartAgain();
+
+  Room& room_;
+  std::vector<std::unique_ptr<DungeonKey>> notes_;
+  std::vector<int> dungeonKey_;
+  std::size_t nextElementIndex_ = 0;  // the element in `dungeonKey_` that the hero should visit next
+  bool roomTreasureBlocked_ = false;
+};
+
+}  // namespace battle
