@@ -55,7 +55,7 @@ TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
             "..k."});
   enterDungeon();
   const Unit& lowerEnemy = enemy(1);
-  EXPECT_THAT(room().phases.hittableEnemies(), ElementsAre(&lowerEnemy))
+  EXPECT_THAT(room().playerPhase.hittableEnemies(), ElementsAre(&lowerEnemy))
       << "in a straight line, the lower enemy is 2.8 cells away, and the other one 3.2";
 }
 
@@ -65,8 +65,8 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   enemy().power = 0;
   walkRight();
   EXPECT_EQ(mode().turn, 0) << "the hero's turn should go on, because an enemy is beside him";
-  EXPECT_TRUE(room().phases.isPlayerPhase()) << "he should be able to attack";
-  EXPECT_FALSE(room().phases.canWalk());
+  EXPECT_TRUE(room().playerPhase.isActive()) << "he should be able to attack";
+  EXPECT_FALSE(room().playerPhase.canWalk());
 
   attack(enemy());
   EXPECT_EQ(mode().turn, 1) << "the attack should end the turn";

@@ -1,8 +1,8 @@
-// The traps' phase and the enemies' phase of `Phases`.
+#include "battle/dungeon/enemy_phase.h"
+
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/bosses/boss_skills.h"
 #include "battle/dungeon/mode_dungeon.h"
-#include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/units/enemy_marker.h"
 #include "battle/dungeon/ways.h"
 #include "battle/game.h"
@@ -39,33 +39,10 @@ CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<Card
 
 }  // namespace
 
-// The traps
-
-void Phases::DungeonPhase() {
-  isPlayerPhase_ = false;
-  room_.mode.ShowPrompt(false);
-  isDungeonPhase_ = !room_.traps.empty();
-  RunTrapsFrom(/*index=*/0);
-}
-
-// Lets one trap act. When it has finished, this function is called for the next one.
-void Phases::RunTrapsFrom(std::size_t index) {
-  if (room_.mode.isEnded) return;  // for example, because a trap has killed the hero
-  const bool haveAllActed = index >= room_.traps.size();
-  if (haveAllActed) return EnemyPhase();
-
-  DungeonTrap& trap = *room_.traps[index];
-  const auto runNextTrap = [this, index] { RunTrapsFrom(index + 1); };
-  trap.UpdateState(room_.callback(runNextTrap));
-}
-
-// The enemies
-
 // Lets one enemy act, after which the hero's next phase begins. An enemy that can neither attack nor walk
 // passes, and the next one acts in its place.
-void Phases::EnemyPhase() {
+void EnemyPhase::Begin() {
   if (room_.mode.isEnded) return;
-  isDungeonPhase_ = false;
   const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
   for (std::size_t passedEnemies = 0; passedEnemies < enemies.size(); ++passedEnemies) {
     const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
@@ -78,11 +55,11 @@ void Phases::EnemyPhase() {
     const bool isActing = TryToAct(enemy);
     if (isActing) return;  // the player's phase begins when the enemy has finished
   }
-  BeginPlayerPhase();  // since no enemy can act
+  room_.playerPhase.Begin();  // since no enemy can act
 }
 
 // Lets the enemy attack or walk. Returns false if it can do neither.
-bool Phases::TryToAct(CardObjectUnitDungeon& enemy) {
+bool EnemyPhase::TryToAct(CardObjectUnitDungeon& enemy) {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (enemy.escaping) {  // an assassin flees while the hero is bleeding
     const auto nearbyCells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
@@ -106,7 +83,7 @@ bool Phases::TryToAct(CardObjectUnitDungeon& enemy) {
 }
 
 // Lets the enemy walk towards the goal. Returns false if it can't.
-bool Phases::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
+bool EnemyPhase::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
   std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
   const bool isBlocked = path.empty();
   if (isBlocked && !enemy.escaping) {  // the enemy may still get nearer to the hero
@@ -119,7 +96,7 @@ bool Phases::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
 }
 
 // Moves the enemy to the first cell of the path, and then calls EndEnemyStep. Steps count from 1.
-void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
+void EnemyPhase::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
   if (marker_) marker_->visible = false;
   CardCell& nextCell = *runtime::takeFirst(path);
   enemy.TakeCell(nextCell);  // occupies it before the enemy arrives
@@ -130,8 +107,8 @@ void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path
 }
 
 // Lets the enemy attack if the hero is within range by now. Otherwise, it walks on if it has steps left.
-void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
-                          int stepNumber) {
+void EnemyPhase::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
+                              int stepNumber) {
   if (room_.mode.isEnded) return;
   enemy.Moved();
   const bool canAttack = isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position());
@@ -141,13 +118,13 @@ void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCe
   if (hasStepsLeft && !remainingPath.empty()) {
     EnemyStep(enemy, remainingPath, stepNumber + 1);
   } else {
-    BeginPlayerPhase();
+    room_.playerPhase.Begin();
   }
 }
 
 // Moves to a random neighbouring cell that isn't beside the hero, and then attacks if the hero is still
 // within range. If there is no such cell, the enemy attacks at once.
-void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
+void EnemyPhase::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
   const runtime::Point heroPosition = room_.playerUnit->position();
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
@@ -162,8 +139,8 @@ void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
 }
 
 // Lets the enemy attack the hero. After that, the player's phase begins.
-void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
-  const Done attacked = room_.callback([this] { BeginPlayerPhase(); });
+void EnemyPhase::EnemyAttack(CardObjectUnitDungeon& enemy) {
+  const Done attacked = room_.callback([this] { room_.playerPhase.Begin(); });
   if (enemy.isBoss) {
     BossAttack(enemy, attacked);
   } else {
@@ -171,7 +148,7 @@ void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
   }
 }
 
-CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
+CardCell* EnemyPhase::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   CardCell* nearestCell = nullptr;
   int shortestDistance = pixelsBetween(enemy, hero);  // cells that are no nearer than the enemy don't count
@@ -186,9 +163,9 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
 
 // The mark of the next enemy
 
-// Marks the enemy that will probably act after the hero. This is only a forecast: EnemyPhase chooses again,
+// Marks the enemy that will probably act after the hero. This is only a forecast: Begin chooses again,
 // and only then advances `nextEnemyIndex_`.
-void Phases::MarkNextEnemy() {
+void EnemyPhase::MarkNextEnemy() {
   const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
   const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
   const std::size_t first = isPastTheEnd ? 0 : nextEnemyIndex_;
@@ -201,7 +178,7 @@ void Phases::MarkNextEnemy() {
 }
 
 // Whether the enemy can attack or walk. Unlike TryToAct, this changes nothing.
-bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
+bool EnemyPhase::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   const bool canAttack = isWithinCells(enemy.range, enemy.position(), hero.position());
   if (canAttack) return true;
@@ -213,20 +190,20 @@ bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
 }
 
 // Lets the arrows of the marker point at this enemy.
-void Phases::Mark(const CardObjectUnitDungeon& enemy) {
+void EnemyPhase::Mark(const CardObjectUnitDungeon& enemy) {
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());
   marker_->visible = !enemy.isBoss;  // a boss needs no marker
 }
 
-void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
+void EnemyPhase::MarkSummoned(CardObjectUnitDungeon& unit) {
   const int number = lowestFreeNumber();
   unit.SetIndex(number);
   Mark(unit);
 }
 
 // Each enemy shows a number. Returns the lowest one, from 1, that no enemy shows.
-int Phases::lowestFreeNumber() const {
+int EnemyPhase::lowestFreeNumber() const {
   std::vector<int> takenNumbers;
   for (const CardObjectUnitDungeon* enemy : room_.enemyUnitsList) takenNumbers.push_back(enemy->index());
   int number = 1;
@@ -236,19 +213,22 @@ int Phases::lowestFreeNumber() const {
 
 // Deaths
 
-void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
+void EnemyPhase::KillEnemy(CardObjectUnitDungeon& unit) {
   std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
   const bool isInRoom = runtime::holds(enemies, &unit);
   if (!isInRoom) return;
   std::erase(enemies, &unit);
-  std::erase(hittableEnemies_, &unit);
+  room_.playerPhase.EnemyDied(unit);
   room_.mode.DropReward(unit);
   unit.LeaveCell();
 
   const bool isQueen = unit.cardInfo->name == "c_yellow_queen";
   if (isQueen && !enemies.empty()) return KillVampires();  // she has summoned all others in the room
   if (room_.mode.isEnded) return;                          // the run is over, since the hero is dead, too
-  if (enemies.empty()) return EndFight();
+  if (enemies.empty()) {
+    if (marker_) marker_->visible = false;
+    return room_.playerPhase.EndFight();
+  }
 
   int number = 1;
   for (CardObjectUnitDungeon* enemy : enemies) {
@@ -260,7 +240,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
 
 // The queen's vampires die with her, the last one first. KillEnemy is called for each of them, and ends the
 // fight after the last.
-void Phases::KillVampires() {
+void EnemyPhase::KillVampires() {
   std::vector<CardObjectUnitDungeon*> vampires =
       room_.enemyUnitsList;  // a copy, because the dead leave the list
   while (!vampires.empty()) {
@@ -268,18 +248,6 @@ void Phases::KillVampires() {
     vampires.pop_back();
     vampire->DecreaseHP(vampire->health);
   }
-}
-
-// Lets the hero walk on and leave. All status effects advance at once, as at the start of the hero's phase.
-void Phases::EndFight() {
-  if (marker_) marker_->visible = false;
-  OpenExits();
-  isPlayerCanMove_ = true;
-
-  // If a status effect such as poison has killed the enemy, they are advancing already.
-  if (room_.statuses.isStepping()) return;
-  room_.playerUnit->Phase();        // regenerates health
-  room_.mode.skills.PlayerPhase();  // advances status effects and the armed skill
 }
 
 }  // namespace battle

@@ -99,14 +99,14 @@ void ModeDungeon::StageResized() {
 bool ModeDungeon::isAtRest() const {
   const bool isChoosingHero = isStarted && heroClass == nobody;
   if (isEnded || isChoosingHero) return true;
-  return room && room->phases.isPlayerPhase();
+  return room && room->playerPhase.isActive();
 }
 
 // Called when the player has tapped something on the board.
 void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
   if (!tapped || isEnded) return;
   const bool isHeroInRoom = room && room->playerUnit;
-  if (isHeroInRoom) room->phases.HandleTap(*tapped);
+  if (isHeroInRoom) room->playerPhase.HandleTap(*tapped);
 }
 
 // Rooms
@@ -192,7 +192,8 @@ void ModeDungeon::EnterRoom() {
   ShowRoom();
   game.playerInput.isBlocked = false;
   toolBar()->UnblockButtons();
-  room->phases.Begin();
+  room->CheckTriggersAndNotes();
+  room->playerPhase.Begin();
   if (room->kind == Room::bossRoom) {
     const CardObjectUnitDungeon& boss = *room->enemyUnitsList.front();
     game.gui.OpenWindow<WindowDungeonBossCard>(boss);
@@ -213,7 +214,7 @@ void ModeDungeon::LeaveRoom(const RoomExit& exit) {
   const Side exitSide = sideOf(room->playerUnit->position(), exit.position());
   savedHealth_ = room->playerUnit->health;
   skills.Reset();
-  room->phases.End();
+  room->playerPhase.End();
   game.playerInput.isBlocked = true;
   toolBar()->BlockAll();
 
@@ -332,7 +333,7 @@ void ModeDungeon::TakePrizeOfBoss() {
 void ModeDungeon::EndRun() {
   isEnded = true;
   skills.Disarm();
-  room->phases.End();
+  room->playerPhase.End();
 }
 
 // Shows the result in a box. When it closes, the game returns to the lobby.

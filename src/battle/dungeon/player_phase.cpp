@@ -1,13 +1,12 @@
-// The hero's phase of `Phases`.
+#include "battle/dungeon/player_phase.h"
+
 #include <algorithm>
 
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
-#include "battle/dungeon/rooms/dungeon_trigger.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
-#include "battle/dungeon/units/enemy_marker.h"
 #include "battle/dungeon/ways.h"
 #include "runtime/lists.h"
 
@@ -19,52 +18,46 @@ constexpr double disabledPause = 1000;  // milliseconds
 
 }  // namespace
 
-void Phases::Begin() {
-  CheckTriggersAndNotes();
-  BeginPlayerPhase();
-}
-
-void Phases::End() {
-  isPlayerPhase_ = false;
-  GlowOnly(/*cells=*/{});
-  room_.mode.ShowPrompt(false);
-}
-
 // Lets the player act, unless the hero is disabled: then only the traps and an enemy act.
-void Phases::BeginPlayerPhase() {
+void PlayerPhase::Begin() {
   ModeDungeon& mode = room_.mode;
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (mode.isEnded) return;
-  isDungeonPhase_ = false;
   if (!isFirstPhase_) ++mode.turn;  // turns count from 0 in each room
   isFirstPhase_ = false;
 
-  hero.Phase();               // regenerates health
-  mode.skills.PlayerPhase();  // also advances status effects, such as poison
-  if (mode.isEnded) return;   // poison has killed the hero
-  if (hero.isDisabled()) return room_.after(disabledPause, [this] { DungeonPhase(); });
+  hero.Phase();              // regenerates health
+  mode.skills.NextPhase();   // also advances status effects, such as poison
+  if (mode.isEnded) return;  // poison has killed the hero
+  if (hero.isDisabled()) return room_.after(disabledPause, [this] { room_.dungeonPhase.Begin(); });
 
-  isPlayerPhase_ = true;
-  isPlayerCanMove_ = true;
+  isActive_ = true;
+  canWalk_ = true;
   const bool isFightOver = room_.enemyUnitsList.empty();
   if (isFightOver) {
-    OpenExits();
+    room_.OpenExits();
   } else {
-    MarkNextEnemy();
+    room_.enemyPhase.MarkNextEnemy();
   }
   CalcHittableEnemies();
   GlowCells();
 }
 
+void PlayerPhase::End() {
+  isActive_ = false;
+  GlowOnly(/*cells=*/{});
+  room_.mode.ShowPrompt(false);
+}
+
 // Taps
 
-void Phases::HandleTap(Entity& entity) {
+void PlayerPhase::HandleTap(Entity& entity) {
   room_.mode.ShowPrompt(false);
-  if (!isPlayerPhase_) return;
+  if (!isActive_) return;
   if (auto* exit = dynamic_cast<RoomExit*>(&entity)) {
     if (canLeaveBy(*exit)) room_.mode.LeaveRoom(*exit);
   } else if (auto* cell = dynamic_cast<CardCell*>(&entity)) {
-    const bool canWalkThere = isPlayerCanMove_ && cell->isGlowed();
+    const bool canWalkThere = canWalk_ && cell->isGlowed();
     if (canWalkThere) Walk(*cell);
   } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
     const bool canBeHit = unit->isAlive() && runtime::holds(hittableEnemies_, unit);
@@ -75,15 +68,10 @@ void Phases::HandleTap(Entity& entity) {
   }
 }
 
-bool Phases::canLeaveBy(const RoomExit& exit) const {
-  if (!isPlayerPhase_ || !exit.isOpen()) return false;
+bool PlayerPhase::canLeaveBy(const RoomExit& exit) const {
+  if (!isActive_ || !exit.isOpen()) return false;
   const bool isBesideHero = isWithinCells(1, exit.position(), room_.playerUnit->position());
   return isBesideHero;
-}
-
-void Phases::OpenExits() {
-  if (room_.kind != Room::ordinaryRoom) return;  // in the other rooms, the run ends at the prize
-  for (RoomExit* exit : room_.exits) exit->Open();
 }
 
 // Walking
@@ -97,15 +85,15 @@ static Ways waysOf(const CardObjectUnitDungeon& hero) {
   return {*hero.parentCell, isWalkable};
 }
 
-void Phases::GlowCells() {
+void PlayerPhase::GlowCells() {
   const CardObjectUnitDungeon* hero = room_.playerUnit;
   if (!hero || !hero->parentCell) return;  // no hero has entered yet, or he is dead
-  if (!isPlayerCanMove_) return;
+  if (!canWalk_) return;
   const std::vector<CardCell*> reachableCells = waysOf(*hero).cellsWithin(hero->speed);
   GlowOnly(reachableCells);
 }
 
-void Phases::GlowOnly(const std::vector<CardCell*>& cells) {
+void PlayerPhase::GlowOnly(const std::vector<CardCell*>& cells) {
   for (CardCell* cell : room_.game.scene.unitCells) {
     const bool glows = runtime::holds(cells, cell);
     cell->Glow(glows);
@@ -113,12 +101,12 @@ void Phases::GlowOnly(const std::vector<CardCell*>& cells) {
 }
 
 // Lets the hero walk to the cell that the player has tapped.
-void Phases::Walk(CardCell& goal) {
+void PlayerPhase::Walk(CardCell& goal) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const std::vector<CardCell*> path = waysOf(hero).pathTo(goal);
   if (path.empty()) return;
-  isPlayerPhase_ = false;
-  isPlayerCanMove_ = false;
+  isActive_ = false;
+  canWalk_ = false;
   hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
   GlowOnly(/*cells=*/{});
 
@@ -133,7 +121,7 @@ void Phases::Walk(CardCell& goal) {
 }
 
 // Moves the hero to the first cell of the path, and then calls Arrive.
-void Phases::Step(std::vector<CardCell*> path) {
+void PlayerPhase::Step(std::vector<CardCell*> path) {
   const CardCell& nextCell = *runtime::takeFirst(path);
   const auto onArrival = [this, remainingPath = path] {
     CallStepHook();
@@ -143,7 +131,7 @@ void Phases::Step(std::vector<CardCell*> path) {
 }
 
 // Lets a skill react to a step of the hero. No skill does so yet.
-void Phases::CallStepHook() {
+void PlayerPhase::CallStepHook() {
   std::function<void()>& stepHook = room_.mode.skills.stepHook;
   const std::function<void()> hook = stepHook;
   stepHook = nullptr;  // first, because the hook may set the next one
@@ -152,7 +140,7 @@ void Phases::CallStepHook() {
 
 // Called when the hero has reached a cell of his path. He walks on, or ends his walk if the rest of the path
 // is empty.
-void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
+void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();  // ends the run
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
@@ -171,7 +159,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
 }
 
 // Whether the hero can take the prize now
-bool Phases::isAtPrize() const {
+bool PlayerPhase::isAtPrize() const {
   const CardCell* cell = room_.cellAt(room_.playerUnit->position());
   const bool isOnPrizeCell = cell && cell == room_.prizeCell;
   const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList.empty();
@@ -179,7 +167,7 @@ bool Phases::isAtPrize() const {
 }
 
 // Lets the hero take all items on this cell.
-void Phases::PickUpItems(const CardCell* cell) {
+void PlayerPhase::PickUpItems(const CardCell* cell) {
   const auto items = room_.consumables;  // a copy, because `Take` changes the list
   for (EffectDungeonConsumable* item : items) {
     const CardCell* cellOfItem = room_.cellAt(item->position());
@@ -187,7 +175,7 @@ void Phases::PickUpItems(const CardCell* cell) {
   }
 }
 
-void Phases::TakeItems() {
+void PlayerPhase::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
   const CardCell* heroCell = room_.cellAt(room_.playerUnit->position());
   PickUpItems(heroCell);
@@ -195,29 +183,23 @@ void Phases::TakeItems() {
 
 // Called when the hero has reached the end of his path. He may still attack; if no enemy is within range, the
 // traps' phase begins.
-void Phases::EndWalk() {
+void PlayerPhase::EndWalk() {
   room_.riddle.EndWalkOn(*room_.playerUnit->parentCell);
   CalcHittableEnemies();
   const bool canAttack = !hittableEnemies_.empty();
   if (canAttack) {
-    isPlayerPhase_ = true;
+    isActive_ = true;
     room_.mode.ShowPrompt(true);  // "ATTACK"
   } else {
-    DungeonPhase();
+    room_.dungeonPhase.Begin();
   }
-  CheckTriggersAndNotes();  // opens chests and shows notes, which needn't wait for the traps
-}
-
-void Phases::CheckTriggersAndNotes() {
-  if (room_.mode.isEnded) return;
-  for (const auto& trigger : room_.triggers) trigger->Check();
-  for (const auto& note : room_.riddle.notes()) note->Check();
+  room_.CheckTriggersAndNotes();  // opens chests and shows notes, which needn't wait for the traps
 }
 
 // Attacks
 
 // Finds the enemies within the hero's range, and marks them for the player.
-void Phases::CalcHittableEnemies() {
+void PlayerPhase::CalcHittableEnemies() {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   hittableEnemies_.clear();
   for (CardObjectUnitDungeon* enemy : room_.enemyUnitsList) {
@@ -228,11 +210,11 @@ void Phases::CalcHittableEnemies() {
 }
 
 // Lets the hero attack the enemy that the player has tapped.
-void Phases::Attack(CardObjectUnitDungeon& target) {
+void PlayerPhase::Attack(CardObjectUnitDungeon& target) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const HeroSkill* skill = room_.mode.skills.armedSkill();
   const bool replacesAttack = skill && skill->attack;  // such as the knight's cleave
-  isPlayerPhase_ = false;
+  isActive_ = false;
   const Done attacked = room_.callback([this, replacesAttack] { EndAttack(/*wasSkill=*/replacesAttack); });
   if (replacesAttack) {
     skill->attack(hero, target, attacked);
@@ -242,20 +224,35 @@ void Phases::Attack(CardObjectUnitDungeon& target) {
 }
 
 // Called when the hero's attack has ended, or the skill that has replaced it.
-void Phases::EndAttack(bool wasSkill) {
+void PlayerPhase::EndAttack(bool wasSkill) {
   if (room_.mode.isEnded) return;
   const bool isFightOver = room_.enemyUnitsList.empty();
   if (isFightOver) {  // the hero may walk on in the same phase
-    isPlayerPhase_ = true;
+    isActive_ = true;
     return GlowCells();
   }
 
-  GlowOnly(/*cells=*/{});
+  End();
   if (wasSkill) {
-    EnemyPhase();  // traps don't act after a skill
+    room_.enemyPhase.Begin();  // traps don't act after a skill
   } else {
-    DungeonPhase();
+    room_.dungeonPhase.Begin();
   }
+}
+
+// The end of a fight
+
+void PlayerPhase::EnemyDied(CardObjectUnitDungeon& enemy) { std::erase(hittableEnemies_, &enemy); }
+
+// Lets the hero walk on and leave. All status effects advance at once, as at the start of the hero's phase.
+void PlayerPhase::EndFight() {
+  room_.OpenExits();
+  canWalk_ = true;
+
+  // If a status effect such as poison has killed the enemy, they are advancing already.
+  if (room_.statuses.isStepping()) return;
+  room_.playerUnit->Phase();      // regenerates health
+  room_.mode.skills.NextPhase();  // advances status effects and the armed skill
 }
 
 }  // namespace battle

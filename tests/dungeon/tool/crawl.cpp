@@ -123,8 +123,8 @@ void Player::checkPlaceOf(const CardObjectUnitDungeon& unit) const {
 
 std::vector<Offer> Player::offers() const {
   std::vector<Offer> offers;
-  const Phases& phases = room().phases;
-  if (phases.canWalk()) {
+  const PlayerPhase& phase = room().playerPhase;
+  if (phase.canWalk()) {
     const auto& cells = arena_.game().scene.unitCells;
     for (int i = 0; i < int(cells.size()); ++i) {
       if (cells[i]->isGlowed()) offers.push_back({Offer::cell, i});
@@ -132,12 +132,12 @@ std::vector<Offer> Player::offers() const {
   }
   const auto& enemies = room().enemyUnitsList;
   for (int i = 0; i < int(enemies.size()); ++i) {
-    const bool canBeHit = runtime::holds(phases.hittableEnemies(), enemies[i]);
+    const bool canBeHit = runtime::holds(phase.hittableEnemies(), enemies[i]);
     if (canBeHit) offers.push_back({Offer::enemy, i});
   }
   const auto& exits = room().exits;
   for (int i = 0; i < int(exits.size()); ++i) {
-    if (phases.canLeaveBy(*exits[i])) offers.push_back({Offer::exit, i});
+    if (phase.canLeaveBy(*exits[i])) offers.push_back({Offer::exit, i});
   }
   const DungeonSkillsManager& skills = mode().skills;
   for (int slot = 0; slot < 4; ++slot) {

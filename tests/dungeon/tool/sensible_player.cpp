@@ -82,8 +82,9 @@ bool SensiblePlayer::Fight::hasEnemyOn(int cell) const {
 
 SensiblePlayer::Fight SensiblePlayer::currentFight() const {
   const Room& room = player_.room();
-  Fight fight{
-      .heroCell = player_.hero().parentCellID(), .nextEnemy = room.phases.nextEnemyIndex(), .enemies = {}};
+  Fight fight{.heroCell = player_.hero().parentCellID(),
+              .nextEnemy = room.enemyPhase.nextEnemyIndex(),
+              .enemies = {}};
   for (const CardObjectUnitDungeon* enemy : room.enemyUnitsList) fight.enemies.push_back(stateOf(*enemy));
   return fight;
 }
@@ -268,7 +269,7 @@ bool SensiblePlayer::isWorthItsCharge(int skill, const Fight& fight) const {
   if (hero.typeID == mage) {
     if (skill == mageFrostRain) return canHit && (now.isAffordable || canHitSeveral);
     if (skill == mageHypothermia) return now.isNextAble && now.isEmergency && !isAlone;
-    if (skill == mageTeleport) return now.isEmergency && player_.room().phases.canWalk();
+    if (skill == mageTeleport) return now.isEmergency && player_.room().playerPhase.canWalk();
     if (skill == mageIceBlast) return canHit && (now.isEmergency || now.enemies > 2);
   }
   if (hero.typeID == ranger) {

@@ -387,7 +387,7 @@ void Queen(Unit& boss, Unit& hero) {
   Unit& vampire = boss.room.AddEnemy(card, Dungeon::enemiesStats[assassin], assassin, cell);
   vampire.health = 1;
   vampire.deathCallback = [&boss, &hero] { HealQueen(boss, hero); };
-  boss.room.phases.MarkSummoned(vampire);
+  boss.room.enemyPhase.MarkSummoned(vampire);
 }
 
 // Brings the phoenix back to life.

@@ -207,7 +207,8 @@ class MovingBlade : public Blade {
 
   // Has no effect unless the next trap is waiting for this saw.
   void LetNextTrapAct() {
-    if (!room_.phases.isDungeonPhase()) return;
+    const bool isDungeonPhase = room_.dungeonPhase.isActive();
+    if (!isDungeonPhase) return;
     const Done callback = letNextTrapAct_;
     letNextTrapAct_ = {};
     callback();

@@ -62,7 +62,9 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
       game(mode.game),
       kind(kind),
       map(map),
-      phases(*this),
+      playerPhase(*this),
+      dungeonPhase(*this),
+      enemyPhase(*this),
       riddle(*this),
       guard_(std::make_shared<Done::Guard>(game.application.errors)),
       calls_(game.timers) {
@@ -214,6 +216,11 @@ CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& st
   return *unit;
 }
 
+void Room::OpenExits() {
+  if (kind != ordinaryRoom) return;
+  for (RoomExit* exit : exits) exit->Open();
+}
+
 void Room::CloseExitsAt(const CardCell& entry) {
   const std::vector<RoomExit*> allExits = exits;  // a copy, because the list changes
   for (RoomExit* exit : allExits) {
@@ -222,6 +229,12 @@ void Room::CloseExitsAt(const CardCell& entry) {
     std::erase(exits, exit);
     RemoveAndFree(*exit);
   }
+}
+
+void Room::CheckTriggersAndNotes() {
+  if (mode.isEnded) return;
+  for (const auto& trigger : triggers) trigger->Check();
+  for (const auto& note : riddle.notes()) note->Check();
 }
 
 void Room::RemoveAndFree(Entity& entity) {

@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "battle/done.h"
-#include "battle/dungeon/phases.h"
+#include "battle/dungeon/dungeon_phase.h"
+#include "battle/dungeon/enemy_phase.h"
+#include "battle/dungeon/player_phase.h"
 #include "battle/dungeon/rooms/riddle.h"
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 #include "battle/dungeon/units/status_effects.h"
@@ -42,7 +44,11 @@ class Room {
   Game& game;
   const Kind kind;
   const std::string map;
-  Phases phases;
+
+  // The phases of a turn: the hero acts first, then the traps, then one enemy. Each begins the next one.
+  PlayerPhase playerPhase;
+  DungeonPhase dungeonPhase;
+  EnemyPhase enemyPhase;
 
   // `after` delays a call, and `callback` wraps a callback. Both are dropped when the room is destroyed. If a
   // callback is never called while the room exists, an error is logged.
@@ -58,11 +64,13 @@ class Room {
 
   // Objects in the room
   std::vector<RoomExit*> exits;
+  void OpenExits();                          // does nothing in rooms where the run ends at the prize
   void CloseExitsAt(const CardCell& entry);  // removes the exits next to the cell where the hero has entered
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // potions and weapons that the hero can pick up
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
+  void CheckTriggersAndNotes();  // fires the triggers and shows the notes where the hero stands
   Riddle riddle;
   // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
   std::vector<runtime::Point> dungeonDebuffs;

@@ -27,7 +27,7 @@ bool DungeonSkillsManager::canArm(int slot) const {
 }
 
 bool DungeonSkillsManager::isPlayerPhase() const {
-  return mode_.room && mode_.room->phases.isPlayerPhase();  // there is no room between two rooms
+  return mode_.room && mode_.room->playerPhase.isActive();  // there is no room between two rooms
 }
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
@@ -50,8 +50,8 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substi
   }
 
   // Some skills change the hero's speed, and with it the cells that he can reach.
-  Phases& phases = mode_.room->phases;
-  if (phases.canWalk()) phases.GlowCells();
+  PlayerPhase& playerPhase = mode_.room->playerPhase;
+  if (playerPhase.canWalk()) playerPhase.GlowCells();
 }
 
 // Called when the player arms a skill, and again in each player phase in which it is still armed.
@@ -86,7 +86,7 @@ void DungeonSkillsManager::Reset() {
   stepHook = nullptr;
 }
 
-void DungeonSkillsManager::PlayerPhase() {
+void DungeonSkillsManager::NextPhase() {
   lockedSlot_ = -1;             // the skill that was spent in the last phase can be armed again
   mode_.room->statuses.Step();  // may kill the hero, which disarms the skill
   const bool isArmed = armedSlot_ >= 0;

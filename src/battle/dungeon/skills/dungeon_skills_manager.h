@@ -30,7 +30,7 @@ class DungeonSkillsManager {
 
   // The armed skill. If it is null, the hero walks and attacks as usual.
   const HeroSkill* armedSkill() const;
-  void PlayerPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
+  void NextPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
   // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
   void SpendCharge();
   void Disarm();  // also ends what the armed skill does to the hero

@@ -71,8 +71,8 @@ void EndCharge(Unit& hero, const Done& done) {
   CardCell& cell = *room.cellAt(hero.position());
   hero.TakeCell(cell);
   hero.game.sounds.PlaySound("card_unit_setup");
-  room.phases.TakeItems();  // before PlayerPhase, since a potion may save the hero from dying of poison
-  if (!room.mode.isEnded) room.mode.skills.PlayerPhase();
+  room.playerPhase.TakeItems();  // first, since a potion may save the hero from dying of poison
+  if (!room.mode.isEnded) room.mode.skills.NextPhase();
   done();
 }
 

@@ -328,7 +328,7 @@ void CardObjectUnitDungeon::Die() {
     LeaveCell();
     room.mode.KillPlayer();
   } else {
-    room.phases.KillEnemy(*this);
+    room.enemyPhase.KillEnemy(*this);
   }
 }
 

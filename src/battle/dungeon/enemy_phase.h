@@ -1,0 +1,49 @@
+// The phase after the traps', in which one enemy attacks or walks. Enemies act in turn: the next one in the
+// next phase. A marker shows the player which one that will probably be.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+namespace battle {
+
+class CardCell;
+class CardObjectUnitDungeon;
+class EnemyMarker;
+class Room;
+
+class EnemyPhase {
+ public:
+  explicit EnemyPhase(Room& room) : room_(room) {}
+
+  void Begin();
+
+  // The index in Room::enemyUnitsList of the enemy that acts next. If it is past the end, the first enemy
+  // acts next.
+  std::size_t nextEnemyIndex() const { return nextEnemyIndex_; }
+  void MarkNextEnemy();                            // marks the next enemy that can act
+  void MarkSummoned(CardObjectUnitDungeon& unit);  // marks an enemy that has just been added to the room
+  void KillEnemy(CardObjectUnitDungeon& unit);     // handles the death of an enemy, in any phase
+
+ private:
+  bool TryToAct(CardObjectUnitDungeon& enemy);
+  bool TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal);
+  void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
+  void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
+                    int stepNumber);
+  void StepBackAndAttack(CardObjectUnitDungeon& enemy);
+  void EnemyAttack(CardObjectUnitDungeon& enemy);
+  bool canAct(const CardObjectUnitDungeon& enemy) const;
+  // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
+  // null if no such cell is nearer than the enemy's own.
+  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
+  void Mark(const CardObjectUnitDungeon& enemy);
+  int lowestFreeNumber() const;
+  void KillVampires();
+
+  Room& room_;
+  std::size_t nextEnemyIndex_ = 0;
+  EnemyMarker* marker_ = nullptr;  // null until an enemy has been marked
+};
+
+}  // namespace battle
