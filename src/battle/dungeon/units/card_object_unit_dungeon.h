@@ -5,6 +5,7 @@
 
 #include "battle/cards/unit_figure.h"
 #include "battle/dungeon/dungeon.h"
+#include "battle/dungeon/units/dungeon_unit_look.h"
 #include "battle/effects.h"
 
 namespace battle {
@@ -91,8 +92,6 @@ class CardObjectUnitDungeon : public UnitFigure {
 
  private:
   void SetEnemysStrength();
-  runtime::Image& AddHealthBar(double y);
-  void UpdateHealthBar(double seconds);
   Hit RollOrdinaryHit(const CardObjectUnitDungeon& attacker) const;
   void Die();
   int blockChance() const { return isGuarding_ ? 100 : block; }
@@ -100,7 +99,6 @@ class CardObjectUnitDungeon : public UnitFigure {
   void SetGuard(bool on);
   void CauseBleeding();
   void Regenerate();
-  void ShowHealth();
 
   // Counters for the special behaviour of enemies. Knights block the third and fourth of five hits, rangers
   // can't walk in one of four phases, and every third hit of an assassin causes bleeding.
@@ -108,10 +106,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   bool isGuarding_ = false, isResting_ = false;
   int index_ = 0;
 
-  struct Digits;
-  struct Look;
-  std::shared_ptr<Look> look_;  // the unit's pictures; null while it isn't in the scene
-  EffectHandle stealthEffect_;  // shown while the hero is hidden
+  std::unique_ptr<DungeonUnitLook> look_;  // null while the unit isn't in the scene
+  EffectHandle stealthEffect_;             // shown while the hero is hidden
 };
 
 CardObjectUnitDungeon* dungeonUnitOn(const CardCell& cell);
