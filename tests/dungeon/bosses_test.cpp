@@ -25,12 +25,12 @@ struct BossesTest : DungeonTest {
   ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
   // Adds the boss whose card's id ends with this word, beside the hero.
-  Unit& addBoss(const std::string& word) {
+  DungeonEnemy& addBoss(const std::string& word) {
     for (const auto& tier : Dungeon::bossesStats) {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
         if (!card.ends_with("_" + word)) continue;
-        Unit& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell('B'));
+        DungeonEnemy& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell('B'));
         boss.health = boss.maxHealth = bossHealth;
         boss.power = bossPower;
         return boss;
@@ -40,7 +40,7 @@ struct BossesTest : DungeonTest {
   }
   // Lets the boss attack several times, and begins the next turn after each attack. An attack must pass the
   // turn on exactly once.
-  void letAttack(Unit& boss, int times = 1) {
+  void letAttack(DungeonEnemy& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
       BossAttack(boss, room().callback([&] { ++done; }));
@@ -51,12 +51,12 @@ struct BossesTest : DungeonTest {
     }
   }
   // Kills the boss and all other enemies, heals the hero, and returns him to his first cell.
-  void prepareRoomForNextBoss(Unit& boss) {
+  void prepareRoomForNextBoss(DungeonEnemy& boss) {
     boss.deathCallback = nullptr;
     boss.cantBeKilled = false;
     boss.DecreaseHP(boss.health);
     while (!room().enemyUnitsList.empty()) {
-      Unit& summonedEnemy = *room().enemyUnitsList.back();
+      DungeonEnemy& summonedEnemy = *room().enemyUnitsList.back();
       summonedEnemy.DecreaseHP(summonedEnemy.health);
     }
     hero().health = hero().maxHealth;
@@ -74,7 +74,7 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
       const std::string& card = stat.listIDs[0];  // such as "c_green_cobra"
-      Unit& boss = addBoss(card.substr(card.rfind('_') + 1));
+      DungeonEnemy& boss = addBoss(card.substr(card.rfind('_') + 1));
       letAttack(boss, /*times=*/12);
       boss.health = 0.4 * bossHealth;  // some bosses only use their skill below half of their health
       letAttack(boss, /*times=*/4);
@@ -84,20 +84,20 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
 }
 
 TEST_F(BossesTest, cobraPoisonsTheHero) {
-  Unit& cobra = addBoss("cobra");
+  DungeonEnemy& cobra = addBoss("cobra");
   letAttack(cobra);
   EXPECT_TRUE(isPoisoned(hero()));
 }
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {
-  Unit& succubus = addBoss("succubus");
+  DungeonEnemy& succubus = addBoss("succubus");
   skillCharges() = {5, 0, 0, 0};
   letAttack(succubus, /*times=*/3);
   EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
 }
 
 TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
-  Unit& queen = addBoss("queen");
+  DungeonEnemy& queen = addBoss("queen");
   queen.health = 100;
   letAttack(queen);
   ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
@@ -110,14 +110,14 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
 
 // Each enemy shows a number: its place in the turn order. When one dies, those after it move up.
 TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
-  Unit& queen = addBoss("queen");
+  DungeonEnemy& queen = addBoss("queen");
   letAttack(queen, /*times=*/2);  // summons a vampire with each attack
   Unit& firstVampire = enemy(1);
   firstVampire.DecreaseHP(firstVampire.health);
   letAttack(queen);  // summons the third vampire
 
   std::vector<std::string> shownNumbers;
-  for (const Unit* enemy : room().enemyUnitsList) {
+  for (const DungeonEnemy* enemy : room().enemyUnitsList) {
     shownNumbers.push_back(enemy->cardInfo->word() + " " + std::to_string(enemy->index()));
   }
   EXPECT_THAT(shownNumbers, testing::ElementsAre("queen 1", "vampire 2", "vampire 3"))
@@ -127,7 +127,7 @@ TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
 // When the last enemy dies, the hero's next phase begins at once. Poison does no damage in its first phase,
 // but would in a second one.
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
-  Unit& queen = addBoss("queen");
+  DungeonEnemy& queen = addBoss("queen");
   letAttack(queen);
   ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
   poison(hero(), /*damage=*/5);
@@ -140,7 +140,7 @@ TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
 
 // Bosses prepare their skills when they attack, so the phoenix attacks before each deadly hit.
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {
-  Unit& phoenix = addBoss("phoenix");
+  DungeonEnemy& phoenix = addBoss("phoenix");
   letAttack(phoenix);
   phoenix.DecreaseHP(bossHealth);
   EXPECT_EQ(phoenix.health, 1) << "the phoenix should begin to rise";
@@ -154,7 +154,7 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
 
 // Once the phoenix has risen, each of its attacks has a small chance to be deadly. This raises its power.
 TEST_F(BossesTest, phoenixHasItsUsualPowerWhileItRises) {
-  Unit& phoenix = addBoss("phoenix");
+  DungeonEnemy& phoenix = addBoss("phoenix");
   letAttack(phoenix);              // its first attack prepares it for rising
   phoenix.DecreaseHP(bossHealth);  // it begins to rise
   for (int attack = 0; attack < 200; ++attack) {
@@ -167,7 +167,7 @@ TEST_F(BossesTest, phoenixHasItsUsualPowerWhileItRises) {
 
 // With its fifth attack, the ifrit lights a fire on each support cell beside the hero. Here there are two.
 TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
-  Unit& ifrit = addBoss("ifrit");
+  DungeonEnemy& ifrit = addBoss("ifrit");
   hero().typeID = mage;  // knights are immune
   letAttack(ifrit, /*times=*/4);
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
@@ -180,7 +180,7 @@ TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
 }
 
 TEST_F(BossesTest, ifritsFiresAreDrawnBehindTheUnits) {
-  Unit& ifrit = addBoss("ifrit");
+  DungeonEnemy& ifrit = addBoss("ifrit");
   letAttack(ifrit, /*times=*/5);  // lights the fires with the fifth attack
   const runtime::Container& layer = *game->scene.unitsContainer;
   for (const CardCell* cell : game->scene.supportCells) {

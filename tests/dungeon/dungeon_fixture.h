@@ -150,9 +150,9 @@ struct DungeonTest : BattleTest {
 
   ModeDungeon& mode() const { return dynamic_cast<ModeDungeon&>(*game->mode); }
   Room& room() const { return *mode().room; }
-  Unit& hero() const { return *room().playerUnit; }
+  DungeonHero& hero() const { return *room().playerUnit; }
   // Enemies are numbered in the order in which they act: row by row, from 0.
-  Unit& enemy(int index = 0) const { return *room().enemyUnitsList.at(index); }
+  DungeonEnemy& enemy(int index = 0) const { return *room().enemyUnitsList.at(index); }
   // The cell that is drawn as this character
   CardCell& cell(char sign) const { return *room().cellAt(placeOf(sign)); }
 

@@ -35,7 +35,7 @@ struct HeroSkillsTest : DungeonTest {
   }
   ~HeroSkillsTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
-  std::vector<Unit*> allEnemies;  // in the order in which they act, including dead ones
+  std::vector<DungeonEnemy*> allEnemies;  // in the order in which they act, including dead ones
 };
 
 TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllEnemiesBesideHim) {
@@ -237,12 +237,12 @@ TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForFourTurns) {
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
   enterRoomAs(ranger, {"@.k"});    // he can't hide from an enemy beside him
   arm(silentStep, /*charges=*/3);  // he stays hidden for one turn per charge, even if he attacks
-  EXPECT_TRUE(hero().isHidden);
+  EXPECT_TRUE(hero().isHidden());
   attack(enemy());
   EXPECT_THAT(roomNow(), ElementsAre("@.k")) << "the enemy should stay while the hero is hidden";
 
   disarmSkill();
-  EXPECT_FALSE(hero().isHidden);
+  EXPECT_FALSE(hero().isHidden());
 }
 
 TEST_F(HeroSkillsTest, anAssassinsVampirismHealsHimByTheDamageOfHisHit) {

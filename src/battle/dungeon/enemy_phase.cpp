@@ -20,12 +20,12 @@ int pixelsBetween(const runtime::DisplayObject& one, const runtime::DisplayObjec
 bool isFree(const CardCell& cell) { return !cell.childCard; }
 
 // The enemy's paths across free cells, which may also end on the hero's cell
-Ways enemyWays(const CardObjectUnitDungeon& enemy, const CardObjectUnitDungeon& hero) {
+Ways enemyWays(const DungeonEnemy& enemy, const DungeonHero& hero) {
   return {*enemy.parentCell, isFree, /*goalOnly=*/hero.parentCell};
 }
 
 // Returns null if the list is empty.
-CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<CardCell*>& cells) {
+CardCell* farthestFrom(const DungeonHero& hero, const std::vector<CardCell*>& cells) {
   CardCell* farthestCell = nullptr;
   int longestDistance = -1;
   for (CardCell* cell : cells) {
@@ -43,11 +43,11 @@ CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<Card
 // passes, and the next one acts in its place.
 void EnemyPhase::Begin() {
   if (room_.mode.isEnded) return;
-  const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
+  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
   for (std::size_t passedEnemies = 0; passedEnemies < enemies.size(); ++passedEnemies) {
     const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
     if (isPastTheEnd) nextEnemyIndex_ = 0;
-    CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
+    DungeonEnemy& enemy = *enemies[nextEnemyIndex_];
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
 
     ++nextEnemyIndex_;
@@ -59,8 +59,8 @@ void EnemyPhase::Begin() {
 }
 
 // Lets the enemy attack or walk. Returns false if it can do neither.
-bool EnemyPhase::TryToAct(CardObjectUnitDungeon& enemy) {
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+bool EnemyPhase::TryToAct(DungeonEnemy& enemy) {
+  const DungeonHero& hero = *room_.playerUnit;
   if (enemy.escaping) {  // an assassin flees while the hero is bleeding
     const auto nearbyCells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
     const CardCell* refuge = farthestFrom(hero, nearbyCells);
@@ -83,7 +83,7 @@ bool EnemyPhase::TryToAct(CardObjectUnitDungeon& enemy) {
 }
 
 // Lets the enemy walk towards the goal. Returns false if it can't.
-bool EnemyPhase::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
+bool EnemyPhase::TryToWalk(DungeonEnemy& enemy, const CardCell& goal) {
   std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
   const bool isBlocked = path.empty();
   if (isBlocked && !enemy.escaping) {  // the enemy may still get nearer to the hero
@@ -96,7 +96,7 @@ bool EnemyPhase::TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal) {
 }
 
 // Moves the enemy to the first cell of the path, and then calls EndEnemyStep. Steps count from 1.
-void EnemyPhase::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
+void EnemyPhase::EnemyStep(DungeonEnemy& enemy, std::vector<CardCell*> path, int stepNumber) {
   if (marker_) marker_->visible = false;
   CardCell& nextCell = *runtime::takeFirst(path);
   enemy.TakeCell(nextCell);  // occupies it before the enemy arrives
@@ -107,7 +107,7 @@ void EnemyPhase::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> 
 }
 
 // Lets the enemy attack if the hero is within range by now. Otherwise, it walks on if it has steps left.
-void EnemyPhase::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
+void EnemyPhase::EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>& remainingPath,
                               int stepNumber) {
   if (room_.mode.isEnded) return;
   enemy.Moved();
@@ -124,7 +124,7 @@ void EnemyPhase::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<Ca
 
 // Moves to a random neighbouring cell that isn't beside the hero, and then attacks if the hero is still
 // within range. If there is no such cell, the enemy attacks at once.
-void EnemyPhase::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
+void EnemyPhase::StepBackAndAttack(DungeonEnemy& enemy) {
   const runtime::Point heroPosition = room_.playerUnit->position();
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
@@ -139,7 +139,7 @@ void EnemyPhase::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
 }
 
 // Lets the enemy attack the hero. After that, the player's phase begins.
-void EnemyPhase::EnemyAttack(CardObjectUnitDungeon& enemy) {
+void EnemyPhase::EnemyAttack(DungeonEnemy& enemy) {
   const Done attacked = room_.callback([this] { room_.playerPhase.Begin(); });
   if (enemy.isBoss) {
     BossAttack(enemy, attacked);
@@ -148,8 +148,8 @@ void EnemyPhase::EnemyAttack(CardObjectUnitDungeon& enemy) {
   }
 }
 
-CardCell* EnemyPhase::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+CardCell* EnemyPhase::nearerCell(const DungeonEnemy& enemy, int reach) const {
+  const DungeonHero& hero = *room_.playerUnit;
   CardCell* nearestCell = nullptr;
   int shortestDistance = pixelsBetween(enemy, hero);  // cells that are no nearer than the enemy don't count
   for (CardCell* cell : room_.freeCellsWithin(reach, enemy.position())) {
@@ -166,20 +166,20 @@ CardCell* EnemyPhase::nearerCell(const CardObjectUnitDungeon& enemy, int reach) 
 // Marks the enemy that will probably act after the hero. This is only a forecast: Begin chooses again,
 // and only then advances `nextEnemyIndex_`.
 void EnemyPhase::MarkNextEnemy() {
-  const std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
+  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
   const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
   const std::size_t first = isPastTheEnd ? 0 : nextEnemyIndex_;
   for (std::size_t i = 0; i < enemies.size(); ++i) {
     const std::size_t index = (first + i) % enemies.size();  // after the last enemy, the first one follows
-    CardObjectUnitDungeon& enemy = *enemies[index];
+    DungeonEnemy& enemy = *enemies[index];
     if (canAct(enemy)) return Mark(enemy);
     enemy.ShowPassText();  // it can't act, so the next one probably will
   }
 }
 
 // Whether the enemy can attack or walk. Unlike TryToAct, this changes nothing.
-bool EnemyPhase::canAct(const CardObjectUnitDungeon& enemy) const {
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+bool EnemyPhase::canAct(const DungeonEnemy& enemy) const {
+  const DungeonHero& hero = *room_.playerUnit;
   const bool canAttack = isWithinCells(enemy.range, enemy.position(), hero.position());
   if (canAttack) return true;
 
@@ -190,13 +190,13 @@ bool EnemyPhase::canAct(const CardObjectUnitDungeon& enemy) const {
 }
 
 // Lets the arrows of the marker point at this enemy.
-void EnemyPhase::Mark(const CardObjectUnitDungeon& enemy) {
+void EnemyPhase::Mark(const DungeonEnemy& enemy) {
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());
   marker_->visible = !enemy.isBoss;  // a boss needs no marker
 }
 
-void EnemyPhase::MarkSummoned(CardObjectUnitDungeon& unit) {
+void EnemyPhase::MarkSummoned(DungeonEnemy& unit) {
   const int number = lowestFreeNumber();
   unit.SetIndex(number);
   Mark(unit);
@@ -205,7 +205,7 @@ void EnemyPhase::MarkSummoned(CardObjectUnitDungeon& unit) {
 // Each enemy shows a number. Returns the lowest one, from 1, that no enemy shows.
 int EnemyPhase::lowestFreeNumber() const {
   std::vector<int> takenNumbers;
-  for (const CardObjectUnitDungeon* enemy : room_.enemyUnitsList) takenNumbers.push_back(enemy->index());
+  for (const DungeonEnemy* enemy : room_.enemyUnitsList) takenNumbers.push_back(enemy->index());
   int number = 1;
   while (runtime::holds(takenNumbers, number)) ++number;
   return number;
@@ -213,8 +213,8 @@ int EnemyPhase::lowestFreeNumber() const {
 
 // Deaths
 
-void EnemyPhase::KillEnemy(CardObjectUnitDungeon& unit) {
-  std::vector<CardObjectUnitDungeon*>& enemies = room_.enemyUnitsList;
+void EnemyPhase::KillEnemy(DungeonEnemy& unit) {
+  std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
   const bool isInRoom = runtime::holds(enemies, &unit);
   if (!isInRoom) return;
   std::erase(enemies, &unit);
@@ -231,7 +231,7 @@ void EnemyPhase::KillEnemy(CardObjectUnitDungeon& unit) {
   }
 
   int number = 1;
-  for (CardObjectUnitDungeon* enemy : enemies) {
+  for (DungeonEnemy* enemy : enemies) {
     enemy->SetIndex(number);  // shows its new place in the turn order
     ++number;
   }
@@ -241,10 +241,9 @@ void EnemyPhase::KillEnemy(CardObjectUnitDungeon& unit) {
 // The queen's vampires die with her, the last one first. KillEnemy is called for each of them, and ends the
 // fight after the last.
 void EnemyPhase::KillVampires() {
-  std::vector<CardObjectUnitDungeon*> vampires =
-      room_.enemyUnitsList;  // a copy, because the dead leave the list
+  std::vector<DungeonEnemy*> vampires = room_.enemyUnitsList;  // a copy, because the dead leave the list
   while (!vampires.empty()) {
-    CardObjectUnitDungeon* vampire = vampires.back();
+    DungeonEnemy* vampire = vampires.back();
     vampires.pop_back();
     vampire->DecreaseHP(vampire->health);
   }

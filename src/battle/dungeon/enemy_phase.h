@@ -8,7 +8,7 @@
 namespace battle {
 
 class CardCell;
-class CardObjectUnitDungeon;
+class DungeonEnemy;
 class EnemyMarker;
 class Room;
 
@@ -21,23 +21,22 @@ class EnemyPhase {
   // The index in Room::enemyUnitsList of the enemy that acts next. If it is past the end, the first enemy
   // acts next.
   std::size_t nextEnemyIndex() const { return nextEnemyIndex_; }
-  void MarkNextEnemy();                            // marks the next enemy that can act
-  void MarkSummoned(CardObjectUnitDungeon& unit);  // marks an enemy that has just been added to the room
-  void KillEnemy(CardObjectUnitDungeon& unit);     // handles the death of an enemy, in any phase
+  void MarkNextEnemy();                   // marks the next enemy that can act
+  void MarkSummoned(DungeonEnemy& unit);  // marks an enemy that has just been added to the room
+  void KillEnemy(DungeonEnemy& unit);     // handles the death of an enemy, in any phase
 
  private:
-  bool TryToAct(CardObjectUnitDungeon& enemy);
-  bool TryToWalk(CardObjectUnitDungeon& enemy, const CardCell& goal);
-  void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
-  void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
-                    int stepNumber);
-  void StepBackAndAttack(CardObjectUnitDungeon& enemy);
-  void EnemyAttack(CardObjectUnitDungeon& enemy);
-  bool canAct(const CardObjectUnitDungeon& enemy) const;
+  bool TryToAct(DungeonEnemy& enemy);
+  bool TryToWalk(DungeonEnemy& enemy, const CardCell& goal);
+  void EnemyStep(DungeonEnemy& enemy, std::vector<CardCell*> path, int stepNumber = 1);
+  void EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>& remainingPath, int stepNumber);
+  void StepBackAndAttack(DungeonEnemy& enemy);
+  void EnemyAttack(DungeonEnemy& enemy);
+  bool canAct(const DungeonEnemy& enemy) const;
   // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
   // null if no such cell is nearer than the enemy's own.
-  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
-  void Mark(const CardObjectUnitDungeon& enemy);
+  CardCell* nearerCell(const DungeonEnemy& enemy, int reach) const;
+  void Mark(const DungeonEnemy& enemy);
   int lowestFreeNumber() const;
   void KillVampires();
 

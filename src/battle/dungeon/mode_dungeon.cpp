@@ -184,7 +184,7 @@ void ModeDungeon::EnterRoom() {
   const int index = game.random.RandomIndex(entries.size());
   CardCell& entry = *entries[index];
   const DungeonStat& stat = dungeon.playerStats[heroClass];
-  CardObjectUnitDungeon& hero = room->AddHero(stat, heroClass, entry);
+  DungeonHero& hero = room->AddHero(stat, heroClass, entry);
   if (savedHealth_) hero.health = *savedHealth_;
   ApplyAllWeapons(weaponBonus);
 
@@ -195,7 +195,7 @@ void ModeDungeon::EnterRoom() {
   room->CheckTriggersAndNotes();
   room->playerPhase.Begin();
   if (room->kind == Room::bossRoom) {
-    const CardObjectUnitDungeon& boss = *room->enemyUnitsList.front();
+    const DungeonEnemy& boss = *room->enemyUnitsList.front();
     game.gui.OpenWindow<WindowDungeonBossCard>(boss);
   }
 }
@@ -243,7 +243,7 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
 // Sets the hero's power to the usual damage, plus a share of it for each weapon.
 void ModeDungeon::ApplyAllWeapons(double bonusPerWeapon) {
-  CardObjectUnitDungeon& hero = *room->playerUnit;
+  DungeonHero& hero = *room->playerUnit;
   const int usualDamage = hero.stat.damage;
   const double bonus = weaponsTaken_ * usualDamage * bonusPerWeapon;
   hero.power = usualDamage + static_cast<int>(bonus);
@@ -257,7 +257,7 @@ void ModeDungeon::TakeWeapon() {
   ApplyAllWeapons(bonusInThisRoom);
 }
 
-void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
+void ModeDungeon::DropReward(const DungeonEnemy& enemy) {
   if (enemy.isBoss) {
     bossKilled_ = true;
     return DropPrize(*enemy.parentCell);

@@ -40,7 +40,7 @@ class ModeDungeon : public ModeBase {
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
   // Called when an enemy has died. Counts it and drops its reward.
-  void DropReward(const CardObjectUnitDungeon& enemy);
+  void DropReward(const DungeonEnemy& enemy);
   void KillPlayer();
   void TakePrize();  // ends the run with the prize of the boss or of the treasure room
 

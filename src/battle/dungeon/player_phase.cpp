@@ -21,7 +21,7 @@ constexpr double disabledPause = 1000;  // milliseconds
 // Lets the player act, unless the hero is disabled: then only the traps and an enemy act.
 void PlayerPhase::Begin() {
   ModeDungeon& mode = room_.mode;
-  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  DungeonHero& hero = *room_.playerUnit;
   if (mode.isEnded) return;
   if (!isFirstPhase_) ++mode.turn;  // turns count from 0 in each room
   isFirstPhase_ = false;
@@ -59,9 +59,9 @@ void PlayerPhase::HandleTap(Entity& entity) {
   } else if (auto* cell = dynamic_cast<CardCell*>(&entity)) {
     const bool canWalkThere = canWalk_ && cell->isGlowed();
     if (canWalkThere) Walk(*cell);
-  } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
-    const bool canBeHit = unit->isAlive() && runtime::holds(hittableEnemies_, unit);
-    if (canBeHit) Attack(*unit);
+  } else if (auto* enemy = dynamic_cast<DungeonEnemy*>(&entity)) {
+    const bool canBeHit = enemy->isAlive() && runtime::holds(hittableEnemies_, enemy);
+    if (canBeHit) Attack(*enemy);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
     const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit->position());
     if (isBesideHero) room_.game.scene.Remove(chest);  // such a chest is empty and just disappears
@@ -77,7 +77,7 @@ bool PlayerPhase::canLeaveBy(const RoomExit& exit) const {
 // Walking
 
 // The hero's paths across free cells. While he uses the mage's teleport, they also cross other units.
-static Ways waysOf(const CardObjectUnitDungeon& hero) {
+static Ways waysOf(const DungeonHero& hero) {
   const auto isWalkable = [&hero](const CardCell& cell) {
     const bool isFree = cell.childCard == nullptr;
     return isFree || hero.isIgnoreCollision;
@@ -86,7 +86,7 @@ static Ways waysOf(const CardObjectUnitDungeon& hero) {
 }
 
 void PlayerPhase::GlowCells() {
-  const CardObjectUnitDungeon* hero = room_.playerUnit;
+  const DungeonHero* hero = room_.playerUnit;
   if (!hero || !hero->parentCell) return;  // no hero has entered yet, or he is dead
   if (!canWalk_) return;
   const std::vector<CardCell*> reachableCells = waysOf(*hero).cellsWithin(hero->speed);
@@ -102,7 +102,7 @@ void PlayerPhase::GlowOnly(const std::vector<CardCell*>& cells) {
 
 // Lets the hero walk to the cell that the player has tapped.
 void PlayerPhase::Walk(CardCell& goal) {
-  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  DungeonHero& hero = *room_.playerUnit;
   const std::vector<CardCell*> path = waysOf(hero).pathTo(goal);
   if (path.empty()) return;
   isActive_ = false;
@@ -200,9 +200,9 @@ void PlayerPhase::EndWalk() {
 
 // Finds the enemies within the hero's range, and marks them for the player.
 void PlayerPhase::CalcHittableEnemies() {
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit;
   hittableEnemies_.clear();
-  for (CardObjectUnitDungeon* enemy : room_.enemyUnitsList) {
+  for (DungeonEnemy* enemy : room_.enemyUnitsList) {
     const bool isInRange = isWithinCells(hero.range, hero.position(), enemy->position());
     if (isInRange) hittableEnemies_.push_back(enemy);
     enemy->SwitchEnemyGlow(isInRange);
@@ -210,8 +210,8 @@ void PlayerPhase::CalcHittableEnemies() {
 }
 
 // Lets the hero attack the enemy that the player has tapped.
-void PlayerPhase::Attack(CardObjectUnitDungeon& target) {
-  CardObjectUnitDungeon& hero = *room_.playerUnit;
+void PlayerPhase::Attack(DungeonEnemy& target) {
+  DungeonHero& hero = *room_.playerUnit;
   const HeroSkill* skill = room_.mode.skills.armedSkill();
   const bool replacesAttack = skill && skill->attack;  // such as the knight's cleave
   isActive_ = false;
@@ -242,7 +242,7 @@ void PlayerPhase::EndAttack(bool wasSkill) {
 
 // The end of a fight
 
-void PlayerPhase::EnemyDied(CardObjectUnitDungeon& enemy) { std::erase(hittableEnemies_, &enemy); }
+void PlayerPhase::EnemyDied(DungeonEnemy& enemy) { std::erase(hittableEnemies_, &enemy); }
 
 // Lets the hero walk on and leave. All status effects advance at once, as at the start of the hero's phase.
 void PlayerPhase::EndFight() {

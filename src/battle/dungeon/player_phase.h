@@ -7,7 +7,7 @@
 namespace battle {
 
 class CardCell;
-class CardObjectUnitDungeon;
+class DungeonEnemy;
 class Entity;
 class Room;
 class RoomExit;
@@ -22,14 +22,14 @@ class PlayerPhase {
   // What the player may do. False while the hero walks or attacks, and while traps and enemies act
   bool isActive() const { return isActive_; }
   bool canWalk() const { return isActive_ && canWalk_; }
-  const std::vector<CardObjectUnitDungeon*>& hittableEnemies() const { return hittableEnemies_; }
+  const std::vector<DungeonEnemy*>& hittableEnemies() const { return hittableEnemies_; }
   bool canLeaveBy(const RoomExit& exit) const;
   void HandleTap(Entity& entity);
 
   void GlowCells();  // highlights the cells that the hero can walk to
   void TakeItems();  // picks up the items on the hero's cell, or takes the prize there
 
-  void EnemyDied(CardObjectUnitDungeon& enemy);
+  void EnemyDied(DungeonEnemy& enemy);
   void EndFight();  // called when the last enemy has died
 
  private:
@@ -40,7 +40,7 @@ class PlayerPhase {
   void EndWalk();
   bool isAtPrize() const;
   void PickUpItems(const CardCell* cell);
-  void Attack(CardObjectUnitDungeon& target);
+  void Attack(DungeonEnemy& target);
   void EndAttack(bool wasSkill);
   void CalcHittableEnemies();
   void GlowOnly(const std::vector<CardCell*>& cells);  // highlights these cells and no others
@@ -49,7 +49,7 @@ class PlayerPhase {
   bool isActive_ = false;
   bool canWalk_ = false;  // false once the hero has walked in this phase
   bool isFirstPhase_ = true;
-  std::vector<CardObjectUnitDungeon*> hittableEnemies_;
+  std::vector<DungeonEnemy*> hittableEnemies_;
 };
 
 }  // namespace battle

@@ -104,7 +104,8 @@ void Player::waitFor(double seconds) {
 // Throws Failure unless each unit is on a cell of its own.
 void Player::check() const {
   std::set<const CardCell*> takenCells;
-  std::vector<CardObjectUnitDungeon*> units = room().enemyUnitsList;
+  const auto& enemies = room().enemyUnitsList;
+  std::vector<const CardObjectUnitDungeon*> units(enemies.begin(), enemies.end());
   units.push_back(&hero());
   for (const CardObjectUnitDungeon* unit : units) {
     checkPlaceOf(*unit);

@@ -85,14 +85,14 @@ SensiblePlayer::Fight SensiblePlayer::currentFight() const {
   Fight fight{.heroCell = player_.hero().parentCellID(),
               .nextEnemy = room.enemyPhase.nextEnemyIndex(),
               .enemies = {}};
-  for (const CardObjectUnitDungeon* enemy : room.enemyUnitsList) fight.enemies.push_back(stateOf(*enemy));
+  for (const DungeonEnemy* enemy : room.enemyUnitsList) fight.enemies.push_back(stateOf(*enemy));
   return fight;
 }
 
-SensiblePlayer::Enemy SensiblePlayer::stateOf(const CardObjectUnitDungeon& enemy) const {
-  const CardObjectUnitDungeon& hero = player_.hero();
+SensiblePlayer::Enemy SensiblePlayer::stateOf(const DungeonEnemy& enemy) const {
+  const DungeonHero& hero = player_.hero();
   StatusEffects& statuses = player_.mode().room->statuses;
-  int disabledTurns = hero.isHidden ? 1 : 0;  // enemies can't act while the hero is hidden
+  int disabledTurns = hero.isHidden() ? 1 : 0;  // enemies can't act while the hero is hidden
   for (const Status status : {Status::freeze, Status::stun, Status::roots}) {
     const StatusEffect* effect = statuses.find(status, enemy);
     if (effect) disabledTurns = std::max(disabledTurns, effect->life);
@@ -133,7 +133,7 @@ bool SensiblePlayer::canHeroHit(const Fight& fight, const Enemy& enemy) const {
 }
 
 double SensiblePlayer::hit(Fight& fight, std::size_t target) const {
-  const CardObjectUnitDungeon& hero = player_.hero();
+  const DungeonHero& hero = player_.hero();
   Enemy& enemy = fight.enemies[target];
   const double averageDamage = hero.power * (1 + 0.01 * hero.crit);  // a critical hit does twice the damage
   const double damage = std::min(enemy.health, averageDamage);
@@ -230,7 +230,7 @@ struct SensiblePlayer::Situation {
 
 SensiblePlayer::Situation SensiblePlayer::situationOf(const Fight& fight, int skill) const {
   constexpr int chargesForBoss = 6;
-  const CardObjectUnitDungeon& hero = player_.hero();
+  const DungeonHero& hero = player_.hero();
   Situation now{};
   now.isBossRoom = player_.room().kind == Room::bossRoom;
   now.lostHealth = 1 - double(hero.health) / hero.maxHealth;
@@ -252,7 +252,7 @@ SensiblePlayer::Situation SensiblePlayer::situationOf(const Fight& fight, int sk
 }
 
 bool SensiblePlayer::isWorthItsCharge(int skill, const Fight& fight) const {
-  const CardObjectUnitDungeon& hero = player_.hero();
+  const DungeonHero& hero = player_.hero();
   const Situation now = situationOf(fight, skill);
   if (hero.typeID == knight && skill == knightSurvival) return now.lostHealth > 0.25;
   if (now.enemies == 0) return false;  // all other skills are for fights
@@ -273,7 +273,7 @@ bool SensiblePlayer::isWorthItsCharge(int skill, const Fight& fight) const {
     if (skill == mageIceBlast) return canHit && (now.isEmergency || now.enemies > 2);
   }
   if (hero.typeID == ranger) {
-    const bool canStayHidden = now.isNextAble || hero.isHidden;
+    const bool canStayHidden = now.isNextAble || hero.isHidden();
     if (skill == rangerRicochet) return canHit && (now.isAffordable || canHitSeveral);
     if (skill == rangerStealth) return canStayHidden && isAlone && now.isEmergency;
     if (skill == rangerStunShot) return now.isNextAble && canHit && now.isEmergency;
@@ -357,7 +357,7 @@ Offer SensiblePlayer::chooseInFight(const std::vector<Offer>& offers, const Figh
 
 double SensiblePlayer::valueOfCell(int cell) const {
   const Room& room = player_.room();
-  const CardObjectUnitDungeon& hero = player_.hero();
+  const DungeonHero& hero = player_.hero();
   double value = 0;
   for (const EffectDungeonConsumable* item : room.consumables) {
     const bool isHere = room.cellAt(item->position())->id == cell;

@@ -33,7 +33,7 @@ class SensiblePlayer {
     bool hasEnemyOn(int cell) const;
   };
   Fight currentFight() const;
-  Enemy stateOf(const battle::CardObjectUnitDungeon& enemy) const;
+  Enemy stateOf(const battle::DungeonEnemy& enemy) const;
 
   // Predictions. Gains and losses are measured in points of the hero's health.
   double outlook(const Fight& fight, int turns) const;  // how good the next turns will be for the hero

@@ -5,9 +5,9 @@
 
 namespace battle {
 
-class CardObjectUnitDungeon;
+class DungeonEnemy;
 
 // Uses the boss's skill and hits the hero once; `done` begins the hero's phase.
-void BossAttack(CardObjectUnitDungeon& boss, const Done& done);
+void BossAttack(DungeonEnemy& boss, const Done& done);
 
 }  // namespace battle

@@ -21,7 +21,6 @@ namespace {
 constexpr int exitTile = 97;  // RoomObject::type of exits
 // Room::dungeonDebuffs contains the positions of these tiles.
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
-constexpr int heroTeam = 0, enemyTeam = 1;
 
 // Returns the classes of enemies that a cell allows. `encounters` has one digit for each class: "0100" only
 // allows mages.
@@ -190,30 +189,28 @@ void Room::AddRandomEnemies() {
     const DungeonStat& stat = Dungeon::enemiesStats[enemyClass];
     const int cardIndex = game.random.RandomIndex(stat.listIDs.size());
     const CardInfo& card = *game.cards.find(stat.listIDs[cardIndex]);
-    CardObjectUnitDungeon& enemy = AddEnemy(card, stat, enemyClass, *cell);
+    DungeonEnemy& enemy = AddEnemy(card, stat, enemyClass, *cell);
     enemy.SetIndex(static_cast<int>(enemyUnitsList.size()));  // shows its place in the turn order
   }
 }
 
-CardObjectUnitDungeon& Room::AddHero(const DungeonStat& stat, int typeID, CardCell& cell) {
-  const CardInfo& card = *game.cards.find(stat.onlyCard());
-  playerUnit = &AddUnit(card, stat, typeID, heroTeam, cell);
-  return *playerUnit;
+DungeonHero& Room::AddHero(const DungeonStat& stat, int heroClass, CardCell& cell) {
+  auto* hero = game.make<DungeonHero>(*this, stat, heroClass, cell);
+  AddUnit(*hero);
+  playerUnit = hero;
+  return *hero;
 }
 
-CardObjectUnitDungeon& Room::AddEnemy(const CardInfo& card, const DungeonStat& stat, int typeID,
-                                      CardCell& cell) {
-  CardObjectUnitDungeon& enemy = AddUnit(card, stat, typeID, enemyTeam, cell);
-  enemyUnitsList.push_back(&enemy);
-  return enemy;
+DungeonEnemy& Room::AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell) {
+  auto* enemy = game.make<DungeonEnemy>(*this, card, stat, enemyClass, cell);
+  AddUnit(*enemy);
+  enemyUnitsList.push_back(enemy);
+  return *enemy;
 }
 
-CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
-                                     CardCell& cell) {
-  auto* unit = game.make<CardObjectUnitDungeon>(*this, card, stat, typeID, team, cell);
-  game.scene.Add(unit, game.scene.unitsContainer);
-  unit->SetupInCell({.silent = true, .calcImmediately = false});
-  return *unit;
+void Room::AddUnit(CardObjectUnitDungeon& unit) {
+  game.scene.Add(&unit, game.scene.unitsContainer);
+  unit.SetupInCell({.silent = true, .calcImmediately = false});
 }
 
 void Room::OpenExits() {
@@ -276,13 +273,13 @@ std::vector<CardCell*> Room::freeCellsWithin(int reach, runtime::Point point) co
   return freeCells;
 }
 
-std::vector<CardObjectUnitDungeon*> Room::unitsAround(runtime::Point point) const {
-  std::vector<CardObjectUnitDungeon*> units;
+std::vector<DungeonEnemy*> Room::enemiesAround(runtime::Point point) const {
+  std::vector<DungeonEnemy*> enemies;
   for (const CardCell* cell : cellsWithin(1, point)) {
-    CardObjectUnitDungeon* unit = dungeonUnitOn(*cell);
-    if (unit) units.push_back(unit);
+    DungeonEnemy* enemy = dungeonEnemyOn(*cell);
+    if (enemy) enemies.push_back(enemy);
   }
-  return units;
+  return enemies;
 }
 
 std::vector<CardCell*> Room::entries(Side side) const {

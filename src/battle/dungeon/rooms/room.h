@@ -11,7 +11,8 @@
 #include "battle/dungeon/enemy_phase.h"
 #include "battle/dungeon/player_phase.h"
 #include "battle/dungeon/rooms/riddle.h"
-#include "battle/dungeon/units/card_object_unit_dungeon.h"
+#include "battle/dungeon/units/dungeon_enemy.h"
+#include "battle/dungeon/units/dungeon_hero.h"
 #include "battle/dungeon/units/status_effects.h"
 #include "runtime/timer.h"
 
@@ -56,10 +57,10 @@ class Room {
   Done callback(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
   // Units in the room. Dead enemies are removed from the list.
-  CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
-  std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
-  CardObjectUnitDungeon& AddHero(const DungeonStat& stat, int typeID, CardCell& cell);
-  CardObjectUnitDungeon& AddEnemy(const CardInfo& card, const DungeonStat& stat, int typeID, CardCell& cell);
+  DungeonHero* playerUnit = nullptr;          // the hero
+  std::vector<DungeonEnemy*> enemyUnitsList;  // in turn order
+  DungeonHero& AddHero(const DungeonStat& stat, int heroClass, CardCell& cell);
+  DungeonEnemy& AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell);
   StatusEffects statuses;
 
   // Objects in the room
@@ -81,8 +82,8 @@ class Room {
   // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;
   std::vector<CardCell*> freeCellsWithin(int reach, runtime::Point point) const;  // cells without a card
-  // Returns the units on the cell at this point and on its four neighbours, including the hero.
-  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;
+  // Returns the enemies on the cell at this point and on its four neighbours.
+  std::vector<DungeonEnemy*> enemiesAround(runtime::Point point) const;
   // Returns the cells where the hero may enter from this side, or from any side with Side::any.
   std::vector<CardCell*> entries(Side side) const;
   runtime::Rectangle area() const;  // the area of all cells and exits
@@ -97,8 +98,7 @@ class Room {
   void AddTrap(const RoomObject& object);
   void AddBoss(CardCell& cell);
   void AddRandomEnemies();
-  CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
-                                 CardCell& cell);
+  void AddUnit(CardObjectUnitDungeon& unit);
   CardCell& cellOf(const RoomObject& object) const;  // throws if the object isn't on a cell
 
   std::shared_ptr<Done::Guard> guard_;  // cancels the room's callbacks when the room is destroyed

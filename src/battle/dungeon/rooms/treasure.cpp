@@ -101,7 +101,7 @@ void EffectDungeonConsumable::Start() { game.sounds.PlaySound("diamond_drop"); }
 void EffectDungeonConsumable::Take() {
   if (isHeal) {
     constexpr double healedShare = 0.2;  // of the hero's full health
-    CardObjectUnitDungeon& hero = *room->playerUnit;
+    DungeonHero& hero = *room->playerUnit;
     const double healedHealth = hero.maxHealth * healedShare;
     hero.IncreaseHP(static_cast<int>(healedHealth));
   } else {

@@ -4,9 +4,14 @@
 #include <array>
 #include <vector>
 
-#include "battle/dungeon/units/card_object_unit_dungeon.h"
+#include "battle/done.h"
+#include "battle/effects.h"
 
 namespace battle {
+
+class CardCell;
+class DungeonEnemy;
+class DungeonHero;
 
 struct HeroSkill {
   const char* name = "";
@@ -16,13 +21,13 @@ struct HeroSkill {
   bool highlightsBorder = false;
   const char* sound = nullptr;  // played when the player arms it
   EffectHandle (*aura)(UnitFigure& hero) = nullptr;
-  void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
-  void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
+  void (*arm)(DungeonHero& hero) = nullptr;
+  void (*disarm)(DungeonHero& hero) = nullptr;
 
   // Called instead of the hero's ordinary attack and walk, unless they are null. `done` starts the next
   // phase.
-  void (*attack)(CardObjectUnitDungeon& hero, CardObjectUnitDungeon& target, const Done& done) = nullptr;
-  void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
+  void (*attack)(DungeonHero& hero, DungeonEnemy& target, const Done& done) = nullptr;
+  void (*walk)(DungeonHero& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };
 
 // By class of the hero. Skills 0 and 1 stay armed and cost a charge in each player phase. Skills 2 and 3 are

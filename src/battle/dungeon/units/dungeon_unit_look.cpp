@@ -90,7 +90,7 @@ runtime::Image& DungeonUnitLook::AddHealthBar() {
   auto& bar = unit_.make<runtime::Image>(picture("hpbar"));
   const double top = healthY - frame.height() / 2;
   bar.setPosition({-bar.width() / 2, top + inset});
-  bar.tint = unit_.isHero() ? green : red;
+  bar.tint = unit_.isPlayers() ? green : red;
   return bar;
 }
 

@@ -5,11 +5,11 @@
 
 namespace battle {
 
-class CardObjectUnitDungeon;
+class DungeonEnemy;
 
 class WindowDungeonBossCard : public DungeonCard {
  public:
-  WindowDungeonBossCard(Game& game, const CardObjectUnitDungeon& boss) : DungeonCard(game), boss_(boss) {}
+  WindowDungeonBossCard(Game& game, const DungeonEnemy& boss) : DungeonCard(game), boss_(boss) {}
 
   void Added() override;
 
@@ -18,7 +18,7 @@ class WindowDungeonBossCard : public DungeonCard {
   double estimatedHealth() const;
   int estimatedDamage() const;
 
-  const CardObjectUnitDungeon& boss_;
+  const DungeonEnemy& boss_;
 };
 
 }  // namespace battle
