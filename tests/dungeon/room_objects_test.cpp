@@ -37,18 +37,18 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   addTrigger('T', "Open", {.actsOn = "unused,hoard"});  // a list of groups, of which one has no objects
   enterDungeon();
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should still be shut";
+  EXPECT_THAT(room().consumables.items(), IsEmpty()) << "the chest should still be shut";
 
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, SizeIs(3))
+  EXPECT_THAT(room().consumables.items(), SizeIs(3))
       << "the chest's cell and both cells beside it should each contain an item";
   EXPECT_EQ(chargesOfAllSkills(), 5 - 3) << "items without a free cell should become skill charges";
 
   walkTo('@');
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, SizeIs(3)) << "the chest shouldn't drop anything again";
+  EXPECT_THAT(room().consumables.items(), SizeIs(3)) << "the chest shouldn't drop anything again";
   EXPECT_EQ(chargesOfAllSkills(), 5 - 3);
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -60,11 +60,11 @@ TEST_F(RoomObjectsTest, anItemThatDropsUnderTheHeroIsPickedUpWhenHeReturns) {
   enterDungeon();
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, SizeIs(3)) << "one of them should be on the hero's cell";
+  EXPECT_THAT(room().consumables.items(), SizeIs(3)) << "one of them should be on the hero's cell";
 
   walkTo('@');
   walkTo('T');
-  EXPECT_THAT(room().consumables, SizeIs(3 - 1));
+  EXPECT_THAT(room().consumables.items(), SizeIs(3 - 1));
 }
 
 // The note says that the hero should step on fire first.
@@ -81,13 +81,13 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOn
   EXPECT_TRUE(room().riddle.roomTreasureBlocked()) << "water is the wrong element";
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should stay shut";
+  EXPECT_THAT(room().consumables.items(), IsEmpty()) << "the chest should stay shut";
 
   walkTo('F');
   EXPECT_FALSE(room().riddle.roomTreasureBlocked()) << "fire is the right element";
   walkTo('T');
   waitForItemsOfChest();
-  EXPECT_THAT(room().consumables, SizeIs(3))
+  EXPECT_THAT(room().consumables.items(), SizeIs(3))
       << "the chest's cell and both cells beside it should each contain an item";
 }
 

@@ -79,7 +79,7 @@ TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
 
     EXPECT_THAT(skillCharges(), testing::ElementsAreArray(charges));
     std::vector<std::string> droppedItems;
-    for (const auto* item : room().consumables) droppedItems.push_back(item->isHeal ? "potion" : "weapon");
+    for (const auto* item : room().consumables.items()) droppedItems.push_back(item->isHeal ? "potion" : "weapon");
     EXPECT_EQ(droppedItems, items);
     game->ClearAll();
   }
@@ -90,15 +90,15 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   drawRoom({"@PW"});
   enterDungeon();
   hero().health = 100;
-  AddPotion(room(), cell('P').position());
+  room().consumables.AddPotion(cell('P').position());
   walkTo('P');
   EXPECT_EQ(hero().health, 100 + heroKnightHealth / 5) << "a potion should heal a fifth of his full health";
 
-  AddWeapon(room(), cell('W').position());
+  room().consumables.AddWeapon(cell('W').position());
   walkTo('W');
   EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
-  EXPECT_THAT(room().consumables, IsEmpty());
+  EXPECT_THAT(room().consumables.items(), IsEmpty());
 }
 
 // The boss drops the prize on its cell when it dies.

@@ -66,7 +66,7 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
 
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   enterRoomAs(knight, {"@..P"});
-  AddPotion(room(), cell('P').position());
+  room().consumables.AddPotion(cell('P').position());
   hero().health = 5;
   poison(hero(), /*damage=*/50);
   advanceStatusEffects();  // through the first phase, in which poison does no damage

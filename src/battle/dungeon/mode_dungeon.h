@@ -50,11 +50,10 @@ class ModeDungeon : public ModeBase {
   Room::Kind KindOfRoom() const;
   std::vector<std::string> MapsFor(Room::Kind kind) const;
   std::unique_ptr<Room> TryRoom(Room::Kind kind, const std::string& map, Side enteredBy);
-  void EnterRoom();
+  void EnterRoom(Side enteredBy);
   void ShowRoom();
   void ApplyAllWeapons(double bonusPerWeapon);
   void DropPrize(CardCell& cell);
-  void DropRandomItem(runtime::Point place);
   void TakePrizeOfBoss();
   void EndRun();  // stops all actions of the player and the enemies
   void EndWithResult(const char* result, const char* title, const std::string& text);
@@ -65,10 +64,8 @@ class ModeDungeon : public ModeBase {
   std::optional<int> savedHealth_;  // not set: full health
   int weaponsTaken_ = 0;            // weapons picked up so far, each of which increases the damage
 
-  int weaponsDropped_ = 0;  // weapons that enemies have dropped in this room
   int killedEnemies_ = 0;   // without the boss
   bool bossKilled_ = false, chestFound_ = false;
-  Side enteredBy_ = Side::any;
   DungeonCurtain* curtain_ = nullptr;
 };
 

@@ -152,7 +152,7 @@ void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
     Step(remainingPath);
   }
 
-  PickUpItems(arrivalCell);
+  room_.consumables.TakeAllOn(arrivalCell);
   // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
   // in which the hero has arrived, even if EndWalk has already begun the next one.
   for (DungeonTrap* trap : room_.traps) trap->HeroHasStepped(arrivalTurn);
@@ -166,19 +166,10 @@ bool PlayerPhase::isAtPrize() const {
   return isOnPrizeCell && !isGuarded;
 }
 
-// Lets the hero take all items on this cell.
-void PlayerPhase::PickUpItems(const CardCell* cell) {
-  const auto items = room_.consumables;  // a copy, because `Take` changes the list
-  for (EffectDungeonConsumable* item : items) {
-    const CardCell* cellOfItem = room_.cellAt(item->position());
-    if (cellOfItem == cell) item->Take();
-  }
-}
-
 void PlayerPhase::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
   const CardCell* heroCell = room_.cellAt(room_.playerUnit->position());
-  PickUpItems(heroCell);
+  room_.consumables.TakeAllOn(heroCell);
 }
 
 // Called when the hero has reached the end of his path. He may still attack; if no enemy is within range, the

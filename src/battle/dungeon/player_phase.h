@@ -39,7 +39,6 @@ class PlayerPhase {
   void Arrive(const std::vector<CardCell*>& remainingPath);
   void EndWalk();
   bool isAtPrize() const;
-  void PickUpItems(const CardCell* cell);
   void Attack(DungeonEnemy& target);
   void EndAttack(bool wasSkill);
   void CalcHittableEnemies();

@@ -225,7 +225,7 @@ Record Player::trapsRecord() const {
 
 Record Player::itemsRecord() const {
   Record items = Record::array();
-  for (const EffectDungeonConsumable* item : room().consumables) {
+  for (const EffectDungeonConsumable* item : room().consumables.items()) {
     const char* name = item->isHeal ? "potion" : "weapon";
     items.push_back({{"find", name}, {"cell", room().cellAt(item->position())->id}});
   }

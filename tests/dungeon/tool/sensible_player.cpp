@@ -359,7 +359,7 @@ double SensiblePlayer::valueOfCell(int cell) const {
   const Room& room = player_.room();
   const DungeonHero& hero = player_.hero();
   double value = 0;
-  for (const EffectDungeonConsumable* item : room.consumables) {
+  for (const EffectDungeonConsumable* item : room.consumables.items()) {
     const bool isHere = room.cellAt(item->position())->id == cell;
     if (!isHere) continue;
     const double fullValue = itemValue * hero.maxHealth;
@@ -416,7 +416,7 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
 std::vector<const CardCell*> SensiblePlayer::cellsWithGoals() const {
   const Room& room = player_.room();
   std::vector<const CardCell*> cells;
-  for (const EffectDungeonConsumable* item : room.consumables) cells.push_back(room.cellAt(item->position()));
+  for (const EffectDungeonConsumable* item : room.consumables.items()) cells.push_back(room.cellAt(item->position()));
   if (!cells.empty()) return cells;
 
   const bool hasRiddle = !room.riddle.notes().empty();

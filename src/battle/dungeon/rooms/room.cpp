@@ -64,6 +64,7 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
       playerPhase(*this),
       dungeonPhase(*this),
       enemyPhase(*this),
+      consumables(*this),
       riddle(*this),
       guard_(std::make_shared<Done::Guard>(game.application.errors)),
       calls_(game.timers) {
@@ -154,7 +155,7 @@ void Room::AddTileOrExit(const RoomObject& tile) {
 }
 
 void Room::AddChest(const RoomObject& chest) {
-  if (kind == treasureRoom) return AddPrize(*this, cellOf(chest), /*picture=*/"chest_gold");
+  if (kind == treasureRoom) return AddPrize(cellOf(chest), /*picture=*/"chest_gold");
   auto* treasure = game.make<DungeonTreasure>(*this, chest);
   game.scene.Add(treasure, game.scene.cellsContainer);
   treasures.push_back(treasure);
@@ -232,6 +233,13 @@ void Room::CheckTriggersAndNotes() {
   if (mode.isEnded) return;
   for (const auto& trigger : triggers) trigger->Check();
   for (const auto& note : riddle.notes()) note->Check();
+}
+
+void Room::AddPrize(CardCell& cell, const char* picture) {
+  prizeCell = &cell;
+  auto& prize = game.scene.cellsContainer->make<runtime::Image>(game.texture(picture)).center();
+  prize.setPosition(cell.position());
+  EffectChestDungeon(game, cell.position());  // a glint
 }
 
 void Room::RemoveAndFree(Entity& entity) {

@@ -10,6 +10,7 @@
 #include "battle/dungeon/dungeon_phase.h"
 #include "battle/dungeon/enemy_phase.h"
 #include "battle/dungeon/player_phase.h"
+#include "battle/dungeon/rooms/consumables.h"
 #include "battle/dungeon/rooms/riddle.h"
 #include "battle/dungeon/units/dungeon_enemy.h"
 #include "battle/dungeon/units/dungeon_hero.h"
@@ -22,7 +23,6 @@ class CardCell;
 class DungeonTrap;
 class DungeonTreasure;
 class DungeonTrigger;
-class EffectDungeonConsumable;
 class RoomExit;
 class ModeDungeon;
 struct RoomObject;
@@ -69,13 +69,15 @@ class Room {
   void CloseExitsAt(const CardCell& entry);  // removes the exits next to the cell where the hero has entered
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
-  std::vector<EffectDungeonConsumable*> consumables;  // potions and weapons that the hero can pick up
+  Consumables consumables;
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
   void CheckTriggersAndNotes();  // fires the triggers and shows the notes where the hero stands
   Riddle riddle;
   // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
   std::vector<runtime::Point> dungeonDebuffs;
-  CardCell* prizeCell = nullptr;  // the cell with the prize; the run ends when the hero enters it
+  // The prize, which ends the run when the hero steps on it. `picture` is "chest_gold" or "scroll_key".
+  void AddPrize(CardCell& cell, const char* picture);
+  CardCell* prizeCell = nullptr;  // null if there is no prize yet
 
   void RemoveAndFree(Entity& entity);            // takes it off the board and destroys it
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell

@@ -8,8 +8,6 @@
 
 namespace battle {
 
-// Chests
-
 DungeonTreasure::DungeonTreasure(Game& game, Room& room, const RoomObject& chest)
     : Entity(game, chest.x, chest.y), properties(chest), room_(room) {}
 
@@ -68,9 +66,9 @@ void DungeonTreasure::DropItem() {
   const Point place = dropCells_.back()->position();
   dropCells_.pop_back();
   if (kind == potion) {
-    AddPotion(room_, place);
+    room_.consumables.AddPotion(place);
   } else {
-    AddWeapon(room_, place);
+    room_.consumables.AddWeapon(place);
   }
 }
 
@@ -79,55 +77,7 @@ void DungeonTreasure::Hide() {
   sparkle_.end();
 }
 
-// Pick-ups
-
-// Called once for each object, which is reused. Potions and weapons have separate pools, so the pictures stay
-// right.
-void EffectDungeonConsumable::CreatePictures() {
-  auto& shadow = AddImage("coin_shadow");
-  shadow.setScale(4);
-  shadow.alpha = 0.75;
-  shadow.tint = 0x000000;
-  auto& star = AddImage(isHeal ? "star_green" : "star_red");
-  star.setScale(4);
-  star.blendMode = runtime::BlendMode::add;
-  auto& item = AddImage(isHeal ? "heal_potion" : "weapon_charge");
-  item.setScale(1.4);
-}
-
-// Called each time when the item appears on the floor.
-void EffectDungeonConsumable::Start() { game.sounds.PlaySound("diamond_drop"); }
-
-void EffectDungeonConsumable::Take() {
-  if (isHeal) {
-    constexpr double healedShare = 0.2;  // of the hero's full health
-    DungeonHero& hero = *room->playerUnit;
-    const double healedHealth = hero.maxHealth * healedShare;
-    hero.IncreaseHP(static_cast<int>(healedHealth));
-  } else {
-    room->mode.TakeWeapon();
-  }
-  std::erase(room->consumables, this);
-  Recycle();  // removes the item from the floor
-}
-
-static void AddItem(Room& room, Point at, bool isHeal) {
-  const auto setUp = [&](EffectDungeonConsumable& item) {
-    item.layer = room.game.scene.cellsContainer;
-    item.setPosition(at);
-    item.room = &room;
-    item.isHeal = isHeal;
-  };
-  const char* pool = isHeal ? "potion" : "weapon";
-  auto* item = room.game.CreateObject<EffectDungeonConsumable>(pool, setUp);
-  room.consumables.push_back(item);
-}
-
-void AddPotion(Room& room, Point at) { AddItem(room, at, /*isHeal=*/true); }
-
-void AddWeapon(Room& room, Point at) { AddItem(room, at, /*isHeal=*/false); }
-
-// Prizes
+// Chests of which only the glint and the picture exist
 
 CardObjectChestDungeon::CardObjectChestDungeon(Game& game, const CardCell& cell)
     : Entity(game, cell.x, cell.y) {
@@ -146,14 +96,6 @@ void CardObjectChestDungeon::Added() {
 void CardObjectChestDungeon::Removed() {
   glint_.end();
   Entity::Removed();
-}
-
-void AddPrize(Room& room, CardCell& cell, const char* picture) {
-  room.prizeCell = &cell;
-  runtime::Container& layer = *room.game.scene.cellsContainer;
-  auto& prize = layer.make<runtime::Image>(room.game.texture(picture)).center();
-  prize.setPosition(cell.position());
-  EffectChestDungeon(room.game, cell.position());  // a glint
 }
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// Chests that are opened by triggers, items on the floor, and the prize that ends a run.
+// The chests of a room, which are opened by triggers.
 #pragma once
 
 #include <vector>
@@ -33,23 +33,6 @@ class DungeonTreasure : public Entity {
   std::vector<CardCell*> dropCells_;  // cells around the chest where no item has dropped yet
 };
 
-// A potion or a weapon, on the floor until the hero steps on it.
-class EffectDungeonConsumable : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  Room* room = nullptr;
-  bool isHeal = true;
-  void Take();  // heals the hero, or makes the hero's attacks stronger
-
- protected:
-  void CreatePictures() override;
-  void Start() override;
-};
-// These put an item on the floor, and add it to Room::consumables.
-void AddPotion(Room& room, Point at);
-void AddWeapon(Room& room, Point at);
-
 // A chest that disappears when the player taps it while the hero is beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {
  public:
@@ -60,8 +43,5 @@ class CardObjectChestDungeon : public Entity {
  private:
   EffectHandle glint_;
 };
-
-// Adds the prize, which ends the run when the hero steps on it. `picture` is "chest_gold" or "scroll_key".
-void AddPrize(Room& room, CardCell& cell, const char* picture);
 
 }  // namespace battle

@@ -1,0 +1,45 @@
+// Potions and weapons. They are on the floor of a room until the hero steps on them: a potion heals him, and a
+// weapon makes his attacks stronger.
+#pragma once
+
+#include <vector>
+
+#include "battle/effects/effect_base.h"
+
+namespace battle {
+
+class CardCell;
+class Room;
+
+// The picture of a potion or a weapon
+class EffectDungeonConsumable : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+  bool isHeal = true;  // a potion, not a weapon
+
+ protected:
+  void CreatePictures() override;
+  void Start() override;
+};
+
+class Consumables {
+ public:
+  explicit Consumables(Room& room) : room_(room) {}
+
+  void AddPotion(runtime::Point at) { Add(at, /*isHeal=*/true); }
+  void AddWeapon(runtime::Point at) { Add(at, /*isHeal=*/false); }
+  void DropRandomItem(runtime::Point at);  // called when an enemy has died; in half of all cases, drops nothing
+  void TakeAllOn(const CardCell* cell);    // called when the hero has reached this cell
+
+  const std::vector<EffectDungeonConsumable*>& items() const { return items_; }
+
+ private:
+  void Add(runtime::Point at, bool isHeal);
+  void Take(EffectDungeonConsumable& item);
+
+  Room& room_;
+  std::vector<EffectDungeonConsumable*> items_;
+  int weaponsDropped_ = 0;  // by enemies
+};
+
+}  // namespace battle
