@@ -79,7 +79,8 @@ TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
 
     EXPECT_THAT(skillCharges(), testing::ElementsAreArray(charges));
     std::vector<std::string> droppedItems;
-    for (const auto* item : room().consumables.items()) droppedItems.push_back(item->isHeal ? "potion" : "weapon");
+    for (const auto* item : room().consumables.items())
+      droppedItems.push_back(item->isHeal ? "potion" : "weapon");
     EXPECT_EQ(droppedItems, items);
     game->ClearAll();
   }

@@ -64,7 +64,7 @@ class ModeDungeon : public ModeBase {
   std::optional<int> savedHealth_;  // not set: full health
   int weaponsTaken_ = 0;            // weapons picked up so far, each of which increases the damage
 
-  int killedEnemies_ = 0;   // without the boss
+  int killedEnemies_ = 0;  // without the boss
   bool bossKilled_ = false, chestFound_ = false;
   DungeonCurtain* curtain_ = nullptr;
 };

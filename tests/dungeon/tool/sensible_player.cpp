@@ -416,7 +416,8 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
 std::vector<const CardCell*> SensiblePlayer::cellsWithGoals() const {
   const Room& room = player_.room();
   std::vector<const CardCell*> cells;
-  for (const EffectDungeonConsumable* item : room.consumables.items()) cells.push_back(room.cellAt(item->position()));
+  for (const EffectDungeonConsumable* item : room.consumables.items())
+    cells.push_back(room.cellAt(item->position()));
   if (!cells.empty()) return cells;
 
   const bool hasRiddle = !room.riddle.notes().empty();

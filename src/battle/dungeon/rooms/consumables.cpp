@@ -39,8 +39,9 @@ void Consumables::Add(runtime::Point at, bool isHeal) {
 }
 
 void Consumables::DropRandomItem(runtime::Point at) {
-  constexpr int mostWeapons = 3;                     // in each room
-  const int draw = room_.game.random.RandomInt(99);  // 0 to 25: a potion, 26 to 49: a weapon, 50 to 99: nothing
+  constexpr int mostWeapons = 3;  // in each room
+  const int draw =
+      room_.game.random.RandomInt(99);  // 0 to 25: a potion, 26 to 49: a weapon, 50 to 99: nothing
   if (draw >= 50) return;
   const bool isWeaponDrawn = draw >= 26;
   const bool areWeaponsLeft = weaponsDropped_ < mostWeapons;

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "runtime/color.h"
 #include "runtime/geometry.h"
 
 namespace runtime {
@@ -19,6 +20,9 @@ void AddTile(Game& game, const RoomObject& tile);  // draws a tile, and adds its
 void AddRockAndKerbs(Game& game);
 void AddGlow(Game& game, const runtime::Rectangle& room);  // a faint light over the room's floor
 void AddDust(Game& game);                                  // adds dust to the floor and the air
+
+// Starts an emitter of particles, such as smoke or sparks.
+void Emit(Game& game, const char* preset, runtime::Point at, runtime::Rgb color = 0xFFFFFF);
 
 // Returns a tile's picture, already at its position.
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);

@@ -77,8 +77,6 @@ void DungeonTreasure::Hide() {
   sparkle_.end();
 }
 
-// Chests of which only the glint and the picture exist
-
 CardObjectChestDungeon::CardObjectChestDungeon(Game& game, const CardCell& cell)
     : Entity(game, cell.x, cell.y) {
   isCollidable = true;
