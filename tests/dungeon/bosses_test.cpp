@@ -55,8 +55,8 @@ struct BossesTest : DungeonTest {
     boss.deathCallback = nullptr;
     boss.cantBeKilled = false;
     boss.DecreaseHP(boss.health);
-    while (!room().enemyUnitsList.empty()) {
-      DungeonEnemy& summonedEnemy = *room().enemyUnitsList.back();
+    while (!room().enemyUnitsList().empty()) {
+      DungeonEnemy& summonedEnemy = *room().enemyUnitsList().back();
       summonedEnemy.DecreaseHP(summonedEnemy.health);
     }
     hero().health = hero().maxHealth;
@@ -100,7 +100,7 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   DungeonEnemy& queen = addBoss("queen");
   queen.health = 100;
   letAttack(queen);
-  ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
+  ASSERT_EQ(room().enemyUnitsList().size(), 2u) << "the queen should have summoned a vampire";
   Unit& vampire = enemy(1);
   EXPECT_EQ(vampire.health, 1);
 
@@ -117,7 +117,7 @@ TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
   letAttack(queen);  // summons the third vampire
 
   std::vector<std::string> shownNumbers;
-  for (const DungeonEnemy* enemy : room().enemyUnitsList) {
+  for (const DungeonEnemy* enemy : room().enemyUnitsList()) {
     shownNumbers.push_back(enemy->cardInfo->word() + " " + std::to_string(enemy->index()));
   }
   EXPECT_THAT(shownNumbers, testing::ElementsAre("queen 1", "vampire 2", "vampire 3"))
@@ -129,12 +129,12 @@ TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   DungeonEnemy& queen = addBoss("queen");
   letAttack(queen);
-  ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
+  ASSERT_EQ(room().enemyUnitsList().size(), 2u) << "the queen should have summoned a vampire";
   poison(hero(), /*damage=*/5);
   const int health = hero().health;
 
   queen.DecreaseHP(queen.health);
-  EXPECT_THAT(room().enemyUnitsList, IsEmpty());
+  EXPECT_THAT(room().enemyUnitsList(), IsEmpty());
   EXPECT_EQ(hero().health, health) << "only one phase should have begun";
 }
 

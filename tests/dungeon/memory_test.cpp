@@ -16,9 +16,9 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
   player.begin(battle::knight);
   const auto walkToRoom = [&](int room) {
     while (player.mode().roomIndex < room) {
-      const auto enemies = player.room().enemyUnitsList;  // a copy, because dead enemies leave the list
+      const auto enemies = player.room().enemyUnitsList();  // a copy, because dead enemies leave the list
       for (battle::CardObjectUnitDungeon* enemy : enemies) enemy->DecreaseHP(enemy->health);
-      player.mode().LeaveRoom(*player.room().exits.front());
+      player.mode().LeaveRoom(*player.room().exits().front());
       player.settle();
     }
   };

@@ -99,7 +99,7 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
   addNote('N', fireWaterEarthAir, {.actsOn = "spikes"});
   enterDungeon();
   cell('W').element = "ele_water";
-  const DungeonTrap& spikes = *room().traps.at(0);
+  const DungeonTrap& spikes = *room().traps().at(0);
   walkTo('W');
   EXPECT_TRUE(spikes.isOut());
 

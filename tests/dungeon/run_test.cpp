@@ -11,7 +11,7 @@ using testing::IsEmpty;
 struct RunTest : DungeonTest {
   // Leaves by the room's only exit, and waits until the next room is open.
   void leaveRoom() {
-    mode().UseCard(room().exits.at(0));
+    mode().UseCard(room().exits().at(0));
     wait(0.8);
     waitForPlayersTurn();
   }
@@ -24,7 +24,7 @@ struct RunTest : DungeonTest {
 TEST_F(RunTest, anExitOpensWhenTheLastEnemyDies) {
   drawRoom({"@k>"});
   enterDungeon();
-  const RoomExit& exit = *room().exits.at(0);
+  const RoomExit& exit = *room().exits().at(0);
   EXPECT_FALSE(exit.isOpen());
 
   weakenEnemy();
@@ -35,7 +35,7 @@ TEST_F(RunTest, anExitOpensWhenTheLastEnemyDies) {
 TEST_F(RunTest, theExitBesideTheEntryIsRemovedButItsPlaceStaysInView) {
   drawRoom({"<@.>"});
   enterDungeon();
-  EXPECT_EQ(room().exits.size(), 1u) << "only the right exit should be left";
+  EXPECT_EQ(room().exits().size(), 1u) << "only the right exit should be left";
   constexpr int cells = 2, exits = 2, cellWidth = 360;
   EXPECT_EQ(room().area().width, (cells + exits) * cellWidth);
 }

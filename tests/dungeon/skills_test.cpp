@@ -21,7 +21,7 @@ struct HeroSkillsTest : DungeonTest {
     hero().health = hero().maxHealth = 1000;
     hero().crit = hero().evasion = 0;
     hero().power = hit;
-    allEnemies = room().enemyUnitsList;
+    allEnemies = room().enemyUnitsList();
     for (Unit* enemy : allEnemies) {
       enemy->health = enemy->maxHealth = 1000;
       enemy->block = enemy->evasion = enemy->crit = 0;
@@ -264,7 +264,7 @@ TEST_F(HeroSkillsTest, anAssassinsAnnihilationKillsAnEnemy) {
   game->random.always = 0.3;  // the skill succeeds if a draw from 0 to 1 is below 0.5
   arm(annihilation);
   attack(enemy());
-  EXPECT_THAT(room().enemyUnitsList, IsEmpty());
+  EXPECT_THAT(room().enemyUnitsList(), IsEmpty());
 }
 
 TEST_F(HeroSkillsTest, anAssassinsAnnihilationTakesThreeQuartersOfABosssHealth) {

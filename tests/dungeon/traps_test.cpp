@@ -22,7 +22,7 @@ struct TrapsTest : DungeonTest {
   // The launcher shoots an arrow in each turn.
   void addArrowLauncher(char sign, char target) { addObject("trap_arrows", sign, {.path = idOf(target)}); }
 
-  DungeonTrap& trap() const { return *room().traps.at(0); }
+  DungeonTrap& trap() const { return *room().traps().at(0); }
   CardCell* cellOfSaw() {
     wait(2);  // the saw may still be on its way
     return room().cellAt(trap().position());

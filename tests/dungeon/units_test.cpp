@@ -82,7 +82,7 @@ TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
   poison(enemy(), /*damage=*/5);
 
   advanceStatusEffects(/*phases=*/2);  // poison does no damage in the first phase
-  EXPECT_THAT(room().enemyUnitsList, IsEmpty()) << "the enemy should be dead";
+  EXPECT_THAT(room().enemyUnitsList(), IsEmpty()) << "the enemy should be dead";
   EXPECT_TRUE(mode().isEnded) << "the hero's death should end the run";
   EXPECT_EQ(mode().battleResult, "defeat");
   wait(2);
@@ -98,7 +98,7 @@ TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
   poison(hero(), /*damage=*/5);
 
   advanceStatusEffects(/*phases=*/2);  // poison does no damage in the first phase
-  EXPECT_THAT(room().enemyUnitsList, IsEmpty());
+  EXPECT_THAT(room().enemyUnitsList(), IsEmpty());
   EXPECT_EQ(hero().health, 10 - 5);
 }
 

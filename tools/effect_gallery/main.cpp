@@ -55,11 +55,11 @@ struct Board {
   }
 
   // Shows nobody but the hero, in the middle of the room, and an enemy as the target of effects.
-  explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit) {
+  explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit()) {
     game.gui.visible = false;
     const Room& room = *mode.room;
-    for (CardObjectUnitDungeon* other : room.enemyUnitsList) other->visible = false;
-    enemy = room.enemyUnitsList.front();
+    for (CardObjectUnitDungeon* other : room.enemyUnitsList()) other->visible = false;
+    enemy = room.enemyUnitsList().front();
     enemy->visible = true;
 
     const Point centre = room.area().center();

@@ -13,13 +13,13 @@ void DungeonPhase::Begin() {
 // Lets one trap act. When it has finished, this function is called for the next one.
 void DungeonPhase::RunTrapsFrom(std::size_t index) {
   if (room_.mode.isEnded) return;  // for example, because a trap has killed the hero
-  const bool haveAllActed = index >= room_.traps.size();
+  const bool haveAllActed = index >= room_.traps().size();
   if (haveAllActed) {
     isActive_ = false;
     return room_.enemyPhase.Begin();
   }
 
-  DungeonTrap& trap = *room_.traps[index];
+  DungeonTrap& trap = *room_.traps()[index];
   const auto runNextTrap = [this, index] { RunTrapsFrom(index + 1); };
   trap.UpdateState(room_.callback(runNextTrap));
 }

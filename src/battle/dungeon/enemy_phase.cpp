@@ -43,7 +43,7 @@ CardCell* farthestFrom(const DungeonHero& hero, const std::vector<CardCell*>& ce
 // passes, and the next one acts in its place.
 void EnemyPhase::Begin() {
   if (room_.mode.isEnded) return;
-  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
+  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList();
   for (std::size_t passedEnemies = 0; passedEnemies < enemies.size(); ++passedEnemies) {
     const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
     if (isPastTheEnd) nextEnemyIndex_ = 0;
@@ -60,7 +60,7 @@ void EnemyPhase::Begin() {
 
 // Lets the enemy attack or walk. Returns false if it can do neither.
 bool EnemyPhase::TryToAct(DungeonEnemy& enemy) {
-  const DungeonHero& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit();
   if (enemy.escaping) {  // an assassin flees while the hero is bleeding
     const auto nearbyCells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
     const CardCell* refuge = farthestFrom(hero, nearbyCells);
@@ -84,7 +84,7 @@ bool EnemyPhase::TryToAct(DungeonEnemy& enemy) {
 
 // Lets the enemy walk towards the goal. Returns false if it can't.
 bool EnemyPhase::TryToWalk(DungeonEnemy& enemy, const CardCell& goal) {
-  std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
+  std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit()).pathTo(goal);
   const bool isBlocked = path.empty();
   if (isBlocked && !enemy.escaping) {  // the enemy may still get nearer to the hero
     CardCell* cell = nearerCell(enemy, /*reach=*/1);
@@ -111,7 +111,7 @@ void EnemyPhase::EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>&
                               int stepNumber) {
   if (room_.mode.isEnded) return;
   enemy.Moved();
-  const bool canAttack = isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position());
+  const bool canAttack = isWithinCells(enemy.range, enemy.position(), room_.playerUnit()->position());
   if (canAttack) return EnemyAttack(enemy);
 
   const bool hasStepsLeft = stepNumber < enemy.stepsInPhase();
@@ -125,7 +125,7 @@ void EnemyPhase::EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>&
 // Moves to a random neighbouring cell that isn't beside the hero, and then attacks if the hero is still
 // within range. If there is no such cell, the enemy attacks at once.
 void EnemyPhase::StepBackAndAttack(DungeonEnemy& enemy) {
-  const runtime::Point heroPosition = room_.playerUnit->position();
+  const runtime::Point heroPosition = room_.playerUnit()->position();
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
     if (!cell || !isFree(*cell)) continue;
@@ -149,7 +149,7 @@ void EnemyPhase::EnemyAttack(DungeonEnemy& enemy) {
 }
 
 CardCell* EnemyPhase::nearerCell(const DungeonEnemy& enemy, int reach) const {
-  const DungeonHero& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit();
   CardCell* nearestCell = nullptr;
   int shortestDistance = pixelsBetween(enemy, hero);  // cells that are no nearer than the enemy don't count
   for (CardCell* cell : room_.freeCellsWithin(reach, enemy.position())) {
@@ -166,7 +166,7 @@ CardCell* EnemyPhase::nearerCell(const DungeonEnemy& enemy, int reach) const {
 // Marks the enemy that will probably act after the hero. This is only a forecast: Begin chooses again,
 // and only then advances `nextEnemyIndex_`.
 void EnemyPhase::MarkNextEnemy() {
-  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
+  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList();
   const bool isPastTheEnd = nextEnemyIndex_ >= enemies.size();
   const std::size_t first = isPastTheEnd ? 0 : nextEnemyIndex_;
   for (std::size_t i = 0; i < enemies.size(); ++i) {
@@ -179,7 +179,7 @@ void EnemyPhase::MarkNextEnemy() {
 
 // Whether the enemy can attack or walk. Unlike TryToAct, this changes nothing.
 bool EnemyPhase::canAct(const DungeonEnemy& enemy) const {
-  const DungeonHero& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit();
   const bool canAttack = isWithinCells(enemy.range, enemy.position(), hero.position());
   if (canAttack) return true;
 
@@ -205,7 +205,7 @@ void EnemyPhase::MarkSummoned(DungeonEnemy& unit) {
 // Each enemy shows a number. Returns the lowest one, from 1, that no enemy shows.
 int EnemyPhase::lowestFreeNumber() const {
   std::vector<int> takenNumbers;
-  for (const DungeonEnemy* enemy : room_.enemyUnitsList) takenNumbers.push_back(enemy->index());
+  for (const DungeonEnemy* enemy : room_.enemyUnitsList()) takenNumbers.push_back(enemy->index());
   int number = 1;
   while (runtime::holds(takenNumbers, number)) ++number;
   return number;
@@ -214,10 +214,10 @@ int EnemyPhase::lowestFreeNumber() const {
 // Deaths
 
 void EnemyPhase::KillEnemy(DungeonEnemy& unit) {
-  std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList;
+  const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList();
   const bool isInRoom = runtime::holds(enemies, &unit);
   if (!isInRoom) return;
-  std::erase(enemies, &unit);
+  room_.RemoveFromList(unit);
   room_.playerPhase.EnemyDied(unit);
   room_.mode.DropReward(unit);
   unit.LeaveCell();
@@ -241,7 +241,7 @@ void EnemyPhase::KillEnemy(DungeonEnemy& unit) {
 // The queen's vampires die with her, the last one first. KillEnemy is called for each of them, and ends the
 // fight after the last.
 void EnemyPhase::KillVampires() {
-  std::vector<DungeonEnemy*> vampires = room_.enemyUnitsList;  // a copy, because the dead leave the list
+  std::vector<DungeonEnemy*> vampires = room_.enemyUnitsList();  // a copy, because the dead leave the list
   while (!vampires.empty()) {
     DungeonEnemy* vampire = vampires.back();
     vampires.pop_back();

@@ -104,7 +104,7 @@ bool ModeDungeon::isAtRest() const {
 // Called when the player has tapped something on the board.
 void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
   if (!tapped || isEnded) return;
-  const bool isHeroInRoom = room && room->playerUnit;
+  const bool isHeroInRoom = room && room->playerUnit();
   if (isHeroInRoom) room->playerPhase.HandleTap(*tapped);
 }
 
@@ -192,7 +192,7 @@ void ModeDungeon::EnterRoom(Side enteredBy) {
   room->CheckTriggersAndNotes();
   room->playerPhase.Begin();
   if (room->kind == Room::bossRoom) {
-    const DungeonEnemy& boss = *room->enemyUnitsList.front();
+    const DungeonEnemy& boss = *room->enemyUnitsList().front();
     game.gui.OpenWindow<WindowDungeonBossCard>(boss);
   }
 }
@@ -208,8 +208,8 @@ void ModeDungeon::ShowRoom() {
 
 // Called when the player has tapped an open exit beside the hero.
 void ModeDungeon::LeaveRoom(const RoomExit& exit) {
-  const Side exitSide = sideOf(room->playerUnit->position(), exit.position());
-  savedHealth_ = room->playerUnit->health;
+  const Side exitSide = sideOf(room->playerUnit()->position(), exit.position());
+  savedHealth_ = room->playerUnit()->health;
   skills.Reset();
   room->playerPhase.End();
   game.playerInput.isBlocked = true;
@@ -240,7 +240,7 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
 // Sets the hero's power to the usual damage, plus a share of it for each weapon.
 void ModeDungeon::ApplyAllWeapons(double bonusPerWeapon) {
-  DungeonHero& hero = *room->playerUnit;
+  DungeonHero& hero = *room->playerUnit();
   const int usualDamage = hero.stat.damage;
   const double bonus = weaponsTaken_ * usualDamage * bonusPerWeapon;
   hero.power = usualDamage + static_cast<int>(bonus);

@@ -21,7 +21,7 @@ constexpr double disabledPause = 1000;  // milliseconds
 // Lets the player act, unless the hero is disabled: then only the traps and an enemy act.
 void PlayerPhase::Begin() {
   ModeDungeon& mode = room_.mode;
-  DungeonHero& hero = *room_.playerUnit;
+  DungeonHero& hero = *room_.playerUnit();
   if (mode.isEnded) return;
   if (!isFirstPhase_) ++mode.turn;  // turns count from 0 in each room
   isFirstPhase_ = false;
@@ -33,7 +33,7 @@ void PlayerPhase::Begin() {
 
   isActive_ = true;
   canWalk_ = true;
-  const bool isFightOver = room_.enemyUnitsList.empty();
+  const bool isFightOver = room_.enemyUnitsList().empty();
   if (isFightOver) {
     room_.OpenExits();
   } else {
@@ -63,14 +63,14 @@ void PlayerPhase::HandleTap(Entity& entity) {
     const bool canBeHit = enemy->isAlive() && runtime::holds(hittableEnemies_, enemy);
     if (canBeHit) Attack(*enemy);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
-    const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit->position());
+    const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit()->position());
     if (isBesideHero) room_.game.scene.Remove(chest);  // such a chest is empty and just disappears
   }
 }
 
 bool PlayerPhase::canLeaveBy(const RoomExit& exit) const {
   if (!isActive_ || !exit.isOpen()) return false;
-  const bool isBesideHero = isWithinCells(1, exit.position(), room_.playerUnit->position());
+  const bool isBesideHero = isWithinCells(1, exit.position(), room_.playerUnit()->position());
   return isBesideHero;
 }
 
@@ -86,7 +86,7 @@ static Ways waysOf(const DungeonHero& hero) {
 }
 
 void PlayerPhase::GlowCells() {
-  const DungeonHero* hero = room_.playerUnit;
+  const DungeonHero* hero = room_.playerUnit();
   if (!hero || !hero->parentCell) return;  // no hero has entered yet, or he is dead
   if (!canWalk_) return;
   const std::vector<CardCell*> reachableCells = waysOf(*hero).cellsWithin(hero->speed);
@@ -102,7 +102,7 @@ void PlayerPhase::GlowOnly(const std::vector<CardCell*>& cells) {
 
 // Lets the hero walk to the cell that the player has tapped.
 void PlayerPhase::Walk(CardCell& goal) {
-  DungeonHero& hero = *room_.playerUnit;
+  DungeonHero& hero = *room_.playerUnit();
   const std::vector<CardCell*> path = waysOf(hero).pathTo(goal);
   if (path.empty()) return;
   isActive_ = false;
@@ -127,7 +127,7 @@ void PlayerPhase::Step(std::vector<CardCell*> path) {
     CallStepHook();
     Arrive(remainingPath);
   };
-  room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
+  room_.playerUnit()->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
 // Lets a skill react to a step of the hero. No skill does so yet.
@@ -143,7 +143,7 @@ void PlayerPhase::CallStepHook() {
 void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();  // ends the run
-  const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
+  const CardCell* arrivalCell = room_.cellAt(room_.playerUnit()->position());
   const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
     // If the hero can't attack, the traps act now. Spikes that they extend can hit him below.
@@ -155,27 +155,27 @@ void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
   room_.consumables.TakeAllOn(arrivalCell);
   // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
   // in which the hero has arrived, even if EndWalk has already begun the next one.
-  for (DungeonTrap* trap : room_.traps) trap->HeroHasStepped(arrivalTurn);
+  for (DungeonTrap* trap : room_.traps()) trap->HeroHasStepped(arrivalTurn);
 }
 
 // Whether the hero can take the prize now
 bool PlayerPhase::isAtPrize() const {
-  const CardCell* cell = room_.cellAt(room_.playerUnit->position());
-  const bool isOnPrizeCell = cell && cell == room_.prizeCell;
-  const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList.empty();
+  const CardCell* cell = room_.cellAt(room_.playerUnit()->position());
+  const bool isOnPrizeCell = cell && cell == room_.prizeCell();
+  const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList().empty();
   return isOnPrizeCell && !isGuarded;
 }
 
 void PlayerPhase::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
-  const CardCell* heroCell = room_.cellAt(room_.playerUnit->position());
+  const CardCell* heroCell = room_.cellAt(room_.playerUnit()->position());
   room_.consumables.TakeAllOn(heroCell);
 }
 
 // Called when the hero has reached the end of his path. He may still attack; if no enemy is within range, the
 // traps' phase begins.
 void PlayerPhase::EndWalk() {
-  room_.riddle.EndWalkOn(*room_.playerUnit->parentCell);
+  room_.riddle.EndWalkOn(*room_.playerUnit()->parentCell);
   CalcHittableEnemies();
   const bool canAttack = !hittableEnemies_.empty();
   if (canAttack) {
@@ -191,9 +191,9 @@ void PlayerPhase::EndWalk() {
 
 // Finds the enemies within the hero's range, and marks them for the player.
 void PlayerPhase::CalcHittableEnemies() {
-  const DungeonHero& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit();
   hittableEnemies_.clear();
-  for (DungeonEnemy* enemy : room_.enemyUnitsList) {
+  for (DungeonEnemy* enemy : room_.enemyUnitsList()) {
     const bool isInRange = isWithinCells(hero.range, hero.position(), enemy->position());
     if (isInRange) hittableEnemies_.push_back(enemy);
     enemy->SwitchEnemyGlow(isInRange);
@@ -202,7 +202,7 @@ void PlayerPhase::CalcHittableEnemies() {
 
 // Lets the hero attack the enemy that the player has tapped.
 void PlayerPhase::Attack(DungeonEnemy& target) {
-  DungeonHero& hero = *room_.playerUnit;
+  DungeonHero& hero = *room_.playerUnit();
   const HeroSkill* skill = room_.mode.skills.armedSkill();
   const bool replacesAttack = skill && skill->attack;  // such as the knight's cleave
   isActive_ = false;
@@ -217,7 +217,7 @@ void PlayerPhase::Attack(DungeonEnemy& target) {
 // Called when the hero's attack has ended, or the skill that has replaced it.
 void PlayerPhase::EndAttack(bool wasSkill) {
   if (room_.mode.isEnded) return;
-  const bool isFightOver = room_.enemyUnitsList.empty();
+  const bool isFightOver = room_.enemyUnitsList().empty();
   if (isFightOver) {  // the hero may walk on in the same phase
     isActive_ = true;
     return GlowCells();
@@ -242,7 +242,7 @@ void PlayerPhase::EndFight() {
 
   // If a status effect such as poison has killed the enemy, they are advancing already.
   if (room_.statuses.isStepping()) return;
-  room_.playerUnit->Phase();      // regenerates health
+  room_.playerUnit()->Phase();      // regenerates health
   room_.mode.skills.NextPhase();  // advances status effects and the armed skill
 }
 

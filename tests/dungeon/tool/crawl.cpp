@@ -104,7 +104,7 @@ void Player::waitFor(double seconds) {
 // Throws Failure unless each unit is on a cell of its own.
 void Player::check() const {
   std::set<const CardCell*> takenCells;
-  const auto& enemies = room().enemyUnitsList;
+  const auto& enemies = room().enemyUnitsList();
   std::vector<const CardObjectUnitDungeon*> units(enemies.begin(), enemies.end());
   units.push_back(&hero());
   for (const CardObjectUnitDungeon* unit : units) {
@@ -131,12 +131,12 @@ std::vector<Offer> Player::offers() const {
       if (cells[i]->isGlowed()) offers.push_back({Offer::cell, i});
     }
   }
-  const auto& enemies = room().enemyUnitsList;
+  const auto& enemies = room().enemyUnitsList();
   for (int i = 0; i < int(enemies.size()); ++i) {
     const bool canBeHit = runtime::holds(phase.hittableEnemies(), enemies[i]);
     if (canBeHit) offers.push_back({Offer::enemy, i});
   }
-  const auto& exits = room().exits;
+  const auto& exits = room().exits();
   for (int i = 0; i < int(exits.size()); ++i) {
     if (phase.canLeaveBy(*exits[i])) offers.push_back({Offer::exit, i});
   }
@@ -155,8 +155,8 @@ void Player::tap(Entity& entity) {
 
 void Player::take(const Offer& offer) {
   if (offer.kind == Offer::cell) tap(*arena_.game().scene.unitCells[offer.number]);
-  if (offer.kind == Offer::enemy) tap(*room().enemyUnitsList[offer.number]);
-  if (offer.kind == Offer::exit) tap(*room().exits[offer.number]);
+  if (offer.kind == Offer::enemy) tap(*room().enemyUnitsList()[offer.number]);
+  if (offer.kind == Offer::exit) tap(*room().exits()[offer.number]);
   if (offer.kind == Offer::skill) mode().skills.PlayerActivateSkill(offer.number);
   settle();
 }
@@ -203,7 +203,7 @@ Record Player::heroRecord() const {
 
 Record Player::enemiesRecord() const {
   Record enemies = Record::array();
-  for (const CardObjectUnitDungeon* enemy : room().enemyUnitsList) {
+  for (const CardObjectUnitDungeon* enemy : room().enemyUnitsList()) {
     enemies.push_back({{"card", enemy->cardInfo->name},
                        {"cell", enemy->parentCellID()},
                        {"health", enemy->health},
@@ -215,7 +215,7 @@ Record Player::enemiesRecord() const {
 
 Record Player::trapsRecord() const {
   Record traps = Record::array();
-  for (const DungeonTrap* trap : room().traps) {
+  for (const DungeonTrap* trap : room().traps()) {
     const CardCell* cell = room().cellAt(trap->position());
     const int cellID = cell ? cell->id : -1;  // -1 if the trap isn't on a cell
     traps.push_back({{"trap", trap->kind}, {"cell", cellID}, {"out", trap->isOut()}});

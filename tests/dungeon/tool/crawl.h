@@ -38,7 +38,7 @@ class Player {
 
   battle::ModeDungeon& mode() const;
   battle::Room& room() const { return *mode().room; }
-  battle::DungeonHero& hero() const { return *room().playerUnit; }
+  battle::DungeonHero& hero() const { return *room().playerUnit(); }
   double waited = 0;  // seconds that the latest turn took
 
  private:

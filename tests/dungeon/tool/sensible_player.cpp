@@ -68,7 +68,7 @@ bool SensiblePlayer::isWithinRange(int range, int from, int to) const {
 // Whether there are spikes or a saw on the cell
 bool SensiblePlayer::hasTrapOn(int cell) const {
   const CardCell* place = cellsOf(player_)[cell];
-  for (const DungeonTrap* trap : player_.room().traps) {
+  for (const DungeonTrap* trap : player_.room().traps()) {
     if (trap->isMelee() && player_.room().cellAt(trap->position()) == place) return true;
   }
   return false;
@@ -85,7 +85,7 @@ SensiblePlayer::Fight SensiblePlayer::currentFight() const {
   Fight fight{.heroCell = player_.hero().parentCellID(),
               .nextEnemy = room.enemyPhase.nextEnemyIndex(),
               .enemies = {}};
-  for (const DungeonEnemy* enemy : room.enemyUnitsList) fight.enemies.push_back(stateOf(*enemy));
+  for (const DungeonEnemy* enemy : room.enemyUnitsList()) fight.enemies.push_back(stateOf(*enemy));
   return fight;
 }
 
@@ -422,19 +422,19 @@ std::vector<const CardCell*> SensiblePlayer::cellsWithGoals() const {
 
   const bool hasRiddle = !room.riddle.notes().empty();
   if (!hasRiddle) {  // riddles are skipped
-    for (const DungeonTreasure* chest : room.treasures) {
+    for (const DungeonTreasure* chest : room.treasures()) {
       if (chest->isOpen()) continue;
       for (const CardCell* cell : room.cellsWithin(1, chest->position())) cells.push_back(cell);
     }
   }
-  if (cells.empty() && room.prizeCell) cells.push_back(room.prizeCell);
+  if (cells.empty() && room.prizeCell()) cells.push_back(room.prizeCell());
   return cells;
 }
 
 std::vector<const CardCell*> SensiblePlayer::cellsBesideExits() const {
   const Room& room = player_.room();
   std::vector<const CardCell*> cells;
-  for (const RoomExit* exit : room.exits) {
+  for (const RoomExit* exit : room.exits()) {
     for (const CardCell* cell : room.cellsWithin(1, exit->position())) cells.push_back(cell);
   }
   return cells;

@@ -22,7 +22,7 @@ bool isBelowHalfHealth(const DungeonEnemy& boss) { return 2 * boss.health < boss
 
 // Whether the unit is beside a pit, a well, a vent or a kettle
 bool isBesideHazard(const CardObjectUnitDungeon& unit) {
-  for (const runtime::Point hazard : unit.room.dungeonDebuffs) {
+  for (const runtime::Point hazard : unit.room.dungeonDebuffs()) {
     if (isWithinCells(1, hazard, unit.position())) return true;
   }
   return false;
@@ -418,7 +418,7 @@ void Phoenix(DungeonEnemy& boss, DungeonHero&) {
 
 // Moves the boss and the hero to two neighbouring cells beside a random pit, well, vent or kettle.
 void JumpToHazard(DungeonEnemy& boss, DungeonHero& hero) {
-  const std::vector<runtime::Point>& hazards = boss.room.dungeonDebuffs;
+  const std::vector<runtime::Point>& hazards = boss.room.dungeonDebuffs();
   if (hazards.empty()) return;
   FMath& random = boss.game.random;
   const runtime::Point hazard = hazards[random.RandomIndex(hazards.size())];
@@ -504,7 +504,7 @@ void BossAttack(DungeonEnemy& boss, const Done& done) {
   const BossSkill* skill = skillOf(boss);
   if (!skill) return boss.EnemyAttack(done);
 
-  DungeonHero& hero = *boss.room.playerUnit;
+  DungeonHero& hero = *boss.room.playerUnit();
   const bool isHeroImmune = hero.typeID == skill->immuneClass;
   if (!isHeroImmune) {
     if (skill->prepare) skill->prepare(boss, hero);

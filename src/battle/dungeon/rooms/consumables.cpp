@@ -64,7 +64,7 @@ void Consumables::TakeAllOn(const CardCell* cell) {
 void Consumables::Take(EffectDungeonConsumable& item) {
   if (item.isHeal) {
     constexpr double healedShare = 0.2;  // of the hero's full health
-    DungeonHero& hero = *room_.playerUnit;
+    DungeonHero& hero = *room_.playerUnit();
     const double healedHealth = hero.maxHealth * healedShare;
     hero.IncreaseHP(static_cast<int>(healedHealth));
   } else {

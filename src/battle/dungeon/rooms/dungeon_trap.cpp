@@ -62,7 +62,7 @@ void DungeonTrap::SetOut(bool isOut) {
 }
 
 void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
-  const DungeonHero& hero = *room_.playerUnit;
+  const DungeonHero& hero = *room_.playerUnit();
   const bool hasHit = hitTurnID_ == turn;  // in this turn
   if (!isOut_ || hasHit) return;
   const int distance = FMath::Dist(at.x, at.y, hero.x, hero.y);
@@ -87,7 +87,7 @@ class Blade : public DungeonTrap {
  protected:
   void HitHero() override {
     constexpr double damageShare = 0.05;  // of the hero's health
-    DungeonHero& hero = *room_.playerUnit;
+    DungeonHero& hero = *room_.playerUnit();
     const bool isBlocked = game.random.RandomInt(99) < hero.block;
     if (!isBlocked) game.sounds.PlaySound("sword_hit");
     hero.Take({.damage = static_cast<int>(hero.maxHealth * damageShare), .isBlocked = isBlocked});
@@ -184,7 +184,7 @@ class MovingBlade : public Blade {
  private:
   // Hits the hero if the saw passes the hero in this step, however far it moves in one frame.
   void HitInPassing(runtime::Point step) {
-    const runtime::Point toHero = room_.playerUnit->position() - position();
+    const runtime::Point toHero = room_.playerUnit()->position() - position();
     // The share of the step after which the saw is nearest to the hero (a projection)
     const double dotProduct = toHero.x * step.x + toHero.y * step.y;
     const double squaredLength = step.x * step.x + step.y * step.y;
@@ -243,7 +243,7 @@ class ArrowLauncher : public DungeonTrap {
   void HitHero() override {
     constexpr double damageShare = 0.02;  // of the hero's health
     constexpr double poisonShare = 0.1;   // of the arrow's damage
-    DungeonHero& hero = *room_.playerUnit;
+    DungeonHero& hero = *room_.playerUnit();
     const bool isEvaded = game.random.RandomInt(99) < hero.evasion;
     const int damage = static_cast<int>(hero.maxHealth * damageShare);
     if (!isEvaded) game.sounds.PlaySound("sword_hit");

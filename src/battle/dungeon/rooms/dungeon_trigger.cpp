@@ -32,7 +32,7 @@ void DungeonTrigger::Check() {
 
 // The zone's edges don't belong to it.
 bool DungeonTrigger::isHeroInZone() const {
-  const runtime::Point hero = room_.playerUnit->position();
+  const runtime::Point hero = room_.playerUnit()->position();
   const bool isInColumn = hero.x > zone_.x && hero.x < zone_.right();
   const bool isInRow = hero.y > zone_.y && hero.y < zone_.bottom();
   return isInColumn && isInRow;
@@ -42,11 +42,11 @@ bool DungeonTrigger::isHeroInZone() const {
 void DungeonTrigger::Fire() {
   const bool togglesActivity = properties_.trig_activity;
   const bool togglesVisibility = properties_.trig_visibility;
-  for (const auto& trigger : room_.triggers) {  // a trigger can also switch itself off
+  for (const auto& trigger : room_.triggers()) {  // a trigger can also switch itself off
     const bool isToggled = togglesActivity && properties_.actsOn(trigger->properties_);
     if (isToggled) trigger->isActived_ = !trigger->isActived_;
   }
-  for (DungeonTreasure* chest : room_.treasures) {
+  for (DungeonTreasure* chest : room_.treasures()) {
     if (properties_.actsOn(chest->properties)) ChangeChest(*chest);
   }
   for (const auto& note : room_.riddle.notes()) {

@@ -40,7 +40,7 @@ DungeonKey::DungeonKey(Room& room, const RoomObject& note)
 }
 
 void DungeonKey::Check() {
-  const bool isHeroHere = cell_ && cell_ == room_.playerUnit->parentCell;
+  const bool isHeroHere = cell_ && cell_ == room_.playerUnit()->parentCell;
   if (!isActived_ || !isVisible_ || !isHeroHere) return;
 
   std::vector<std::string> hints;  // in the order in which the hero must visit the elements
@@ -63,7 +63,7 @@ void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
 
 void DungeonKey::Execute() {
   if (!isActived_ || !isVisible_) return;
-  for (DungeonTrap* trap : room_.traps) {
+  for (DungeonTrap* trap : room_.traps()) {
     if (properties.actsOn(trap->properties)) trap->ActivateAsPenalty();
   }
 }

@@ -131,7 +131,7 @@ void Room::AddObject(const RoomObject& object) {
       riddle.AddNote(object);
       break;
     case RoomObject::trigger:
-      triggers.push_back(std::make_unique<DungeonTrigger>(*this, object));
+      triggers_.push_back(std::make_unique<DungeonTrigger>(*this, object));
       break;
     case RoomObject::trap:
       AddTrap(object);
@@ -146,25 +146,25 @@ void Room::AddTileOrExit(const RoomObject& tile) {
   if (tile.type == exitTile) {
     auto* exit = game.make<RoomExit>(tile);
     game.scene.Add(exit, game.scene.cellsContainer);
-    exits.push_back(exit);
+    exits_.push_back(exit);
   } else {
     AddTile(game, tile);
   }
   const bool isHazard = runtime::holds(debuffTiles, tile.name);  // such as a pit; some bosses use them
-  if (isHazard) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
+  if (isHazard) dungeonDebuffs_.push_back({double(tile.x), double(tile.y)});
 }
 
 void Room::AddChest(const RoomObject& chest) {
   if (kind == treasureRoom) return AddPrize(cellOf(chest), /*picture=*/"chest_gold");
   auto* treasure = game.make<DungeonTreasure>(*this, chest);
   game.scene.Add(treasure, game.scene.cellsContainer);
-  treasures.push_back(treasure);
+  treasures_.push_back(treasure);
 }
 
 void Room::AddTrap(const RoomObject& object) {
   DungeonTrap* trap = MakeTrap(*this, object);
   game.scene.Add(trap, game.scene.cellsContainer);
-  traps.insert(traps.begin(), trap);  // at the front, because maps list the traps in reverse turn order
+  traps_.insert(traps_.begin(), trap);  // at the front, because maps list the traps in reverse turn order
 }
 
 // Adds the dungeon's boss, with the values of the boss's tier and class.
@@ -191,23 +191,25 @@ void Room::AddRandomEnemies() {
     const int cardIndex = game.random.RandomIndex(stat.listIDs.size());
     const CardInfo& card = *game.cards.find(stat.listIDs[cardIndex]);
     DungeonEnemy& enemy = AddEnemy(card, stat, enemyClass, *cell);
-    enemy.SetIndex(static_cast<int>(enemyUnitsList.size()));  // shows its place in the turn order
+    enemy.SetIndex(static_cast<int>(enemyUnitsList_.size()));  // shows its place in the turn order
   }
 }
 
 DungeonHero& Room::AddHero(const DungeonStat& stat, int heroClass, CardCell& cell) {
   auto* hero = game.make<DungeonHero>(*this, stat, heroClass, cell);
   AddUnit(*hero);
-  playerUnit = hero;
+  playerUnit_ = hero;
   return *hero;
 }
 
 DungeonEnemy& Room::AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell) {
   auto* enemy = game.make<DungeonEnemy>(*this, card, stat, enemyClass, cell);
   AddUnit(*enemy);
-  enemyUnitsList.push_back(enemy);
+  enemyUnitsList_.push_back(enemy);
   return *enemy;
 }
+
+void Room::RemoveFromList(DungeonEnemy& enemy) { std::erase(enemyUnitsList_, &enemy); }
 
 void Room::AddUnit(CardObjectUnitDungeon& unit) {
   game.scene.Add(&unit, game.scene.unitsContainer);
@@ -216,27 +218,27 @@ void Room::AddUnit(CardObjectUnitDungeon& unit) {
 
 void Room::OpenExits() {
   if (kind != ordinaryRoom) return;
-  for (RoomExit* exit : exits) exit->Open();
+  for (RoomExit* exit : exits_) exit->Open();
 }
 
 void Room::CloseExitsAt(const CardCell& entry) {
-  const std::vector<RoomExit*> allExits = exits;  // a copy, because the list changes
+  const std::vector<RoomExit*> allExits = exits_;  // a copy, because the list changes
   for (RoomExit* exit : allExits) {
     const bool isBesideEntry = isWithinCells(1, exit->position(), entry.position());
     if (!isBesideEntry) continue;
-    std::erase(exits, exit);
+    std::erase(exits_, exit);
     RemoveAndFree(*exit);
   }
 }
 
 void Room::CheckTriggersAndNotes() {
   if (mode.isEnded) return;
-  for (const auto& trigger : triggers) trigger->Check();
+  for (const auto& trigger : triggers_) trigger->Check();
   for (const auto& note : riddle.notes()) note->Check();
 }
 
 void Room::AddPrize(CardCell& cell, const char* picture) {
-  prizeCell = &cell;
+  prizeCell_ = &cell;
   auto& prize = game.scene.cellsContainer->make<runtime::Image>(game.texture(picture)).center();
   prize.setPosition(cell.position());
   EffectChestDungeon(game, cell.position());  // a glint

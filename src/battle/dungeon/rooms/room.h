@@ -46,42 +46,44 @@ class Room {
   const Kind kind;
   const std::string map;
 
-  // The phases of a turn: the hero acts first, then the traps, then one enemy. Each begins the next one.
-  PlayerPhase playerPhase;
-  DungeonPhase dungeonPhase;
-  EnemyPhase enemyPhase;
-
   // `after` delays a call, and `callback` wraps a callback. Both are dropped when the room is destroyed. If a
   // callback is never called while the room exists, an error is logged.
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   Done callback(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
-  // Units in the room. Dead enemies are removed from the list.
-  DungeonHero* playerUnit = nullptr;          // the hero
-  std::vector<DungeonEnemy*> enemyUnitsList;  // in turn order
+  // The phases of a turn: the hero acts first, then the traps, then one enemy. Each begins the next one.
+  PlayerPhase playerPhase;
+  DungeonPhase dungeonPhase;
+  EnemyPhase enemyPhase;
+
+  // Units
+  DungeonHero* playerUnit() const { return playerUnit_; }  // the hero; null until he enters
+  const std::vector<DungeonEnemy*>& enemyUnitsList() const { return enemyUnitsList_; }  // in turn order
   DungeonHero& AddHero(const DungeonStat& stat, int heroClass, CardCell& cell);
   DungeonEnemy& AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell);
+  void RemoveFromList(DungeonEnemy& enemy);  // called when the enemy has died
   StatusEffects statuses;
 
-  // Objects in the room
-  std::vector<RoomExit*> exits;
+  // Objects
+  const std::vector<DungeonTrap*>& traps() const { return traps_; }  // in the order in which they act
+  const std::vector<DungeonTreasure*>& treasures() const { return treasures_; }
+  const std::vector<std::unique_ptr<DungeonTrigger>>& triggers() const { return triggers_; }
+  Consumables consumables;
+  Riddle riddle;
+  void CheckTriggersAndNotes();  // fires the triggers and shows the notes where the hero stands
+  // Adds the prize, which ends the run when the hero steps on it. `picture` is "chest_gold" or "scroll_key".
+  void AddPrize(CardCell& cell, const char* picture);
+  CardCell* prizeCell() const { return prizeCell_; }  // null while there is no prize
+  // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
+  const std::vector<runtime::Point>& dungeonDebuffs() const { return dungeonDebuffs_; }
+
+  // Exits
+  const std::vector<RoomExit*>& exits() const { return exits_; }
   void OpenExits();                          // does nothing in rooms where the run ends at the prize
   void CloseExitsAt(const CardCell& entry);  // removes the exits next to the cell where the hero has entered
-  std::vector<DungeonTrap*> traps;           // in the order in which they act
-  std::vector<DungeonTreasure*> treasures;
-  Consumables consumables;
-  std::vector<std::unique_ptr<DungeonTrigger>> triggers;
-  void CheckTriggersAndNotes();  // fires the triggers and shows the notes where the hero stands
-  Riddle riddle;
-  // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
-  std::vector<runtime::Point> dungeonDebuffs;
-  // The prize, which ends the run when the hero steps on it. `picture` is "chest_gold" or "scroll_key".
-  void AddPrize(CardCell& cell, const char* picture);
-  CardCell* prizeCell = nullptr;  // null if there is no prize yet
 
-  void RemoveAndFree(Entity& entity);            // takes it off the board and destroys it
-  CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
+  CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;
   std::vector<CardCell*> freeCellsWithin(int reach, runtime::Point point) const;  // cells without a card
   // Returns the enemies on the cell at this point and on its four neighbours.
@@ -89,6 +91,8 @@ class Room {
   // Returns the cells where the hero may enter from this side, or from any side with Side::any.
   std::vector<CardCell*> entries(Side side) const;
   runtime::Rectangle area() const;  // the area of all cells and exits
+
+  void RemoveAndFree(Entity& entity);  // takes it off the board and destroys it
 
  private:
   void Lay();
@@ -103,6 +107,14 @@ class Room {
   void AddUnit(CardObjectUnitDungeon& unit);
   CardCell& cellOf(const RoomObject& object) const;  // throws if the object isn't on a cell
 
+  DungeonHero* playerUnit_ = nullptr;
+  std::vector<DungeonEnemy*> enemyUnitsList_;
+  std::vector<DungeonTrap*> traps_;
+  std::vector<DungeonTreasure*> treasures_;
+  std::vector<std::unique_ptr<DungeonTrigger>> triggers_;
+  std::vector<RoomExit*> exits_;
+  std::vector<runtime::Point> dungeonDebuffs_;
+  CardCell* prizeCell_ = nullptr;
   std::shared_ptr<Done::Guard> guard_;  // cancels the room's callbacks when the room is destroyed
   runtime::DelayedCalls calls_;
 };

@@ -16,7 +16,7 @@ void DungeonSkillsManager::AwardCharge(runtime::Point from) {
   ++skillsCharges[skill];
   newlyChargedSkill = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
-  EffectDungeonSkillCharge(*mode_.room->playerUnit, from);
+  EffectDungeonSkillCharge(*mode_.room->playerUnit(), from);
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
@@ -57,7 +57,7 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substi
 // Called when the player arms a skill, and again in each player phase in which it is still armed.
 void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill();
-  DungeonHero& hero = *mode_.room->playerUnit;
+  DungeonHero& hero = *mode_.room->playerUnit();
   if (skill.highlightsBorder) hero.HighlightBorder(true);
   const bool isAuraShown = aura_.running();
   if (skill.aura && !isAuraShown) aura_ = skill.aura(hero);
@@ -72,7 +72,7 @@ void DungeonSkillsManager::Disarm() {
   if (!skill) return;
 
   // Restores the hero's usual values.
-  DungeonHero& hero = *mode_.room->playerUnit;
+  DungeonHero& hero = *mode_.room->playerUnit();
   hero.block = hero.stat.block;
   hero.crit = hero.stat.crit;
   hero.evasion = hero.stat.evasion;

@@ -184,7 +184,7 @@ void TeleportMove(DungeonHero& hero, const Cells& way, const Done& done) {
 // Hits all enemies in the room, the last one first. They can neither block nor evade it.
 void IceBlastAttack(DungeonHero& hero, DungeonEnemy& /*target*/, const Done& done) {
   const Done onBurst = hero.room.callback([&hero] {
-    const Enemies enemies = hero.room.enemyUnitsList;  // a copy, because dead enemies leave the list
+    const Enemies enemies = hero.room.enemyUnitsList();  // a copy, because dead enemies leave the list
     for (DungeonEnemy* enemy : std::views::reverse(enemies)) enemy->Take({.damage = hero.power});
   });
   EffectDungeonIceBlast(hero.game, hero.position(), onBurst, done);
@@ -267,7 +267,7 @@ void Pierce(DungeonHero& hero, DungeonEnemy& target) {
 void BowPierceAttack(DungeonHero& hero, DungeonEnemy& target, const Done& done) {
   const auto pierceEnemiesNear = [&hero](runtime::Point arrow) {
     constexpr int reach = 50;                          // pixels
-    const Enemies enemies = hero.room.enemyUnitsList;  // a copy, because dead enemies leave the list
+    const Enemies enemies = hero.room.enemyUnitsList();  // a copy, because dead enemies leave the list
     for (DungeonEnemy* enemy : enemies) {
       const int distance = FMath::Dist(enemy->x, enemy->y, arrow.x, arrow.y);
       if (distance < reach) Pierce(hero, *enemy);

@@ -32,7 +32,7 @@ void DungeonEnemy::SetStrength() {
 }
 
 bool DungeonEnemy::isDisabled() const {
-  const bool isHeroHidden = room.playerUnit && room.playerUnit->isHidden();
+  const bool isHeroHidden = room.playerUnit() && room.playerUnit()->isHidden();
   return isHeroHidden || CardObjectUnitDungeon::isDisabled();
 }
 
@@ -59,7 +59,7 @@ void DungeonEnemy::Moved() {
 
 void DungeonEnemy::EnemyAttack(const Done& done) {
   CountHitForBleeding();
-  room.playerUnit->Damage(/*attacker=*/*this, done);
+  room.playerUnit()->Damage(/*attacker=*/*this, done);
 }
 
 void DungeonEnemy::CountHitForBleeding() {
@@ -74,7 +74,7 @@ void DungeonEnemy::CountHitForBleeding() {
 // Makes the hero bleed. The assassin flees until the bleeding ends.
 void DungeonEnemy::CauseBleeding() {
   escaping = true;
-  StatusEffect& bleeding = room.statuses.Begin(Status::bleeding, *room.playerUnit);
+  StatusEffect& bleeding = room.statuses.Begin(Status::bleeding, *room.playerUnit());
   bleeding.damage = power / 5;
   bleeding.onEnd = [this] {
     hitsDealt_ = 0;
