@@ -149,7 +149,7 @@ struct DungeonTest : BattleTest {
   }
 
   ModeDungeon& mode() const { return dynamic_cast<ModeDungeon&>(*game->mode); }
-  Room& room() const { return *mode().room; }
+  Room& room() const { return *mode().room(); }
   DungeonHero& hero() const { return *room().playerUnit(); }
   // Enemies are numbered in the order in which they act: row by row, from 0.
   DungeonEnemy& enemy(int index = 0) const { return *room().enemyUnitsList().at(index); }
@@ -164,7 +164,8 @@ struct DungeonTest : BattleTest {
         if (isCell(sign)) sign = '.';
       }
     }
-    for (const Unit* unit : room().enemyUnitsList()) signOf(*unit->parentCell, rows) = enemySigns[unit->typeID];
+    for (const Unit* unit : room().enemyUnitsList())
+      signOf(*unit->parentCell, rows) = enemySigns[unit->typeID];
     signOf(*hero().parentCell, rows) = '@';
     return rows;
   }

@@ -15,7 +15,7 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
   Player player(arena);
   player.begin(battle::knight);
   const auto walkToRoom = [&](int room) {
-    while (player.mode().roomIndex < room) {
+    while (player.mode().roomIndex() < room) {
       const auto enemies = player.room().enemyUnitsList();  // a copy, because dead enemies leave the list
       for (battle::CardObjectUnitDungeon* enemy : enemies) enemy->DecreaseHP(enemy->health);
       player.mode().LeaveRoom(*player.room().exits().front());

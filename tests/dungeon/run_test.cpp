@@ -51,7 +51,7 @@ TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
   hero().health = 37;
 
   leaveRoom();
-  EXPECT_EQ(mode().roomIndex, 1) << "rooms count from 0";
+  EXPECT_EQ(mode().roomIndex(), 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
   EXPECT_THAT(roomNow(), ElementsAre("@k.>"));

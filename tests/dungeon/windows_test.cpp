@@ -76,14 +76,14 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   showPreviousHero(window);
   EXPECT_EQ(window.heroClass(), rangerHero) << "the last hero should be shown, who isn't allowed";
   tapSelect();
-  EXPECT_EQ(mode().heroClass, noHero) << "the ranger shouldn't enter, and the window should stay open";
+  EXPECT_EQ(mode().heroClass(), noHero) << "the ranger shouldn't enter, and the window should stay open";
 
   showNextHero(window);
   showNextHero(window);
   EXPECT_EQ(window.heroClass(), assassinHero);
   tapSelect();
   tapSelect();  // has no effect, since the window is closing already
-  EXPECT_EQ(mode().heroClass, assassinHero);
+  EXPECT_EQ(mode().heroClass(), assassinHero);
   waitForPlayersTurn();
   wait(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
@@ -99,13 +99,13 @@ TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   wait(2);
   application.stage.release(selectButton);
   wait(0.1);
-  EXPECT_EQ(mode().heroClass, noHero);
+  EXPECT_EQ(mode().heroClass(), noHero);
 
   application.stage.press(selectButton);
   wait(0.1);
   application.stage.release(selectButton);
   wait(0.1);
-  EXPECT_EQ(mode().heroClass, knightHero) << "a new tap should choose the hero";
+  EXPECT_EQ(mode().heroClass(), knightHero) << "a new tap should choose the hero";
 }
 
 TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {

@@ -55,9 +55,9 @@ struct Board {
   }
 
   // Shows nobody but the hero, in the middle of the room, and an enemy as the target of effects.
-  explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit()) {
+  explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room()->playerUnit()) {
     game.gui.visible = false;
-    const Room& room = *mode.room;
+    const Room& room = *mode.room();
     for (CardObjectUnitDungeon* other : room.enemyUnitsList()) other->visible = false;
     enemy = room.enemyUnitsList().front();
     enemy->visible = true;

@@ -31,11 +31,11 @@ class ModeDungeon : public ModeBase {
   // The run
   const Dungeon dungeon;
   DungeonSkillsManager skills;
-  std::unique_ptr<Room> room;
-  int roomIndex = 0;
-  int heroClass = nobody;            // `nobody` until the player has chosen a hero
-  void ChooseHero(int chosenClass);  // enters the first room with a hero of this class
-  void TakeWeapon();                 // called when the hero picks up a weapon
+  Room* room() const { return room_.get(); }    // null between two rooms
+  int roomIndex() const { return roomIndex_; }  // rooms count from 0
+  int heroClass() const { return heroClass_; }  // `nobody` until the player has chosen a hero
+  void ChooseHero(int chosenClass);             // enters the first room with a hero of this class
+  void TakeWeapon();                            // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
@@ -59,6 +59,10 @@ class ModeDungeon : public ModeBase {
   void EndWithResult(const char* result, const char* title, const std::string& text);
   void CompleteRun();
   runtime::RecordPtr RunRecord() const;
+
+  std::unique_ptr<Room> room_;
+  int roomIndex_ = 0;
+  int heroClass_ = nobody;
 
   // Values that the hero keeps when he enters the next room
   std::optional<int> savedHealth_;  // not set: full health

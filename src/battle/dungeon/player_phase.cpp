@@ -242,7 +242,7 @@ void PlayerPhase::EndFight() {
 
   // If a status effect such as poison has killed the enemy, they are advancing already.
   if (room_.statuses.isStepping()) return;
-  room_.playerUnit()->Phase();      // regenerates health
+  room_.playerUnit()->Phase();    // regenerates health
   room_.mode.skills.NextPhase();  // advances status effects and the armed skill
 }
 

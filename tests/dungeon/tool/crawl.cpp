@@ -181,7 +181,7 @@ std::string Player::act(const Record& move) {
 
 Record Player::line() {
   const double roundedSeconds = std::round(waited * 100) / 100;
-  return {{"room", mode().roomIndex + 1},
+  return {{"room", mode().roomIndex() + 1},
           {"map", room().map},
           {"turn", mode().turn},
           {"hero", heroRecord()},

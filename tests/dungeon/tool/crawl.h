@@ -37,7 +37,7 @@ class Player {
   Record result() const;  // how the run has ended
 
   battle::ModeDungeon& mode() const;
-  battle::Room& room() const { return *mode().room; }
+  battle::Room& room() const { return *mode().room(); }
   battle::DungeonHero& hero() const { return *room().playerUnit(); }
   double waited = 0;  // seconds that the latest turn took
 

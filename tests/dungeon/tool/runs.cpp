@@ -55,7 +55,7 @@ void makeMove(Player& player, const Offer& offer, PlayedRun::Stay& stay) {
   const double fullHealth = player.hero().maxHealth;
   const int healthBefore = player.hero().health;
   player.take(offer);
-  const bool isInRoom = player.mode().room != nullptr;
+  const bool isInRoom = player.mode().room() != nullptr;
   if (isInRoom) {
     const int lostHealth = std::max(0, healthBefore - player.hero().health);
     stay.healthLost += lostHealth / fullHealth;
@@ -70,9 +70,9 @@ void playToTheEnd(Player& player, std::uint64_t seed, Style style, PlayedRun& ru
   SensiblePlayer sensiblePlayer(player, random);
   int roomIndex = -1;
   while (!player.hasEnded()) {
-    const bool isNewRoom = roomIndex != player.mode().roomIndex;
+    const bool isNewRoom = roomIndex != player.mode().roomIndex();
     if (isNewRoom) run.stays.push_back({.map = player.room().map});
-    roomIndex = player.mode().roomIndex;
+    roomIndex = player.mode().roomIndex();
 
     const std::vector<Offer> offers = player.offers();
     if (offers.empty()) throw Failure("nothing is offered");
@@ -117,8 +117,8 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style,
     throw Failure(error.what() + placeOfFailure(run));
   }
 
-  run.rooms = player.mode().roomIndex + 1;
-  run.reachedGoal = player.mode().roomIndex == goal.room;
+  run.rooms = player.mode().roomIndex() + 1;
+  run.reachedGoal = player.mode().roomIndex() == goal.room;
   player.finish();
   const Record result = player.result();
   run.end = endOf(result);

@@ -33,7 +33,7 @@ const std::vector<CardCell*>& cellsOf(const Player& player) { return player.hero
 
 // Called before each move. In a new room, counts the steps from each cell to each other.
 void SensiblePlayer::measureNewRoom() {
-  const int currentRoom = player_.mode().roomIndex;
+  const int currentRoom = player_.mode().roomIndex();
   if (room_ == currentRoom) return;
   room_ = currentRoom;
   turns_ = 0;
@@ -91,7 +91,7 @@ SensiblePlayer::Fight SensiblePlayer::currentFight() const {
 
 SensiblePlayer::Enemy SensiblePlayer::stateOf(const DungeonEnemy& enemy) const {
   const DungeonHero& hero = player_.hero();
-  StatusEffects& statuses = player_.mode().room->statuses;
+  StatusEffects& statuses = player_.mode().room()->statuses;
   int disabledTurns = hero.isHidden() ? 1 : 0;  // enemies can't act while the hero is hidden
   for (const Status status : {Status::freeze, Status::stun, Status::roots}) {
     const StatusEffect* effect = statuses.find(status, enemy);

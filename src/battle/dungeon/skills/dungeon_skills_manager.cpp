@@ -16,7 +16,7 @@ void DungeonSkillsManager::AwardCharge(runtime::Point from) {
   ++skillsCharges[skill];
   newlyChargedSkill = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
-  EffectDungeonSkillCharge(*mode_.room->playerUnit(), from);
+  EffectDungeonSkillCharge(*mode_.room()->playerUnit(), from);
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
@@ -27,14 +27,14 @@ bool DungeonSkillsManager::canArm(int slot) const {
 }
 
 bool DungeonSkillsManager::isPlayerPhase() const {
-  return mode_.room && mode_.room->playerPhase.isActive();  // there is no room between two rooms
+  return mode_.room() && mode_.room()->playerPhase.isActive();  // there is no room between two rooms
 }
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
   const bool isArmed = armedSlot_ >= 0;
   if (!isArmed) return nullptr;
   if (substituteSkill_) return substituteSkill_;
-  return &heroSkills[mode_.heroClass][armedSlot_];
+  return &heroSkills[mode_.heroClass()][armedSlot_];
 }
 
 void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substitute) {
@@ -50,14 +50,14 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substi
   }
 
   // Some skills change the hero's speed, and with it the cells that he can reach.
-  PlayerPhase& playerPhase = mode_.room->playerPhase;
+  PlayerPhase& playerPhase = mode_.room()->playerPhase;
   if (playerPhase.canWalk()) playerPhase.GlowCells();
 }
 
 // Called when the player arms a skill, and again in each player phase in which it is still armed.
 void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill();
-  DungeonHero& hero = *mode_.room->playerUnit();
+  DungeonHero& hero = *mode_.room()->playerUnit();
   if (skill.highlightsBorder) hero.HighlightBorder(true);
   const bool isAuraShown = aura_.running();
   if (skill.aura && !isAuraShown) aura_ = skill.aura(hero);
@@ -72,7 +72,7 @@ void DungeonSkillsManager::Disarm() {
   if (!skill) return;
 
   // Restores the hero's usual values.
-  DungeonHero& hero = *mode_.room->playerUnit();
+  DungeonHero& hero = *mode_.room()->playerUnit();
   hero.block = hero.stat.block;
   hero.crit = hero.stat.crit;
   hero.evasion = hero.stat.evasion;
@@ -87,8 +87,8 @@ void DungeonSkillsManager::Reset() {
 }
 
 void DungeonSkillsManager::NextPhase() {
-  lockedSlot_ = -1;             // the skill that was spent in the last phase can be armed again
-  mode_.room->statuses.Step();  // may kill the hero, which disarms the skill
+  lockedSlot_ = -1;               // the skill that was spent in the last phase can be armed again
+  mode_.room()->statuses.Step();  // may kill the hero, which disarms the skill
   const bool isArmed = armedSlot_ >= 0;
   if (!isArmed || mode_.isEnded) return;
 

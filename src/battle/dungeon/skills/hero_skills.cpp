@@ -266,7 +266,7 @@ void Pierce(DungeonHero& hero, DungeonEnemy& target) {
 // pierces all enemies within reach.
 void BowPierceAttack(DungeonHero& hero, DungeonEnemy& target, const Done& done) {
   const auto pierceEnemiesNear = [&hero](runtime::Point arrow) {
-    constexpr int reach = 50;                          // pixels
+    constexpr int reach = 50;                            // pixels
     const Enemies enemies = hero.room.enemyUnitsList();  // a copy, because dead enemies leave the list
     for (DungeonEnemy* enemy : enemies) {
       const int distance = FMath::Dist(enemy->x, enemy->y, arrow.x, arrow.y);

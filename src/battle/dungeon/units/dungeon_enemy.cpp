@@ -22,7 +22,7 @@ DungeonEnemy::DungeonEnemy(Game& game, Room& room, const CardInfo& card, const D
 // Enemies get stronger from room to room.
 void DungeonEnemy::SetStrength() {
   const Dungeon& dungeon = room.mode.dungeon;
-  const int roomIndex = room.mode.roomIndex;
+  const int roomIndex = room.mode.roomIndex();
   power = static_cast<int>(stat.damage * dungeon.powerScale(roomIndex));
 
   const double basicHealth = stat.hp * stat.hp_mult;  // stat.health() is already truncated

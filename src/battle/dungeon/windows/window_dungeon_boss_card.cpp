@@ -47,7 +47,7 @@ SkillText WindowDungeonBossCard::skillOfBoss() const {
 double WindowDungeonBossCard::estimatedHealth() const {
   const DungeonStat& stat = boss_.stat;
   const ModeDungeon& mode = boss_.room.mode;
-  const double multiplier = stat.hp_mult + mode.roomIndex * 0.5;
+  const double multiplier = stat.hp_mult + mode.roomIndex() * 0.5;
   const double health = stat.hp * multiplier * mode.dungeon.difficulty;
   return std::max(1.0, std::floor(health));
 }
@@ -55,7 +55,7 @@ double WindowDungeonBossCard::estimatedHealth() const {
 // Returns the damage that the card shows. The boss's actual damage grows faster: see Dungeon::powerScale.
 int WindowDungeonBossCard::estimatedDamage() const {
   const ModeDungeon& mode = boss_.room.mode;
-  const double damage = boss_.stat.damage * (1 + mode.roomIndex) * mode.dungeon.difficulty;
+  const double damage = boss_.stat.damage * (1 + mode.roomIndex()) * mode.dungeon.difficulty;
   return static_cast<int>(damage);
 }
 

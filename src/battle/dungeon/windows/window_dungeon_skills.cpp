@@ -42,7 +42,7 @@ void WindowDungeonSkills::StageResized() {
 
 // Called when the player has chosen a hero.
 void WindowDungeonSkills::AddSkills() {
-  heroClass_ = mode_.heroClass;
+  heroClass_ = mode_.heroClass();
   for (int i = 0; i < 4; ++i) AddSlot(i);
   chargeFlash_ = &AddGlow(/*scale=*/1.1, /*alpha=*/0);
 }
@@ -88,7 +88,7 @@ runtime::Image& WindowDungeonSkills::AddGlow(double scale, double alpha) {
 
 // Called in each frame.
 void WindowDungeonSkills::Update(double seconds) {
-  if (mode_.heroClass == nobody) return;  // the player hasn't chosen a hero yet
+  if (mode_.heroClass() == nobody) return;  // the player hasn't chosen a hero yet
   const bool areSkillsShown = heroClass_ != nobody;
   if (!areSkillsShown) AddSkills();
   for (int i = 0; i < 4; ++i) UpdateSlot(i);
