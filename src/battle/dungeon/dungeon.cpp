@@ -177,12 +177,4 @@ double Dungeon::powerScale(int room) const {
   return difficulty * (evenGrowth + additionalGrowth);
 }
 
-int DrawCharge(FMath& random) {
-  const int draw = random.RandomInt(99);
-  for (const int skill : {3, 2, 1}) {
-    if (draw < chargesProbabilities[skill]) return skill;  // 3 below 10, 2 below 20, 1 below 30
-  }
-  return 0;  // the first skill, for all draws from 30
-}
-
 }  // namespace battle

@@ -63,9 +63,4 @@ class Dungeon {
   double powerScale(int room) const;
 };
 
-// Draws which of the hero's four skills gets a new charge, and returns its index.
-int DrawCharge(FMath& random);
-// The limits for this draw, by skill. The first one isn't used, since skill 0 gets all other charges.
-inline constexpr std::array chargesProbabilities{50, 30, 20, 10};
-
 }  // namespace battle

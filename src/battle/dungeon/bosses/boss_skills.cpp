@@ -273,10 +273,8 @@ bool Spymaster(DungeonEnemy& boss, DungeonHero& hero, const Done& done) {
 // Takes up to `count` charges. One is shown flying to the boss from `start`, after a delay in seconds.
 void StealCharges(DungeonEnemy& boss, const DungeonHero& hero, int skill, int count, runtime::Point start,
                   double delay = 0) {
-  int& charges = hero.room.mode.skills.skillsCharges[skill];
-  if (charges == 0) return;
-  const int stolenCharges = std::min(charges, count);
-  charges -= stolenCharges;
+  const int stolenCharges = hero.room.mode.skills.TakeCharges(skill, count);
+  if (stolenCharges == 0) return;
   const int element = hero.typeID;  // each class has the number of its element
   EffectDungeonStealedSkillCharge(boss, start, element, delay);
 }
@@ -288,7 +286,7 @@ void Succubus(DungeonEnemy& boss, DungeonHero& hero) {
   const std::array<int, 4>& charges = hero.room.mode.skills.skillsCharges;
   int stolenSkill = 0;
   for (const int skill : {3, 2, 1}) {
-    const bool isDrawn = draw < chargesProbabilities[skill];
+    const bool isDrawn = draw < DungeonSkillsManager::chargesProbabilities[skill];
     const bool hasCharge = charges[skill] > 0;
     if (isDrawn && hasCharge) {
       stolenSkill = skill;

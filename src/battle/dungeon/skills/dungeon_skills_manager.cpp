@@ -1,5 +1,7 @@
 #include "battle/dungeon/skills/dungeon_skills_manager.h"
 
+#include <algorithm>
+
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/sound_manager.h"
 
@@ -12,11 +14,27 @@ constexpr int firstSingleUseSlot = 2;  // skills from this slot on are disarmed 
 }  // namespace
 
 void DungeonSkillsManager::AwardCharge(runtime::Point from) {
-  const int skill = DrawCharge(mode_.game.random);
+  const int skill = DrawSkill();
   ++skillsCharges[skill];
   newlyChargedSkill = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
   EffectDungeonSkillCharge(*mode_.room()->playerUnit(), from);
+}
+
+// Draws which of the skills gets a new charge.
+int DungeonSkillsManager::DrawSkill() const {
+  const int draw = mode_.game.random.RandomInt(99);
+  for (const int skill : {3, 2, 1}) {
+    if (draw < chargesProbabilities[skill]) return skill;
+  }
+  return 0;
+}
+
+int DungeonSkillsManager::TakeCharges(int slot, int count) {
+  int& charges = skillsCharges[slot];
+  const int takenCharges = std::min(charges, count);
+  charges -= takenCharges;
+  return takenCharges;
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
@@ -93,8 +111,8 @@ void DungeonSkillsManager::NextPhase() {
   if (!isArmed || mode_.isEnded) return;
 
   const int slot = armedSlot_;
-  ApplyArmedSkill();  // again, for this phase
-  TakeCharge(slot);
+  ApplyArmedSkill();     // again, for this phase
+  TakeCharges(slot, 1);  // takes none if a boss has stolen the last one
   const bool isLastCharge = skillsCharges[slot] == 0;
   const bool isForOnePhase = slot >= firstSingleUseSlot;
   if (isLastCharge || isForOnePhase) Disarm();
@@ -104,14 +122,8 @@ void DungeonSkillsManager::SpendCharge() {
   const bool isArmed = armedSlot_ >= 0;
   if (!isArmed) return;
   lockedSlot_ = armedSlot_;
-  TakeCharge(armedSlot_);
+  TakeCharges(armedSlot_, 1);
   Disarm();
-}
-
-void DungeonSkillsManager::TakeCharge(int slot) {
-  int& charges = skillsCharges[slot];
-  const bool isLeft = charges > 0;  // false if a boss has stolen the last charge of an armed skill
-  if (isLeft) --charges;
 }
 
 }  // namespace battle

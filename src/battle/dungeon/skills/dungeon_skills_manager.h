@@ -17,6 +17,10 @@ class DungeonSkillsManager {
   // Charges of the four skills. The hero keeps them for the whole run.
   std::array<int, 4> skillsCharges{};
   void AwardCharge(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
+  int TakeCharges(int slot, int count);   // takes up to `count` charges, and returns how many it has taken
+  // A random draw below 100 chooses the skill that gets a charge: skill 3 if it is below 10, skill 2 if it is
+  // below 20, and skill 1 if it is below 30. Skill 0 gets all others, so its own value isn't used.
+  static constexpr std::array chargesProbabilities{50, 30, 20, 10};
   // The skill whose new charge the skills bar hasn't shown yet; -1 if there is none.
   int newlyChargedSkill = -1;
 
@@ -43,7 +47,7 @@ class DungeonSkillsManager {
  private:
   bool isPlayerPhase() const;
   void ApplyArmedSkill();
-  void TakeCharge(int slot);
+  int DrawSkill() const;
 
   ModeDungeon& mode_;
   int armedSlot_ = -1;
