@@ -167,48 +167,45 @@ void DungeonCard::AddLine(const std::string& text, runtime::Point centre, const 
 // Skills
 
 // Adds a button for each skill, side by side.
-void DungeonCard::AddSkills(const std::vector<SkillText>& skills) {
-  skills_ = skills;
-  skillButtons_.clear();
-  questionMarks_.clear();
+void DungeonCard::AddSkills(const std::vector<SkillText>& texts) {
+  skills_.clear();
   selectedSkill_ = -1;
-  const double firstToLast = skillStep * (static_cast<double>(skills.size()) - 1);
+  const double firstToLast = skillStep * (static_cast<double>(texts.size()) - 1);
   double x = pageX - firstToLast / 2;
-  for (std::size_t i = 0; i < skills.size(); ++i) {
-    AddSkill(i, x);
+  for (const SkillText& text : texts) {
+    AddSkill(text, x);
     x += skillStep;
   }
 }
 
-void DungeonCard::AddSkill(std::size_t index, double x) {
-  auto* button = game.make<UIButton>(x, skillsY, game.texture(skills_[index].picture));
+void DungeonCard::AddSkill(const SkillText& text, double x) {
+  const int index = static_cast<int>(skills_.size());
+  auto* button = game.make<UIButton>(x, skillsY, game.texture(text.picture));
   button->setScale(skillScale);
   button->callback = [this, index] { SkillClicked(index); };
   page_->Add(button);
-  skillButtons_.push_back(button);
 
   auto& questionMark = button->make<runtime::Image>(game.texture("q_icon")).center();
   questionMark.setPosition({42, 42});  // in the button's lower right corner
   questionMark.setScale(0.5);
-  questionMarks_.push_back(&questionMark);
+  skills_.push_back({text, button, &questionMark});
 }
 
 // Shows the skill's hint. A second click on the same skill hides it.
-void DungeonCard::SkillClicked(std::size_t index) {
-  const auto clickedSkill = static_cast<int>(index);
-  const bool isSecondClick = selectedSkill_ == clickedSkill;
-  selectedSkill_ = isSecondClick ? -1 : clickedSkill;
-  for (std::size_t i = 0; i < skillButtons_.size(); ++i) {
-    const bool isSelected = selectedSkill_ == static_cast<int>(i);
-    skillButtons_[i]->isFreezeSize = isSelected;  // keeps the size that it had when it was clicked
-    questionMarks_[i]->visible = !isSelected;
+void DungeonCard::SkillClicked(int index) {
+  const bool isSecondClick = selectedSkill_ == index;
+  selectedSkill_ = isSecondClick ? -1 : index;
+  for (int i = 0; i < static_cast<int>(skills_.size()); ++i) {
+    const bool isSelected = selectedSkill_ == i;
+    skills_[i].button->isFreezeSize = isSelected;  // keeps the size that it had when it was clicked
+    skills_[i].questionMark->visible = !isSelected;
   }
 
   if (isSecondClick) {
     hint_->Hide();
   } else {
-    const SkillText& skill = skills_[index];
-    hint_->Show(skill.name, skill.description);
+    const SkillText& text = skills_[index].text;
+    hint_->Show(text.name, text.description);
   }
 }
 

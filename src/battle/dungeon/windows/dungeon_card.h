@@ -44,14 +44,17 @@ class DungeonCard : public PanelWindow {
     runtime::Rgb color = 0xFFFFFF;
   };
   void AddLine(const std::string& text, runtime::Point centre, const LineStyle& style);
-  void AddSkills(const std::vector<SkillText>& skills);
-  void AddSkill(std::size_t index, double x);
-  void SkillClicked(std::size_t index);
+  void AddSkills(const std::vector<SkillText>& texts);
+  void AddSkill(const SkillText& text, double x);
+  void SkillClicked(int index);
 
   UIComponent* page_ = nullptr;  // everything that Fill replaces
-  std::vector<UIButton*> skillButtons_;
-  std::vector<runtime::Image*> questionMarks_;  // one on each skill's button
-  std::vector<SkillText> skills_;
+  struct Skill {
+    SkillText text;
+    UIButton* button;
+    runtime::Image* questionMark;  // on the button
+  };
+  std::vector<Skill> skills_;
   int selectedSkill_ = -1;  // the skill whose hint is shown; -1 if none is
   SkillHint* hint_ = nullptr;
 };

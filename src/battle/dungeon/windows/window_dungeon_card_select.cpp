@@ -95,8 +95,7 @@ void WindowDungeonCardSelect::ShowHero() {
 }
 
 void WindowDungeonCardSelect::Close() {
-  const bool isSliding = slideDirection_ != 0;
-  if (isLeaving() || isSliding) return;
+  if (isLeaving() || slide_ != Slide::none) return;
   if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();  // ends the battle
   if (!canEnter(heroClass())) return;
   select_->isBlocked = true;
@@ -107,10 +106,9 @@ void WindowDungeonCardSelect::Close() {
 // Sliding to another hero
 
 void WindowDungeonCardSelect::Turn(int direction) {
-  const bool isSliding = slideDirection_ != 0;
-  if (isLeaving() || isSliding) return;
+  if (isLeaving() || slide_ != Slide::none) return;
+  slide_ = Slide::out;
   slideDirection_ = direction;
-  isSlidingIn_ = false;
   for (UIButton* arrow : arrows_) arrow->visible = false;
   game.sounds.PlaySound("element_swing_2");
   setUpdatable(true);  // Update moves the card
@@ -118,12 +116,11 @@ void WindowDungeonCardSelect::Turn(int direction) {
 
 // Called in each frame while the card moves, or while the window opens or closes.
 void WindowDungeonCardSelect::Update(double seconds) {
-  const bool isSliding = slideDirection_ != 0;
-  if (!isSliding) return DungeonCard::Update(seconds);
-  if (isSlidingIn_) {
-    SlideIn(seconds);
-  } else {
+  if (slide_ == Slide::none) return DungeonCard::Update(seconds);
+  if (slide_ == Slide::out) {
     SlideOut(seconds);
+  } else {
+    SlideIn(seconds);
   }
   StageResized();  // places the card
 }
@@ -141,7 +138,7 @@ void WindowDungeonCardSelect::SlideOut(double seconds) {
   shownIndex_ = (nextIndex + numHeroes) % numHeroes;    // the last hero is followed by the first one
   ShowHero();
   offset_ = -slideDirection_ * edge;  // the new hero comes from the other side
-  isSlidingIn_ = true;
+  slide_ = Slide::in;
 }
 
 // Moves the card back to its place.
@@ -153,7 +150,7 @@ void WindowDungeonCardSelect::SlideIn(double seconds) {
   if (!isInPlace) return;
 
   offset_ = 0;
-  slideDirection_ = 0;
+  slide_ = Slide::none;
   for (UIButton* arrow : arrows_) arrow->visible = true;
 }
 

@@ -41,9 +41,11 @@ class WindowDungeonCardSelect : public DungeonCard {
   UIButton* select_ = nullptr;
   runtime::Image* blackBehindSelect_ = nullptr;  // shown while the SELECT button is dimmed
   runtime::Container* hireNote_ = nullptr;       // explains why the SELECT button is dimmed
-  int slideDirection_ = 0;                       // of the card: 1 right, -1 left, 0 if it doesn't slide
-  double offset_ = 0;                            // distance of the card from its place
-  bool isSlidingIn_ = false;                     // true when the card comes back with the new hero
+
+  enum class Slide { none, out, in };  // `in`: the card comes back with the new hero
+  Slide slide_ = Slide::none;
+  int slideDirection_ = 1;  // 1 right, -1 left
+  double offset_ = 0;       // distance of the card from its place
 };
 
 }  // namespace battle
