@@ -1,6 +1,7 @@
 #include "battle/dungeon/units/status_effects.h"
 
 #include <array>
+#include <iterator>
 
 #include "battle/dungeon/mode_dungeon.h"
 
@@ -13,20 +14,20 @@ constexpr int harmfulSteps = 3;
 
 struct StatusRule {
   int life;  // number of steps
-  bool disablesOwner;
-  EffectHandle (*showEffect)(UnitFigure& owner);  // may be null
+  bool disablesOwner = false;
+  EffectHandle (*showEffect)(UnitFigure& owner) = nullptr;
 };
-constexpr std::array statusRules{
-    StatusRule{1 + harmfulSteps, false, EffectDungeonBleeding},   // bleeding
-    StatusRule{1 + harmfulSteps, false, EffectDungeonPoisoning},  // poisoning
-    StatusRule{1 + harmfulSteps, false, EffectDungeonBurning},    // burning
-    StatusRule{4, true, EffectDungeonFreeze},                     // freeze
-    StatusRule{4, true, EffectDungeonStun},                       // stun
-    StatusRule{2, true, EffectDungeonRootsStun},                  // roots
-    StatusRule{2, false, EffectDungeonDebuffFear},                // fear
-    StatusRule{StatusEffects::endless, false, nullptr},           // aura
+constexpr StatusRule statusRules[] = {
+    /*bleeding*/ {.life = 1 + harmfulSteps, .showEffect = EffectDungeonBleeding},
+    /*poisoning*/ {.life = 1 + harmfulSteps, .showEffect = EffectDungeonPoisoning},
+    /*burning*/ {.life = 1 + harmfulSteps, .showEffect = EffectDungeonBurning},
+    /*freeze*/ {.life = 4, .disablesOwner = true, .showEffect = EffectDungeonFreeze},
+    /*stun*/ {.life = 4, .disablesOwner = true, .showEffect = EffectDungeonStun},
+    /*roots*/ {.life = 2, .disablesOwner = true, .showEffect = EffectDungeonRootsStun},
+    /*fear*/ {.life = 2, .showEffect = EffectDungeonDebuffFear},
+    /*aura*/ {.life = StatusEffects::endless},
 };
-static_assert(statusRules.size() == static_cast<int>(Status::aura) + 1);
+static_assert(std::size(statusRules) == static_cast<int>(Status::aura) + 1);
 const StatusRule& ruleOf(Status kind) { return statusRules[static_cast<std::size_t>(kind)]; }
 
 // Makes the ice more transparent with each step of the freeze.
@@ -95,7 +96,7 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
 }
 
 // Takes away the charges of the hero's skills until the fear ends.
-void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
+void StatusEffects::Frighten(DungeonHero& hero) {
   std::array<int, 4>& charges = hero.room.mode.skills.skillsCharges;
   const std::array<int, 4> formerCharges = charges;
   charges.fill(0);

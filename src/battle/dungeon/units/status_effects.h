@@ -10,6 +10,7 @@
 namespace battle {
 
 class CardObjectUnitDungeon;
+class DungeonHero;
 
 enum class Status {
   bleeding,
@@ -48,7 +49,7 @@ class StatusEffects {
   StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);
   // Begins an effect that takes health. If the owner already has it, prolongs it and adds to its damage.
   void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);
-  void Frighten(CardObjectUnitDungeon& hero);
+  void Frighten(DungeonHero& hero);
   void End(StatusEffect& effect);
   void Clear();
 
