@@ -46,14 +46,14 @@ void CleaveAttack(DungeonHero& hero, DungeonEnemy& /*target*/, const Done& done)
 
 // Hits all enemies next to the hero at once.
 void HitAllAround(DungeonHero& hero) {
-  for (DungeonEnemy* unit : hero.room.enemiesAround(hero.position())) {
-    const Hit hit = unit->RollHit(hero);
+  for (DungeonEnemy* enemy : hero.room.enemiesAround(hero.position())) {
+    const Hit hit = enemy->RollHit(hero);
     if (!hit.isAvoided()) {
-      const runtime::Point middle = (unit->position() + hero.position()) * 0.5;
+      const runtime::Point middle = (enemy->position() + hero.position()) * 0.5;
       EffectCompareHit(hero.game, middle);
       hero.game.sounds.PlaySound(hit.isCrit ? "card_comparing_hit" : "sword_hit");
     }
-    unit->Take(hit);
+    enemy->Take(hit);
   }
 }
 
@@ -133,9 +133,9 @@ void MageFrostRainAttack(DungeonHero& hero, DungeonEnemy& target, const Done& do
 
 void FreezeNeighbours(DungeonHero& hero) {
   StatusEffects& statuses = hero.room.statuses;
-  for (DungeonEnemy* unit : hero.room.enemiesAround(hero.position())) {
-    const bool isDisabledAlready = statuses.isDisabled(*unit);
-    if (!isDisabledAlready) statuses.Begin(Status::freeze, *unit);
+  for (DungeonEnemy* enemy : hero.room.enemiesAround(hero.position())) {
+    const bool isDisabledAlready = statuses.isDisabled(*enemy);
+    if (!isDisabledAlready) statuses.Begin(Status::freeze, *enemy);
   }
 }
 
@@ -157,13 +157,13 @@ void EndAura(DungeonHero& hero) {
 
 // Hits all enemies around the hero. They can neither block nor evade it.
 void HitAllAfterTeleport(DungeonHero& hero) {
-  for (DungeonEnemy* unit : hero.room.enemiesAround(hero.position())) {
-    Hit hit = unit->RollHit(hero);
+  for (DungeonEnemy* enemy : hero.room.enemiesAround(hero.position())) {
+    Hit hit = enemy->RollHit(hero);
     hit.isBlocked = false;
     hit.isEvaded = false;
-    EffectCardDestroy(hero.game, Element::WATER, unit->position());  // a burst of ice
+    EffectCardDestroy(hero.game, Element::WATER, enemy->position());  // a burst of ice
     if (hit.isCrit) hero.game.sounds.PlaySound("card_comparing_hit");
-    unit->Take(hit);
+    enemy->Take(hit);
   }
 }
 
