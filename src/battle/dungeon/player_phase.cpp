@@ -26,8 +26,8 @@ void PlayerPhase::Begin() {
   if (!isFirstPhase_) ++mode.turn;  // turns count from 0 in each room
   isFirstPhase_ = false;
 
-  hero.Phase();              // regenerates health
-  mode.skills.NextPhase();   // also advances status effects, such as poison
+  hero.Phase();  // regenerates health
+  AdvanceEffects();
   if (mode.isEnded) return;  // poison has killed the hero
   if (hero.isDisabled()) return room_.after(disabledPause, [this] { room_.dungeonPhase.Begin(); });
 
@@ -41,6 +41,11 @@ void PlayerPhase::Begin() {
   }
   CalcHittableEnemies();
   GlowCells();
+}
+
+void PlayerPhase::AdvanceEffects() {
+  room_.statuses.Step();  // may kill the hero, which disarms the skill
+  room_.mode.skills.NextPhase();
 }
 
 void PlayerPhase::End() {
@@ -242,8 +247,8 @@ void PlayerPhase::EndFight() {
 
   // If a status effect such as poison has killed the enemy, they are advancing already.
   if (room_.statuses.isStepping()) return;
-  room_.playerUnit()->Phase();    // regenerates health
-  room_.mode.skills.NextPhase();  // advances status effects and the armed skill
+  room_.playerUnit()->Phase();  // regenerates health
+  AdvanceEffects();
 }
 
 }  // namespace battle

@@ -26,8 +26,9 @@ class PlayerPhase {
   bool canLeaveBy(const RoomExit& exit) const;
   void HandleTap(Entity& entity);
 
-  void GlowCells();  // highlights the cells that the hero can walk to
-  void TakeItems();  // picks up the items on the hero's cell, or takes the prize there
+  void GlowCells();       // highlights the cells that the hero can walk to
+  void TakeItems();       // picks up the items on the hero's cell, or takes the prize there
+  void AdvanceEffects();  // advances the status effects, such as poison, and the armed skill by a phase
 
   void EnemyDied(DungeonEnemy& enemy);
   void EndFight();  // called when the last enemy has died

@@ -1,6 +1,7 @@
 #include "battle/dungeon/skills/dungeon_skills_manager.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/sound_manager.h"
@@ -16,7 +17,7 @@ constexpr int firstSingleUseSlot = 2;  // skills from this slot on are disarmed 
 void DungeonSkillsManager::AwardCharge(runtime::Point from) {
   const int skill = DrawSkill();
   ++skillsCharges[skill];
-  newlyChargedSkill = skill;
+  newlyChargedSkill_ = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
   EffectDungeonSkillCharge(*mode_.room()->playerUnit(), from);
 }
@@ -36,6 +37,8 @@ int DungeonSkillsManager::TakeCharges(int slot, int count) {
   charges -= takenCharges;
   return takenCharges;
 }
+
+int DungeonSkillsManager::TakeNewlyCharged() { return std::exchange(newlyChargedSkill_, -1); }
 
 bool DungeonSkillsManager::canArm(int slot) const {
   if (!isPlayerPhase()) return false;
@@ -105,8 +108,7 @@ void DungeonSkillsManager::Reset() {
 }
 
 void DungeonSkillsManager::NextPhase() {
-  lockedSlot_ = -1;               // the skill that was spent in the last phase can be armed again
-  mode_.room()->statuses.Step();  // may kill the hero, which disarms the skill
+  lockedSlot_ = -1;  // the skill that was spent in the last phase can be armed again
   const bool isArmed = armedSlot_ >= 0;
   if (!isArmed || mode_.isEnded) return;
 

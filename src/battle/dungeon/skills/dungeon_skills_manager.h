@@ -21,10 +21,9 @@ class DungeonSkillsManager {
   // A random draw below 100 chooses the skill that gets a charge: skill 3 if it is below 10, skill 2 if it is
   // below 20, and skill 1 if it is below 30. Skill 0 gets all others, so its own value isn't used.
   static constexpr std::array chargesProbabilities{50, 30, 20, 10};
-  // The skill whose new charge the skills bar hasn't shown yet; -1 if there is none.
-  int newlyChargedSkill = -1;
 
   // For the skills bar
+  int TakeNewlyCharged();  // returns the skill that has received a charge since the last call, or -1
   int armedSlot() const { return armedSlot_; }  // slot of the armed skill; -1 if no skill is armed
   bool canArm(int slot) const;
   // Disarms the current skill, then arms the one in `slot` unless that is -1. Does nothing outside the
@@ -34,7 +33,7 @@ class DungeonSkillsManager {
 
   // The armed skill. If it is null, the hero walks and attacks as usual.
   const HeroSkill* armedSkill() const;
-  void NextPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
+  void NextPhase();  // applies the armed skill again, for another phase, and takes a charge for it
   // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
   void SpendCharge();
   void Disarm();  // also ends what the armed skill does to the hero
@@ -50,6 +49,7 @@ class DungeonSkillsManager {
   int DrawSkill() const;
 
   ModeDungeon& mode_;
+  int newlyChargedSkill_ = -1;
   int armedSlot_ = -1;
   int lockedSlot_ = -1;                         // can't be armed again in this phase; -1 if there is none
   const HeroSkill* substituteSkill_ = nullptr;  // armed in place of the slot's own skill, or null

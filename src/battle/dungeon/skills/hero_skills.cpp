@@ -64,7 +64,7 @@ void EndCharge(DungeonHero& hero, const Done& done) {
   hero.TakeCell(cell);
   hero.game.sounds.PlaySound("card_unit_setup");
   room.playerPhase.TakeItems();  // first, since a potion may save the hero from dying of poison
-  if (!room.mode.isEnded) room.mode.skills.NextPhase();
+  if (!room.mode.isEnded) room.playerPhase.AdvanceEffects();
   done();
 }
 

@@ -93,12 +93,11 @@ void WindowDungeonSkills::Update(double seconds) {
   if (!areSkillsShown) AddSkills();
   for (int i = 0; i < 4; ++i) UpdateSlot(i);
 
-  int& newlyChargedSkill = mode_.skills.newlyChargedSkill;
+  const int newlyChargedSkill = mode_.skills.TakeNewlyCharged();
   const bool isNewCharge = newlyChargedSkill >= 0;
   if (isNewCharge) {
     chargeFlash_->x = newlyChargedSkill * slotWidth;
     chargeFlash_->alpha = 1;
-    newlyChargedSkill = -1;  // shown now
   }
   constexpr double fading = 2;  // per second
   chargeFlash_->alpha = std::max(0.0, chargeFlash_->alpha - fading * seconds);
