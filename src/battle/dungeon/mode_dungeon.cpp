@@ -1,6 +1,5 @@
 #include "battle/dungeon/mode_dungeon.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 #include <utility>
@@ -9,6 +8,7 @@
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
+#include "battle/dungeon/rooms/next_room.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/windows/dungeon_curtain.h"
@@ -20,7 +20,6 @@
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "battle/sound_manager.h"
-#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -29,30 +28,11 @@ namespace {
 
 constexpr double nearestZoom = 0.5;
 constexpr double weaponBonus = 0.5;  // each weapon adds this share of the hero's basic power
-constexpr int ordinaryRooms = 15;
-const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // maps of the rooms with riddles
-constexpr const char* summonedCard = "c_yellow_vampire";        // summoned by a boss, so it drops nothing
+constexpr const char* summonedCard = "c_yellow_vampire";  // summoned by a boss, so it drops nothing
 
 const runtime::Record& configurationOf(const Game& game) {
   if (!game.dungeonConfig) throw std::runtime_error("the dungeon has no configuration");
   return *game.dungeonConfig;
-}
-
-// Names the side in an error message.
-std::string textFor(Side side) {
-  switch (side) {
-    case Side::any:
-      return "any side";
-    case Side::bottom:
-      return "the bottom";
-    case Side::right:
-      return "the right";
-    case Side::top:
-      return "the top";
-    case Side::left:
-      return "the left";
-  }
-  return "";
 }
 
 }  // namespace
@@ -65,7 +45,7 @@ ModeDungeon::~ModeDungeon() = default;
 
 void ModeDungeon::CreateField() {
   game.application.stage.clearColor = 0x181B20;
-  LayRoom(/*enteredBy=*/Side::any);
+  room_ = MakeNextRoom(*this, /*enteredBy=*/Side::any);
 }
 
 // Called when the first room has been created. The player chooses a hero, who then enters it.
@@ -109,64 +89,6 @@ void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
 }
 
 // Rooms
-
-// Creates the next room from a random map. If the hero can't enter it, another map is drawn.
-void ModeDungeon::LayRoom(Side enteredBy) {
-  turn = 0;
-
-  const Room::Kind kind = KindOfRoom();
-  std::vector<std::string> maps = MapsFor(kind);
-  while (!maps.empty()) {
-    const int index = game.random.RandomIndex(maps.size());
-    const std::string map = maps[index];
-    std::unique_ptr<Room> newRoom = TryRoom(kind, map, enteredBy);
-    if (newRoom) {
-      room_ = std::move(newRoom);
-      return;
-    }
-
-    std::erase(maps, map);
-    const bool isPuzzle = runtime::holds(puzzles, map);
-    if (!isPuzzle) continue;
-    for (const std::string& puzzle : puzzles) std::erase(maps, puzzle);  // all puzzles count as one map
-  }
-  throw std::runtime_error("no room of the dungeon can be entered from " + textFor(enteredBy));
-}
-
-Room::Kind ModeDungeon::KindOfRoom() const {
-  const bool isBossRoom = roomIndex_ == dungeon.bossRoom || dungeon.isTest;  // in test runs, every room is
-  const bool hasBoss = !dungeon.bossName.empty();
-  if (isBossRoom && hasBoss) return Room::bossRoom;
-  if (roomIndex_ == dungeon.treasureRoom) return Room::treasureRoom;
-  return Room::ordinaryRoom;
-}
-
-// Returns the names of all maps from which the room can be drawn.
-std::vector<std::string> ModeDungeon::MapsFor(Room::Kind kind) const {
-  if (kind == Room::bossRoom) {
-    const CardInfo& boss = *game.cards.find(dungeon.bossName);
-    return {"dung_boss_" + boss.element};  // such as "dung_boss_fire"
-  }
-  if (kind == Room::treasureRoom) return {"dung_treasure"};
-  const bool isFirstRoomGiven = !dungeon.firstRoom.empty();
-  if (roomIndex_ == 0 && isFirstRoomGiven) return {dungeon.firstRoom};
-
-  std::vector<std::string> maps;
-  for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
-  return maps;
-}
-
-// Returns null if the map is invalid or the room can't be entered from this side.
-std::unique_ptr<Room> ModeDungeon::TryRoom(Room::Kind kind, const std::string& map, Side enteredBy) {
-  try {
-    auto newRoom = std::make_unique<Room>(*this, kind, map);
-    const bool canBeEntered = !newRoom->entries(enteredBy).empty();
-    if (canBeEntered) return newRoom;
-  } catch (const std::runtime_error& error) {
-    game.application.log.once(error.what());
-  }
-  return nullptr;
-}
 
 void ModeDungeon::ChooseHero(int chosenClass) {
   const bool hasChosen = heroClass_ != nobody;
@@ -223,9 +145,10 @@ void ModeDungeon::LeaveRoom(const RoomExit& exit) {
 void ModeDungeon::OpenRoom(Side enteredBy) {
   room_.reset();
   ++roomIndex_;
+  turn = 0;
   curtain_->ShowRoom(/*number=*/roomIndex_ + 1);
   try {
-    LayRoom(enteredBy);
+    room_ = MakeNextRoom(*this, enteredBy);
   } catch (const std::runtime_error& error) {
     game.application.log.write(error.what());
     isEnded = true;

@@ -46,10 +46,6 @@ class ModeDungeon : public ModeBase {
 
  private:
   void OpenRoom(Side enteredBy);
-  void LayRoom(Side enteredBy);  // throws if no room can be entered from this side
-  Room::Kind KindOfRoom() const;
-  std::vector<std::string> MapsFor(Room::Kind kind) const;
-  std::unique_ptr<Room> TryRoom(Room::Kind kind, const std::string& map, Side enteredBy);
   void EnterRoom(Side enteredBy);
   void ShowRoom();
   void ApplyAllWeapons(double bonusPerWeapon);
