@@ -196,10 +196,10 @@ void EnemyPhase::Mark(const DungeonEnemy& enemy) {
   marker_->visible = !enemy.isBoss;  // a boss needs no marker
 }
 
-void EnemyPhase::MarkSummoned(DungeonEnemy& unit) {
+void EnemyPhase::MarkSummoned(DungeonEnemy& enemy) {
   const int number = lowestFreeNumber();
-  unit.SetIndex(number);
-  Mark(unit);
+  enemy.SetIndex(number);
+  Mark(enemy);
 }
 
 // Each enemy shows a number. Returns the lowest one, from 1, that no enemy shows.
@@ -213,16 +213,16 @@ int EnemyPhase::lowestFreeNumber() const {
 
 // Deaths
 
-void EnemyPhase::KillEnemy(DungeonEnemy& unit) {
+void EnemyPhase::KillEnemy(DungeonEnemy& enemy) {
   const std::vector<DungeonEnemy*>& enemies = room_.enemyUnitsList();
-  const bool isInRoom = runtime::holds(enemies, &unit);
+  const bool isInRoom = runtime::holds(enemies, &enemy);
   if (!isInRoom) return;
-  room_.RemoveFromList(unit);
-  room_.playerPhase.EnemyDied(unit);
-  room_.mode.DropReward(unit);
-  unit.LeaveCell();
+  room_.RemoveFromList(enemy);
+  room_.playerPhase.EnemyDied(enemy);
+  room_.mode.DropReward(enemy);
+  enemy.LeaveCell();
 
-  const bool isQueen = unit.cardInfo->name == "c_yellow_queen";
+  const bool isQueen = enemy.cardInfo->name == "c_yellow_queen";
   if (isQueen && !enemies.empty()) return KillVampires();  // she has summoned all others in the room
   if (room_.mode.isEnded) return;                          // the run is over, since the hero is dead, too
   if (enemies.empty()) {
@@ -231,8 +231,8 @@ void EnemyPhase::KillEnemy(DungeonEnemy& unit) {
   }
 
   int number = 1;
-  for (DungeonEnemy* enemy : enemies) {
-    enemy->SetIndex(number);  // shows its new place in the turn order
+  for (DungeonEnemy* survivor : enemies) {
+    survivor->SetIndex(number);  // shows its new place in the turn order
     ++number;
   }
   MarkNextEnemy();

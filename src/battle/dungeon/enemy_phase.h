@@ -21,9 +21,9 @@ class EnemyPhase {
   // The index in Room::enemyUnitsList of the enemy that acts next. If it is past the end, the first enemy
   // acts next.
   std::size_t nextEnemyIndex() const { return nextEnemyIndex_; }
-  void MarkNextEnemy();                   // marks the next enemy that can act
-  void MarkSummoned(DungeonEnemy& unit);  // marks an enemy that has just been added to the room
-  void KillEnemy(DungeonEnemy& unit);     // handles the death of an enemy, in any phase
+  void MarkNextEnemy();                    // marks the next enemy that can act
+  void MarkSummoned(DungeonEnemy& enemy);  // marks an enemy that has just been added to the room
+  void KillEnemy(DungeonEnemy& enemy);     // handles the death of an enemy, in any phase
 
  private:
   bool TryToAct(DungeonEnemy& enemy);
