@@ -35,17 +35,8 @@ std::shared_ptr<SpriteAnimation> SpriteAnimation::makeInstance() const {
 }
 
 bool SpriteAnimation::hitTest(runtime::Point inParent) const {
-  const runtime::Rectangle& frame = texture->region();  // in pixels of the picture
-  const runtime::Point corner{frame.x, frame.y};
   const runtime::Point inFrame = matrix().inverted() * inParent;
-  const runtime::Point pixel = inFrame * texture->scale() + corner;
-  if (!frame.contains(pixel)) return false;
-
-  const int x = static_cast<int>(pixel.x);
-  const int y = static_cast<int>(pixel.y);
-  const runtime::Picture::Pixel color = texture->picture()->pixel(x, y);  // 0xAARRGGBB
-  const runtime::Picture::Pixel alpha = color >> 24;
-  return alpha > 0;
+  return isVisibleAt(inFrame);
 }
 
 void SpriteAnimation::update(double center_x, double center_y,

@@ -20,8 +20,10 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
 // Whether the image is at this point. If `hitByPixels` is set, its transparent pixels don't count.
 bool Image::covers(Point point) const {
   if (!DisplayObject::covers(point)) return false;  // outside the bounds, or there is no texture
-  if (!hitByPixels) return true;
+  return !hitByPixels || isVisibleAt(point);
+}
 
+bool Image::isVisibleAt(Point point) const {
   const Point pixel = texture->pixelAt(point);
   const bool isOnEmptyMargin = !texture->region().contains(pixel);
   if (isOnEmptyMargin) return false;

@@ -16,6 +16,8 @@ class Image : public DisplayObject {
   bool hitByPixels = false;  // true: the pointer only hits visible pixels, not transparent ones
 
   Image& center();  // moves the pivot to the texture's middle
+  // Whether the texture has a pixel that isn't fully transparent at this point. There must be a texture.
+  bool isVisibleAt(Point point) const;
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
   bool covers(Point point) const override;
