@@ -7,6 +7,7 @@
 
 #include "core/formats.h"
 #include "platform/local_extension.h"
+#include "runtime/bytes.h"
 #include "runtime/file.h"
 #include "runtime/text.h"
 

@@ -3,12 +3,15 @@
 #include <libdeflate.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
+#include <sys/random.h>
 #include <zlib.h>
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cctype>
+#include <cerrno>
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <span>
@@ -85,6 +88,14 @@ static std::string hexadecimal(std::span<const unsigned char> bytes) {
     text += digits[byte % 16];
   }
   return text;
+}
+
+std::string randomHexDigits() {
+  std::array<unsigned char, 16> bytes;
+  const ssize_t numRandomBytes = getrandom(bytes.data(), bytes.size(), /*flags=*/0);
+  const bool isFilled = numRandomBytes == static_cast<ssize_t>(bytes.size());
+  if (!isFilled) throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
+  return hexadecimal(bytes);
 }
 
 // Returns the digest as hexadecimal digits. `kind` is the algorithm, such as `EVP_md5()`.

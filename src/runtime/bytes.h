@@ -25,6 +25,8 @@ std::string md5(std::string_view bytes);
 std::string sha256(std::string_view bytes);
 std::string signature(std::string_view text, std::string_view secret);  // HMAC-SHA256 as hexadecimal digits
 
+std::string randomHexDigits();  // 32 random hexadecimal digits that nobody can guess, for unique ids
+
 std::string toBase64(std::string_view bytes);
 // For URLs and file names: the result has "-" and "_" instead of "+" and "/", and no padding.
 std::string toBase64Url(std::string_view bytes);

@@ -1,10 +1,8 @@
 #include "runtime/file.h"
 
 #include <fcntl.h>
-#include <sys/random.h>
 #include <unistd.h>
 
-#include <array>
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -93,21 +91,6 @@ void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
   const bool isRenamed = ::rename(newFile.c_str(), file.c_str()) == 0;
   const bool isReplaced = isRenamed && syncFolder(file.parent_path());
   if (!isReplaced) throwWriteError(file, errno);
-}
-
-std::string randomHexDigits() {
-  std::array<unsigned char, 16> bytes;
-  const ssize_t numRandomBytes = getrandom(bytes.data(), bytes.size(), /*flags=*/0);
-  const bool isFilled = numRandomBytes == static_cast<ssize_t>(bytes.size());
-  if (!isFilled) throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
-
-  constexpr char digits[] = "0123456789abcdef";
-  std::string text;
-  for (const unsigned char byte : bytes) {
-    text += digits[byte / 16];
-    text += digits[byte % 16];
-  }
-  return text;
 }
 
 }  // namespace runtime

@@ -16,6 +16,4 @@ void writeFile(const std::filesystem::path& file, std::string_view bytes);
 // read the file.
 void writeDurably(const std::filesystem::path& file, std::string_view bytes);
 
-std::string randomHexDigits();  // 32 random hexadecimal digits that nobody can guess, for unique ids
-
 }  // namespace runtime

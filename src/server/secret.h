@@ -9,7 +9,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "runtime/file.h"
+#include "runtime/bytes.h"
 
 namespace server {
 

@@ -9,7 +9,7 @@
 #include "lobby/rules/user_keys.h"
 #include "platform/inapp_purchase.h"
 #include "platform/static_config.h"
-#include "runtime/file.h"
+#include "runtime/bytes.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/operations.h"
