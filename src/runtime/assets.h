@@ -9,7 +9,7 @@
 #include <pugixml.hpp>
 #include <string>
 
-#include "runtime/mixer.h"
+#include "runtime/sound.h"
 #include "runtime/signal.h"
 #include "runtime/texture.h"
 
