@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "runtime/bytes.h"
-#include "runtime/graphics.h"
 #include "runtime/lists.h"
 #include "runtime/log.h"
+#include "runtime/pixels.h"
 
 namespace gpu {
 

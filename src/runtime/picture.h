@@ -34,6 +34,11 @@ class Picture {
   void save(const std::filesystem::path& png) const;
   std::string encodeJpeg(int quality) const;  // quality: 0 to 100; the alpha channel is lost
 
+  struct Size {
+    int width = 0, height = 0;
+    bool operator==(const Size&) const = default;
+  };
+  Size size() const { return {width_, height_}; }
   int width() const { return width_; }
   int height() const { return height_; }
   Pixel pixel(int x, int y) const;  // 0 outside the picture

@@ -1,5 +1,4 @@
-// Processes four pixels at a time, whatever their byte order. This uses vector instructions that every
-// processor has, but that compilers don't generate by themselves.
+// Arithmetic with pixels: one or four at a time, each as 0xAARRGGBB.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +6,31 @@
 
 namespace runtime {
 
+// Multiplies the colours by alpha, as blending needs them.
+constexpr std::uint32_t premultiplied(std::uint32_t pixel) {
+  const std::uint32_t alpha = pixel >> 24;
+  // Multiplies two channels at a time, which are in bits 0 to 7 and 16 to 23.
+  const auto multiplied = [alpha](std::uint32_t channels) {
+    constexpr std::uint32_t bothChannels = 0x00FF00FF;
+    constexpr std::uint32_t half = 0x00800080;
+    const std::uint32_t product = (channels & bothChannels) * alpha + half;
+    // Divides by 255, with rounding.
+    return ((product + ((product >> 8) & bothChannels)) >> 8) & bothChannels;
+  };
+  const std::uint32_t redAndBlue = multiplied(pixel);
+  const std::uint32_t green = multiplied((pixel >> 8) & 255);
+  return alpha << 24 | redAndBlue | green << 8;
+}
+
+constexpr std::uint32_t swapRedAndBlue(std::uint32_t pixel) {
+  const std::uint32_t alphaAndGreen = pixel & 0xFF00FF00;
+  const std::uint32_t red = (pixel >> 16) & 255;
+  const std::uint32_t blue = pixel & 255;
+  return alphaAndGreen | blue << 16 | red;
+}
+
+// Four pixels. These functions use vector instructions that every processor has, but that compilers don't
+// generate by themselves.
 using Pixels [[gnu::vector_size(16)]] = std::uint32_t;
 
 inline Pixels fourPixelsAt(const void* place) {
@@ -21,7 +45,7 @@ inline Pixels sumOfBytes(Pixels some, Pixels others) {
   return reinterpret_cast<Pixels>(reinterpret_cast<Bytes>(some) + reinterpret_cast<Bytes>(others));
 }
 
-// Multiplies the colours of four pixels by their alpha, as `premultiplied` in graphics.h does for one.
+// Multiplies the colours of four pixels by their alpha.
 inline Pixels premultiplied(Pixels pixels) {
   using Channels [[gnu::vector_size(16)]] = std::uint16_t;
   const Pixels alphas = pixels >> 24;

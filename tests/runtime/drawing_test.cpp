@@ -8,8 +8,8 @@
 #include "runtime/application.h"
 #include "runtime/canvas.h"
 #include "runtime/filter.h"
-#include "runtime/graphics.h"
 #include "runtime/image.h"
+#include "runtime/pixels.h"
 #include "runtime/shape.h"
 #include "runtime/window.h"
 
