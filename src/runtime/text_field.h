@@ -6,6 +6,8 @@
 
 namespace runtime {
 
+class TextLayout;
+
 enum class Align { left, center, right };
 enum class VerticalAlign { top, center, bottom };
 
@@ -56,8 +58,8 @@ class TextField : public DisplayObject {
   Point scroll_;  // by how much the text is scrolled to the left and up
 
  private:
-  struct Layout;
-  const Layout& layout() const;
+  const TextLayout& layout() const;
+  double scale() const;
   double lineLeft(std::size_t line) const;
   double textTop() const;
   template <class Call>
@@ -66,7 +68,7 @@ class TextField : public DisplayObject {
   FontPtr font_;
   std::string text_;
   Style style_;
-  mutable std::shared_ptr<const Layout> layout_;
+  mutable std::shared_ptr<const TextLayout> layout_;  // null: it has to be computed
 };
 
 }  // namespace runtime
