@@ -2,10 +2,16 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "runtime/font.h"
 
 namespace runtime {
+
+class FontFile;
+class SystemFonts;
 
 // Supports all scripts, in both directions. Glyphs are drawn when they are first needed, and only in a few
 // sizes: a text that grows or shrinks mostly reuses the same pictures.
@@ -19,10 +25,15 @@ class Typeface : public Font {
   const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
-  struct Face;
-  struct Shape;
-  struct Faces;
-  std::unique_ptr<Faces> faces_;
+  struct ShownText {
+    std::u32string characters;
+    std::vector<const FontFile*> fonts;  // of each character
+  };
+  ShownText chooseFonts(std::u32string_view text) const;
+  const FontFile* fontWith(char32_t code) const;
+
+  std::unique_ptr<FontFile> gameFont_;
+  std::unique_ptr<SystemFonts> systemFonts_;  // for the characters that it doesn't have
 };
 
 }  // namespace runtime
