@@ -11,7 +11,8 @@
 #include <utility>
 
 #include "runtime/file.h"
-#include "runtime/window.h"
+#include "runtime/offscreen_window.h"
+#include "runtime/screen_window.h"
 
 namespace runtime {
 
@@ -78,9 +79,8 @@ static Device withScreen(const Application::Options& options) {
 // Returns null if the program draws nothing.
 static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
   if (options.display == Application::Display::none) return nullptr;
-  if (options.display == Application::Display::offscreen)
-    return std::make_unique<Window>();  // only in memory
-  return std::make_unique<Window>(options.title, options.width, options.height);
+  if (options.display == Application::Display::offscreen) return std::make_unique<OffscreenWindow>();
+  return std::make_unique<ScreenWindow>(options.title, options.width, options.height);
 }
 
 static std::filesystem::path folderOfThisProgram() {

@@ -32,7 +32,6 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
     } else {
       paintWholeStage();
     }
-    if (target_ == Target::window) copyToWindow();
     isRedrawRequested_ = false;
   }
   hasLastFrame_ = true;
@@ -111,7 +110,7 @@ void Renderer::makePicture(StillPictures::Still& still) {
 
 // Copies the output layer, which `Painter::paint` has left bound, to the window. The scissor test is switched
 // off, because drivers then just copy the memory.
-void Renderer::copyToWindow() {
+void Renderer::copyToWindow() const {
   constexpr int window = 0;
   const int width = layers_->width();
   const int height = layers_->height();

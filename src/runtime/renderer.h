@@ -13,13 +13,11 @@ namespace runtime {
 // The OpenGL context that is current when it is created must also be current for every call.
 class Renderer {
  public:
-  enum class Target { window, memory };
-
-  explicit Renderer(Target target) : target_(target) {}
-
   // Draws the stage, or returns false if nothing has changed. `now` is in milliseconds. The pictures' copies
   // may take up to `pictureMemory` bytes.
   bool draw(const Stage& stage, double now, std::size_t pictureMemory);
+  // To be called after the stage was drawn: copies it from memory to the window.
+  void copyToWindow() const;
   // Draws an object's content into a picture, see Application::draw.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
@@ -31,9 +29,7 @@ class Renderer {
   void paintWholeStage();
   void paintChanges(double now);
   void makePicture(StillPictures::Still& still);
-  void copyToWindow();
 
-  const Target target_;
   Painter painter_;
   std::optional<Layers> layers_;  // of the stage
   TexturePages pages_;

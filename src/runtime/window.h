@@ -10,6 +10,7 @@
 namespace runtime {
 
 class DisplayObject;
+class Renderer;
 class Stage;
 struct Matrix;
 
@@ -17,20 +18,23 @@ struct NoDisplay : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// An OpenGL context and the renderer that uses it. There are two kinds: ScreenWindow and OffscreenWindow.
 class Window {
  public:
-  Window(const std::string& title, int width, int height);  // throws NoDisplay without a display
-  Window();                                                 // off-screen, drawn by the software driver
-  ~Window();
+  virtual ~Window();
   Window(const Window&) = delete;
 
-  bool pollEvents(Stage& stage);  // passes input and size to the stage; returns true if the user quits
-  bool hasEvents();               // whether pollEvents has something to do
+  // Input. Without a screen there is none.
+  virtual bool pollEvents(Stage&) {
+    return false;
+  }                                           // passes input and size to the stage; true if the user quits
+  virtual bool hasEvents() { return false; }  // whether pollEvents has something to do
+
   // Returns false if nothing has changed, so that nothing was drawn. `now` is in milliseconds.
   bool draw(const Stage& stage, double now);
-  bool isVisible() const;                // false if it is minimised
-  void setIcon(const PicturePtr& icon);  // in its title bar and the system's lists of windows
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
+  virtual bool isVisible() const { return true; }  // false if it is minimised
+  virtual void setIcon(const PicturePtr&) {}       // in its title bar and the system's lists of windows
   // Limit in bytes for the graphics memory of pictures. If they take more, those that haven't been shown for
   // some seconds are removed. They are decoded again when they are needed.
   std::size_t pictureMemory = 56 << 20;
@@ -38,17 +42,23 @@ class Window {
   // OpenGL context and be as large as the stage. Its point (`left`, `top`) is shown in the stage's top left
   // corner, and the texture wraps around. Call this again whenever its content changes.
   void setBackdrop(unsigned texture, int left = 0, int top = 0);
-  void makeCurrent();  // lets other code draw in the window's OpenGL context
+  virtual void makeCurrent() = 0;  // lets other code draw in the window's OpenGL context
 
   // Increases with each new OpenGL context. A phone may replace it at any time, which destroys its content.
-  int deviceNumber() const;
+  int deviceNumber() const { return deviceNumber_; }
   void loseDevice();  // replaces the OpenGL context, for tests
 
+ protected:
+  Window();
+  virtual void renewContext() = 0;  // replaces the OpenGL context, and makes the new one current
+  virtual void showFrame() = 0;     // called when a frame has been drawn
+
+  // The renderer belongs to a context. So subclasses create it after the context, and destroy it before.
+  std::unique_ptr<Renderer> renderer_;
+  void renewRenderer();  // called when the context was replaced
+
  private:
-  struct Surface;
-  struct Screen;
-  struct Memory;
-  std::unique_ptr<Surface> surface_;
+  int deviceNumber_ = 0;
 };
 
 }  // namespace runtime
