@@ -7,6 +7,7 @@
 
 #include "runtime/bitmap_font.h"
 #include "runtime/canvas.h"
+#include "runtime/rectangle_packer.h"
 #include "runtime/text.h"
 
 namespace bridge {

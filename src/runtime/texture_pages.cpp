@@ -141,8 +141,8 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     }
     entry.levels[i] = reserveAndBind(width, height, isAlone);
     const PixelArea& area = entry.levels[i].area;
-    glTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, area.x, area.y, width, height, format_, GL_UNSIGNED_BYTE,
-                    pixels.get());
+    glTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, area.place.x, area.place.y, width, height, format_,
+                    GL_UNSIGNED_BYTE, pixels.get());
     entry.bytes += sizeof(std::uint32_t) * width * height;
 
     // Callers always count in pixels of the full size. On this copy, such a pixel is only `scale` wide and
@@ -167,7 +167,7 @@ TexturePtr TexturePages::copyFromFramebuffer(int left, int top, int width, int h
   const bool isAlone = !fitsWithOthers(width, height);
   const MipLevel fullSize = reserveAndBind(width, height, isAlone);
   const PixelArea& area = fullSize.area;
-  glCopyTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, area.x, area.y, left, top, width, height);
+  glCopyTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, area.place.x, area.place.y, left, top, width, height);
   entry.levels[0] = fullSize;
   entries_.emplace(picture.get(), std::move(entry));
   return std::make_shared<Texture>(picture);
@@ -178,8 +178,8 @@ TexturePages::MipLevel TexturePages::reserveAndBind(int width, int height, bool 
   int pageWidth = pageWidth_;
   int pageHeight = pageHeight_;
   if (isAlone) {
-    area = {.page = makePage(width, height), .x = 0, .y = 0, .width = width};
-    pages_.push_back({.name = area.page, .shelves = {}});
+    area = {.page = makePage(width, height), .place = {.x = 0, .y = 0}, .width = width};
+    pages_.push_back({.name = area.page, .shelves = std::nullopt});
     pageWidth = width;
     pageHeight = height;
   } else {
@@ -191,8 +191,8 @@ TexturePages::MipLevel TexturePages::reserveAndBind(int width, int height, bool 
   const float pixelWidth = 1.f / pageWidth;
   const float pixelHeight = 1.f / pageHeight;
   const Place place{.page = area.page,
-                    .x = area.x * pixelWidth,
-                    .y = area.y * pixelHeight,
+                    .x = area.place.x * pixelWidth,
+                    .y = area.place.y * pixelHeight,
                     .pixelWidth = pixelWidth,
                     .pixelHeight = pixelHeight,
                     .contentVersion = latestContentVersion_,
@@ -274,115 +274,39 @@ void TexturePages::release(const Entry& entry) {
   bytes_ -= entry.bytes;
 }
 
-bool TexturePages::isEmpty(const Shelf& shelf) const {
-  return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageWidth_;
-}
-
-// Whether the box fits into a gap of the shelf. If the shelf contains other pictures, it mustn't be much
-// higher than the box, because that would waste space.
-bool TexturePages::canHold(const Shelf& shelf, int width, int height) const {
-  if (shelf.height < height) return false;
-  const bool isMuchTooHigh = shelf.height > height * 3 / 2;
-  if (isMuchTooHigh && !isEmpty(shelf)) return false;
-  return std::ranges::any_of(shelf.gaps, [&](const Gap& gap) { return gap.width >= width; });
-}
-
-// Reserves space on a shared page, or on a new page if no other has room. Chooses the lowest shelf that is
-// high enough. An empty shelf is only chosen if no other fits, and the part that isn't needed stays free.
+// Reserves space on the shared page where it wastes the least, or on a new page if no other has room.
 TexturePages::PixelArea TexturePages::reserve(int width, int height) {
-  height = roundedUp(height, shelfStep);  // shelves of few different heights are easier to reuse
+  height = roundedUp(height, shelfStep);
   Page* bestPage = nullptr;
-  std::size_t bestShelf = 0;
-  int leastCost = 0;
+  Shelves::Offer bestOffer{};
   for (Page& page : pages_) {
-    for (std::size_t i = 0; i < page.shelves.size(); ++i) {
-      const Shelf& shelf = page.shelves[i];
-      int cost = shelf.height;
-      if (isEmpty(shelf)) cost += pageHeight_;  // more than any shelf in use
-      const bool isBetter = !bestPage || cost < leastCost;
-      if (!isBetter || !canHold(shelf, width, height)) continue;
-      bestPage = &page;
-      bestShelf = i;
-      leastCost = cost;
-    }
+    if (!page.shelves) continue;
+    const std::optional<Shelves::Offer> offer = page.shelves->find(width, height);
+    const bool isBetter = offer && (!bestPage || offer->cost < bestOffer.cost);
+    if (!isBetter) continue;
+    bestPage = &page;
+    bestOffer = *offer;
   }
-  if (bestPage) return takeFromShelf(*bestPage, bestShelf, width, height);
-
-  const Shelf wholePage{.y = 0, .height = pageHeight_, .gaps = {{.x = 0, .width = pageWidth_}}};
-  pages_.push_back({.name = makePage(pageWidth_, pageHeight_), .shelves = {wholePage}});
-  return takeFromShelf(pages_.back(), /*shelfIndex=*/0, width, height);
-}
-
-// Takes a part of a shelf that has a sufficient gap.
-TexturePages::PixelArea TexturePages::takeFromShelf(Page& page, std::size_t shelfIndex, int width,
-                                                    int height) {
-  std::vector<Shelf>& shelves = page.shelves;
-  const int unusedHeight = shelves[shelfIndex].height - height;
-  const bool canBeCut = unusedHeight > 0 && isEmpty(shelves[shelfIndex]);
-  if (canBeCut) {  // the unused part becomes a shelf of its own
-    const int unusedY = shelves[shelfIndex].y + height;
-    const Shelf unusedPart{.y = unusedY, .height = unusedHeight, .gaps = {{.x = 0, .width = pageWidth_}}};
-    shelves[shelfIndex].height = height;
-    shelves.insert(shelves.begin() + shelfIndex + 1, unusedPart);
+  if (!bestPage) {
+    pages_.push_back(
+        {.name = makePage(pageWidth_, pageHeight_), .shelves = Shelves(pageWidth_, pageHeight_)});
+    bestPage = &pages_.back();
+    bestOffer = *bestPage->shelves->find(width, height);
   }
-
-  Shelf& shelf = shelves[shelfIndex];
-  const auto gap = std::ranges::find_if(shelf.gaps, [&](const Gap& one) { return one.width >= width; });
-  const PixelArea area{.page = page.name, .x = gap->x, .y = shelf.y, .width = width};
-  gap->x += width;
-  gap->width -= width;
-  if (gap->width == 0) shelf.gaps.erase(gap);
-  return area;
+  const Shelves::Place place = bestPage->shelves->take(bestOffer, width, height);
+  return {.page = bestPage->name, .place = place, .width = width};
 }
 
 // Makes the area free for other pictures. Deletes its page if that is unused now.
 void TexturePages::release(const PixelArea& area) {
   const auto page = std::ranges::find(pages_, area.page, &Page::name);
-  const auto shelf = std::ranges::find(page->shelves, area.y, &Shelf::y);
-  const bool isShared = shelf != page->shelves.end();  // a page of a single picture has no shelves
+  const bool isShared = page->shelves.has_value();
   if (isShared) {
-    addGap(shelf->gaps, {.x = area.x, .width = area.width});
-    if (!isEmpty(*shelf)) return;
-    mergeEmptyShelves(page->shelves);
-    // If all shelves were empty, they are a single one now.
-    const bool isPageUsed = page->shelves.size() > 1;
-    if (isPageUsed) return;
+    page->shelves->release(area.place, area.width);
+    if (!page->shelves->isEmpty()) return;
   }
   glDeleteTextures(1, &page->name);
   pages_.erase(page);
-}
-
-// Adds a gap to those of a shelf, which are sorted from left to right. Gaps that touch are joined.
-void TexturePages::addGap(std::vector<Gap>& gaps, Gap newGap) {
-  auto next = std::ranges::find_if(gaps, [&](const Gap& gap) { return gap.x > newGap.x; });
-  const bool touchesNext = next != gaps.end() && newGap.x + newGap.width == next->x;
-  if (touchesNext) {
-    newGap.width += next->width;
-    next = gaps.erase(next);
-  }
-  if (next != gaps.begin()) {
-    Gap& previous = *std::prev(next);
-    const bool touchesPrevious = previous.x + previous.width == newGap.x;
-    if (touchesPrevious) {
-      previous.width += newGap.width;
-      return;
-    }
-  }
-  gaps.insert(next, newGap);
-}
-
-// Joins empty shelves that are next to each other.
-void TexturePages::mergeEmptyShelves(std::vector<Shelf>& shelves) const {
-  std::size_t i = 0;
-  while (i + 1 < shelves.size()) {
-    const Shelf& next = shelves[i + 1];
-    if (isEmpty(shelves[i]) && isEmpty(next)) {
-      shelves[i].height += next.height;
-      shelves.erase(shelves.begin() + i + 1);
-    } else {
-      ++i;
-    }
-  }
 }
 
 }  // namespace runtime

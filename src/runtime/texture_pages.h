@@ -3,9 +3,11 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
+#include "runtime/shelves.h"
 #include "runtime/texture.h"
 
 namespace runtime {
@@ -42,21 +44,14 @@ class TexturePages {
   void beginFrame(std::size_t memory);
 
  private:
-  // A shared page is divided into horizontal shelves without space between them. A gap is a free part of one.
-  struct Gap {
-    int x, width;
-  };
-  struct Shelf {
-    int y, height;
-    std::vector<Gap> gaps;
-  };
   struct Page {
-    unsigned name;
-    std::vector<Shelf> shelves;  // empty if the page belongs to a single picture
+    unsigned name;                   // OpenGL name of the texture
+    std::optional<Shelves> shelves;  // the space for several pictures; not set if it belongs to a single one
   };
   struct PixelArea {  // in pixels of the page, while `Place` has texture coordinates
     unsigned page;
-    int x, y, width;
+    Shelves::Place place;
+    int width;
   };
   struct MipLevel {
     Place place;
@@ -80,14 +75,9 @@ class TexturePages {
   bool writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
                    int fullHeight) const;
   PixelArea reserve(int width, int height);
-  bool canHold(const Shelf& shelf, int width, int height) const;
-  PixelArea takeFromShelf(Page& page, std::size_t shelfIndex, int width, int height);
   void removeIdlePictures(std::size_t memory);
   void release(const Entry& entry);
   void release(const PixelArea& area);
-  static void addGap(std::vector<Gap>& gaps, Gap newGap);
-  void mergeEmptyShelves(std::vector<Shelf>& shelves) const;
-  bool isEmpty(const Shelf& shelf) const;
 
   int format_;  // OpenGL format of all pages
   int pageWidth_ = 0, pageHeight_ = 0;

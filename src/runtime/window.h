@@ -24,10 +24,8 @@ class Window {
   virtual ~Window();
   Window(const Window&) = delete;
 
-  // Input. Without a screen there is none.
-  virtual bool pollEvents(Stage&) {
-    return false;
-  }                                           // passes input and size to the stage; true if the user quits
+  // Passes input and size to the stage. Returns true if the user quits.
+  virtual bool pollEvents(Stage&) { return false; }
   virtual bool hasEvents() { return false; }  // whether pollEvents has something to do
 
   // Returns false if nothing has changed, so that nothing was drawn. `now` is in milliseconds.

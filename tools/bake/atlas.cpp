@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "runtime/bytes.h"
-#include "runtime/texture.h"
+#include "runtime/rectangle_packer.h"
 
 using runtime::Rectangle;
 
