@@ -1,7 +1,6 @@
 // A running program: its loop, its stage, and the services that its parts share, such as timers and sounds.
 #pragma once
 
-#include <array>
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -10,6 +9,7 @@
 
 #include "runtime/clip.h"
 #include "runtime/clock.h"
+#include "runtime/device.h"
 #include "runtime/log.h"
 #include "runtime/mixer.h"
 #include "runtime/network.h"
@@ -20,19 +20,6 @@
 namespace runtime {
 
 class Window;
-
-// Properties of the device. Start options can override them, to test code for phones on a desktop.
-struct Device {
-  std::string operatingSystem, manufacturer, language;
-  int screenWidth = 0, screenHeight = 0;     // 0: the size of the display, or of the stage without a display
-  double dotsPerInch = 0;                    // 0: the display's resolution, or 96 without a display
-  std::array<unsigned, 4> safeAreaInsets{};  // left, top, right, bottom, in pixels of the stage
-  bool debug = false;
-
-  bool isPhone() const { return operatingSystem == "Android" || operatingSystem == "iOS"; }
-
-  static Device here();  // the device that runs the program, without its screen
-};
 
 class Application {
   std::unique_ptr<Window> window_;  // created first, because it throws if there is no display

@@ -23,14 +23,8 @@ struct WrongOption : std::runtime_error {
 
 // Runs the program and returns its exit code, which is 2 after an error. The error is written to standard
 // error. Users who have started the program by an icon also see it in a message box. --help prints `help` and
-// these start options:
-//   --size 1920x1080      size of the window
-//   --picture FILE.png    draws a picture into this file instead of opening a window, so needs no display
-//   --after 2.5           seconds until the picture is drawn, counted from when the program is ready
-//   --user-folder FOLDER  folder for settings
-//   --system, --manufacturer, --language     simulate another device
-//   --dpi 320             resolution of the simulated screen in dots per inch
-//   --insets 80,0,80,40   covered margins of the simulated screen: left, top, right, bottom
+// the start options, which are listed in start_options.cpp. With --picture, the program draws a picture into
+// a file instead of opening a window, so it needs no display.
 int runProgram(int argc, char** argv, const std::string& title, const SceneFactory& scene,
                const char* help = "");
 
