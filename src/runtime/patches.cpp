@@ -1,13 +1,10 @@
 #include "runtime/patches.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace runtime {
 
 namespace {
-
-constexpr int cellSize = 8;  // in pixels
 
 bool isAxisAligned(const Frame::Quad& quad) {
   const auto& [topLeft, topRight, bottomLeft, bottomRight] = quad;
@@ -55,32 +52,28 @@ std::size_t endOfFilter(const std::vector<Frame::Batch>& batches, std::size_t fi
 }  // namespace
 
 const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& wholeFrame) {
-  markChangedCells(changes);
-  coverMarkedCells();  // with `markedBoxes_`, and counts them
-  const int numCells = static_cast<int>(cells_.size());
-  const bool isMostlyChanged = numMarkedCells_ > numCells * 3 / 4;
+  markChanges(changes);
+  const bool isMostlyChanged = changedCells_.numMarked() > changedCells_.numCells() * 3 / 4;
   if (isMostlyChanged) return wholeFrame;
 
-  collectParts(wholeFrame);  // those in `markedBoxes_`, into `parts_`
+  collectParts(wholeFrame);  // into `parts_`
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. As a rough
   // limit, the extra batches may take as long as drawing every cell once.
   constexpr int cellsPerBatch = 40;  // starting a batch takes a driver as long as drawing this many cells
   const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(wholeFrame.batches);
-  const bool isWholeFrameFaster = numExtraBatches > numCells / cellsPerBatch;
+  const bool isWholeFrameFaster = numExtraBatches > changedCells_.numCells() / cellsPerBatch;
   return isWholeFrameFaster ? wholeFrame : parts_;
 }
 
-// Divides the stage into square cells, and marks those where something has changed: where a quad of the last
-// frame was removed, or the new frame has a new one.
-void Patches::markChangedCells(const FrameChanges& changes) {
+// Marks the cells where a quad of the last frame was removed, or the new frame has a new one.
+void Patches::markChanges(const FrameChanges& changes) {
   const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];  // the box of the whole stage
-  columns_ = (target.right + cellSize - 1) / cellSize;                     // rounded up
-  rows_ = (target.bottom + cellSize - 1) / cellSize;
-  cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
+  changedCells_.clear(target.right, target.bottom);
   const auto isRemoved = [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; };
   const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
   markQuads(*changes.oldFrame, isRemoved);
   markQuads(*changes.newFrame, isNew);
+  changedCells_.findBoxes();
 }
 
 // Marks the cells of all quads that differ. Each filter has two groups of quads: first its input, which isn't
@@ -96,43 +89,8 @@ void Patches::markQuads(const Frame& frame, Differs differs) {
       if (differs(i)) inputDiffers = true;
     } else {
       const bool showsChangedInput = inputDiffers && batch.isFilterResult();
-      if (showsChangedInput || differs(i)) markCells(cellsOf(frame, i));
+      if (showsChangedInput || differs(i)) changedCells_.mark(frame.boundsOf(i));
     }
-  }
-}
-
-// Covers the marked cells with boxes, and counts them.
-void Patches::coverMarkedCells() {
-  markedBoxes_.clear();
-  numMarkedCells_ = 0;
-  for (int row = 0; row < rows_; ++row) {
-    const auto rowStart = cells_.begin() + row * columns_;
-    const auto rowEnd = rowStart + columns_;
-    auto runStart = std::find(rowStart, rowEnd, true);
-    while (runStart != rowEnd) {
-      const auto runEnd = std::find(runStart, rowEnd, false);
-      const int firstColumn = static_cast<int>(runStart - rowStart);
-      const int endColumn = static_cast<int>(runEnd - rowStart);
-      numMarkedCells_ += endColumn - firstColumn;
-      addMarkedRun({.left = firstColumn * cellSize,
-                    .top = row * cellSize,
-                    .right = endColumn * cellSize,
-                    .bottom = (row + 1) * cellSize});
-      runStart = std::find(runEnd, rowEnd, true);
-    }
-  }
-}
-
-// Adds a run of marked cells in a row. If the row above has the same run, its box grows downwards.
-void Patches::addMarkedRun(const Frame::Box& run) {
-  const auto isSameRunAbove = [&](const Frame::Box& box) {
-    return box.bottom == run.top && box.left == run.left && box.right == run.right;
-  };
-  const auto boxAbove = std::ranges::find_if(markedBoxes_, isSameRunAbove);
-  if (boxAbove == markedBoxes_.end()) {
-    markedBoxes_.push_back(run);
-  } else {
-    boxAbove->bottom = run.bottom;
   }
 }
 
@@ -184,7 +142,7 @@ void Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
   const int endQuad = batch.firstQuad + batch.numQuads;
   for (int i = batch.firstQuad; i < endQuad; ++i) {
     // A filter needs all of its input, since it also reads around the pixels that it draws.
-    if (batch.isFilterInput() || areAllMarked(cellsOf(wholeFrame, i))) {
+    if (batch.isFilterInput() || changedCells_.contain(wholeFrame.boundsOf(i))) {
       parts_.addToBatchLike(batch, wholeFrame.quads[i]);
     } else {
       addMarkedParts(wholeFrame, i, batch);
@@ -196,7 +154,7 @@ void Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
 void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame::Batch& batch) {
   const Frame::Quad& quad = wholeFrame.quads[quadIndex];
   const Frame::Box bounds = wholeFrame.boundsOf(quadIndex);
-  for (const Frame::Box& box : markedBoxes_) {
+  for (const Frame::Box& box : changedCells_.boxes()) {
     if (!overlap(bounds, box)) continue;
     if (isAxisAligned(quad)) {
       parts_.addToBatchLike(batch, partOf(quad, box));
@@ -211,32 +169,6 @@ void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame
     Frame::Batch clippedBatch = batch;
     clippedBatch.clip = indexOfNewClip;
     parts_.addToBatchLike(clippedBatch, quad);
-  }
-}
-
-// Returns the cells that the quad touches.
-Patches::Cells Patches::cellsOf(const Frame& frame, int quad) {
-  const Frame::Box box = frame.boundsOf(quad);
-  return {.left = box.left / cellSize,
-          .top = box.top / cellSize,
-          .right = (box.right + cellSize - 1) / cellSize,  // rounded up
-          .bottom = (box.bottom + cellSize - 1) / cellSize};
-}
-
-// Whether all these cells are marked. Searches each row for a cell with the value `false`.
-bool Patches::areAllMarked(const Cells& cells) const {
-  for (int row = cells.top; row < cells.bottom; ++row) {
-    const char* const firstCell = cells_.data() + row * columns_ + cells.left;
-    const bool hasUnmarkedCell = std::memchr(firstCell, false, cells.right - cells.left);
-    if (hasUnmarkedCell) return false;
-  }
-  return true;
-}
-
-void Patches::markCells(const Cells& cells) {
-  for (int row = cells.top; row < cells.bottom; ++row) {
-    const auto firstCell = cells_.begin() + row * columns_ + cells.left;
-    std::fill_n(firstCell, cells.right - cells.left, true);
   }
 }
 
