@@ -104,47 +104,8 @@ Rectangle grown(const Rectangle& box, double marginX, double marginY) {
   return {box.x - marginX, box.y - marginY, box.width + 2 * marginX, box.height + 2 * marginY};
 }
 
-// Contains the matrix's rows for red, green and blue, without their factors for alpha.
-Frame::Recoloring recoloringWithoutAlpha(const ColorMatrix& matrix) {
-  Frame::Recoloring recoloring;
-  for (int row = 0; row < 3; ++row) {
-    // Each row has factors for red, green, blue and alpha, and then an offset.
-    const double* const numbers = &matrix[5 * row];
-    const auto redFactor = static_cast<float>(numbers[0]);
-    const auto greenFactor = static_cast<float>(numbers[1]);
-    const auto blueFactor = static_cast<float>(numbers[2]);
-    const auto offset = static_cast<float>(numbers[4] / 255);
-    recoloring[row] = {redFactor, greenFactor, blueFactor, offset};
-  }
-  return recoloring;
-}
-
 // A quad for a filter's effect, which reads a layer instead of a page.
 Frame::Quad effectQuad(const Rectangle& stageBox) { return makeQuad(/*place=*/{}, stageBox, /*part=*/{}); }
-
-// Multiplies each pixel by `factor` and then adds `added`.
-Frame::Recoloring recoloringOf(Color factor, Color added = {0, 0, 0}) {
-  const std::array<float, 4> redRow{factor.red, 0, 0, added.red};
-  const std::array<float, 4> greenRow{0, factor.green, 0, added.green};
-  const std::array<float, 4> blueRow{0, 0, factor.blue, added.blue};
-  return {redRow, greenRow, blueRow};
-}
-
-// Returns a recolouring that has the effect of `first`, followed by `second`. This is the matrix product
-// `second` * `first`, where `first` has a fourth row (0, 0, 0, 1), which isn't stored: alpha doesn't change.
-Frame::Recoloring combined(const Frame::Recoloring& first, const Frame::Recoloring& second) {
-  constexpr int alphaColumn = 3;
-  Frame::Recoloring product;
-  for (int row = 0; row < 3; ++row) {
-    for (int column = 0; column < 4; ++column) {
-      float sum = 0;
-      if (column == alphaColumn) sum = second[row][alphaColumn];  // multiplied by the 1 of the fourth row
-      for (int i = 0; i < 3; ++i) sum += second[row][i] * first[i][column];
-      product[row][column] = sum;
-    }
-  }
-  return product;
-}
 
 // The texture coordinates (u, v) of the middle of a picture with only one pixel
 std::array<float, 2> middleOf(const TexturePages::Place& pixel) {
@@ -234,7 +195,7 @@ void Canvas::draw(const DisplayObject& child) {
   if (child.blendMode != BlendMode::inherit) state_.blendMode = child.blendMode;
   const bool hasShine = child.shine != Color{0, 0, 0};  // a colour that is added to each pixel
   if (hasShine) {
-    recolor(recoloringOf(child.color, child.shine));  // combines them with the outer colour
+    recolor({/*factor=*/child.color, /*added=*/child.shine});  // combines them with the outer colour
   } else {
     state_.color = outer.color * child.color;
   }
@@ -344,21 +305,19 @@ void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
 void Canvas::drawRecolored(const DisplayObject& child, const ColorFilter& filter, Filters earlierFilters) {
   // Filters are handled from the last to the first. `recolor` places each before those that are already set,
   // so in the end the first filter is applied first.
-  recolor(recoloringWithoutAlpha(filter.matrix));
+  recolor(Recoloring(filter.matrix));
   constexpr int alphaFactor = 18;  // index of the only number in the matrix that changes alpha
   state_.alpha *= static_cast<float>(filter.matrix[alphaFactor]);
   drawFiltered(child, earlierFilters);
 }
 
 // Applies `first` to what is drawn from now on, then the current colour, and then the current recolouring.
-void Canvas::recolor(const Frame::Recoloring& first) {
-  Frame::Recoloring following = recoloringOf(state_.color);  // what is applied after `first`
-  if (state_.isRecolored()) {
-    const Frame::Recoloring& current = frame_.recolorings[state_.recoloring];
-    following = combined(following, current);
-  }
+void Canvas::recolor(const Recoloring& first) {
+  constexpr Color nothing{0, 0, 0};
+  Recoloring following{/*factor=*/state_.color, /*added=*/nothing};
+  if (state_.isRecolored()) following = following.followedBy(frame_.recolorings[state_.recoloring]);
   state_.color = {};  // white, since the recolouring contains its factors now
-  state_.recoloring = findOrAdd(frame_.recolorings, combined(first, following));
+  state_.recoloring = findOrAdd(frame_.recolorings, first.followedBy(following));
 }
 
 // Clears the layer inside the box, and calls `drawContent` to draw into it. The rest of the layer may still

@@ -89,7 +89,7 @@ class Canvas {
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters);
   void drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurBox, float blurY);
-  void recolor(const Frame::Recoloring& first);
+  void recolor(const Recoloring& first);
   void add(Quad quad, const Paint& paint);
   void setColors(Quad& quad, Color color, float alpha) const;
   void addToBatch(const Quad& quad, const Batch& batch);

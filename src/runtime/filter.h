@@ -1,9 +1,7 @@
 // Effects on whole subtrees, see DisplayObject::filters.
 #pragma once
 
-#include <array>
-
-#include "runtime/color.h"
+#include "runtime/recoloring.h"
 #include "runtime/texture.h"
 
 namespace runtime {
@@ -12,11 +10,6 @@ namespace runtime {
 struct Filter {
   virtual ~Filter() = default;
 };
-
-// Four rows, which compute the new red, green, blue and alpha. Each row has a factor for each of the four old
-// channels, and an offset on a scale of 0 to 255. The rows for colours ignore the factor for alpha. The row
-// for alpha only uses that factor.
-using ColorMatrix = std::array<double, 20>;
 
 struct ColorFilter : Filter {
   explicit ColorFilter(const ColorMatrix& matrix) : matrix(matrix) {}

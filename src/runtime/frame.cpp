@@ -115,7 +115,7 @@ Frame::Box Frame::boundsOf(int quad) const {
           .bottom = limited(std::ceil(bottom), clip.top, clip.bottom)};
 }
 
-std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) const {
+std::span<const Recoloring> Frame::recoloringsOf(const Batch& batch) const {
   if (!batch.isRecolored()) return {};
   const std::span<const Recoloring> all(recolorings);
   const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "runtime/geometry.h"
+#include "runtime/recoloring.h"
 
 namespace runtime {
 
@@ -14,8 +15,10 @@ struct Frame {
     float x, y;                                     // in pixels of the stage
     float u, v;                                     // texture coordinates on the page
     float red = 1, green = 1, blue = 1, alpha = 1;  // factors for the premultiplied colours of the page
-    int recoloring = 0;  // number of the Recoloring that is applied after these factors; 0: none
-    int version = 0;     // isn't drawn; changes with the page's content, so that the frames differ
+    // Which Recoloring is applied after these factors: its number in the block of the batch, counted from 1.
+    // If it is negative, the result is added to the colours behind it. 0: none
+    int recoloring = 0;
+    int version = 0;  // isn't drawn; changes with the page's content, so that the frames differ
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -24,10 +27,6 @@ struct Frame {
     enum Sampling : unsigned { sharp, smooth } sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // A matrix that computes red, green and blue from all four premultiplied channels. Corners refer to it by
-  // its number in the block of their batch, counted from 1. If they use the negative number, the result is
-  // added to the colours behind it.
-  using Recoloring = std::array<std::array<float, 4>, 3>;
   // All recolourings of a frame are divided into blocks of this size, and a batch uses only one block. Every
   // driver accepts this many in one batch.
   static constexpr int recoloringsPerBlock = 64;

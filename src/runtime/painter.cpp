@@ -44,7 +44,7 @@ const std::string plainShader = fragmentHead + R"(
 void main() { pixel = color * texture(page, onPage); }
 )";
 
-// Shared by the shaders for recolouring and filters. A recolouring has three rows, see Frame::Recoloring.
+// Shared by the shaders for recolouring and filters. A recolouring has three rows, see Recoloring.
 const std::string effectHead =
     fragmentHead + "uniform vec4 recolorings[3 * " + std::to_string(Frame::recoloringsPerBlock) + R"(];
 uniform sampler2D layer;
@@ -266,8 +266,7 @@ static void drawQuads(int first, int count) {
 }
 
 // Draws the quads of a batch into the frame buffer that is bound.
-void Painter::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings,
-                    Layers& layers) {
+void Painter::paint(const Frame::Batch& batch, std::span<const Recoloring> recolorings, Layers& layers) {
   const Program& program = programFor(batch);
   glUseProgram(program.name);
   glUniform4f(program.view, 2.f / layers.width(), 2.f / layers.height(), -1, -1);  // maps pixels to -1 to 1
@@ -277,7 +276,7 @@ void Painter::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring
   if (batch.effect.kind != Frame::Effect::none) setEffect(batch.effect, program, layers);
   if (!recolorings.empty()) {
     const int numRows = 3 * static_cast<int>(recolorings.size());
-    const float* const firstRow = recolorings[0][0].data();  // the others follow it in memory
+    const float* const firstRow = recolorings[0].rows[0].data();  // the others follow it in memory
     glUniform4fv(program.recolorings, numRows, firstRow);
   }
   setBlending(batch.blend);

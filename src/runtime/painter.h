@@ -40,7 +40,7 @@ class Painter {
   void upload(const Frame& frame);
   void enlargeIndexBuffer(std::size_t numQuads);
   const Program& programFor(const Frame::Batch& batch);
-  void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings, Layers& layers);
+  void paint(const Frame::Batch& batch, std::span<const Recoloring> recolorings, Layers& layers);
   void setEffect(const Frame::Effect& effect, const Program& program, Layers& layers);
 
   std::optional<Program> plain_, recolored_, displacement_, blur_;
