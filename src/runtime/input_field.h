@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "runtime/text_editor.h"
 #include "runtime/text_field.h"
 
 namespace runtime {
@@ -39,18 +40,17 @@ class InputField : public TextField {
   void draw(Canvas& canvas) const override;
 
  private:
-  enum class Direction { left, right };
+  using Direction = TextEditor::Direction;
 
   void listenTo(Stage& stage);
   bool receivesKeys() const;  // whether it has the focus and is visible
   void focusNext(bool backwards);
+  void selectAll();
 
   void handle(PointerEvent& event);
   void press(Point position);
   void handle(KeyEvent& event);
   std::optional<std::size_t> placeAfter(const KeyEvent& event) const;
-  std::size_t neighbour(Direction direction, bool byWord) const;
-  std::size_t wordEnd(std::size_t place, Direction direction) const;
   void erase(Direction direction, bool byWord);
   void handleShortcut(int letter);
   void insert(const std::string& text);
@@ -61,9 +61,9 @@ class InputField : public TextField {
   bool isCaretVisible() const;
   void fillBox(Canvas& canvas, const Rectangle& box, float alpha) const;
 
-  std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
-  double secondsSinceCaretMoved_ = 0;   // for its blinking, and for double clicks
-  bool isSelecting_ = false;            // whether the user is dragging to select text
+  TextEditor editor_;                  // has the same text as the field
+  double secondsSinceCaretMoved_ = 0;  // for its blinking, and for double clicks
+  bool isSelecting_ = false;           // whether the user is dragging to select text
   std::vector<Listener> listeners_, stageListeners_;
 };
 
