@@ -20,7 +20,7 @@ class Painter {
   // To be called before layers of this size are drawn. Sets the state of OpenGL, since other code draws in
   // this context, too.
   void begin(const Layers& layers);
-  void clear(Layers& layers, int layer, const Frame::Box& box);
+  void clear(Layers& layers, int layer, const Frame::Box& box);  // makes this part of a layer transparent
   // Draws the frame into one of the layers, and the input of its filters into others. Afterwards, the
   // result's frame buffer is bound.
   void paint(const Frame& frame, Layers& layers, int resultLayer);
