@@ -340,8 +340,7 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
 
 // Draws the child into a layer, where the next filter reads it. Returns false if nothing was drawn.
 bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box) {
-  const int numQuadsBefore = frame_.numQuads;
-  const std::size_t numBatchesBefore = frame_.batches.size();
+  const Frame::End endBefore = frame_.end();
   const auto drawChild = [&] {
     const Frame::Box& clip = frame_.clips[state_.clip];  // the part of `box` that is on the stage
     const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
@@ -349,8 +348,8 @@ bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int la
   };
   drawInLayer(layer, box, drawChild);
 
-  const bool hasContent = frame_.numQuads > numQuadsBefore;
-  if (!hasContent) frame_.batches.resize(numBatchesBefore);  // also removes the batch that clears the layer
+  const bool hasContent = frame_.numQuads > endBefore.numQuads;
+  if (!hasContent) frame_.removeAfter(endBefore);  // also removes the batch that clears the layer
   return hasContent;
 }
 

@@ -64,6 +64,11 @@ void Frame::addToBatchLike(const Batch& like, const Quad& quad) {
   add(quad);
 }
 
+void Frame::removeAfter(const End& end) {
+  numQuads = end.numQuads;
+  batches.resize(end.numBatches);
+}
+
 void Frame::appendQuads(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     if (batch.clearsLayer()) {

@@ -85,6 +85,12 @@ struct Frame {
   void add(const Quad& quad);          // adds the quad to the last batch
   // Adds the quad to the last batch if that accepts it, otherwise to a new batch that is drawn like `like`.
   void addToBatchLike(const Batch& like, const Quad& quad);
+  struct End {
+    int numQuads;
+    std::size_t numBatches;
+  };
+  End end() const { return {.numQuads = numQuads, .numBatches = batches.size()}; }
+  void removeAfter(const End& end);  // removes what was added since `end` was read
   // Copies the quads from `first` up to `end`, with their batches. Recolourings and clips must be the same.
   void appendQuads(const Frame& other, int first, int end);
 

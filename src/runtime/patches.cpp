@@ -115,8 +115,7 @@ void Patches::collectParts(const Frame& wholeFrame) {
 // Adds the batches of one filter, from `firstBatch` up to `endBatch`, unless no part of its result must be
 // redrawn.
 void Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch) {
-  const int numQuadsBefore = parts_.numQuads;
-  const std::size_t numBatchesBefore = parts_.batches.size();
+  const Frame::End endBefore = parts_.end();
   bool isResultRedrawn = false;
   for (std::size_t i = firstBatch; i < endBatch; ++i) {
     const Frame::Batch& batch = wholeFrame.batches[i];
@@ -125,11 +124,7 @@ void Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::si
     const bool hasParts = parts_.numQuads > numQuadsBeforeBatch;
     if (hasParts && batch.isFilterResult()) isResultRedrawn = true;
   }
-  if (isResultRedrawn) return;
-
-  // Removes the input again.
-  parts_.numQuads = numQuadsBefore;
-  parts_.batches.resize(numBatchesBefore);
+  if (!isResultRedrawn) parts_.removeAfter(endBefore);  // the input isn't needed, either
 }
 
 // Adds the batch's quads to `parts_`, as far as they are in marked cells.
