@@ -141,6 +141,7 @@ TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   EXPECT_FALSE(chatShows(anna, "Reply to anna: Can you hear me?"));
 
   openBlockedPlayersTab(anna);
+  EXPECT_FALSE(chatShows(anna, "ben [banned]")) << "the lines of the previous tab should be hidden";
   click(anna, unblockButton(anna, "ben"));
   confirm(anna);
   EXPECT_TRUE(anna.user().chatBanlist().empty());
@@ -274,6 +275,7 @@ TEST_F(MailPlay, AcceptedAndDeletedMailIsGoneWhenTheMailboxOpensAgain) {
   const std::size_t mailsBefore = mailbox().entries->size();
   acceptAttachedEmeralds();
   deleteSecondMail();
+  EXPECT_TRUE(mailboxShows("[Deleted]")) << "its row stays until the mailbox is closed";
   closeMailbox();
 
   openMailbox();

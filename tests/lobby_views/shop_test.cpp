@@ -77,6 +77,13 @@ TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
   }
 }
 
+TEST_F(ShopViews, PurchasedItemIsShownWithItsPicture) {
+  auto& dialog = lobby.dialogs.get<Dialog_PurchasedItems>();
+  const InventorySKU& elixir = *lobby.session.items.find("elixir_1");
+  dialog.fillup(lobby.icons, /*title=*/"", /*desc=*/"", elixir, /*amount=*/20);
+  EXPECT_TRUE(dialog.find("wg_icon"));
+}
+
 TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();

@@ -78,6 +78,12 @@ struct ShopTest : GameFixture {
     return anna->request("misc: spin_lottery", {{"top_fused_units", {"c_red_hammerite"}}});
   }
 
+  // Whether the latest news in the chat is that somebody has got this card
+  bool chatReportsCard(const std::string& card) {
+    const std::optional<Record> news = server->database.find(server::Database::Table::chats, "events");
+    return news && news->back().back() == card;  // each line ends with its card
+  }
+
   Record pickUpDragonEgg() { return anna->request("misc: pickup_dragonegg"); }
 
   // Players watch videos for a reward. Returns false if the server doesn't allow it.
@@ -369,6 +375,7 @@ TEST_F(ShopTest, LotteryOnlyHasCardsThatThePlayerLacks) {
 
     ++wonCards;
     const std::string card = toText(answer["prize_value"]);
+    EXPECT_TRUE(chatReportsCard(card)) << card;
     const Record& cardBefore = member(itemsBefore, card);
     if (answer["prize_type"] == "black_card") {
       EXPECT_EQ(savedLevel("anna", card), 1) << card << " should be black";
