@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 
+#include "gui/button.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
@@ -43,11 +44,20 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(3);
-    // Closes the daily bonus, which opens by itself.
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);
+    takeDailyBonus();
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
+
+  // Closes the dialog of the daily bonus, which opens by itself.
+  void takeDailyBonus() {
+    const gui::Symbol* dialog = client.frame.modalDialog();
+    if (!dialog) return;
+    const runtime::Point button = dialog->button("btn_take").globalBounds().center();
+    application.stage.press(button);
+    turn();
+    application.stage.release(button);
+  }
 
   void turn() {
     server.turn(0);

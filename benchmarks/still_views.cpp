@@ -11,6 +11,7 @@
 #include <nlohmann/json.hpp>
 
 #include "bridge/battle_kinds.h"
+#include "gui/button.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/trials.h"
@@ -36,11 +37,20 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(2);
-    // Closes the daily bonus, which opens by itself.
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);
+    takeDailyBonus();
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
+
+  // Closes the dialog of the daily bonus, which opens by itself.
+  void takeDailyBonus() {
+    const gui::Symbol* dialog = client.frame.modalDialog();
+    if (!dialog) return;
+    const runtime::Point button = dialog->button("btn_take").globalBounds().center();
+    application.stage.press(button);
+    turn();
+    application.stage.release(button);
+  }
 
   void turn() {
     if (playerInput) playerInput(*this);
