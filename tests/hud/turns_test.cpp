@@ -195,6 +195,17 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
 
 // Health
 
+// Returns the first text in the container, or null.
+const runtime::TextField* findText(const runtime::Container& container) {
+  for (const auto& child : container.children()) {
+    if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) return text;
+    const auto* group = dynamic_cast<const runtime::Container*>(child.get());
+    const runtime::TextField* innerText = group ? findText(*group) : nullptr;
+    if (innerText) return innerText;
+  }
+  return nullptr;
+}
+
 TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   session.my_hp = 2;
   startBattle();
@@ -204,10 +215,7 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
   EXPECT_EQ(user.health, 4);
 
-  const runtime::TextField* displayedNumber = nullptr;  // the only text of the health bar
-  for (const auto& child : gui().myHealth->children()) {
-    if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) displayedNumber = text;
-  }
+  const runtime::TextField* displayedNumber = findText(*gui().myHealth);
   ASSERT_NE(displayedNumber, nullptr);
   EXPECT_EQ(displayedNumber->text(), "4");
 }

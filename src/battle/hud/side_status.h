@@ -1,94 +1,81 @@
-// The upper corners of the screen: health, avatar and name of each side, and the counter of the power trial.
+// What the upper corners of the screen show about each side: health, avatar and name.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "battle/board/ui_component.h"
-#include "runtime/image.h"
-#include "runtime/text_field.h"
 
 namespace battle {
 
-// Shows the health that is stored in the side's User.
-class UIHealthBar : public UIComponent {
+// The base of these parts. Each is laid out for the player, in the upper left corner. The opponent's corner
+// shows its mirror image.
+class SideStatus : public UIComponent {
  public:
-  UIHealthBar(Game& game, double x, double y, int team);
+  SideStatus(Game& game, double x, double y, int team);
+
+ protected:
+  // Adds a layer that is never mirrored, so that texts stay readable. Its content must be centred.
+  runtime::Container& AddReadableLayer(double x);
+
+  const int team_;
+};
+
+// Shows the health that is stored in the side's User.
+class UIHealthBar : public SideStatus {
+ public:
+  using SideStatus::SideStatus;
 
   void ShowChange(int change);  // called after the health has changed
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
 
  private:
   void ShowHealth();
   void AddPiece();
   void ArrangePieces();
+  void StartGlow(const char* picture);
 
-  const int team_;
-  struct Column {
-    struct Piece {
-      runtime::Image* filled;
-      runtime::Image* frame;
-    };
-    std::vector<Piece> pieces;  // from bottom to top
-    runtime::Container* layer = nullptr;
-    runtime::TextField* number = nullptr;
-    runtime::Image* glow = nullptr;
+  struct Piece {
+    runtime::Image* filled;
+    runtime::Image* frame;
   };
-  std::optional<Column> column_;  // not set while the bar isn't in the scene
+  std::vector<Piece> pieces_;  // from bottom to top
+  runtime::Container* piecesLayer_ = nullptr;
+  runtime::TextField* number_ = nullptr;
+  runtime::Image* glow_ = nullptr;  // null unless the health has just changed
 };
 
-class UIAvatar : public UIComponent {
+class UIAvatar : public SideStatus {
  public:
-  UIAvatar(Game& game, double x, double y, int team);
+  using SideStatus::SideStatus;
 
   void ActivateGlow();  // marks the player's turn
   void DeactivateGlow();
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
 
  private:
   void AddPicture();
   void AddRating();
 
-  const int team_;
-  const double direction_;  // 1 for the player's, -1 for the opponent's, which is mirrored
   runtime::Image* glow_ = nullptr;
   bool glowRises_ = true;
 };
 
-class UIPlayerName : public UIComponent {
+class UIPlayerName : public SideStatus {
  public:
-  UIPlayerName(Game& game, double x, double y, int team);
+  using SideStatus::SideStatus;
+
   void Added() override;
-  void Removed() override;
   void StageResized() override;
 
  private:
   void AddStrip();
+  void AddName();
 
-  const int team_;
   runtime::Image* stripExtension_ = nullptr;  // continues the strip to the edge of the screen, beside a notch
-};
-
-class UICounter : public UIComponent {
- public:
-  UICounter(Game& game, double x, double y);
-
-  void Increase();  // counts another defeated enemy
-
-  void Added() override;
-  void StageResized() override;
-
- private:
-  void ShowValue();
-
-  int value_ = 0;
-  runtime::TextField* text_ = nullptr;
 };
 
 }  // namespace battle
