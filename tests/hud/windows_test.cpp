@@ -2,10 +2,10 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/emotes.h"
-#include "battle/hud/hints.h"
 #include "battle/hud/taps.h"
 #include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_tooltip.h"
 #include "battle/hud/window_card_description.h"
 #include "hud_fixture.h"
 
@@ -205,7 +205,7 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
 
   application.stage.press(placeOf(cell), finger);
   wait(0.7);
-  EXPECT_EQ(tooltip.target, cell.childCard);
+  EXPECT_EQ(tooltip.target(), cell.childCard);
   const runtime::Rectangle shown = tooltip.globalBounds();
   EXPECT_FALSE(shown.intersects(cell.globalBounds())) << "the tooltip shouldn't cover the unit";
   const double rightEdgeOfHand = game().scene.freeScreen.x;

@@ -9,10 +9,11 @@
 #include "battle/hud/debug_procs.h"
 #include "battle/hud/debug_tools.h"
 #include "battle/hud/emotes.h"
-#include "battle/hud/hints.h"
+#include "battle/hud/global_effect.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_tooltip.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
 #include "battle/hud/window_plask.h"
@@ -319,14 +320,14 @@ void GUI::StopTurnTime() {
 // Describes the card, unless the tooltip already does.
 void GUI::ShowTooltip(CardObject* card) {
   if (!tooltip_ || !card) return;
-  const bool isShown = tooltip_->target == card;
+  const bool isShown = tooltip_->target() == card;
   if (!isShown) tooltip_->Show(*card);
 }
 void GUI::HideTooltip() {
   if (tooltip_) tooltip_->Hide();
 }
 bool GUI::isTooltipVisible() const { return tooltipTarget() != nullptr; }
-CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target : nullptr; }
+CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target() : nullptr; }
 
 void GUI::AddGlobalEffectIcon(const std::string& cardID) {
   const CardInfo* card = game_.cards.find(cardID);
@@ -345,7 +346,7 @@ void GUI::RemoveGlobalEffectIcon() {
 // Describes the effect of the icon, unless the hint already does.
 void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
   if (!globalEffectHint_ || !icon) return;
-  const bool isShown = globalEffectHint_->target == icon;
+  const bool isShown = globalEffectHint_->target() == icon;
   if (!isShown) globalEffectHint_->Show(*icon);
 }
 void GUI::HideGlobalEffectHint() {
@@ -353,7 +354,7 @@ void GUI::HideGlobalEffectHint() {
 }
 bool GUI::isGlobalEffectVisible() const { return globalEffectTarget() != nullptr; }
 UIGlobalIcon* GUI::globalEffectTarget() const {
-  return globalEffectHint_ ? globalEffectHint_->target : nullptr;
+  return globalEffectHint_ ? globalEffectHint_->target() : nullptr;
 }
 
 void GUI::CreateDebug() {
