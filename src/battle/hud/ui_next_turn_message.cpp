@@ -95,7 +95,7 @@ void UINextTurnMessage::AddEdge(Edge edge, const runtime::Texture& ornament, dou
 
 // Called when the battle removes its interface.
 void UINextTurnMessage::Removed() {
-  timeUntilSweepOut_.cancel();
+  sweepOutLater_.cancel();
   onHidden_.cancel();
   turnText_ = phaseText_ = nullptr;
   UIComponent::Removed();
@@ -114,9 +114,8 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   turnText_->setPosition({-messageWidth / 2, hasTwoLines ? turnY : onlyLineY});
   phaseText_->setText(phaseText);
 
-  isShowing_ = true;
-  // The call does nothing. Update only checks whether it is still pending, and hides the message afterwards.
-  timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, /*call=*/[] {});
+  state_ = State::sweepingIn;
+  sweepOutLater_ = runtime::DelayedCall(game.timers, milliseconds, [this] { state_ = State::sweepingOut; });
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;  // Update shrinks it to the normal width
   alpha = 0;
@@ -126,19 +125,16 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
 
 // Called in each frame while the message is shown.
 void UINextTurnMessage::Update(double seconds) {
-  if (!game.mode->isStarted || !isShowing_) return;
+  if (!game.mode->isStarted) return;
   const double share = std::min(1.0, sweepRate * seconds);  // of the remaining change of the width
-  if (timeUntilSweepOut_.pending()) {
-    SweepIn(share);
-  } else {
-    SweepOut(share);
-  }
+  if (state_ == State::sweepingIn) SweepIn(share);
+  if (state_ == State::sweepingOut) SweepOut(share);
 }
 
 // Returns 0 at the widest stretch, which is 10, and 0.9 at the normal width.
 double UINextTurnMessage::alphaWhileStretched() const { return std::max(0.0, 1 - 0.1 * scaleX); }
 
-// Called in each frame before the message sweeps out. Shrinks it to its normal width.
+// Called in each frame until the message sweeps out. Shrinks it to its normal width.
 void UINextTurnMessage::SweepIn(double share) {
   const double finalScale = game.screenScaleFactor;
   scaleX += (finalScale - scaleX) * share;
@@ -157,9 +153,11 @@ void UINextTurnMessage::SweepOut(double share) {
   constexpr double target = widestStretch + 1;
   scaleX += (target - scaleX) * share;
   alpha = alphaWhileStretched();
-  if (scaleX < widestStretch) return;
+  if (scaleX >= widestStretch) Hide();
+}
 
-  isShowing_ = false;
+void UINextTurnMessage::Hide() {
+  state_ = State::hidden;
   visible = false;
   setUpdatable(false);
   const Done onHidden = std::exchange(onHidden_, {});  // taken first, because the call may show a new message

@@ -16,7 +16,7 @@ class UINextTurnMessage : public UIComponent {
   // Calls `onHidden` when the message has disappeared, unless another message replaces it before.
   void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
             double milliseconds, Done onHidden);
-  bool isShowing() const { return isShowing_; }
+  bool isShowing() const { return state_ != State::hidden; }
 
   void Added() override;
   void Removed() override;
@@ -29,12 +29,14 @@ class UINextTurnMessage : public UIComponent {
   double alphaWhileStretched() const;
   void SweepIn(double share);
   void SweepOut(double share);
+  void Hide();
 
   runtime::TextField* turnText_ = nullptr;
   runtime::TextField* phaseText_ = nullptr;
-  runtime::DelayedCall timeUntilSweepOut_;  // only its state is used; it calls nothing
+  enum class State { hidden, sweepingIn, sweepingOut };  // stays in sweepingIn while it has its normal width
+  State state_ = State::hidden;
+  runtime::DelayedCall sweepOutLater_;
   Done onHidden_;
-  bool isShowing_ = false;
 };
 
 }  // namespace battle
