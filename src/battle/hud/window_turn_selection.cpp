@@ -45,10 +45,8 @@ void WindowTurnSelection::Added() {
   // In the developers' harness, a key decides who begins. A restarted replay also has
   // `inConnectEmulationMode`, but its recording says who begins.
   const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
-  isSideChosen_ = !isInHarness;  // the key calls SetTurnSide, which replaces the result of the toss
-  const bool playerBegins = tossForPlayer();
-  finalFace_ = playerBegins ? playersFace : enemysFace;
-  game.mode->isPlayerTurn = playerBegins;
+  if (isInHarness) state_ = State::waitingForKey;  // the key replaces the result of the toss
+  Decide(/*playerBegins=*/tossForPlayer());
   game.sounds.PlaySound("coin_start");
 }
 
@@ -73,12 +71,15 @@ bool WindowTurnSelection::tossForPlayer() const {
   return game.random.RandomSign() > 0;
 }
 
-void WindowTurnSelection::SetTurnSide(int side) {
-  const bool playerBegins = side == 0;
-  isSideChosen_ = true;
+void WindowTurnSelection::Decide(bool playerBegins) {
   finalFace_ = playerBegins ? playersFace : enemysFace;
-  coin_->frameRate = stopRate;  // it has been spinning long enough
   game.mode->isPlayerTurn = playerBegins;
+}
+
+void WindowTurnSelection::SetTurnSide(int side) {
+  Decide(/*playerBegins=*/side == 0);
+  if (state_ == State::waitingForKey) state_ = State::spinning;
+  coin_->frameRate = stopRate;  // it has been spinning long enough
 }
 
 void WindowTurnSelection::ChooseByKey() {
@@ -109,7 +110,7 @@ void WindowTurnSelection::Spin(double seconds) {
   if (hasFinalFace && !hasPassedFinalFace(previousFace, face)) return;
   coin_->setCurrentFrame(finalFace_);
   coin_->stop();
-  hasLanded_ = true;
+  state_ = State::landed;
   game.sounds.PlaySound("gong");
 }
 
@@ -124,10 +125,20 @@ bool WindowTurnSelection::hasPassedFinalFace(int previous, int current) const {
   return false;
 }
 
-// Called in each frame. The coin spins, lands, and then fades out with the window.
+// Called in each frame.
 void WindowTurnSelection::Update(double seconds) {
-  if (!isSideChosen_) return ChooseByKey();
-  if (!hasLanded_) return Spin(seconds);
+  switch (state_) {
+    case State::waitingForKey:
+      return ChooseByKey();
+    case State::spinning:
+      return Spin(seconds);
+    case State::landed:
+      return Rest(seconds);
+  }
+}
+
+// Shows the coin for a while after it has landed. Then fades out the window, and closes it.
+void WindowTurnSelection::Rest(double seconds) {
   secondsSinceLanding_ += seconds;
   Tremble();
   if (secondsSinceLanding_ < stayAfterLanding) return;

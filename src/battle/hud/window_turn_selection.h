@@ -22,8 +22,10 @@ class WindowTurnSelection : public Window {
  private:
   void AddBackground();
   bool tossForPlayer() const;
+  void Decide(bool playerBegins);
   void Spin(double seconds);
   bool hasPassedFinalFace(int previous, int current) const;
+  void Rest(double seconds);
   void Tremble();
   void ChooseByKey();  // lets developers choose the side with the keys 1 and 2
 
@@ -32,8 +34,8 @@ class WindowTurnSelection : public Window {
   runtime::Clip* coin_ = nullptr;  // each frame shows another face of the spinning coin
   int finalFace_ = 0;              // the frame at which the coin stops
   int previousFace_ = 0;
-  bool isSideChosen_ = true;
-  bool hasLanded_ = false;
+  enum class State { waitingForKey, spinning, landed };  // the coin also spins while it waits
+  State state_ = State::spinning;
   double secondsSinceLanding_ = 0;
 };
 
