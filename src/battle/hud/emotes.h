@@ -14,7 +14,6 @@ class UIMessage : public UIComponent {
   void Show(int emote);  // unknown emotes are logged and ignored, because an opponent may send any number
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
 
  private:
@@ -31,8 +30,8 @@ class WindowEmotes : public PanelWindow {
   void Added() override;
 
  private:
-  // Called when the player has chosen an emote. Sends it to the opponent, and shows it in a speech bubble.
-  void ShowDialog(int emote);
+  void AddEmoteButton(int emote);
+  void ShowDialog(int emote);  // sends the emote to the opponent, and shows it in the player's speech bubble
 };
 
 }  // namespace battle
