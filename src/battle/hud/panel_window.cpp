@@ -9,6 +9,9 @@
 
 namespace battle {
 
+// The panel becomes opaque while its zoom approaches 1.
+static double opacityAt(double zoom) { return (2 - zoom) / zoom; }
+
 PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(initialZoom) {
   isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
@@ -21,6 +24,7 @@ void PanelWindow::Added() {
   darkness_ = AddDarkness();
   backdrop = &make<runtime::Container>();
   panel_ = Add(game.make<UIComponent>());
+  panel_->alpha = opacityAt(zoom_);
   PanelWindow::StageResized();  // places the panel; subclasses aren't ready for their own version yet
 }
 
@@ -34,13 +38,12 @@ void PanelWindow::Removed() {
 
 runtime::Point PanelWindow::screenMiddle() const { return {game.screenWidth / 2.0, game.screenHeight / 2.0}; }
 
-// Called when the size of the screen changes, and whenever the zoom has changed.
+// Called when the size of the screen or the zoom has changed.
 void PanelWindow::StageResized() {
   if (!panel_) return;
   panel_->setPosition(screenMiddle());
   backdrop->setPosition(screenMiddle());
   panel_->setScale(zoom_ * game.screenScaleFactor);
-  panel_->alpha = (2 - zoom_) / zoom_;  // becomes opaque while the zoom approaches 1
   CoverScreen(*darkness_);
 }
 
@@ -136,6 +139,7 @@ void PanelWindow::ShrinkIntoPlace(double seconds) {
   // Within 0.2% of the final size at 60 frames per second. Longer frames end the movement a little earlier.
   const bool isSettled = std::abs(zoom_ - 1) <= 0.1 * seconds;
   if (isSettled) zoom_ = 1;
+  panel_->alpha = opacityAt(zoom_);
   StageResized();  // applies the zoom
   if (!isSettled) return;
 

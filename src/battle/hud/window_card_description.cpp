@@ -55,9 +55,7 @@ void CardPlaque::Removed() {
 void CardPlaque::StageResized() {
   const bool isAdded = pictureLayer_ != nullptr;
   if (!isAdded) return;
-  const double alpha = panel_->alpha;  // kept, because this panel fades by itself
   PanelWindow::StageResized();
-  panel_->alpha = alpha;
   pictureLayer_->setPosition(panel_->position());
   pictureLayer_->setScale(panel_->scaleX);
 }

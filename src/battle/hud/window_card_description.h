@@ -13,8 +13,6 @@ class UICardLoged;
 // in and out.
 class CardPlaque : public PanelWindow {
  public:
-  virtual void Close() = 0;
-
   bool staysUnderMessageBox() const override { return true; }
   void Added() override;
   void Removed() override;
@@ -49,7 +47,7 @@ class WindowCardDescription : public CardPlaque {
   explicit WindowCardDescription(Game& game) : CardPlaque(game) {}
 
   void Set(const CardObject& card);  // shows this card; its picture flies in from the card's position
-  void Close() override;
+  void Close();
 
   bool openingComplete = false;  // the panel has faded in
   void Added() override;
@@ -58,7 +56,6 @@ class WindowCardDescription : public CardPlaque {
  private:
   void Shown() override { openingComplete = true; }
   void Hidden() override;
-
   void FlyToPlace(double seconds);
 
   bool isPictureFlying_ = false;
@@ -70,7 +67,7 @@ class WindowCardLogDescription : public CardPlaque {
   explicit WindowCardLogDescription(Game& game) : CardPlaque(game) {}
 
   void Set(UICardLoged& entry);  // shows the card of this entry
-  void Close() override;
+  void Close();
   UICardLoged* currentSelected = nullptr;  // the entry whose card is shown, if any
 
   bool countsAsActive() const override { return false; }
