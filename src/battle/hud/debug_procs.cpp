@@ -30,15 +30,7 @@ void DebugProcs::Added() {
   setUpdatable(true);
 }
 
-// Called when the battle removes its interface.
-void DebugProcs::Removed() {
-  lamps_ = {};
-  UIComponent::Removed();
-}
-
 void DebugProcs::Switch(Stage stage) {
-  const bool isAdded = lamps_[0].icon != nullptr;
-  if (!isAdded) return;
   for (const Lamp& lamp : lamps_) lamp.icon->alpha = 0.25;
   if (stage == numStages) return;  // no stage is running
 

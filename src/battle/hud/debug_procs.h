@@ -15,7 +15,6 @@ class DebugProcs : public UIComponent {
   void Switch(Stage stage);  // lights only the lamp of this stage; numStages for none
 
   void Added() override;
-  void Removed() override;
   void Update(double seconds) override;
   void StageResized() override;
 

@@ -125,12 +125,6 @@ DebugButton* DebugTools::AddButtonTo(UIComponent* part, runtime::Point place, co
   return button;
 }
 
-// Called when the battle removes its interface.
-void DebugTools::Removed() {
-  clockButton_ = nullptr;
-  UIComponent::Removed();
-}
-
 // Pauses the turn clock, or lets it continue.
 void DebugTools::ToggleClock() {
   isPaused_ = !isPaused_;

@@ -25,7 +25,6 @@ class DebugTools : public UIComponent {
  public:
   explicit DebugTools(Game& game) : UIComponent(game) {}
   void Added() override;
-  void Removed() override;
 
  private:
   void AddEdgeButtons();
