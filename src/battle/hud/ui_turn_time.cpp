@@ -5,22 +5,15 @@
 #include <utility>
 
 #include "battle/game.h"
+#include "battle/hud/turn_bar.h"
 #include "battle/mode.h"
 
 namespace battle {
 
 namespace {
 
-constexpr double shortestBar = 0.13;   // share of a bar that remains when the time is up
-constexpr double faintestGlow = 0.13;  // opacity of the glow at the bar's end when the turn starts
-constexpr int blinkFrom = 10;          // seconds left when the clock begins to blink
-constexpr double lighting = 2;         // how fast a lamp lights up, per second
-constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
-
-// Positions, from the middle of the screen's upper edge
-constexpr double plateY = 10, barY = 20, middleY = 27, lampY = 40;
-constexpr double firstLampX = 75, lampPitch = 28;
-constexpr double timeWidth = 130, timeHeight = 54;
+constexpr int blinkFrom = 10;  // seconds left when the clock begins to blink
+constexpr double circleY = 27, timeWidth = 130, timeHeight = 54;
 
 }  // namespace
 
@@ -33,38 +26,8 @@ UITurnTime::UITurnTime(Game& game, double x, double y)
 // Called when the battle shows its interface.
 void UITurnTime::Added() {
   UIComponent::Added();
-  for (const int team : {0, 1}) AddSide(team);
+  for (const int team : {0, 1}) bars_[team] = &make<TurnBar>(game, team);
   AddTime();
-}
-
-// Adds a bar and three lamps, which extend from the middle to the player's or the opponent's side.
-void UITurnTime::AddSide(int team) {
-  const double direction = team == 0 ? -1 : 1;
-  const auto addPicture = [&](const char* picture, double distance, double y) {
-    auto& image = make<runtime::Image>(game.texture(picture));
-    image.scaleX = direction;
-    image.x = direction * distance;
-    image.y = y;
-    return &image;
-  };
-  Side& side = sides_[team];
-  addPicture("turnBarPlask", /*distance=*/0, plateY);  // the plate behind the bar
-  side.bar = addPicture("turnBar", /*distance=*/0, barY);
-  side.bar->tint = sideColours[team];
-  side.bar->visible = false;
-  side.glow = addPicture(team == 0 ? "hp_glow_inc" : "hp_glow_dec", /*distance=*/0, middleY);
-  side.glow->center();
-  side.glow->alpha = 0;
-  side.glow->blendMode = runtime::BlendMode::add;
-
-  for (std::size_t phase = 0; phase < side.lamps.size(); ++phase) {
-    const double distance = firstLampX + lampPitch * static_cast<double>(phase);
-    runtime::Image* unlitLamp = addPicture("phase_buble_off", distance, lampY);
-    unlitLamp->alpha = 0.75;
-    runtime::Image* litLamp = addPicture("phase_buble", distance, lampY);
-    litLamp->alpha = 0;  // Update lights it
-    side.lamps[phase] = litLamp;
-  }
 }
 
 // Adds the remaining time, and the circle that replaces it while the clock is stopped.
@@ -75,7 +38,7 @@ void UITurnTime::AddTime() {
   timeText_->x = -timeWidth / 2;
   timeText_->setText("00:00");  // set here, because AddText might shrink it to fit into its box
   waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
-  waitingCircle_->y = middleY;
+  waitingCircle_->y = circleY;
   waitingCircle_->visible = false;
 }
 
@@ -83,7 +46,7 @@ void UITurnTime::AddTime() {
 void UITurnTime::Removed() {
   turnTimer.stop();
   onTimeUp_.cancel();
-  sides_ = {};
+  bars_ = {};
   timeText_ = nullptr;
   waitingCircle_ = nullptr;
   UIComponent::Removed();
@@ -110,23 +73,20 @@ void UITurnTime::Start(Done onTimeUp) {
   Tick();  // shows the whole time at once, or 00:00 if the turn isn't limited
 }
 
-int UITurnTime::movingTeam() const { return game.mode->isPlayerTurn ? 0 : 1; }
-
-// Shows the full bar of the side whose turn it is, and lights a lamp for each of its phases so far.
 void UITurnTime::ShowWhoseTurnItIs() {
-  for (int team = 0; team < 2; ++team) {
-    Side& side = sides_[team];
-    const bool isMoving = team == movingTeam();
-    side.bar->visible = isMoving;
-    side.bar->scaleX = team == 0 ? -1 : 1;  // its full length, to the left or to the right
-    side.glow->alpha = 0;
+  for (TurnBar* bar : bars_) {
+    const bool isMoving = bar == &barOfMovingSide();
     if (isMoving) {
-      side.litLamps = std::clamp(game.mode->phase, 1, 3);  // Update lights them gradually
+      bar->ShowTurn(game.mode->phase);
     } else {
-      side.litLamps = 0;
-      for (runtime::Image* lamp : side.lamps) lamp->alpha = 0;
+      bar->ShowNoTurn();
     }
   }
+}
+
+TurnBar& UITurnTime::barOfMovingSide() const {
+  const int team = game.mode->isPlayerTurn ? 0 : 1;
+  return *bars_[team];
 }
 
 // Stops the clock without calling `onTimeUp_`. The rotating circle is shown until it starts again.
@@ -136,7 +96,7 @@ void UITurnTime::Stop() {
   if (!timeText_) return;  // the clock isn't in the scene
   timeText_->setText("");
   waitingCircle_->visible = !game.mode->isEnded;  // after the battle, there is nothing to wait for
-  for (Side& side : sides_) side.glow->alpha = 0;
+  for (TurnBar* bar : bars_) bar->HideGlow();
 }
 
 void UITurnTime::Pause() {
@@ -181,20 +141,10 @@ void UITurnTime::ShowTime() {
 void UITurnTime::Update(double seconds) {
   if (!timeText_) return;  // the clock isn't in the scene
   if (waitingCircle_->visible) waitingCircle_->rotation += 5 * seconds;
-  LightLamps(seconds);
+  for (TurnBar* bar : bars_) bar->BrightenLamps(seconds);
   if (!turnTimer.running()) return;
   if (secondsLeft_ <= blinkFrom) BlinkTime(seconds);
   ShrinkBar(seconds);
-}
-
-// Lets the lamps of the current phases get brighter.
-void UITurnTime::LightLamps(double seconds) {
-  for (Side& side : sides_) {
-    for (int i = 0; i < side.litLamps; ++i) {
-      runtime::Image& lamp = *side.lamps[i];
-      lamp.alpha = std::min(1.0, lamp.alpha + lighting * seconds);
-    }
-  }
 }
 
 // Lets the time disappear and appear again, once in a second.
@@ -205,24 +155,11 @@ void UITurnTime::BlinkTime(double seconds) {
   if (timeText_->alpha == 1) isTimeFading_ = true;
 }
 
+// Shortens the bar of the side whose turn it is.
 void UITurnTime::ShrinkBar(double seconds) {
-  const int team = movingTeam();
-  const Side& side = sides_[team];
   double shareOfTimeLeft = 0;
   if (countdownFrom_ > 0) shareOfTimeLeft = double(secondsLeft_) / countdownFrom_;
-
-  // The length follows the time gradually, because the time only changes every second.
-  const double targetLength = shareOfTimeLeft * (1 - shortestBar) + shortestBar;  // from 1 to shortestBar
-  const double oldLength = std::abs(side.bar->scaleX);
-  const double length = oldLength + (targetLength - oldLength) * std::min(1.0, seconds);
-  side.bar->scaleX = team == 0 ? -length : length;
-
-  // The glow at the bar's end flickers. It gets brighter as the time runs out, from faintestGlow to 1.
-  const double barWidth = side.bar->texture ? side.bar->texture->width() : 0;
-  side.glow->x = side.bar->x + side.bar->scaleX * barWidth;
-  const double brightest = 1 - shareOfTimeLeft * (1 - faintestGlow);
-  const double darkest = 0.75 * brightest;
-  side.glow->alpha = game.random.between(darkest, brightest);
+  barOfMovingSide().Shrink(shareOfTimeLeft, seconds);
 }
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// The turn clock: the remaining time, and a lamp for each phase.
+// The turn clock: the remaining time, and on each side of it the side's TurnBar.
 #pragma once
 
 #include <array>
@@ -7,6 +7,8 @@
 #include "runtime/timer.h"
 
 namespace battle {
+
+class TurnBar;
 
 class UITurnTime : public UIComponent {
  public:
@@ -23,23 +25,15 @@ class UITurnTime : public UIComponent {
   void Update(double seconds) override;
 
  private:
-  void AddSide(int team);
   void AddTime();
   void ShowWhoseTurnItIs();
   void Tick();
   void ShowTime();
-  void LightLamps(double seconds);
   void BlinkTime(double seconds);
-  void ShrinkBar(double seconds);  // shortens the bar of the side whose turn it is
-  int movingTeam() const;
+  void ShrinkBar(double seconds);
+  TurnBar& barOfMovingSide() const;
 
-  struct Side {
-    runtime::Image* bar = nullptr;
-    runtime::Image* glow = nullptr;          // at the end of the bar
-    std::array<runtime::Image*, 3> lamps{};  // one for each phase
-    int litLamps = 0;
-  };
-  std::array<Side, 2> sides_;  // by team
+  std::array<TurnBar*, 2> bars_{};  // by team
   runtime::TextField* timeText_ = nullptr;
   runtime::Image* waitingCircle_ = nullptr;  // rotates while the clock is stopped
   double countdownBegan_ = 0;                // milliseconds; the time of the last Start or Resume
