@@ -1,13 +1,12 @@
 #include "battle/hud/window_tools.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "battle/board/scene.h"
-#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/pass_hint.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
 #include "battle/mode.h"
@@ -16,15 +15,7 @@
 
 namespace battle {
 
-namespace {
-
-constexpr double toolPitch = 200;  // distance between buttons
-// Position and height of the text above the Pass button
-constexpr double passTextGap = 80, passTextHeight = 84;
-// How long the text above the Pass button stays in place (seconds), and how fast it rises afterwards
-constexpr double passTextStay = 1, passTextSpeed = 100;
-
-}  // namespace
+static constexpr double toolPitch = 200;  // distance between buttons
 
 WindowTools::WindowTools(Game& game) : Window(game) {}
 
@@ -41,20 +32,20 @@ void WindowTools::Added() {
   const bool isDuel = tools == ToolSet::duel;
   const bool opponentSeemsHuman = !game.versusAI() || game.mode->opponentPosesAsPlayer();
   if (!isTrial) {
-    AddTool("ZoomIn", "btn_magnify_a", [this] { Zoom(/*direction=*/1); });
-    AddTool("ZoomOut", "btn_magnify_b", [this] { Zoom(/*direction=*/-1); });
+    AddTool(Tool::zoomIn, "btn_magnify_a", [this] { Zoom(/*direction=*/1); });
+    AddTool(Tool::zoomOut, "btn_magnify_b", [this] { Zoom(/*direction=*/-1); });
   }
-  if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
-  AddTool("SoundSwitch", "btn_sound", [this] { ToggleSound(); });
+  if (!isReplay) AddTool(Tool::surrender, "btn_surrender", [this] { Surrender(); });
+  AddTool(Tool::sound, "btn_sound", [this] { ToggleSound(); });
   if (isDuel && opponentSeemsHuman) {
-    AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
+    AddTool(Tool::emotes, "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
-  if (isDuel) AddTool("Pass", "btn_pass", [this] { game.mode->Pass(); });
+  if (isDuel) AddTool(Tool::pass, "btn_pass", [this] { game.mode->Pass(); });
   if (isReplay) AddReplayTools();
 
   AddSoundOffSign();
   // These look blocked until the mode unblocks them. Not every mode has them.
-  for (const char* name : {"Pass", "Emotions", "Play"}) Block(name);
+  for (const Tool tool : {Tool::pass, Tool::emotes, Tool::play}) Block(tool);
   StageResized();
 }
 
@@ -62,26 +53,26 @@ void WindowTools::Added() {
 void WindowTools::AddReplayTools() {
   const auto askToRestart = [this] {
     const Question question{"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM};
-    Ask("Restart", question, [this] { RestartReplay(); });
+    Ask(Tool::restart, question, [this] { RestartReplay(); });
   };
-  AddTool("Play", "btn_play", [this] { game.mode->NextStep(); });
-  AddTool("Restart", "btn_restart", askToRestart);
-  AddTool("Exit", "btn_close", [this] { AskToExit(); });
+  AddTool(Tool::play, "btn_play", [this] { game.mode->NextStep(); });
+  AddTool(Tool::restart, "btn_restart", askToRestart);
+  AddTool(Tool::exit, "btn_close", [this] { AskToExit(); });
 }
 
 // Adds a button at the right end of the row.
-void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
+void WindowTools::AddTool(Tool tool, const char* picture, std::function<void()> press) {
   const double x = toolPitch * buttons_.size();
-  auto* tool = game.make<UIButton>(x, /*y=*/-100, game.texture(picture));
-  tool->callback = std::move(press);
-  tool->isBlocked = true;  // until the battle starts
-  Add(tool);
-  buttons_[name] = tool;
+  auto* button = game.make<UIButton>(x, /*y=*/-100, game.texture(picture));
+  button->callback = std::move(press);
+  button->isBlocked = true;  // until the battle starts
+  Add(button);
+  buttons_[tool] = button;
 }
 
 // Adds a sign to the sound button that is only visible while the sound is off.
 void WindowTools::AddSoundOffSign() {
-  UIButton& soundButton = *button("SoundSwitch");
+  UIButton& soundButton = *button(Tool::sound);
   soundOffSign_ = &soundButton.make<runtime::Image>(game.texture("btn_sound_off")).center();
   soundOffSign_->visible = !game.isSoundsOn();
 }
@@ -89,8 +80,8 @@ void WindowTools::AddSoundOffSign() {
 // Called when the battle removes its interface.
 void WindowTools::Removed() {
   buttons_.clear();
-  soundOffSign_ = passGlow_ = nullptr;
-  passText_ = nullptr;
+  soundOffSign_ = nullptr;
+  passHint_ = nullptr;
   Window::Removed();
 }
 
@@ -102,98 +93,70 @@ void WindowTools::StageResized() {
   pivotX = widthOfRow / 2;
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;  // of notches
   setPosition({screenCentre().x, double(game.screenHeight) - bottomInset});
-  zoomStep_ = 0;
-  zoomBase_ = game.scene.zoom;  // the zoom buttons count their steps from here
+  StartZoomSteps();
 }
 
 // Blocking
 
-UIButton* WindowTools::button(const std::string& name) const {
-  const auto found = buttons_.find(name);
+UIButton* WindowTools::button(Tool tool) const {
+  const auto found = buttons_.find(tool);
   return found == buttons_.end() ? nullptr : found->second;
 }
 
+bool WindowTools::isUsable(Tool tool) const {
+  const UIButton* found = button(tool);
+  return found && !found->isBlocked;
+}
+
 // Blocked buttons are dark.
-void WindowTools::SetEnabled(const std::string& name, bool isEnabled) {
-  UIButton* tool = button(name);
-  if (!tool) return;
+void WindowTools::SetEnabled(Tool tool, bool isEnabled) {
+  UIButton* changed = button(tool);
+  if (!changed) return;
   const runtime::Color bright, dark{0.5, 0.5, 0.5};
-  tool->isBlocked = !isEnabled;
-  tool->color = isEnabled ? bright : dark;
+  changed->isBlocked = !isEnabled;
+  changed->color = isEnabled ? bright : dark;
 }
 
 void WindowTools::BlockAll() {
-  for (const auto& [name, tool] : buttons_) tool->isBlocked = true;
+  for (const auto& [tool, button] : buttons_) button->isBlocked = true;
 }
 void WindowTools::UnblockButtons() {
-  for (const auto& [name, tool] : buttons_) tool->isBlocked = false;
+  for (const auto& [tool, button] : buttons_) button->isBlocked = false;
 }
-void WindowTools::BlockPass() { Block("Pass"); }
-void WindowTools::BlockEmotions() { Block("Emotions"); }
-void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
-void WindowTools::BlockPlay() { Block("Play"); }
-void WindowTools::UnblockPlay() { Unblock("Play"); }
+void WindowTools::BlockPass() { Block(Tool::pass); }
+void WindowTools::BlockEmotions() { Block(Tool::emotes); }
+void WindowTools::UnlockEmotions() { Unblock(Tool::emotes); }
+void WindowTools::BlockPlay() { Block(Tool::play); }
+void WindowTools::UnblockPlay() { Unblock(Tool::play); }
 void WindowTools::BlockZoom() {
   const bool isReplay = game.traits().has(REPLAYED);
-  if (!isReplay) Block("ZoomIn");
+  if (!isReplay) Block(Tool::zoomIn);
 }
 void WindowTools::UnblockZoom() {
   const bool canZoomIn = zoomStep_ < Game::ZOOM_STEPS_MAX;
-  if (canZoomIn) Unblock("ZoomIn");
+  if (canZoomIn) Unblock(Tool::zoomIn);
 }
 
-bool WindowTools::canPass() const {
-  const UIButton* pass = button("Pass");
-  return pass && !pass->isBlocked;
-}
-
-// Pass
+bool WindowTools::canPass() const { return isUsable(Tool::pass); }
 
 void WindowTools::UnblockPass() {
-  UIButton* pass = button("Pass");
+  UIButton* pass = button(Tool::pass);
   if (!pass || game.mode->turnsForPass == 0) return;
-  Unblock("Pass");
-
-  // Points the button out with a short glow, and with a text above it that rises and fades.
-  if (!passGlow_) AddPassHint(*pass);
-  passGlow_->setPosition(pass->position());
-  passText_->setPosition({pass->x, pass->y - passTextGap - passTextHeight / 2});
-  secondsUntilPassTextRises_ = passTextStay;
-  passGlow_->alpha = passText_->alpha = 1;
-  passGlow_->visible = passText_->visible = true;
-  setUpdatable(true);
-}
-
-// Adds the glow and the text that point out the Pass button.
-void WindowTools::AddPassHint(const UIButton& pass) {
-  passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec")).center();
-  passGlow_->tint = yellow;
-  passGlow_->blendMode = runtime::BlendMode::add;
-  passGlow_->setWidth(2.5 * pass.width());
-  passGlow_->setHeight(2.5 * pass.height());
-
-  passText_ = &make<runtime::Container>();
-  auto& background = passText_->make<runtime::Image>(game.texture("timer_field")).center();
-  auto& text = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, passText_);
-  text.setPosition({-text.width() / 2, -text.height() / 2});
-  background.setWidth(text.width() + 90);
-  background.setHeight(passTextHeight);
-}
-
-// Called in each frame while the hint above the Pass button is visible.
-void WindowTools::Update(double seconds) {
-  passGlow_->alpha = std::max(0.0, passGlow_->alpha - 10 * seconds);
-  passGlow_->visible = passGlow_->alpha > 0;
-  secondsUntilPassTextRises_ -= seconds;
-  if (secondsUntilPassTextRises_ > 0) return;
-
-  passText_->y -= passTextSpeed * seconds;
-  passText_->alpha = std::max(0.0, passText_->alpha - 2 * seconds);
-  passText_->visible = passText_->alpha > 0;
-  if (!passText_->visible) setUpdatable(false);
+  Unblock(Tool::pass);
+  if (!passHint_) {
+    passHint_ = game.make<PassHint>(*pass);
+    Add(passHint_);
+  }
+  passHint_->Show();
 }
 
 // Zoom and sound
+
+// Lets the zoom buttons count their steps from the present zoom.
+void WindowTools::StartZoomSteps() {
+  zoomStep_ = 0;
+  zoomBase_ = game.scene.zoom;
+}
 
 // Zooms in by one step if `direction` is 1, and out if it is -1.
 void WindowTools::Zoom(int direction) {
@@ -201,15 +164,14 @@ void WindowTools::Zoom(int direction) {
   const double zoom = zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_);
   game.scene.ZoomTo(zoom);
   game.sounds.PlaySound("tool_button_click");
-  SetEnabled("ZoomIn", zoomStep_ < Game::ZOOM_STEPS_MAX);
-  SetEnabled("ZoomOut", zoomStep_ > -Game::ZOOM_STEPS_MAX);
+  SetEnabled(Tool::zoomIn, zoomStep_ < Game::ZOOM_STEPS_MAX);
+  SetEnabled(Tool::zoomOut, zoomStep_ > -Game::ZOOM_STEPS_MAX);
 }
 
 // Called when the scene has been fitted to the screen, which changes its zoom.
 void WindowTools::ResetZoomStep() {
-  zoomStep_ = 0;
-  zoomBase_ = game.scene.zoom;
-  for (const char* name : {"ZoomIn", "ZoomOut"}) Unblock(name);
+  StartZoomSteps();
+  for (const Tool tool : {Tool::zoomIn, Tool::zoomOut}) Unblock(tool);
 }
 
 // Called when the player clicks the sound button.
@@ -223,34 +185,33 @@ void WindowTools::ToggleSound() {
 
 // Confirmations
 
-// Asks the player a question, and calls `confirmed` if the answer is yes.
-void WindowTools::Ask(const std::string& name, const Question& question, std::function<void()> confirmed) {
-  UIButton* tool = button(name);
-  if (!tool || tool->isBlocked) return;
-  tool->isBlocked = true;  // until the box closes
+// Asks the player a question, and calls `confirmed` if the answer is yes. The tool is blocked meanwhile. If
+// it is blocked already, nothing happens.
+void WindowTools::Ask(Tool tool, const Question& question, std::function<void()> confirmed) {
+  if (!isUsable(tool)) return;
+  UIButton* asker = button(tool);
+  asker->isBlocked = true;  // until the box closes
 
   WindowPlask::Settings messageBox;
   messageBox.titleType = question.titleType;
   messageBox.titleText = game.Text(question.title);
   messageBox.descriptionText = game.Text(question.text);
-  messageBox.cancelCallback = [tool] { tool->isBlocked = false; };  // also called if the player confirms
+  messageBox.cancelCallback = [asker] { asker->isBlocked = false; };  // also called if the player confirms
   messageBox.confirmCallback = std::move(confirmed);
   game.gui.OpenWindow<WindowPlask>(std::move(messageBox));
 }
 
 void WindowTools::Surrender() {
-  // Only replays have an Exit button, because there is nothing to surrender.
-  const bool isReplay = button("Exit") != nullptr;
-  if (isReplay) return AskToExit();
-  const UIButton* surrender = button("Surrender");
-  if (!surrender || surrender->isBlocked) return;
+  const bool isReplay = game.traits().has(REPLAYED);
+  if (isReplay) return AskToExit();  // there is nothing to surrender
+  if (!isUsable(Tool::surrender)) return;
 
   // The header of message boxes depends on the battle's result, which is a victory at first. A draw gives
   // this question another header. The end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
   const bool losesLoot = game.traits().has(LOOT);
   const char* text = losesLoot ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
-  Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
+  Ask(Tool::surrender, {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
 }
 
 // Starts the replay from the beginning.
@@ -275,7 +236,7 @@ void WindowTools::Retreat() {
 
 void WindowTools::AskToExit() {
   const Question question{"defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM};
-  Ask("Exit", question, [this] { game.mode->Exit(); });
+  Ask(Tool::exit, question, [this] { game.mode->Exit(); });
 }
 
 }  // namespace battle

@@ -2,12 +2,13 @@
 #pragma once
 
 #include <map>
-#include <string>
 
 #include "battle/board/ui_button.h"
 #include "runtime/signal.h"
 
 namespace battle {
+
+class PassHint;
 
 class WindowTools : public Window {
  public:
@@ -35,43 +36,41 @@ class WindowTools : public Window {
   bool countsAsActive() const override { return false; }
   void Added() override;
   void Removed() override;
-  void Update(double seconds) override;
   void StageResized() override;
 
  private:
-  UIButton* button(const std::string& name) const;  // null if the mode doesn't have this button
-  void SetEnabled(const std::string& name, bool isEnabled);
-  void Block(const std::string& name) { SetEnabled(name, false); }
-  void Unblock(const std::string& name) { SetEnabled(name, true); }
-  void AddTool(const char* name, const char* picture, std::function<void()> press);
-
+  enum class Tool { zoomIn, zoomOut, surrender, sound, emotes, pass, play, restart, exit };
+  void AddTool(Tool tool, const char* picture, std::function<void()> press);
   void AddReplayTools();
   void AddSoundOffSign();
-  void AddPassHint(const UIButton& pass);
+
+  UIButton* button(Tool tool) const;           // null if the mode doesn't have this button
+  bool isUsable(Tool tool) const;              // whether the mode has this button, and it isn't blocked
+  void SetEnabled(Tool tool, bool isEnabled);  // does nothing if the mode doesn't have this button
+  void Block(Tool tool) { SetEnabled(tool, false); }
+  void Unblock(Tool tool) { SetEnabled(tool, true); }
 
   void Zoom(int direction);
+  void StartZoomSteps();
   void ToggleSound();
   void RestartReplay();
-  // Opens a message box with these texts from the TextBank. The tool `name` is blocked while it is open.
+
+  // A message box with these texts from the TextBank
   struct Question {
     const char* titleType;  // see WindowPlask::Settings
     const char* title;
     const char* text;
   };
-  void Ask(const std::string& name, const Question& question, std::function<void()> confirmed);
+  void Ask(Tool tool, const Question& question, std::function<void()> confirmed);
   void AskToExit();
 
-  std::map<std::string, UIButton*> buttons_;
+  std::map<Tool, UIButton*> buttons_;
   runtime::Listener viewFitted_;
   runtime::Image* soundOffSign_ = nullptr;
+  PassHint* passHint_ = nullptr;  // null until passing becomes possible
 
   int zoomStep_ = 0;
   double zoomBase_ = 1;  // the scene's zoom at step 0
-
-  // Shown above the Pass button when it becomes available
-  runtime::Image* passGlow_ = nullptr;
-  runtime::Container* passText_ = nullptr;
-  double secondsUntilPassTextRises_ = 0;
 };
 
 }  // namespace battle
