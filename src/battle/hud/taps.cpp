@@ -5,28 +5,13 @@
 
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
-#include "battle/cards/card_cell.h"
-#include "battle/cards/card_object_spell.h"
-#include "battle/cards/card_object_unit.h"
-#include "battle/cards/placement.h"
+#include "battle/cards/card_object.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/mode.h"
-#include "runtime/lists.h"
 
 namespace battle {
-
-namespace {
-
-// Whether this card can be placed in the cell if it is free. Golden cards and weapons never can, because they
-// are played on other cards.
-bool isCellFor(const CardInfo& card, const CardCell& cell) {
-  const bool isOfCellsKind = card.id == cell.type;  // 0 for units, 1 for spells
-  return isOfCellsKind && cell.Admits(card.element);
-}
-
-}  // namespace
 
 Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) {
   for (const auto& child : std::views::reverse(container.children())) {  // the topmost child is the last
@@ -109,11 +94,6 @@ void Taps::Forget(const Entity& entity) {
   if (pressedEntity_ == &entity) pressedEntity_ = nullptr;
 }
 
-void Taps::CardSelected(CardObject& card) {
-  game_.scene.lastClickedEntity = &card;
-  ToggleCellsGlow();
-}
-
 void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode || !tapped) return;
   const UICardsHub* hand = game_.gui.myHub;  // null in modes without hands
@@ -130,63 +110,6 @@ void Taps::StageTouched(Entity* tapped) {
     if (hand && !canPlaySelected) return;
   }
   game_.mode->UseCard(tapped);
-}
-
-// Returns the card that was last selected or clicked, which may also be on the board. Returns null if the
-// player has clicked something else since then.
-const CardObject* Taps::lastClickedCard() const {
-  return dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
-}
-
-// Lights the cells of `listToGlow`, or without a list those in which the selected card can be placed.
-void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
-  const CardObject* selected = lastClickedCard();
-  const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (alloff || isSelectedBlocked) return TurnOffCellsGlow();
-  const bool isStarted = game_.mode->isStarted;
-  if (!isStarted && !selected) return;  // there is nothing to show yet
-
-  for (CardCell* cell : game_.scene.cells) {
-    bool isTarget = false;
-    if (listToGlow) {
-      isTarget = runtime::holds(*listToGlow, cell);
-    } else if (selected) {
-      isTarget = isCellFor(*selected->cardInfo, *cell);
-    }
-    cell->Glow(isStarted && isTarget);  // no cell is lit before the start
-  }
-  MarkTargets(selected);
-}
-
-// Darkens all cells. Also unmarks all cards, unless the selected card is blocked.
-void Taps::TurnOffCellsGlow() {
-  for (CardCell* cell : game_.scene.cells) cell->Glow(false);
-  const CardObject* selected = lastClickedCard();
-  const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (!isSelectedBlocked) MarkTargets(/*selected=*/nullptr);
-}
-
-// Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
-void Taps::MarkTargets(const CardObject* selected) {
-  const bool isPlayable = selected && canPlayNow(*selected);
-  const bool isSpecial = isPlayable && selected->cardInfo->kind() == CardInfo::ID_SPECIAL;
-  const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
-  for (CardObject* card : game_.scene.cards) {
-    const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
-    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      const bool isUnarmed = unit->weaponPower == 0;
-      unit->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
-      unit->WeaponSelectorTarget(/*show=*/isTarget && isWeapon && isUnarmed);
-    } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
-      spell->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
-    }
-  }
-}
-
-// Whether it is the turn of the card's side, and this side is played on this device.
-bool Taps::canPlayNow(const CardObject& card) const {
-  if (game_.inConnectEmulationMode) return true;  // in the developers' harness, both sides can be played
-  return game_.mode->isPlayerTurn && card.isPlayers();
 }
 
 }  // namespace battle

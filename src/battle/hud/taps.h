@@ -1,7 +1,5 @@
-// Finds what a tap hits, and shows where the selected card can be played.
+// Finds what a tap hits, and lets it react.
 #pragma once
-
-#include <vector>
 
 #include "runtime/pointer.h"
 
@@ -11,8 +9,6 @@ class Container;
 
 namespace battle {
 
-class CardCell;
-class CardObject;
 class Entity;
 class Game;
 
@@ -26,18 +22,11 @@ class Taps {
   void StageTouched(Entity* tapped);  // called after a tap; plays the selected card on `tapped` if possible
   void Forget(const Entity& entity);  // called before an entity is freed
   void Clear() { pressedEntity_ = nullptr; }
-  void CardSelected(CardObject& card);  // shows where the card can be played
-  // Lights the cells and marks the cards on which the selected card may be used.
-  void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
-  void TurnOffCellsGlow();
 
  private:
   void Press(Entity* hit);
   void Release(Entity* hit, runtime::Point place);
   void LeavePressedEntity();
-  const CardObject* lastClickedCard() const;
-  void MarkTargets(const CardObject* selected);  // null: unmarks all cards
-  bool canPlayNow(const CardObject& card) const;
 
   Game& game_;
   Entity* pressedEntity_ = nullptr;     // the entity on which the press began; null once the pointer has left

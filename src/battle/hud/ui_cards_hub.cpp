@@ -8,7 +8,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/card_object_weapon.h"
 #include "battle/game.h"
-#include "battle/hud/taps.h"
+#include "battle/hud/target_marks.h"
 #include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
@@ -151,8 +151,9 @@ void UICardsHub::SelectCard(CardObject* card) {
   if (!canBeTapped) card = FirstTappableOrLastCard();
 
   currentSelected = card;
-  Update(/*seconds=*/0);          // moves the frame to the card
-  game.taps.CardSelected(*card);  // shows where the card can be played
+  Update(/*seconds=*/0);  // moves the frame to the card
+  game.scene.lastClickedEntity = card;
+  ToggleCellsGlow(game);  // shows where the card can be played
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
 

@@ -12,7 +12,7 @@
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/taps.h"
+#include "battle/hud/target_marks.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_next_turn_message.h"
@@ -148,7 +148,7 @@ CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
 // Plays a card from a hand. `play` contains options, such as whether the hand draws another card.
 void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
   isMoveInProgress_ = true;
-  game.taps.TurnOffCellsGlow();
+  TurnOffCellsGlow(game);
   AddCardToLog(card);
   card.Use(&cell, play);
 }
@@ -224,7 +224,7 @@ void ModeBase::Pass() {
   isMoveInProgress_ = true;  // passing counts as a move, which lasts until the next turn's banner has gone
   extraPhases = 0;           // those that the player hasn't used are lost
   game.gui.LogPass(/*team=*/0);
-  game.taps.TurnOffCellsGlow();
+  TurnOffCellsGlow(game);
 }
 
 // Called when the player's time is up. Only does what all modes share.
@@ -233,7 +233,7 @@ void ModeBase::Skip() {
   extraPhases = 0;           // those that the player hasn't used are lost
   game.gui.LogSkippedTurn(/*team=*/0);
   if (toolBar()) toolBar()->BlockPass();
-  game.taps.TurnOffCellsGlow();
+  TurnOffCellsGlow(game);
 }
 
 // Called when the skills have acted and the units have fought.

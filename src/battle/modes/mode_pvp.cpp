@@ -7,7 +7,7 @@
 #include "battle/cards/card_object.h"
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/taps.h"
+#include "battle/hud/target_marks.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
@@ -243,7 +243,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   game.gui.hub(side)->Block();
   if (isPlayerTurn && toolBar()) {
     toolBar()->BlockPass();
-    game.taps.TurnOffCellsGlow();
+    TurnOffCellsGlow(game);
   }
   SwitchActiveSide();
   extraPhases = 0;

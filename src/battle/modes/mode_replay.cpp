@@ -6,7 +6,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/taps.h"
+#include "battle/hud/target_marks.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
@@ -136,7 +136,7 @@ void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
 // Called after a pass or a skipped turn. The other side's turn begins.
 void ModeReplay::EndTurnOf(int team) {
   isMoveInProgress_ = true;  // until the next turn banner has disappeared
-  game.taps.TurnOffCellsGlow();
+  TurnOffCellsGlow(game);
   game.gui.myHub->Block();
   const bool wasPlayersTurn = team == 0;
   isPlayerTurn = !wasPlayersTurn;

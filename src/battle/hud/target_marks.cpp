@@ -1,0 +1,76 @@
+#include "battle/hud/target_marks.h"
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/cards/placement.h"
+#include "battle/game.h"
+#include "battle/mode.h"
+#include "runtime/lists.h"
+
+namespace battle {
+
+namespace {
+
+// Returns the card that was last selected or clicked, which may also be on the board. Returns null if the
+// player has clicked something else since then.
+const CardObject* lastClickedCard(const Game& game) {
+  return dynamic_cast<const CardObject*>(game.scene.lastClickedEntity);
+}
+
+// Whether it is the turn of the card's side, and this side is played on this device.
+bool canPlayNow(const CardObject& card) {
+  const Game& game = card.game;
+  if (game.inConnectEmulationMode) return true;  // in the developers' harness, both sides can be played
+  return game.mode->isPlayerTurn && card.isPlayers();
+}
+
+// Marks the cards on which the selected special card or weapon can be used, and unmarks all others. If
+// `selected` is null, unmarks all cards.
+void markTargets(Game& game, const CardObject* selected) {
+  const bool isPlayable = selected && canPlayNow(*selected);
+  const bool isSpecial = isPlayable && selected->cardInfo->kind() == CardInfo::ID_SPECIAL;
+  const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
+  for (CardObject* card : game.scene.cards) {
+    const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
+    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+      const bool isUnarmed = unit->weaponPower == 0;
+      unit->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
+      unit->WeaponSelectorTarget(/*show=*/isTarget && isWeapon && isUnarmed);
+    } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
+      spell->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
+    }
+  }
+}
+
+}  // namespace
+
+void ToggleCellsGlow(Game& game, bool alloff, const std::vector<CardCell*>* listToGlow) {
+  const CardObject* selected = lastClickedCard(game);
+  const bool isSelectedBlocked = selected && !selected->canBePlaced;
+  if (alloff || isSelectedBlocked) return TurnOffCellsGlow(game);
+  const bool isStarted = game.mode->isStarted;
+  if (!isStarted && !selected) return;  // there is nothing to show yet
+
+  for (CardCell* cell : game.scene.cells) {
+    bool isTarget = false;
+    if (listToGlow) {
+      isTarget = runtime::holds(*listToGlow, cell);
+    } else if (selected) {
+      isTarget = CheckCellAccessibility(*selected, /*entity=*/cell) != nullptr;
+    }
+    cell->Glow(isStarted && isTarget);  // no cell is lit before the start
+  }
+  markTargets(game, selected);
+}
+
+// Also unmarks all cards, unless the selected card is blocked.
+void TurnOffCellsGlow(Game& game) {
+  for (CardCell* cell : game.scene.cells) cell->Glow(false);
+  const CardObject* selected = lastClickedCard(game);
+  const bool isSelectedBlocked = selected && !selected->canBePlaced;
+  if (!isSelectedBlocked) markTargets(game, /*selected=*/nullptr);
+}
+
+}  // namespace battle
