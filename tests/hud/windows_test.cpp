@@ -221,8 +221,8 @@ struct LogTest : HudTest {
   static constexpr runtime::Point firstEntry{274, 50}, secondEntry{305, 50};
   // Adds the first two cards of the hand to the log, and taps the second one.
   void logTwoCardsAndTapTheSecond() {
-    gui().Log(*hand().list[0]);
-    gui().Log(*hand().list[1]);
+    gui().turnLog.Add(*hand().list[0]);
+    gui().turnLog.Add(*hand().list[1]);
     wait(0.1);
     tap(secondEntry);
     wait(0.5);
@@ -246,7 +246,7 @@ TEST_F(LogTest, descriptionIsHiddenWhenItsCardLeavesTheLog) {
   ASSERT_TRUE(description && description->currentSelected);
 
   const int player = 0;
-  gui().LogPass(player);  // a pass clears the log first if it is full
+  gui().turnLog.AddPass(player);  // a pass clears the log first if it is full
   wait(0.5);
   EXPECT_EQ(description->currentSelected, nullptr) << "no card should be described any more";
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), description)

@@ -193,11 +193,11 @@ void showFullDuel(Stage& stage) {
     const int cell = i + 1;
     const Stage::Team team = i % 2 == 0 ? Stage::PLAYER : Stage::ENEMY;
     CardObjectUnit& unit = stage.PlaceUnit(cards[i], cell, team);
-    game.gui.Log(unit);
+    game.gui.turnLog.Add(unit);
     units.push_back(&unit);
   }
   const CardObject& cardInHand = *game.gui.myHub->list[3];
-  game.gui.Log(cardInHand);
+  game.gui.turnLog.Add(cardInHand);
   game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;  // if it is 0, the Pass button stays disabled
   game.gui.GetWindow<WindowTools>()->UnblockPass();
@@ -353,7 +353,7 @@ void tapLog(Stage& stage, Stage::Team team) {
 void describeLoggedCard(Stage& stage) {
   stage.RunUntilFirstTurn();
   Game& game = stage.game();
-  game.gui.Log(*game.gui.myHub->list[5]);
+  game.gui.turnLog.Add(*game.gui.myHub->list[5]);
   stage.Run(/*seconds=*/0.1);
   tapLog(stage, Stage::PLAYER);
   stage.Run(/*seconds=*/1);
@@ -361,7 +361,7 @@ void describeLoggedCard(Stage& stage) {
 
 void explainLoggedPass(Stage& stage) {
   stage.RunUntilFirstTurn();
-  stage.game().gui.LogPass(Stage::ENEMY);
+  stage.game().gui.turnLog.AddPass(Stage::ENEMY);
   stage.Run(/*seconds=*/0.1);
   tapLog(stage, Stage::ENEMY);
   stage.Run(/*seconds=*/1.5);

@@ -11,7 +11,6 @@
 #include "battle/hud/emotes.h"
 #include "battle/hud/global_effect.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_tooltip.h"
 #include "battle/hud/ui_turn_time.h"
@@ -32,7 +31,7 @@ constexpr double dateWidth = 300, dateHeight = 40;  // of a replay's date
 
 }  // namespace
 
-GUI::GUI(Game& game) : game_(game) {}
+GUI::GUI(Game& game) : WindowManager(game), turnLog(game) {}
 
 // Life cycle
 
@@ -109,8 +108,8 @@ void GUI::CreateReplayDate() {
 // Removes the whole interface.
 void GUI::Clear() {
   StopTurnTime();
-  ClearPlayerLog();
-  ClearEnemyLog();
+  turnLog.ClearPlayerLog();
+  turnLog.ClearEnemyLog();
   while (!components_.empty()) {
     UIComponent* newest = components_.back();
     Remove(newest);
@@ -178,7 +177,7 @@ runtime::Rectangle GUI::freeRectangle() const {
   return {left, upperPart, width, height};
 }
 
-// Components and windows
+// Components
 
 // Adds the component to the scene, in front of those that the layer already contains. `layer` may be null.
 void GUI::AddToLayer(UIComponent* component, runtime::Container* layer) {
@@ -192,42 +191,6 @@ void GUI::AddToLayer(UIComponent* component, runtime::Container* layer) {
 void GUI::Remove(UIComponent* component) {
   std::erase(components_, component);
   game_.scene.Remove(component);
-}
-
-void GUI::ShowWindow(Window* window) {
-  windows_.push_back(window);
-  AddToLayer(window, windowsLayer_);
-}
-
-// Closes the window, unless it is closed already.
-void GUI::CloseWindow(Window* window) {
-  const auto place = std::find(windows_.begin(), windows_.end(), window);
-  const bool isOpen = place != windows_.end();
-  if (!isOpen) return;
-  windows_.erase(place);
-  Remove(window);
-  game_.discard(*window);  // frees it at the end of the loop iteration
-}
-
-void GUI::CloseAllWindows() {
-  const std::vector<Window*> openWindows = windows_;  // a copy, because CloseWindow changes the list
-  for (Window* window : openWindows) CloseWindow(window);
-}
-
-void GUI::CloseWindowsForMessageBox(const Window* except) {
-  const std::vector<Window*> openWindows = windows_;  // a copy, because CloseWindow changes the list
-  for (Window* window : openWindows) {
-    const bool staysOpen = window == except || window->staysUnderMessageBox();
-    if (!staysOpen) CloseWindow(window);
-  }
-}
-
-// Returns whether a window is open that keeps cards from showing their description.
-bool GUI::HasAnyActiveWindow() const {
-  for (const Window* window : windows_) {
-    if (window->countsAsActive()) return true;
-  }
-  return false;
 }
 
 // Requests from cards
@@ -253,58 +216,6 @@ void GUI::BrightenScreen() { CloseWindow<WindowDarkScreen>(); }
 void GUI::HealthChanged(int team, int by) {
   UIHealthBar* bar = health(team);
   if (bar) bar->ShowChange(by);
-}
-
-// The log
-
-void GUI::Log(const CardObject& card) {
-  AddLogEntry(card.team, card.cardInfo, card.isSkilled, /*isSkipped=*/false);
-}
-
-void GUI::LogPass(int team) {
-  ClearLogsIfFull();
-  AddLogEntry(team, /*card=*/nullptr, /*isSkilled=*/false, /*isSkipped=*/false);
-}
-
-void GUI::LogSkippedTurn(int team) {
-  ClearLogsIfFull();
-  AddLogEntry(team, /*card=*/nullptr, /*isSkilled=*/false, /*isSkipped=*/true);
-}
-
-// Adds a small picture beside the side's name. `card` is null for a pass and for a skipped turn.
-void GUI::AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped) {
-  const bool isCreated = playerLayer != nullptr;
-  if (!isCreated) return;
-  std::vector<UICardLoged*>& entries = logs_[team];
-  constexpr double firstX = 274, distanceBetweenEntries = 25, y = 50;
-  const double distanceFromEdge = firstX + distanceBetweenEntries * entries.size();
-  const bool isPlayer = team == 0;
-  const double x = isPlayer ? distanceFromEdge : -distanceFromEdge;
-  auto* entry = game_.make<UICardLoged>(card, x, y, team, isSkilled, isSkipped);
-  Add(entry, isPlayer ? playerLayer : enemyLayer);
-  entries.push_back(entry);
-}
-
-void GUI::ClearLogsIfFull() {
-  constexpr std::size_t maxEntries = 2;
-  for (int team : {0, 1}) {
-    if (logs_[team].size() == maxEntries) ClearLog(team);
-  }
-}
-
-void GUI::ClearPlayerLog() { ClearLog(/*team=*/0); }
-void GUI::ClearEnemyLog() { ClearLog(/*team=*/1); }
-
-// Removes all entries of the side's log.
-void GUI::ClearLog(int team) {
-  const std::vector<UICardLoged*> entries = std::exchange(logs_[team], {});
-  for (UICardLoged* entry : entries) {
-    auto* description = GetWindow<WindowCardLogDescription>();
-    const bool isDescribed = description && description->currentSelected == entry;
-    if (isDescribed) description->Close();
-    Remove(entry);
-    game_.discard(*entry);  // frees it at the end of the loop iteration
-  }
 }
 
 // Clock and hints

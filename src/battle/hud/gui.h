@@ -4,16 +4,15 @@
 #include <array>
 #include <vector>
 
-#include "battle/board/ui_component.h"
-#include "battle/game.h"
 #include "battle/hud.h"
+#include "battle/hud/turn_log.h"
+#include "battle/hud/window_manager.h"
 
 namespace battle {
 
 class CardObject;
 class DebugProcs;
 class UIAvatar;
-class UICardLoged;
 class UICardsHub;
 class UIGlobalEffectHint;
 class UIGlobalIcon;
@@ -24,7 +23,7 @@ class UITooltip;
 class UITurnTime;
 struct CardInfo;
 
-class GUI : public runtime::Container, public Hud {
+class GUI : public WindowManager, public Hud {
  public:
   explicit GUI(Game& game);
 
@@ -44,42 +43,6 @@ class GUI : public runtime::Container, public Hud {
   runtime::Container* playerLayer = nullptr;
   runtime::Container* enemyLayer = nullptr;  // its origin is the top right corner of the screen
 
-  // Windows by type
-  template <class T, class... Arguments>
-  T* OpenWindow(Arguments&&... arguments) {
-    T* window = game_.make<T>(std::forward<Arguments>(arguments)...);
-    ShowWindow(window);
-    return window;
-  }
-  template <class T>
-  T* GetWindow() const {  // the oldest open window of this type, or null
-    for (Window* window : windows_) {
-      if (auto* match = dynamic_cast<T*>(window)) return match;
-    }
-    return nullptr;
-  }
-  template <class T>
-  std::vector<T*> GetWindows() const {  // oldest first
-    std::vector<T*> matches;
-    for (Window* window : windows_) {
-      if (auto* match = dynamic_cast<T*>(window)) matches.push_back(match);
-    }
-    return matches;
-  }
-  template <class T>
-  bool HasWindow() const {
-    return GetWindow<T>() != nullptr;
-  }
-  template <class T>
-  void CloseWindow() {
-    if (T* window = GetWindow<T>()) CloseWindow(window);
-  }
-  void CloseWindow(Window* window);
-  void CloseAllWindows();
-  // Closes the windows that don't stay open under a message box.
-  void CloseWindowsForMessageBox(const Window* except = nullptr);
-  bool HasAnyActiveWindow() const;
-
   // The sides; null if the mode doesn't show them
   UICardsHub* myHub = nullptr;
   UICardsHub* enemyHub = nullptr;
@@ -93,19 +56,14 @@ class GUI : public runtime::Container, public Hud {
   UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
   UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
 
+  TurnLog turnLog;  // what both sides did in their latest turns
+
   // Requests from cards
   void CardHeld(CardObject& card) override;
   void DarkenScreen() override;
   void BrightenScreen() override;
   runtime::Container& layerAboveWindows() override { return *this; }
   void HealthChanged(int team, int by) override;
-
-  // The log of each side's latest turn: the played cards, or a pass or skipped turn
-  void Log(const CardObject& card);
-  void LogPass(int team);
-  void LogSkippedTurn(int team);
-  void ClearPlayerLog();
-  void ClearEnemyLog();
 
   // Turn clock, tooltips, and the icon for an effect on the whole board
   void StartTurnTime(Done onTimeUp);
@@ -129,17 +87,9 @@ class GUI : public runtime::Container, public Hud {
   void AddToLayer(UIComponent* component, runtime::Container* layer);
   void CreateSide(int team);
   void CreateReplayDate();
-  void AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped);
-  void ClearLogsIfFull();  // empties each side's log if it has no room for another entry
-  void ClearLog(int team);
-  void ShowWindow(Window* window);
 
-  Game& game_;
   runtime::Container* componentsLayer_ = nullptr;
-  runtime::Container* windowsLayer_ = nullptr;
   std::vector<UIComponent*> components_;
-  std::vector<Window*> windows_;                   // oldest first
-  std::array<std::vector<UICardLoged*>, 2> logs_;  // by team
   UITooltip* tooltip_ = nullptr;
   UIGlobalEffectHint* globalEffectHint_ = nullptr;
   UIGlobalIcon* globalEffectIcon_ = nullptr;

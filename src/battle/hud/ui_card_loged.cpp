@@ -1,5 +1,6 @@
 #include "battle/hud/ui_card_loged.h"
 
+#include "battle/cards/card_object.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
@@ -25,26 +26,42 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
   return face;
 }
 
-UICardLoged::UICardLoged(Game& game, const CardInfo* cardInfo, double x, double y, int team, bool isSkilled,
-                         bool isSkipped)
-    : UIButton(game, x, y), cardInfo(cardInfo), team(team), isSkilled(isSkilled), isSkipped(isSkipped) {
+LogEntry::LogEntry(Game& game, int team) : UIButton(game), team(team) {
   isMorvShape = true;   // only reacts within the card's diamond
   setUpdatable(false);  // it doesn't move, and has no long press
 }
 
-// Called when the entry has been added to the log. Adds its picture.
-void UICardLoged::Added() {
+// Called when the entry has been added to the log. Subclasses add its picture.
+void LogEntry::Added() {
   setScale(0.25);
   UIButton::Added();
-  if (cardInfo) {
-    addFace(game, *this, *cardInfo, team, isSkilled);
-  } else {
-    AddSymbol();
-  }
 }
 
-// Adds the symbol of a pass or a skipped turn. It has the frame of a spell.
-void UICardLoged::AddSymbol() {
+// Played cards
+
+UICardLoged::UICardLoged(Game& game, const CardObject& card)
+    : LogEntry(game, card.team), cardInfo(card.cardInfo), isSkilled(card.isSkilled) {}
+
+void UICardLoged::Added() {
+  LogEntry::Added();
+  addFace(game, *this, *cardInfo, team, isSkilled);
+}
+
+void UICardLoged::Pressed() {
+  if (game.isTutorial()) return;
+  auto* window = game.gui.GetWindow<WindowCardLogDescription>();  // exists once a card has been described
+  if (!window) window = game.gui.OpenWindow<WindowCardLogDescription>();
+  window->Set(*this);
+}
+
+// Passes and skipped turns
+
+UITurnSymbol::UITurnSymbol(Game& game, int team, bool isSkipped)
+    : LogEntry(game, team), isSkipped(isSkipped) {}
+
+// Adds the symbol in the frame of a spell.
+void UITurnSymbol::Added() {
+  LogEntry::Added();
   bridge::CardLook look;
   look.kind = bridge::CardLook::spell;
   look.picture = isSkipped ? "log_skip_icon" : "log_pass_icon";
@@ -53,25 +70,9 @@ void UICardLoged::AddSymbol() {
   face.portrait.setScale(2);
 }
 
-void UICardLoged::Pressed() {
-  if (game.isTutorial()) return;
-  if (cardInfo) {
-    ShowDescription();
-  } else {
-    ExplainSymbol();
-  }
-}
-
-// Opens the large description of the card.
-void UICardLoged::ShowDescription() {
-  auto* window = game.gui.GetWindow<WindowCardLogDescription>();  // exists once a card has been described
-  if (!window) window = game.gui.OpenWindow<WindowCardLogDescription>();
-  window->Set(*this);
-}
-
 // Opens a message box that explains the symbol, unless another box is open.
-void UICardLoged::ExplainSymbol() {
-  if (game.gui.HasWindow<WindowPlask>()) return;
+void UITurnSymbol::Pressed() {
+  if (game.isTutorial() || game.gui.HasWindow<WindowPlask>()) return;
   const std::string event = isSkipped ? "BATTLE_SKIP_" : "BATTLE_PASS_";
   const std::string textKey = event + std::to_string(team) + "_TEXT";  // such as "BATTLE_SKIP_0_TEXT"
   WindowPlask::Settings box;

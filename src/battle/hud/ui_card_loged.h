@@ -1,4 +1,4 @@
-// A small card in the log: a played card, or the symbol of a pass or a skipped turn.
+// The entries of a side's log, which are small buttons in the shape of a card.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -6,25 +6,42 @@
 
 namespace battle {
 
+class CardObject;
+
 // Adds the picture of a card that isn't on the board, with the upgrades of its side.
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
-class UICardLoged : public UIButton {
+class LogEntry : public UIButton {
  public:
-  UICardLoged(Game& game, const CardInfo* cardInfo, double x, double y, int team, bool isSkilled,
-              bool isSkipped);
-
-  const CardInfo* const cardInfo;  // null for a pass or a skipped turn
   const int team;
-  const bool isSkilled, isSkipped;
 
   void Added() override;
-  void Pressed() override;  // opens a large view of the card, or explains the symbol
 
- private:
-  void AddSymbol();
-  void ShowDescription();
-  void ExplainSymbol();
+ protected:
+  LogEntry(Game& game, int team);
+};
+
+// A played card. A tap opens a large view of it.
+class UICardLoged : public LogEntry {
+ public:
+  UICardLoged(Game& game, const CardObject& card);
+
+  const CardInfo* const cardInfo;
+  const bool isSkilled;
+
+  void Added() override;
+  void Pressed() override;
+};
+
+// The symbol of a pass or a skipped turn. A tap explains it.
+class UITurnSymbol : public LogEntry {
+ public:
+  UITurnSymbol(Game& game, int team, bool isSkipped);
+
+  const bool isSkipped;  // the side's time ran out; otherwise it has passed
+
+  void Added() override;
+  void Pressed() override;
 };
 
 }  // namespace battle

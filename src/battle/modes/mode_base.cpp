@@ -172,12 +172,12 @@ void ModeBase::AddCardToLog(CardObject& card) {
   const bool isFirstOfTurn = phase == 1;
   if (isFirstOfTurn) {
     if (card.isPlayers()) {
-      game.gui.ClearPlayerLog();
+      game.gui.turnLog.ClearPlayerLog();
     } else {
-      game.gui.ClearEnemyLog();
+      game.gui.turnLog.ClearEnemyLog();
     }
   }
-  game.gui.Log(card);
+  game.gui.turnLog.Add(card);
 }
 
 // Called when the cards in the hands have changed. Sorts the order in which they are drawn.
@@ -223,7 +223,7 @@ void ModeBase::ContinueBattle() {
 void ModeBase::Pass() {
   isMoveInProgress_ = true;  // passing counts as a move, which lasts until the next turn's banner has gone
   extraPhases = 0;           // those that the player hasn't used are lost
-  game.gui.LogPass(/*team=*/0);
+  game.gui.turnLog.AddPass(/*team=*/0);
   TurnOffCellsGlow(game);
 }
 
@@ -231,7 +231,7 @@ void ModeBase::Pass() {
 void ModeBase::Skip() {
   isMoveInProgress_ = true;  // until the next turn banner has ended
   extraPhases = 0;           // those that the player hasn't used are lost
-  game.gui.LogSkippedTurn(/*team=*/0);
+  game.gui.turnLog.AddSkippedTurn(/*team=*/0);
   if (toolBar()) toolBar()->BlockPass();
   TurnOffCellsGlow(game);
 }

@@ -209,7 +209,7 @@ void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discar
   const int side = sideOfReceivedMove();
   UICardsHub& hand = *game.gui.hub(side);
   isMoveInProgress_ = true;
-  game.gui.LogPass(side);
+  game.gui.turnLog.AddPass(side);
   game.gui.StopTurnTime();
   hand.Block();
 
@@ -238,7 +238,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
 
   const int side = isPlayerTurn ? 0 : 1;
   isMoveInProgress_ = true;
-  game.gui.LogSkippedTurn(side);
+  game.gui.turnLog.AddSkippedTurn(side);
   game.gui.StopTurnTime();
   game.gui.hub(side)->Block();
   if (isPlayerTurn && toolBar()) {

@@ -115,7 +115,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
 void ModeReplay::PlaySkip(const ReplayData::Move& move) {
   const bool isReplayOpen = ReportStep(move, /*sic*/ "skiped");
   if (!isReplayOpen) return;  // the lobby has closed it
-  game.gui.LogSkippedTurn(move.player);
+  game.gui.turnLog.AddSkippedTurn(move.player);
   EndTurnOf(move.player);
   NextTurn();
 }
@@ -124,7 +124,7 @@ void ModeReplay::PlaySkip(const ReplayData::Move& move) {
 void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
   const bool isReplayOpen = ReportStep(move, "passed");
   if (!isReplayOpen) return;  // the lobby has closed it
-  game.gui.LogPass(move.player);
+  game.gui.turnLog.AddPass(move.player);
   EndTurnOf(move.player);
   game.sounds.PlaySound("element_swing_2");
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
