@@ -16,10 +16,11 @@ void AI::Init() {
   canSandEmote = true;             // can send an emote, to answer the player's next one
   isMoveWaitingForEmote_ = false;  // set by StartSolve if the bot is about to show an emote
   mind_ = std::make_unique<Mind>(game_);
-  const auto moveAfterEmote = [this] {
+  const auto onEmoteShown = [this] {
+    canSandEmote = false;  // until the player's next turn
     if (isMoveWaitingForEmote_) Solve();
   };
-  talk_ = std::make_unique<SmallTalk>(game_, moveAfterEmote);
+  talk_ = std::make_unique<SmallTalk>(game_, onEmoteShown);
 }
 
 void AI::Clear() {

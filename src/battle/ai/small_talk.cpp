@@ -44,12 +44,11 @@ void SmallTalk::MaybeCommentOnHealth() {
 
 void SmallTalk::AnswerToEmote(int emote) {
   const bool isGreeting = emote == HELLO && game_.mode->turn < 2;
-  // SayHello and SayEmote read these later, since they also show emotes that aren't answers.
-  isHelloAnswer_ = isGreeting;
-  isEmoteAnswer_ = !isGreeting;
   if (isGreeting) {
+    owedAnswer_ = Answer::greeting;
     Schedule(hello_, answerDelay, [this] { SayHello(); });
   } else {
+    owedAnswer_ = Answer::emote;
     Schedule(emote_, answerDelay, [this] { SayEmote(); });
   }
 }
@@ -68,9 +67,10 @@ void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, const std::fun
 
 // Answers a greeting, or greets the player.
 void SmallTalk::SayHello() {
-  const bool isAnswer = isHelloAnswer_;  // set by AnswerToEmote
-  isHelloAnswer_ = false;
-  if (isAnswer) return Show(HELLO);
+  if (owedAnswer_ == Answer::greeting) {
+    owedAnswer_ = Answer::none;
+    return Show(HELLO);
+  }
   constexpr int greetings[] = {HELLO, COOL, ANGRY};
   const int index = game_.random.RandomIndex(std::size(greetings));
   Show(greetings[index]);
@@ -78,9 +78,8 @@ void SmallTalk::SayHello() {
 
 // Answers an emote with a random one, or comments on the health of both sides.
 void SmallTalk::SayEmote() {
-  const bool isAnswer = isEmoteAnswer_;  // set by AnswerToEmote
-  isEmoteAnswer_ = false;
-  if (!isAnswer) return Show(commentOnHealth_);
+  if (owedAnswer_ != Answer::emote) return Show(commentOnHealth_);
+  owedAnswer_ = Answer::none;
   constexpr int lastEmote = numEmotes - 1;
   const int randomEmote = game_.random.RandomInt(/*max=*/lastEmote);
   Show(randomEmote);
@@ -89,7 +88,6 @@ void SmallTalk::SayEmote() {
 // Shows the emote in the bot's speech bubble.
 void SmallTalk::Show(int emote) {
   isEmoting_ = false;
-  game_.ai.canSandEmote = false;  // the bot answers no more emotes until the next turn
   constexpr int botSide = 1;
   UIMessage* bubble = game_.gui.messages[botSide];
   if (bubble) bubble->Show(emote);

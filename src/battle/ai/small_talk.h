@@ -33,9 +33,10 @@ class SmallTalk {
   const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool isHelloAnswer_ = false;  // the pending greeting answers the player's, so it must be HELLO
-  bool isEmoteAnswer_ = false;  // the pending emote is a random answer, not `commentOnHealth_`
-  int commentOnHealth_ = 0;     // an emote
+  // What the player is waiting for: HELLO, or any emote. The bot's own greetings and comments aren't answers.
+  enum class Answer { none, greeting, emote };
+  Answer owedAnswer_ = Answer::none;
+  int commentOnHealth_ = 0;  // an emote
   runtime::DelayedCall hello_, emote_;
 };
 
