@@ -7,42 +7,13 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/harness/tcp.h"
 #include "battle/user.h"
 #include "runtime/text.h"
 
 namespace battle {
 
-// Describes a placed card for the opponent's game, such as "c_red_pirate&4&0&3,5,2,4": id, cell, side and
-// corners.
-static std::string describe(const PredefinedCard& card, const Corners& values) {
-  std::vector<std::string> corners;
-  for (const int value : values) corners.push_back(std::to_string(value));
-  const std::string joinedCorners = runtime::join(corners, ",");
-  const std::string cell = std::to_string(card.cell);
-  const std::string side = std::to_string(card.team);
-  return runtime::join({card.cardID, cell, side, joinedCorners}, "&");
-}
-
-void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
-                                      unsigned instigatorID) {
-  const bool isInstigatorsGame = instigatorID == game.user.playerID;
-  if (!isInstigatorsGame) return;  // the other game gets the cards by the message below
-
-  std::vector<std::string> descriptions;
-  for (const PredefinedCard& card : cards) {
-    PlacePredefined(game, card);
-    const CardObject& placedCard = *game.scene.unitCells[card.cell]->childCard;
-    descriptions.push_back(describe(card, placedCard.params));
-  }
-
-  if (!game.sendToPeer) return;  // the game isn't in the harness
-  const std::string receiverID = instigatorID == 0 ? "1" : "0";
-  const std::string joinedDescriptions = runtime::join(descriptions, "@");
-  game.sendToPeer("COMMAND*PREDEFINE*" + receiverID + "*" + joinedDescriptions);
-}
-
-void PlacePredefined(Game& game, const PredefinedCard& predefined) {
+// Places a card in this player's game only. Throws std::runtime_error if the card doesn't fit there.
+static void placeCard(Game& game, const PredefinedCard& predefined) {
   const CardInfo* info = game.cards.find(predefined.cardID);
   const auto& cells = game.scene.unitCells;
   const int numCells = static_cast<int>(cells.size());
@@ -71,6 +42,54 @@ void PlacePredefined(Game& game, const PredefinedCard& predefined) {
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->UpdateParamsTexts();  // shows the values at the corners
     if (isOpponents) unit->CreateEnemyGlow();
+  }
+}
+
+// Describes a placed card for the opponent's game, such as "c_red_pirate&4&0&3,5,2,4": id, cell, side and
+// corners. `readDescription` reads this.
+static std::string describe(const PredefinedCard& card, const Corners& values) {
+  std::vector<std::string> corners;
+  for (const int value : values) corners.push_back(std::to_string(value));
+  const std::string joinedCorners = runtime::join(corners, ",");
+  const std::string cell = std::to_string(card.cell);
+  const std::string side = std::to_string(card.team);
+  return runtime::join({card.cardID, cell, side, joinedCorners}, "&");
+}
+
+// Reads what the opponent's game has described from its own point of view.
+static PredefinedCard readDescription(const std::string& description) {
+  const auto toInteger = [](std::string_view text) { return runtime::toInteger(text); };
+  const std::vector<std::string> parts = runtime::split(description, "&");
+  const std::vector<std::string> values = runtime::split(parts.at(3), ",");
+  Corners corners{};
+  for (std::size_t i = 0; i < corners.size(); ++i) corners[i] = toInteger(values.at(i));
+
+  const int cell = toInteger(parts[1]);
+  const int team = parts[2] == "0" ? 1 : 0;  // the opponent's side 0 is side 1 here
+  return {.cardID = parts[0], .cell = cell, .team = team, .corners = corners};
+}
+
+void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
+                                      unsigned instigatorID) {
+  const bool isInstigatorsGame = instigatorID == game.user.playerID;
+  if (!isInstigatorsGame) return;  // the other game gets the cards by the message below
+
+  std::vector<std::string> descriptions;
+  for (const PredefinedCard& card : cards) {
+    placeCard(game, card);
+    const CardObject& placedCard = *game.scene.unitCells[card.cell]->childCard;
+    descriptions.push_back(describe(card, placedCard.params));
+  }
+
+  if (!game.sendToPeer) return;  // the game isn't in the harness
+  const std::string receiverID = instigatorID == 0 ? "1" : "0";
+  const std::string joinedDescriptions = runtime::join(descriptions, "@");
+  game.sendToPeer("COMMAND*PREDEFINE*" + receiverID + "*" + joinedDescriptions);
+}
+
+void PlaceCardsOfOpponent(Game& game, const std::string& descriptions) {
+  for (const std::string& description : runtime::split(descriptions, "@")) {
+    placeCard(game, readDescription(description));
   }
 }
 

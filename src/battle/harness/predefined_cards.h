@@ -22,7 +22,8 @@ struct PredefinedCard {
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID);
 
-// Places a card in this player's game only. Throws std::runtime_error if the card doesn't fit there.
-void PlacePredefined(Game& game, const PredefinedCard& predefined);
+// Places the cards that the opponent's game has placed, as this function has described them in its message.
+// Throws std::exception if a description is invalid, or if a card doesn't fit.
+void PlaceCardsOfOpponent(Game& game, const std::string& descriptions);
 
 }  // namespace battle

@@ -1,26 +1,17 @@
 // The developers' harness: two battles on this machine play against each other over a relay.
 #pragma once
 
-#include <array>
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "battle/harness/deal.h"
 #include "runtime/tcp_client.h"
 #include "runtime/timer.h"
 
 namespace battle {
 
 class Game;
-
-// What the relay deals before the battle; the player's cards come first.
-struct Deal {
-  struct Cards {
-    std::vector<std::string> deck, hand;
-  };
-  std::array<Cards, 2> cards;
-  std::string environment;
-  std::array<unsigned, 2> playerIDs{};
-};
 
 // This game's connection to the relay. Each message is a string that ends with a line break.
 class TCP {
@@ -37,9 +28,6 @@ class TCP {
   void Arrived(const std::string& bytes);
   void Recive(const std::string& message);
   void Command(const std::vector<std::string>& fields);
-  void TakeDeal(const std::vector<std::string>& fields);
-  void DebugCard(const std::vector<std::string>& fields);
-  void PredefineCards(const std::string& entries);
 
   Game& game_;
   runtime::TcpClient client_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 #include <utility>
 
 #include "battle/board/input.h"
@@ -43,24 +44,30 @@ void makeSkilled(CardObject& card) {
   card.CreateSkilledImages();
 }
 
-}  // namespace
+// A card that replaces another one
+struct NewCard {
+  const CardInfo& info;
+  int level;  // the number of upgrades, if it is a unit
+  bool isSkilled;
+};
 
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
+void replaceCard(UICardsHub& hand, CardObject& old, const NewCard& newCard) {
   hand.RemoveCard(&old, /*addNew=*/false);
-  CardObject* card = hand.AddCard(&info);
+  CardObject* card = hand.AddCard(&newCard.info);
   // Remove doesn't clean up cards with `isReplacing`, because these only move to another layer.
   old.isReplacing = false;
   hand.game.scene.Remove(&old);
 
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-    unit->params = raisedCorners(info, level);
-    unit->grinds.fill(level);  // the upgrades that `params` contains
-    unit->level = level + 1;   // cards without upgrades have level 1
+    unit->params = raisedCorners(newCard.info, newCard.level);
+    unit->grinds.fill(newCard.level);  // the upgrades that `params` contains
+    unit->level = newCard.level + 1;   // cards without upgrades have level 1
     unit->UpdateParamsTexts();
   }
-  if (isSkilled) makeSkilled(*card);
-  return card;
+  if (newCard.isSkilled) makeSkilled(*card);
 }
+
+}  // namespace
 
 WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game), team_(team) {
   isCollidable = true;  // taps don't reach what is behind it
@@ -221,14 +228,15 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   if (!selected) return;
 
   const int handIndex = selected->inHubID;  // read first, because replaceCard changes it
-  replaceCard(*hand, *selected, *tile.info, tile.level, tile.isSkilled);
+  replaceCard(*hand, *selected, {*tile.info, tile.level, tile.isSkilled});
   const bool isInHarness = game.sendToPeer != nullptr;
   if (isInHarness) SendToPeer(tile, handIndex);
 }
 
 // In the developers' harness, the other battle has to replace the same card. The message is such as
-// "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0, from the message.
-void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) {
+// "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0.
+// ReplaceCardOfOpponent reads the rest.
+void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) const {
   const std::string side = std::to_string(team_);
   const std::string level = std::to_string(tile.level);
   const std::string isSkilled = tile.isSkilled ? "1" : "0";
@@ -236,6 +244,19 @@ void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) {
   const std::string message =
       runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, side, level, isSkilled, index}, "*");
   game.sendToPeer(message);
+}
+
+void ReplaceCardOfOpponent(Game& game, const std::vector<std::string>& message) {
+  enum { COMMAND, KIND, CARD, LEVEL, IS_SKILLED, HAND_INDEX };
+  const CardInfo* newCard = game.cards.find(message.at(CARD));
+  if (!newCard || !game.gui.enemyHub) throw std::runtime_error("unknown card");
+  const int level = runtime::toInteger(std::string_view(message.at(LEVEL)));
+  const bool isSkilled = message.at(IS_SKILLED) != "0";
+  const int handIndex = runtime::toInteger(std::string_view(message.at(HAND_INDEX)));
+
+  UICardsHub& hand = *game.gui.enemyHub;
+  CardObject* oldCard = hand.list.at(handIndex);  // throws if there is no such card
+  replaceCard(hand, *oldCard, {*newCard, level, isSkilled});
 }
 
 // Called in each frame. Scrolls the tiles while the pointer is dragged.

@@ -8,11 +8,6 @@
 
 namespace battle {
 
-class UICardsHub;
-
-// Replaces a card in the hand. If the new card is a unit, its corners are raised by `level`.
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
-
 class WindowDebugCardSetter : public Window {
  public:
   WindowDebugCardSetter(Game& game, int team);
@@ -38,7 +33,7 @@ class WindowDebugCardSetter : public Window {
   void AddPortrait(CardFace& face, const CardInfo& card);
   void ChangeLevel(Tile& tile, int by);
   void Pick(const Tile& tile);  // puts the card into the hand, in place of the selected one
-  void SendToPeer(const Tile& tile, int handIndex);
+  void SendToPeer(const Tile& tile, int handIndex) const;
   void ScrollBy(double movement);
 
   const int team_;
@@ -47,5 +42,9 @@ class WindowDebugCardSetter : public Window {
   double scrolledDistance_ = 0;  // since the press began
   int previousY_ = 0;            // of the pointer
 };
+
+// In the developers' harness, replaces a card in the opponent's hand as the opponent's WindowDebugCardSetter
+// has done. `message` contains the fields of its message. Throws std::exception if they are invalid.
+void ReplaceCardOfOpponent(Game& game, const std::vector<std::string>& message);
 
 }  // namespace battle
