@@ -7,7 +7,8 @@
 namespace host {
 
 // Stands in for the real lobby. Prints the battle's commands for developers who start a battle without it.
-WillingLobby::WillingLobby(runtime::Application& application) : delayedCalls_(application.timers) {
+WillingLobby::WillingLobby(runtime::Application& application)
+    : delayedCalls_(application.timers), guide_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
     if (command == "loading.resource_loaded") return;  // not printed, since it is sent for each of 400 files
 
@@ -41,16 +42,21 @@ void WillingLobby::acknowledge(AnswerCallback answer) {
 
 void WillingLobby::push(const bridge::Event& event) { events_(event); }
 
+void WillingLobby::cancelDelayedCalls() {
+  delayedCalls_.clear();
+  guide_.stop();
+}
+
 // Called when a command has ended the battle.
 void WillingLobby::closeBattle() {
-  delayedCalls_.clear();  // such as answers, which the battle can't receive any more
+  cancelDelayedCalls();  // such as answers, which the battle can't receive any more
   if (onClosed) onClosed();
 }
 
 // Loading
 
 void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
-  delayedCalls_.clear();  // cancels delayed calls of the previous battle
+  cancelDelayedCalls();  // those of the previous battle
   report("loading.start", resources);
 }
 void WillingLobby::LoadingProcess_OnResourceLoaded() { report("loading.resource_loaded"); }
@@ -122,50 +128,22 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 
 // The tutorial
 
-// Returns the step that follows in the player's first duel.
-static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
-  using enum bridge::FirstDuelStep;
-  if (step == victory) return over;  // the last step, although it has the lowest number
-  const int nextNumber = static_cast<int>(step) + 1;
-  return bridge::FirstDuelStep{nextNumber};
-}
-
 // Called at the start of the tutorial. `nextStep` lets the battle show a step.
 void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) {
   report("tutorial.setup");
-  showStep_ = std::move(nextStep);
-  runStep(bridge::FirstDuelStep::sides);
+  guide_.start(std::move(nextStep));
 }
 
 // Called for each new arrow, and with `onlyMovesArrow` when it follows its target or leaves the view.
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   report("tutorial.setarrow", x, y, onlyMovesArrow);
-  if (!onlyMovesArrow) hasNewArrow_ = true;
+  if (!onlyMovesArrow) guide_.arrowShown();
 }
 
 // Called when the player has done what the step asks for, or when the pirate has fallen.
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");
-  if (waitsForAction_) runStep(stepAfter(step_));
-}
-
-// Shows a step of the player's first duel. Most steps end after some seconds. But an arrow points at what the
-// player has to use in the next step, so the step after an arrow waits for the player.
-void WillingLobby::runStep(bridge::FirstDuelStep step) {
-  using enum bridge::FirstDuelStep;
-  constexpr double readingTime = 3000;             // milliseconds
-  const bool previousStepHadArrow = hasNewArrow_;  // set by Tutorial_SetArrow
-  hasNewArrow_ = false;
-
-  step_ = step;
-  const bool waitsForFight = step == pirateFalls;  // the battle reports when the pirate has fallen
-  waitsForAction_ = previousStepHadArrow || waitsForFight;
-  const bool endsByItself = step != over && !waitsForAction_;
-  if (endsByItself) {
-    const auto runNextStep = [this, step] { runStep(stepAfter(step)); };
-    delayedCalls_.after(readingTime, runNextStep);
-  }
-  showStep_(step);  // the battle calls `Tutorial_SetArrow` if the step has an arrow
+  guide_.actionCompleted();
 }
 
 // Sound switch and console

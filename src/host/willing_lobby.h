@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "bridge/lobby_connection.h"
+#include "host/first_duel_guide.h"
 #include "runtime/application.h"
 
 namespace host {
@@ -53,16 +54,13 @@ class WillingLobby : public bridge::LobbyConnection {
  private:
   template <class... Values>
   void report(const char* command, const Values&... values);  // passes a command to `commandReceived`
+  void cancelDelayedCalls();
   void closeBattle();
-  void runStep(bridge::FirstDuelStep step);
 
   runtime::DelayedCalls delayedCalls_;
   EventCallback events_;
   bool soundOn_ = true;
-  bridge::Callback<bridge::FirstDuelStep> showStep_;  // in the battle
-  bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
-  bool hasNewArrow_ = false;     // whether the current step has shown an arrow
-  bool waitsForAction_ = false;  // whether the current step lasts until the battle reports an action
+  FirstDuelGuide guide_;
 };
 
 }  // namespace host
