@@ -15,7 +15,7 @@
 #include "battle/hud/ui_tooltip.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/hud/window_plask.h"
+#include "battle/hud/window_dark_screen.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"

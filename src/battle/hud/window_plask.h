@@ -1,4 +1,4 @@
-// The message box, and the dark screen behind a special card.
+// The message box.
 #pragma once
 
 #include <functional>
@@ -47,20 +47,6 @@ class WindowPlask : public PanelWindow {
 
   std::vector<UIButton*> buttons_;
   runtime::DelayedCall buttonsDelay_, autoclosing_;
-};
-
-class WindowDarkScreen : public Window {
- public:
-  explicit WindowDarkScreen(Game& game);
-  void Close();  // fades out, then closes
-
-  void Added() override;
-  void Update(double seconds) override;
-  void StageResized() override;
-  bool HitTest(int mx, int my) const override;  // false where another window takes the tap
-
- private:
-  bool isClosing_ = false;
 };
 
 }  // namespace battle
